@@ -2,7 +2,7 @@ import { Archive, ChevronDown, Pause, Play, Plus, Target } from 'lucide-react';
 import { useReducer } from 'react';
 import { useStore } from 'zustand';
 import type { AgentThreads } from '../agent/agentService.ts';
-import type { ThreadEntry } from '../agent/conversations/threads.ts';
+import type { ThreadEntry } from '../agent/conversations/conversation-index.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { EditableTitle } from '../ui/controls/editable-title.tsx';
 import { MenuButton, type MenuItem } from '../ui/surfaces/menu.tsx';

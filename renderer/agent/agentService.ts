@@ -9,7 +9,7 @@ import { createMediaRouteNotes } from '../model-routes/agent-route-notes.ts';
 import { currentMediaModelRoutes } from '../model-routes/media-routes.ts';
 import type { ActionRuntime } from './actions/action-runtime.ts';
 import type { AgentPlace } from './agent-place.ts';
-import { type AgentServiceState, createAnswering } from './answering.ts';
+import { createAnswering } from './answering.ts';
 import type { AgentTask } from './controller/agent-task.ts';
 import { type GoalControl, parseGoalCommand } from './controller/goal-loop.ts';
 import { createRequestControls } from './controller/request-controls.ts';
@@ -37,6 +37,7 @@ import { createThreads, type Thread, type Threads } from './conversations/thread
 import { createUnsavedCopies } from './conversations/unsaved-copies.ts';
 import { createWaitingMessages } from './conversations/waiting-messages.ts';
 import { requestedMediaMethod } from './intent/route-decision.ts';
+import type { AgentServiceState } from './one-at-a-time.ts';
 import type { ChosenProvider } from './turns/agent-transport.ts';
 
 export interface AgentService extends Thread {

@@ -1,13 +1,8 @@
 // One conversation at work: what is said goes to a provider, whose answer and actions come back into it. One request at a time.
 import { createStore } from 'zustand/vanilla';
 import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
-import type {
-  AgentControllerRun,
-  GoalLoopState,
-  GoalPauseReason,
-} from '../../config/contracts/agents/controller-runs.ts';
-import { failure } from '../../config/contracts/failure.ts';
-import { isText, objectOf, textOf } from '../../config/contracts/json-values.ts';
+import type { AgentControllerRun, GoalPauseReason } from '../../config/contracts/agents/controller-runs.ts';
+import { isText, objectOf } from '../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { readApplicationSettings } from '../model-routes/application-settings.ts';
 import { pause } from '../persistence/pause.ts';
@@ -16,15 +11,11 @@ import { createActionRuntime } from './actions/action-runtime.ts';
 import { isUnchangedSince } from './actions/project-evidence.ts';
 import type { AgentPlace } from './agent-place.ts';
 import { type AgentTask, runAgentTask } from './controller/agent-task.ts';
-import {
-  type ControlledHost,
-  type ControlledRequest,
-  controlRequest,
-} from './controller/controlled-request.ts';
+import { type ControlledHost, controlRequest } from './controller/controlled-request.ts';
 import { contextIn, newControllerRun, newRequest } from './controller/new-request.ts';
 import { continuedWith } from './controller/other-provider.ts';
 import { ROLE_TEXTS } from './controller/role-texts.ts';
-import { createStoppedRequests, type StoppedRequest } from './controller/stopped-requests.ts';
+import { createStoppedRequests } from './controller/stopped-requests.ts';
 import { createUserQuestions } from './controller/user-questions.ts';
 import { createAutomaticTitle } from './conversations/automatic-title.ts';
 import { createContextMemory } from './conversations/context-memory.ts';
@@ -39,16 +30,14 @@ import {
 import { normalizeQueuedMessages, waitingIn } from './conversations/message-queue.ts';
 import { awaitOrders } from './conversations/runs/awaited-orders.ts';
 import { createForsakenWork, type UnfinishedRequest } from './conversations/runs/forsaken-work.ts';
-import { childExecutor } from './delegation/child-executor.ts';
 import { showChild } from './delegation/shown-children.ts';
 import { needsVerifiedAnswer } from './intent/request-engine.ts';
-import { createRequestTools } from './intent/request-tools.ts';
 import { newestAnswer } from './learning/answered-message.ts';
 import { createLearning } from './learning/learning.ts';
 import { createLearningNotices } from './learning/learning-notices.ts';
-import { canvasNote } from './methods/canvas/canvas-summary.ts';
-import { resolveMediaSourceNode, type SaidByUser } from './methods/media/media-source.ts';
-import { children, mediaPromptsOf, toolbox, writeCheckpoint } from './page-tools.ts';
+import { type AgentServiceState, createOneAtATime, type RunningAnswer } from './one-at-a-time.ts';
+import { children, toolbox, writeCheckpoint } from './page-tools.ts';
+import { createRequestTurns, type RequestTurn } from './request-turns.ts';
 import { createAgentSkillHost } from './skills/skill-host.ts';
 import { prepareAgentVexloVideoInput, vexloVideoTurnInputs } from './skills/style-examples.ts';
 import { settleSkill } from './skills/unclear-skill.ts';
@@ -56,31 +45,6 @@ import type { ChosenProvider } from './turns/agent-transport.ts';
 import { createPageTransport, pageLedger as ledger } from './turns/page-transport.ts';
 import { runPlainTurn } from './turns/plain-turn.ts';
 import { showAgain, showTurn } from './turns/shown-turn.ts';
-import { systemPromptFor } from './turns/system-prompt.ts';
-
-export interface AgentServiceState {
-  isAnswering: boolean;
-  /** What is sent is being looked up. */
-  isPreparing: boolean;
-  /** Another window answers here. */
-  isElsewhere: boolean;
-  /** A request was left when its window closed, and can go on. */
-  hasUnfinished: boolean;
-  /** The last request has stopped, and can go on if the user wants it. */
-  stopped?: StoppedRequest | undefined;
-  /** That is worked on. */
-  goal?: GoalLoopState | undefined;
-}
-
-interface RunningAnswer {
-  stop: AbortController;
-  /** As soon as the server knows of it. */
-  requestId?: string;
-  /** Has a request that is taken to a verified answer hear what is added meanwhile. */
-  steer?: ControlledRequest['steer'];
-  /** What comes of the word to stop. */
-  told?: Promise<unknown>;
-}
 
 export interface AnsweringHost {
   readonly place: AgentPlace;
@@ -90,7 +54,6 @@ export interface AnsweringHost {
 }
 
 const QUIET_MS = 1500;
-const ELSEWHERE_MS = 4000;
 const GOING_ON = '对话恢复仍在进行，请完成后重试退出。';
 
 export function createAnswering(host: AnsweringHost) {
@@ -130,105 +93,28 @@ export function createAnswering(host: AnsweringHost) {
     settings: () => readApplicationSettings({}),
     async quiet() {
       do await pause(QUIET_MS);
-      while (running);
+      while (now());
     },
     tell: createLearningNotices(),
   });
   const skills = createAgentSkillHost(backend);
   const giveTitle = createAutomaticTitle(projectId, conversation, transport);
   const catalog = () => toolbox.catalog(projectId);
-  const toolsFor = createRequestTools(catalog);
-  let running: RunningAnswer | undefined;
+  const turnOf = createRequestTurns({
+    place,
+    conversation,
+    transport,
+    actions,
+    backend,
+    recall: learning.recall,
+  });
   const records = { projectId, ledger, backend, write: writeCheckpoint };
   const forsaken = createForsakenWork({ ...records, conversation, lock });
   const stoppedRequests = createStoppedRequests({ ...records, threadKey: conversation.id });
+  const turns = createOneAtATime({ state, conversation, lock, forsaken, stoppedRequests });
+  const { atWork, now, settle } = turns;
 
   const messagesNow = () => conversation.state.getState().conversation?.messages ?? [];
-
-  /** Whatever was left here by a window that has closed comes to its end, or can go on. */
-  async function settle(): Promise<void> {
-    const isOurs = await forsaken.settle();
-    const stopped = isOurs ? await stoppedRequests.offer().catch(() => undefined) : undefined;
-    state.setState({ hasUnfinished: forsaken.hasUnfinished(), stopped });
-    if (isOurs) state.setState({ isElsewhere: false });
-    else leaveToOthers();
-  }
-
-  let isLookingAgain = false;
-  /** Until they are done, or gone. */
-  function leaveToOthers(): void {
-    state.setState({ isElsewhere: true });
-    if (isLookingAgain) return;
-    isLookingAgain = true;
-    void pause(ELSEWHERE_MS).then(() => {
-      isLookingAgain = false;
-      if (state.getState().isElsewhere && !running) settle().catch(leaveToOthers);
-    });
-  }
-
-  /** One request at a time, in one window. */
-  async function atWork(work: (own: RunningAnswer) => Promise<void>): Promise<void> {
-    if (running) throw failure('AGENT_PROVIDER_CONVERSATION_BUSY');
-    const own: RunningAnswer = { stop: new AbortController() };
-    running = own;
-    const release = await lock.take();
-    if (!release) {
-      running = undefined;
-      leaveToOthers();
-      throw failure('AGENT_CONVERSATION_ELSEWHERE');
-    }
-    const isOurs = { isElsewhere: false, hasUnfinished: false, stopped: undefined };
-    state.setState({ isAnswering: true, isPreparing: true, ...isOurs });
-    try {
-      await work(own);
-      await conversation.flush().catch(() => {});
-    } finally {
-      const stopped = await stoppedRequests.offer().catch(() => undefined);
-      release();
-      running = undefined;
-      state.setState({ isAnswering: false, isPreparing: false, stopped, goal: undefined });
-      // Another window may have connected others.
-      void toolbox.refresh().catch(() => {});
-    }
-  }
-
-  const helperOf = (chosen: ChosenProvider) =>
-    childExecutor({
-      chosen,
-      place: { projectId, canvasId, threadKey: conversation.id },
-      transport,
-      catalog,
-      actions: (refusalOf) => actions.begin(refusalOf),
-    });
-
-  /** What every kind of answer needs. */
-  async function turnOf(own: RunningAnswer, said: SaidByUser, chosen: ChosenProvider) {
-    const text = said.userText;
-    const [memory, canvas] = await Promise.all([
-      learning.recall(text),
-      canvasNote(backend(), { projectId, canvasId }),
-    ]);
-    const earlierText = messagesNow().findLast(({ role }) => role === 'user')?.text;
-    const tools = toolsFor({ userText: text, earlierText, provider: chosen.provider });
-    return {
-      chosen,
-      systemPrompt: systemPromptFor(chosen) + memory + canvas,
-      transport,
-      actions: actions.begin(tools.refusalOf, said, helperOf(chosen)),
-      tools,
-      mediaPrompts: mediaPromptsOf({ projectId, canvasId }),
-      standsAlone: !earlierText && !memory,
-      signal: own.stop.signal,
-      async sourceNode(method: string) {
-        const opened = await backend()?.projectOpen?.({ projectId, canvasId });
-        const bound = opened && resolveMediaSourceNode(method, opened.document, {}, said, projectId);
-        return textOf(bound?.sourceNodeId) || undefined;
-      },
-      onRequestId(requestId: string) {
-        own.requestId = requestId;
-      },
-    };
-  }
 
   const answer = (
     message: WrittenMessage,
@@ -289,7 +175,7 @@ export function createAnswering(host: AnsweringHost) {
   async function verify(
     own: RunningAnswer,
     run: AgentControllerRun,
-    turn: Pick<ControlledHost, 'shown' | 'receipts' | 'creativeSkill'> & Awaited<ReturnType<typeof turnOf>>,
+    turn: Pick<ControlledHost, 'shown' | 'receipts' | 'creativeSkill'> & RequestTurn,
   ): Promise<void> {
     const { steer, ended } = controlRequest(run, {
       ...turn,
@@ -312,7 +198,7 @@ export function createAnswering(host: AnsweringHost) {
 
   /** What is said at once belongs to the request at work. One that has just ended leaves it for the next. */
   async function isHeard(message: WrittenMessage, queueItemId?: string): Promise<boolean> {
-    const steer = running?.steer;
+    const steer = now()?.steer;
     if (!steer) return false;
     const { providerPrompt, references } = await prepared(message, queueItemId !== undefined);
     const text = draftOf(message.tokens).trim();
@@ -370,14 +256,14 @@ export function createAnswering(host: AnsweringHost) {
 
   /** What was left when a window closed. */
   async function resume(chosen: ChosenProvider): Promise<void> {
-    const left = running ? undefined : forsaken.takeUnfinished();
+    const left = now() ? undefined : forsaken.takeUnfinished();
     if (left) await atWork((work) => workOn(work, left, chosen));
   }
 
   /** What has stopped, since the user says so. */
   async function goOn(chosen: ChosenProvider): Promise<void> {
     const { stopped } = state.getState();
-    if (!stopped || running) return;
+    if (!stopped || now()) return;
     const release = registerExitGuard(GOING_ON);
     try {
       await atWork(async (work) => {
@@ -400,7 +286,7 @@ export function createAnswering(host: AnsweringHost) {
   }
 
   async function endAnswer(): Promise<void> {
-    const stopped = running;
+    const stopped = now();
     if (!stopped) return;
     stopped.stop.abort();
     children.cancelAll(owner);
@@ -413,13 +299,8 @@ export function createAnswering(host: AnsweringHost) {
     questions: actions.questions,
     userQuestions,
     context: createContextMemory(transport, conversation.id),
-    isRunning: () => running !== undefined,
-    async isFree(): Promise<boolean> {
-      const release = running ? undefined : await lock.take();
-      release?.();
-      if (!release && !running) leaveToOthers();
-      return release !== undefined;
-    },
+    isRunning: () => now() !== undefined,
+    isFree: turns.isFree,
     settle,
     answer,
     carryOut,

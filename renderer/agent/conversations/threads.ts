@@ -1,20 +1,13 @@
 // The conversations of a project as one of its canvases shows them: which there are, which one is in sight, and what becomes of
 // them. One that is left goes on answering where it is; one of another canvas opens that canvas.
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import type { AgentChatMessage, AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
-import { canonicalRecoverySummary } from '../../../config/contracts/agents/conversation-seed.ts';
-import { branchTitle, NEW_CONVERSATION_TITLE } from '../../../config/contracts/agents/conversation-title.ts';
-import {
-  isFiniteNumber,
-  isText,
-  listOf,
-  objectOf,
-  parsedJson,
-  textOf,
-} from '../../../config/contracts/json-values.ts';
+import type { AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
+import { NEW_CONVERSATION_TITLE } from '../../../config/contracts/agents/conversation-title.ts';
+import { listOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import { recall, remember } from '../../backend/stored-text.ts';
 import { withExitGuard } from '../../persistence/persistence-registry.ts';
+import { branchOf } from './conversation-branch.ts';
+import { createConversationIndex, type ThreadEntry } from './conversation-index.ts';
 import { type ConversationStore, createConversationStore } from './conversation-store.ts';
 import { normalizeQueuedMessages } from './message-queue.ts';
 import { followConversations, takeWantedConversation } from './open-conversations.ts';
@@ -27,13 +20,6 @@ export interface Thread {
   isBusy(): boolean;
   /** It waits for the user's word. */
   isAsking(): boolean;
-}
-
-export interface ThreadEntry {
-  id: string;
-  title: string;
-  createdAt: number;
-  canvasId: string;
 }
 
 export interface ThreadsState<Own extends Thread> {
@@ -73,7 +59,6 @@ export interface ThreadsHost<Own extends Thread> {
   onWritten?(conversationId: string): void;
 }
 
-const MAX_ID = 120;
 const UNSAVED = '当前对话的草稿暂时无法保存，请稍后重试切换。';
 const UNREADABLE = '对话记录暂时无法读取，请重试切换。';
 const NOT_PUT_AWAY = '对话暂时无法归档，请稍后重试。';
@@ -81,18 +66,6 @@ const GONE = '当前对话已归档或删除，请选择其他对话或新建对
 const SWITCHING = '对话正在切换或归档，请稍后重试退出。';
 /** Beside those that are in sight, at work or unsaved. */
 const MAX_LOADED = 5;
-
-const MAX_LISTED = 100;
-
-function storedEntries(text: string): ThreadEntry[] {
-  return listOf(parsedJson(text))
-    .map(objectOf)
-    .flatMap(({ id, title, createdAt, canvasId }) =>
-      isText(id) && isText(title) && isFiniteNumber(createdAt) && isText(canvasId)
-        ? { id, title, createdAt, canvasId }
-        : [],
-    );
-}
 
 export function createThreads<Own extends Thread>({
   backend,
@@ -104,39 +77,20 @@ export function createThreads<Own extends Thread>({
   onWritten,
 }: ThreadsHost<Own>): Threads<Own> {
   const known = new Map<string, Own>();
-  // What the list held last is seen at once; the project then says what there is.
-  const listKey = `quillion.agent-threads.v1:${projectId}`;
+  const index = createConversationIndex(projectId, backend);
   const state = createStore<ThreadsState<Own>>(() => ({
     status: 'loading',
-    entries: storedEntries(recall(listKey) ?? ''),
+    entries: index.remembered(),
     active: undefined,
     problem: undefined,
   }));
   state.subscribe(({ entries }, before) => {
-    if (entries !== before.entries) remember(listKey, JSON.stringify(entries.slice(0, MAX_LISTED)));
+    if (entries !== before.entries) index.remember(entries);
   });
-  /** The ids of all conversations that there are or were: none of them may be written over. */
-  const taken = new Set<unknown>();
-  let stored: ReadonlySet<string> = new Set();
   let wishes = 0;
   let putAwayHere: Own | undefined;
   /** Begun because the person wanted another one. */
   let begunByHand: Own | undefined;
-
-  async function readIndex(): Promise<ThreadEntry[]> {
-    const index = objectOf(await backend()?.projectAgentSessionIndex?.({ projectId }));
-    const all = listOf(index.conversations).map(objectOf);
-    for (const id of [...all.map((entry) => entry.id), ...listOf(index.deleted)]) taken.add(id);
-    stored = new Set(all.map((entry) => String(entry.id)));
-    return all
-      .filter((entry) => entry.status === 'open')
-      .map((entry) => ({
-        id: String(entry.id),
-        title: textOf(entry.title),
-        createdAt: Number(entry.createdAt),
-        canvasId: textOf(entry.canvasId) || projectId,
-      }));
-  }
 
   const ofThisCanvas = (entries = state.getState().entries) =>
     entries.filter((entry) => entry.canvasId === canvasId);
@@ -153,7 +107,7 @@ export function createThreads<Own extends Thread>({
     const thread = threadOf(createConversationStore(host));
     const { conversation } = thread;
     known.set(conversation.id, thread);
-    taken.add(conversation.id);
+    index.take(conversation.id);
     conversation.state.subscribe(({ status, conversation: now }, before) => {
       if (status === 'gone' && before.status !== 'gone') void leave(thread);
       else if (now && now.title !== before.conversation?.title) list(entryOf(now));
@@ -181,9 +135,7 @@ export function createThreads<Own extends Thread>({
 
   function add(members: Partial<AgentConversation>, usual = ''): Own {
     const now = Date.now();
-    // Providers take plain ids of this length at most.
-    const isFree = usual !== '' && usual.length <= MAX_ID && !taken.has(usual);
-    const id = isFree ? usual : `chat_${now}_${Math.random().toString(36).slice(2, 7)}`;
+    const id = index.freeId(usual, now);
     const own = { id, projectId, canvasId, title: NEW_CONVERSATION_TITLE, createdAt: now, updatedAt: now };
     const conversation = { ...own, providerSessions: {}, status: 'open', messages: [], ...members } as const;
     const thread = keep(conversation);
@@ -270,9 +222,9 @@ export function createThreads<Own extends Thread>({
 
   /** One that was begun and not used leaves no trace. */
   function forgetUnused({ conversation }: Own): void {
-    if (stored.has(conversation.id)) return;
+    if (index.isStored(conversation.id)) return;
     known.delete(conversation.id);
-    taken.delete(conversation.id);
+    index.leave(conversation.id);
     state.setState(({ entries }) => ({ entries: entries.filter(({ id }) => id !== conversation.id) }));
   }
 
@@ -290,7 +242,7 @@ export function createThreads<Own extends Thread>({
   let opening: Promise<void> | undefined;
   async function read(): Promise<void> {
     try {
-      const entries = await readIndex();
+      const entries = await index.read();
       state.setState({ entries: entries.toSorted((one, other) => other.createdAt - one.createdAt) });
       await takeUpLeft(entries);
       const own = ofThisCanvas();
@@ -343,10 +295,8 @@ export function createThreads<Own extends Thread>({
       const { active, entries } = state.getState();
       const source = active?.conversation.state.getState().conversation;
       if (!source || active?.isBusy() || !(await saved())) return;
-      const title = branchTitle(source.title, new Set(entries.map((entry) => entry.title)));
-      const messages = messagesUpTo(source.messages, messageId);
-      if (messages.length === 0) return;
-      startWith({ title, messages, recoverySummary: canonicalRecoverySummary({ messages }) });
+      const branch = branchOf(source, messageId, new Set(entries.map((entry) => entry.title)));
+      if (branch) startWith(branch);
     },
     putAway: withExitGuard(async () => {
       const { active } = state.getState();
@@ -369,7 +319,7 @@ export function createThreads<Own extends Thread>({
   /** False where it can't be read. */
   async function refreshIndex(): Promise<boolean> {
     const { status, active } = state.getState();
-    const entries = status === 'loading' ? undefined : await readIndex().catch(() => undefined);
+    const entries = status === 'loading' ? undefined : await index.read().catch(() => undefined);
     if (!entries) return false;
     const ids = new Set(entries.map(({ id }) => id));
     const isHere = (id: string) => known.get(id)?.conversation.state.getState().status === 'ready';
@@ -408,12 +358,4 @@ export function createThreads<Own extends Thread>({
     reload: async () => state.getState().active?.open(),
   });
   return threads;
-}
-
-/** With everything that was done for the answers among them. */
-function messagesUpTo(messages: readonly AgentChatMessage[], messageId: string): AgentChatMessage[] {
-  const shown = messages.filter(({ parentId }) => !parentId);
-  const at = shown.findIndex(({ id }) => id === messageId);
-  const kept = new Set(shown.slice(0, at + 1).map(({ id }) => id));
-  return messages.filter(({ id, parentId }) => kept.has(parentId ?? id));
 }

@@ -1,0 +1,109 @@
+// A conversation answers one request at a time, in one window: who comes later waits, or is told so.
+import type { StoreApi } from 'zustand/vanilla';
+import type { GoalLoopState } from '../../config/contracts/agents/controller-runs.ts';
+import { failure } from '../../config/contracts/failure.ts';
+import { pause } from '../persistence/pause.ts';
+import type { ControlledRequest } from './controller/controlled-request.ts';
+import type { createStoppedRequests, StoppedRequest } from './controller/stopped-requests.ts';
+import type { lockOfConversation } from './conversations/conversation-lock.ts';
+import type { ConversationStore } from './conversations/conversation-store.ts';
+import type { createForsakenWork } from './conversations/runs/forsaken-work.ts';
+import { toolbox } from './page-tools.ts';
+
+export interface AgentServiceState {
+  isAnswering: boolean;
+  /** What is sent is being looked up. */
+  isPreparing: boolean;
+  /** Another window answers here. */
+  isElsewhere: boolean;
+  /** A request was left when its window closed, and can go on. */
+  hasUnfinished: boolean;
+  /** The last request has stopped, and can go on if the user wants it. */
+  stopped?: StoppedRequest | undefined;
+  /** That is worked on. */
+  goal?: GoalLoopState | undefined;
+}
+
+export interface RunningAnswer {
+  stop: AbortController;
+  /** As soon as the server knows of it. */
+  requestId?: string;
+  /** Has a request that is taken to a verified answer hear what is added meanwhile. */
+  steer?: ControlledRequest['steer'];
+  /** What comes of the word to stop. */
+  told?: Promise<unknown>;
+}
+
+interface Host {
+  readonly state: StoreApi<AgentServiceState>;
+  readonly conversation: Pick<ConversationStore, 'flush'>;
+  readonly lock: ReturnType<typeof lockOfConversation>;
+  readonly forsaken: Pick<ReturnType<typeof createForsakenWork>, 'settle' | 'hasUnfinished'>;
+  readonly stoppedRequests: Pick<ReturnType<typeof createStoppedRequests>, 'offer'>;
+}
+
+const ELSEWHERE_MS = 4000;
+
+export function createOneAtATime({ state, conversation, lock, forsaken, stoppedRequests }: Host) {
+  let running: RunningAnswer | undefined;
+
+  /** Whatever was left here by a window that has closed comes to its end, or can go on. */
+  async function settle(): Promise<void> {
+    const isOurs = await forsaken.settle();
+    const stopped = isOurs ? await stoppedRequests.offer().catch(() => undefined) : undefined;
+    state.setState({ hasUnfinished: forsaken.hasUnfinished(), stopped });
+    if (isOurs) state.setState({ isElsewhere: false });
+    else leaveToOthers();
+  }
+
+  let isLookingAgain = false;
+  /** Until they are done, or gone. */
+  function leaveToOthers(): void {
+    state.setState({ isElsewhere: true });
+    if (isLookingAgain) return;
+    isLookingAgain = true;
+    void pause(ELSEWHERE_MS).then(() => {
+      isLookingAgain = false;
+      if (state.getState().isElsewhere && !running) settle().catch(leaveToOthers);
+    });
+  }
+
+  /** One request at a time, in one window. */
+  async function atWork(work: (own: RunningAnswer) => Promise<void>): Promise<void> {
+    if (running) throw failure('AGENT_PROVIDER_CONVERSATION_BUSY');
+    const own: RunningAnswer = { stop: new AbortController() };
+    running = own;
+    const release = await lock.take();
+    if (!release) {
+      running = undefined;
+      leaveToOthers();
+      throw failure('AGENT_CONVERSATION_ELSEWHERE');
+    }
+    const isOurs = { isElsewhere: false, hasUnfinished: false, stopped: undefined };
+    state.setState({ isAnswering: true, isPreparing: true, ...isOurs });
+    try {
+      await work(own);
+      await conversation.flush().catch(() => {});
+    } finally {
+      const stopped = await stoppedRequests.offer().catch(() => undefined);
+      release();
+      running = undefined;
+      state.setState({ isAnswering: false, isPreparing: false, stopped, goal: undefined });
+      // Another window may have connected others.
+      void toolbox.refresh().catch(() => {});
+    }
+  }
+
+  return Object.freeze({
+    settle,
+    atWork,
+    /** The request at work. */
+    now: () => running,
+    async isFree(): Promise<boolean> {
+      const release = running ? undefined : await lock.take();
+      release?.();
+      if (!release && !running) leaveToOthers();
+      return release !== undefined;
+    },
+  });
+}

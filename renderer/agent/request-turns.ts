@@ -1,0 +1,69 @@
+// What every kind of answer needs: the model with all that it is told first, the tools of the request, and how they are used.
+import { textOf } from '../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../backend/local-backend.ts';
+import type { ActionRuntime } from './actions/action-runtime.ts';
+import type { AgentPlace } from './agent-place.ts';
+import type { ConversationStore } from './conversations/conversation-store.ts';
+import { childExecutor } from './delegation/child-executor.ts';
+import { createRequestTools } from './intent/request-tools.ts';
+import { canvasNote } from './methods/canvas/canvas-summary.ts';
+import { resolveMediaSourceNode, type SaidByUser } from './methods/media/media-source.ts';
+import type { RunningAnswer } from './one-at-a-time.ts';
+import { mediaPromptsOf, toolbox } from './page-tools.ts';
+import type { AgentTransport, ChosenProvider } from './turns/agent-transport.ts';
+import { systemPromptFor } from './turns/system-prompt.ts';
+
+interface Host {
+  readonly place: Pick<AgentPlace, 'projectId' | 'canvasId'>;
+  readonly conversation: ConversationStore;
+  readonly transport: AgentTransport;
+  readonly actions: ActionRuntime;
+  backend(): LocalBackend | undefined;
+  /** What is remembered that bears on it. */
+  recall(text: string): Promise<string>;
+}
+
+export type RequestTurn = Awaited<ReturnType<ReturnType<typeof createRequestTurns>>>;
+
+export function createRequestTurns({ place, conversation, transport, actions, backend, recall }: Host) {
+  const { projectId, canvasId } = place;
+  const catalog = () => toolbox.catalog(projectId);
+  const toolsFor = createRequestTools(catalog);
+  const helperOf = (chosen: ChosenProvider) =>
+    childExecutor({
+      chosen,
+      place: { projectId, canvasId, threadKey: conversation.id },
+      transport,
+      catalog,
+      actions: (refusalOf) => actions.begin(refusalOf),
+    });
+
+  return async function turnOf(own: RunningAnswer, said: SaidByUser, chosen: ChosenProvider) {
+    const text = said.userText;
+    const [memory, canvas] = await Promise.all([
+      recall(text),
+      canvasNote(backend(), { projectId, canvasId }),
+    ]);
+    const { messages = [] } = conversation.state.getState().conversation ?? {};
+    const earlierText = messages.findLast(({ role }) => role === 'user')?.text;
+    const tools = toolsFor({ userText: text, earlierText, provider: chosen.provider });
+    return {
+      chosen,
+      systemPrompt: systemPromptFor(chosen) + memory + canvas,
+      transport,
+      actions: actions.begin(tools.refusalOf, said, helperOf(chosen)),
+      tools,
+      mediaPrompts: mediaPromptsOf({ projectId, canvasId }),
+      standsAlone: !earlierText && !memory,
+      signal: own.stop.signal,
+      async sourceNode(method: string) {
+        const opened = await backend()?.projectOpen?.({ projectId, canvasId });
+        const bound = opened && resolveMediaSourceNode(method, opened.document, {}, said, projectId);
+        return textOf(bound?.sourceNodeId) || undefined;
+      },
+      onRequestId(requestId: string) {
+        own.requestId = requestId;
+      },
+    };
+  };
+}
