@@ -11,6 +11,7 @@ import {
   listOf,
 } from '../../contracts/json-values.ts';
 import { dataOf, withData } from '../../contracts/node-data/node-data.ts';
+import { toMilliseconds } from '../../contracts/values/number-grid.ts';
 import { isOneOf } from '../kinds/data-rules.ts';
 import {
   clipEditorState,
@@ -25,7 +26,6 @@ import { STORY_ID } from './story-review.ts';
 import {
   authoritativeShots,
   buildStoryTimelineProjection,
-  inMilliseconds,
   isShotNode,
   itemsByShot,
   type StoryTimelineItem,
@@ -175,7 +175,7 @@ function endToEnd(shots: readonly StoryTimelineItem[], order: unknown): Map<stri
       const shot = byId.get(String(id));
       if (!shot) throw new Error('STORY_TIMELINE_REORDER_INVALID');
       const update = { startSec };
-      startSec = inMilliseconds(startSec + shot.durationSec);
+      startSec = toMilliseconds(startSec + shot.durationSec);
       return [shot.shotId, update];
     }),
   );
@@ -245,12 +245,12 @@ function update(
 function retimed(node: CanvasNode, { startSec, durationSec, title, dialogue, subtitle }: ShotUpdate) {
   if (!isShotNode(node)) return node;
   const { startTime, duration } = dataOf(node);
-  const start = inMilliseconds(startSec ?? (Number(startTime) || 0));
+  const start = toMilliseconds(startSec ?? (Number(startTime) || 0));
   const length = durationSec ?? lengthOf(node, Number(duration), start);
   return withData(node, {
     ...(startSec !== undefined && { startTime: start }),
-    ...(durationSec !== undefined && { duration: inMilliseconds(durationSec) }),
-    endTime: inMilliseconds(start + length),
+    ...(durationSec !== undefined && { duration: toMilliseconds(durationSec) }),
+    endTime: toMilliseconds(start + length),
     ...(title !== undefined && { clipTitle: title.trim() }),
     ...(dialogue !== undefined && { dialogue }),
     ...(subtitle !== undefined && { subtitle }),
@@ -269,10 +269,10 @@ function updatedClip(clip: EditorClip, { startSec, durationSec, title, subtitle 
   const used = (durationSec ?? 0) * (isFiniteNumber(speed) && speed > 0 ? speed : 1);
   return {
     ...clip,
-    ...(startSec !== undefined && { startTime: inMilliseconds(startSec) }),
+    ...(startSec !== undefined && { startTime: toMilliseconds(startSec) }),
     ...(durationSec !== undefined && {
-      duration: inMilliseconds(durationSec),
-      cropEnd: inMilliseconds((Number(cropStart) || 0) + used),
+      duration: toMilliseconds(durationSec),
+      cropEnd: toMilliseconds((Number(cropStart) || 0) + used),
     }),
     ...(title !== undefined && { title: title.trim() }),
     ...(subtitle !== undefined && { subtitle }),
@@ -305,7 +305,7 @@ function transitionEntry({ clip, before }: Required<PlacedClip>, type: string, d
     clipAId: before.id,
     clipBId: clip.id,
     type: isCut ? 'cut' : type,
-    duration: isCut ? 0 : inMilliseconds(Math.min(durationSec, longest)),
+    duration: isCut ? 0 : toMilliseconds(Math.min(durationSec, longest)),
   };
 }
 

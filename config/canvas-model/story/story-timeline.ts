@@ -12,6 +12,7 @@ import {
 } from '../../contracts/json-values.ts';
 import { dataOf } from '../../contracts/node-data/node-data.ts';
 import type { StoryReview } from '../../contracts/story-vocabulary.ts';
+import { toMilliseconds } from '../../contracts/values/number-grid.ts';
 import { nodesById, remembered } from '../document/document-index.ts';
 import { currentProjectMediaAssetId } from '../kinds/media-references.ts';
 import {
@@ -72,8 +73,6 @@ export interface StoryTimelineProjection {
   readonly warnings: readonly StoryProjectionWarning[];
 }
 
-export const inMilliseconds = (seconds: number): number => Math.round(seconds * 1000) / 1000;
-
 export const isShotNode = ({ type }: CanvasNode): boolean => type === 'clip' || type === 'video';
 
 const projections = new WeakMap<CanvasDocument, StoryTimelineProjection>();
@@ -125,9 +124,9 @@ export function itemsByShot({ items }: StoryTimelineProjection): Map<string, Sto
 }
 
 const span = (start: number, duration: number) => ({
-  startSec: inMilliseconds(start),
-  durationSec: inMilliseconds(duration),
-  endSec: inMilliseconds(start + duration),
+  startSec: toMilliseconds(start),
+  durationSec: toMilliseconds(duration),
+  endSec: toMilliseconds(start + duration),
 });
 
 const boundTo = (node: CanvasNode, member: string): string => textOf(node.meta?.[member]).trim();
@@ -277,7 +276,7 @@ function groupsOf(document: CanvasDocument, items: readonly StoryTimelineItem[])
         title: dataOf(known.get(id)).title || id,
         shotIds: shots.map(({ shotId }) => shotId),
         startSec,
-        durationSec: inMilliseconds(endSec - startSec),
+        durationSec: toMilliseconds(endSec - startSec),
         endSec,
       },
     ];

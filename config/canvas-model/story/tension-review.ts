@@ -7,6 +7,7 @@ import type {
   TensionPoint,
 } from '../../contracts/story-vocabulary.ts';
 import { STORY_TENSION_FACTORS } from '../../contracts/story-vocabulary.ts';
+import { toMilliseconds } from '../../contracts/values/number-grid.ts';
 import {
   readCanvasNodeText,
   readCanvasNodeTitle,
@@ -16,7 +17,6 @@ import { parseShotScript } from './shot-marks.ts';
 import {
   authoritativeShots,
   buildStoryTimelineProjection,
-  inMilliseconds,
   type StoryTimelineItem,
   type TimelineAuthority,
 } from './story-timeline.ts';
@@ -110,7 +110,7 @@ export function tensionReviewInputs(
 function segmentsOf({ id, type }: CanvasNode, text: string, from: number): TensionReviewItem[] {
   const safeId = id.replaceAll(/[^A-Za-z0-9:._-]/g, '-').slice(0, 100);
   return parseShotScript(text).map(({ text: segment }, index) => {
-    const startSec = inMilliseconds(from + index * SEGMENT_SECONDS);
+    const startSec = toMilliseconds(from + index * SEGMENT_SECONDS);
     return {
       shotId: `input:${safeId}:${index + 1}`,
       nodeId: id,

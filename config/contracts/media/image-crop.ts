@@ -1,5 +1,6 @@
 // Where a crop cuts. Its settings are percentages of the picture; the preview and the cut take their pixels from here.
 import { isWholeNumber, type JsonObject } from '../json-values.ts';
+import { within } from '../values/number-grid.ts';
 
 export interface Rectangle {
   x: number;
@@ -160,6 +161,3 @@ function direction(handle: CropHandle, before: string, after: string): -1 | 0 | 
 }
 
 const wholePixels = (value: number): number => Math.floor(value + ROUNDING_TOLERANCE);
-
-const within = (value: number, minimum: number, maximum: number): number =>
-  Math.min(maximum, Math.max(minimum, value));

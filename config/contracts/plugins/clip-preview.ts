@@ -11,6 +11,7 @@ import {
   isWholeNumber,
   type JsonObject,
 } from '../json-values.ts';
+import { toMilliseconds } from '../values/number-grid.ts';
 
 export interface ViewAcknowledgement {
   readonly ok: true;
@@ -49,9 +50,6 @@ const FRAME_PATH = /^\.vesk\/\.tmp\/uploads\/agent-frame-[\w-]+-(\d+)-\d+(?:\.\d
 
 const invalid = (text: string) => failure('INVALID_PARAMS', { text });
 const refused = (text: string) => failure('SURFACE_RESPONSE_INVALID', { text });
-/** Times of the preview are whole milliseconds. */
-const precise = (seconds: number): number => Math.round(seconds * 1000) / 1000;
-
 export function checkViewParams({ action, fromSec, toSec }: JsonObject): {
   action: string;
   fromSec?: number;
@@ -83,7 +81,7 @@ export function checkViewAck(params: JsonObject, acknowledgement: unknown): View
     ok === true &&
     action === asked.action &&
     isNotNegative(playheadSec) &&
-    precise(playheadSec) === playheadSec &&
+    toMilliseconds(playheadSec) === playheadSec &&
     isNonEmptyText(detail);
   if (!isSound) throw refused('project.view acknowledgement has an invalid shape or action');
   return { ok, action: asked.action, playheadSec, detail };
@@ -99,7 +97,7 @@ export function normalizeSnapshotRequest(params: JsonObject, duration: unknown):
   if (times !== undefined && isSpan) throw invalid('times cannot be combined with fromSec, toSec, or count');
   const timeOf = (value: unknown): number => {
     if (!isNotNegative(value)) throw invalid('snapshot times must be nonnegative finite numbers');
-    return precise(Math.min(value, Math.max(0, duration - LAST_PICTURE_SEC)));
+    return toMilliseconds(Math.min(value, Math.max(0, duration - LAST_PICTURE_SEC)));
   };
   const asked = times === undefined ? spread(timeOf(fromSec ?? 0), timeOf(toSec ?? duration), count) : times;
   if (!Array.isArray(asked) || asked.length < 1 || asked.length > MOST_FRAMES) {

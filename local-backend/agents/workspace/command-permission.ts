@@ -20,6 +20,7 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { digest } from '../../files/desktop-configuration.ts';
+import { withSlashes } from '../../files/with-slashes.ts';
 
 export type CommandMethod = keyof typeof workspaceCommandApproval;
 
@@ -66,7 +67,6 @@ const CLOSED = { readOnly: false, fullAccessRequired: true, opaque: true } as co
 export const isCommandMethod = (method: unknown): method is CommandMethod =>
   isText(method) && Object.hasOwn(workspaceCommandApproval, method);
 
-const withSlashes = (path: string): string => path.replaceAll('\\', '/');
 const pathResource = (path: string): string => posix.normalize(withSlashes(path));
 const commandText = (words: readonly string[]): string =>
   words.map((word) => (PLAIN_WORD.test(word) ? word : JSON.stringify(word))).join(' ');

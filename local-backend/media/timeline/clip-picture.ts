@@ -1,6 +1,7 @@
 // What happens to the picture of one clip: its part of the source at its speed, fitted into its box, with its effects.
 import { isObject, listOf } from '../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
+import { within } from '../../../config/contracts/values/number-grid.ts';
 import { plain } from '../recipes/filter-text.ts';
 import { assetIdOf, type ClipPlacement, type ClipTimelineItem } from './export-timeline.ts';
 
@@ -89,9 +90,6 @@ export function clipEffectFilters(effects: unknown, box: Box): string[] {
       return filter(read, box);
     });
 }
-
-const within = (value: number, minimum: number, maximum: number): number =>
-  Math.min(maximum, Math.max(minimum, value));
 
 const between = (value: number, minimum: number, maximum: number): string =>
   plain(within(value, minimum, maximum));

@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
+import { withSlashes } from '../../files/with-slashes.ts';
 import type { DocumentPlan } from './export-plan.ts';
 import {
   assetIdOf,
@@ -103,13 +104,13 @@ export function buildJianyingDraft(
   const canvas = canvasOf(timeline.state);
   const draftContent = contentOf(timeline, media, { draftId, clock, canvas });
   const draftMeta = {
-    draft_fold_path: forward(directory ?? ''),
+    draft_fold_path: withSlashes(directory ?? ''),
     draft_id: draftId,
     draft_is_invisible: false,
     draft_materials: [{ type: 0, value: media.map((file) => recordOf(file, clock)) }],
     draft_name: title,
     draft_new_version: '0',
-    draft_root_path: forward(draftRoot ?? ''),
+    draft_root_path: withSlashes(draftRoot ?? ''),
     tm_draft_create: clock.micros,
     tm_draft_modified: clock.micros,
     tm_draft_removed: 0,
@@ -171,7 +172,6 @@ export const safeName = (value: unknown): string =>
 
 const uid = () => randomUUID().toUpperCase();
 const micros = (seconds: unknown) => Math.max(0, Math.round(finite(seconds) * 1_000_000));
-const forward = (path: string) => path.replaceAll('\\', '/');
 const isAudio = ({ media }: DraftMedia) => media.type === 'audio';
 
 function canvasOf({ width, height, canvasWidth, canvasHeight }: Readonly<JsonObject>) {
@@ -188,7 +188,7 @@ function mediaOf(
   directory?: string,
 ): DraftMedia[] {
   const taken = new Set<string>();
-  const folder = directory === undefined ? '' : `${forward(directory)}/`;
+  const folder = directory === undefined ? '' : `${withSlashes(directory)}/`;
   const used = new Map(mediaItemsOf(items).map((item) => [item.media!.id, item]));
   return [...used.values()].map((item) => {
     const media = item.media!;

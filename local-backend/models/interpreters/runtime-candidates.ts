@@ -5,6 +5,7 @@ import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { isNonBlank } from '../../../config/contracts/json-values.ts';
 import { comparablePath, isSamePath } from '../../files/contained-path.ts';
 import { isFile, isFolder } from '../../files/path-facts.ts';
+import { withSlashes } from '../../files/with-slashes.ts';
 import { configuredPackageDirectories, namesIn } from './package-folders.ts';
 
 const MAX_FOUND = 32;
@@ -88,7 +89,7 @@ export function discoverRuntimeCandidates(search: RuntimeSearch): RuntimeCandida
       const packages = packagesIn(folder, tracked);
       if (!packages.length) continue;
       const source = isManaged ? 'managed-comfyui' : 'configured-root';
-      candidates.push({ executable, sitePackages: slashed(folder), packages, source });
+      candidates.push({ executable, sitePackages: withSlashes(folder), packages, source });
     }
   }
 
@@ -102,7 +103,12 @@ export function discoverRuntimeCandidates(search: RuntimeSearch): RuntimeCandida
     const executable = resolve(given);
     let candidate = known(executable);
     if (!candidate) {
-      candidate = { executable, sitePackages: slashed(folders[0]!), packages: [], source: 'configured-root' };
+      candidate = {
+        executable,
+        sitePackages: withSlashes(folders[0]!),
+        packages: [],
+        source: 'configured-root',
+      };
       candidates.push(candidate);
     }
     const present = new Set([
@@ -110,9 +116,9 @@ export function discoverRuntimeCandidates(search: RuntimeSearch): RuntimeCandida
       ...folders.flatMap((folder) => packagesIn(folder, tracked)),
     ]);
     candidate.packages = tracked.filter((name) => present.has(name));
-    candidate.packageDirectories = folders.map(slashed);
+    candidate.packageDirectories = folders.map(withSlashes);
   }
-  return { candidates, searched: roots.map(slashed), trackedPackages: tracked };
+  return { candidates, searched: roots.map(withSlashes), trackedPackages: tracked };
 }
 
 function rootsToWalk(
@@ -180,5 +186,3 @@ function packagesIn(folder: string, tracked: readonly string[]): string[] {
     );
   });
 }
-
-const slashed = (path: string) => path.replaceAll('\\', '/');

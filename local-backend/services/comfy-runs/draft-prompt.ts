@@ -26,6 +26,7 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import { withSlashes } from '../../files/with-slashes.ts';
 
 const MAX_BYTES = 10 * 1024 ** 2;
 const MAX_NODES = 2000;
@@ -69,7 +70,6 @@ export function resolveLiveModelChoices(
   });
 }
 
-const withSlashes = (path: string) => path.replaceAll('\\', '/');
 const baseOf = (name: string) => withSlashes(name).split('/').at(-1);
 
 function liveName(name: string, choices: unknown[], paths: string[]): string | undefined {

@@ -3,6 +3,7 @@ import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canva
 import { NIMBRA_CONTINUITY_WORKFLOW_MANIFEST } from '../../../config/contracts/comfy/nimbra-continuity.ts';
 import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { within } from '../../../config/contracts/values/number-grid.ts';
 
 type FileRole = 'unet' | 'textEncoder' | 'videoVae' | 'audioVae' | 'lora';
 type Setting = 'steps' | 'resolution' | 'cfg' | 'sampler' | 'scheduler';
@@ -34,7 +35,6 @@ const SOURCES = [
 
 const fileOf = (value = '', otherwise: string): string => (FILE.test(value) ? value : otherwise);
 const numberOf = (value: unknown, otherwise: number): number => (isFiniteNumber(value) ? value : otherwise);
-const within = (value: number, low: number, high: number): number => Math.min(high, Math.max(low, value));
 const allFrom = (source: string) =>
   Object.fromEntries(SOURCES.map((name) => [name, source])) as GenerationModelConfiguration['sources'];
 

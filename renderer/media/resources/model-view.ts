@@ -1,5 +1,6 @@
 // From where a 3D model is looked at, and how it is turned.
 import { isFiniteNumber, objectOf } from '../../../config/contracts/json-values.ts';
+import { isVector } from '../../../config/contracts/plugins/director/scene-data.ts';
 
 export type Vector = [x: number, y: number, z: number];
 
@@ -43,6 +44,3 @@ export function resourceModelCamera(camera: unknown): ModelCamera | undefined {
 /** In degrees from 0 on, below 360. */
 export const resourceModelRotation = (value: unknown): Vector =>
   isVector(value) ? (value.map((angle) => ((angle % 360) + 360) % 360) as Vector) : [0, 0, 0];
-
-const isVector = (value: unknown): value is Vector =>
-  Array.isArray(value) && value.length === 3 && value.every(isFiniteNumber);

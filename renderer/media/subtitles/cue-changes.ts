@@ -4,6 +4,7 @@ import {
   generateSubtitleId,
   type SubtitleCue,
 } from '../../../config/contracts/media/subtitle-codec.ts';
+import { toMilliseconds } from '../../../config/contracts/values/number-grid.ts';
 
 /** Answers all cues anew, in the order of the file. */
 export type CueChange = (cues: readonly SubtitleCue[], index: number) => SubtitleCue[];
@@ -11,7 +12,6 @@ export type CueChange = (cues: readonly SubtitleCue[], index: number) => Subtitl
 const USUAL_SECONDS = 2;
 const SHORTEST_SECONDS = 0.3;
 
-const toMilliseconds = (seconds: number): number => Math.round(seconds * 1000) / 1000;
 const middleOf = ({ startTime, endTime }: SubtitleCue, share = 0.5): number =>
   toMilliseconds(startTime + (endTime - startTime) * share);
 

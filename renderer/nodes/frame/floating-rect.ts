@@ -1,4 +1,5 @@
 import type { Point } from '../../../config/contracts/canvas-document.ts';
+import { within } from '../../../config/contracts/values/number-grid.ts';
 
 export interface FloatingRect {
   left: number;
@@ -50,8 +51,6 @@ export function placeFloatingRect(
   if (nearest) return moveTo(nearest.x, nearest.y);
   return moveTo(left, Math.max(...obstacles.map((o) => o.top + o.height)) + margin);
 }
-
-const within = (value: number, least: number, most: number): number => Math.min(Math.max(value, least), most);
 
 export function overlaps(one: FloatingRect, other: FloatingRect): boolean {
   return (

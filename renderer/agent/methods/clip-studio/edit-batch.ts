@@ -10,6 +10,7 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../../config/contracts/media/clip-caption-presentation.ts';
 import type { ClipState } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import { toMilliseconds } from '../../../../config/contracts/values/number-grid.ts';
 import { allClips, clipNamed, durationOf, type EditIdentity, workingCopy } from './timeline.ts';
 import { timelineHistoryProjection, withHistoryEntry } from './timeline-history.ts';
 import {
@@ -33,15 +34,13 @@ export interface EditOutcome {
 export function clipTimelineSummary(state: ClipState): JsonObject {
   return {
     projectName: textOf(state.title) || 'Dezu Dezuru',
-    durationSec: rounded(durationOf(state)),
+    durationSec: toMilliseconds(durationOf(state)),
     trackCount: Object.keys(state.tracks).length,
     clipCount: allClips(state).length,
     mediaCount: state.mediaLibrary.length,
-    playheadSec: rounded(finite(state.currentTime)),
+    playheadSec: toMilliseconds(finite(state.currentTime)),
   };
 }
-
-export const rounded = (seconds: number): number => Math.round(seconds * 1000) / 1000;
 
 /** What is wrong with a batch, all of it at once; nothing for one that can be tried. */
 export function refusedBatch(given: JsonObject, operations: readonly unknown[]): EditOutcome | undefined {

@@ -15,7 +15,8 @@ import {
 } from '../../../../config/contracts/media/clip-caption-presentation.ts';
 import type { ReadabilityObservation } from '../../../../config/contracts/media/desktop-media.ts';
 import type { ClipState } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
-import { clipTimelineSummary, rounded } from './edit-batch.ts';
+import { toMilliseconds } from '../../../../config/contracts/values/number-grid.ts';
+import { clipTimelineSummary } from './edit-batch.ts';
 import { allClips, clipNamed, endOf, type FoundClip, isLocked } from './timeline.ts';
 
 /** Of the text of a list: what a model gets to read at once is bounded. */
@@ -80,8 +81,8 @@ const told =
   ({ key, clip }: FoundClip): JsonObject => ({
     clipId: clip.id,
     trackId: key,
-    fromSec: rounded(finite(clip.startTime)),
-    toSec: rounded(endOf(clip)),
+    fromSec: toMilliseconds(finite(clip.startTime)),
+    toSec: toMilliseconds(endOf(clip)),
     ...pick(clip, clipId === undefined ? TOLD : [...TOLD, ...DETAILS]),
   });
 
@@ -111,9 +112,14 @@ export function timelineDiagnostics(state: ClipState, observations: Observations
     let before: JsonObject | undefined;
     for (const clip of ordered) {
       const start = finite(clip.startTime);
-      const place = { trackId, clipId: clip.id, atSec: rounded(start) };
+      const place = { trackId, clipId: clip.id, atSec: toMilliseconds(start) };
       if (start > last + SLACK && trackId.startsWith('v')) {
-        found.push({ kind: 'gap', ...place, atSec: rounded(last), durationSec: rounded(start - last) });
+        found.push({
+          kind: 'gap',
+          ...place,
+          atSec: toMilliseconds(last),
+          durationSec: toMilliseconds(start - last),
+        });
       }
       if (before && start < last - SLACK) {
         found.push({ kind: isCaptions ? 'caption_conflict' : 'overlap', ...place, otherClipId: before.id });

@@ -10,6 +10,7 @@ import {
 } from '../../../../config/contracts/media/image-processing/outpaint.ts';
 import { quadOf, type TrackingQuad } from '../../../../config/contracts/media/video-tracking-recipe.ts';
 import { normalizeImageWatermarkSettings } from '../../../../config/contracts/media/watermark.ts';
+import { within } from '../../../../config/contracts/values/number-grid.ts';
 
 export type ToolHandle = CropHandle | 'rotate';
 export type Box = Pick<DOMRect, 'left' | 'top' | 'width' | 'height'>;
@@ -41,8 +42,6 @@ const LEAST_CROP = 8;
 /** Where a picture of unknown size counts as this wide. */
 const ASSUMED_SIDE = 1000;
 const CORNERS: readonly string[] = ['nw', 'ne', 'se', 'sw'];
-
-const within = (value: number, least: number, most: number): number => Math.min(most, Math.max(least, value));
 
 const numberOf = (value: unknown, usual: number): number => (isFiniteNumber(value) ? value : usual);
 

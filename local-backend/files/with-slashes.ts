@@ -1,0 +1,2 @@
+/** A path of Windows as every other system writes it. */
+export const withSlashes = (path: string): string => path.replaceAll('\\', '/');
