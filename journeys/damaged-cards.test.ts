@@ -15,6 +15,9 @@ const DAMAGES: readonly unknown[] = [7, 'x', { a: 1 }];
 /** Canvases of earlier versions held these; the store brings them up to date, and refuses what it can't. */
 const MIGRATED = ['sticker', 'script'];
 
+/** They become cards of their plug-ins when they are opened, and hold there what they held. */
+const FORMER_EDITORS = ['clip_studio', 'director_stage', 'comfyui'];
+
 const ACROSS = 6;
 
 const fits = (node: CanvasNode): boolean => {
@@ -75,5 +78,8 @@ test('damaged and unknown cards are shown, and survive an edit beside them', asy
   }
   assert.deepEqual(faults, []);
   const now = new Map((await stored()).nodes.map(({ id, data }) => [id, data]));
-  for (const { id, data } of before.nodes) assert.deepEqual(now.get(id), data, id);
+  for (const { id, type, data } of before.nodes) {
+    const kept = now.get(id)!;
+    assert.deepEqual(FORMER_EDITORS.includes(type) ? kept.legacyPluginState : kept, data, id);
+  }
 });

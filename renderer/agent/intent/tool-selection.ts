@@ -201,6 +201,8 @@ const STAGING = [
   'scene.diagnostics',
 ];
 const ABOUT_STAGE = /导演台|(?:3D|三维)\s*(?:场景|舞台|模型)|\b(?:director|3d) (?:stage|scene|model)\b/iu;
+const CARDS = ['canvas.add-node', 'canvas.split-script', 'canvas.arrange'];
+const ABOUT_CARDS = /卡片|节点|镜头|\b(?:cards?|nodes?|shots?)\b/iu;
 const ABOUT_CONNECTION =
   /(?:连接|地址|端口|服务|后端|接口|密钥|API).{0,24}(?:模型|ComfyUI|生成)|(?:模型|ComfyUI|生成).{0,24}(?:连接|地址|端口|服务|后端|接口|密钥|API)|\b(?:connection|endpoint|backend|port|api key)\b/iu;
 /** Whoever has said what he wants isn't asked about it once more. */
@@ -252,6 +254,7 @@ export function selectAgentTools(
       .filter((method) => method === media || (isOfDialogue && method.startsWith('audio.dialogue.'))),
     ...(isOfFilm ? CUTTING : []),
     ...(ABOUT_STAGE.test(text) ? STAGING : []),
+    ...(ABOUT_CARDS.test(text) ? CARDS : []),
   ]);
   const discovered = take(found.toReversed());
   const mayConfigure = kind === 'application.configuration' || isConfiguring;
