@@ -11,7 +11,7 @@ import { installCosyVoice, type SpeechRuntime } from '../stand-ins/voice-runtime
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
 import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { removeFolder } from './remove-folder.ts';
-import { changeCanvas } from './stored-edit.ts';
+import { changeCanvas, nodesOf } from './stored-edit.ts';
 
 const TIMEOUT = { timeout: 180_000 };
 const SPOKEN = 'Good evening my friend the house by the lake is very quiet tonight';
@@ -69,19 +69,34 @@ test('a text is spoken, and said again in another voice', TIMEOUT, async () => {
   await chooseStandIn(page, endpoint);
   await openChat(page);
 
+  // It needs nothing but the sound: the model only has to judge it.
+  await sayInChat(page, '朗读“Good morning.”');
+  await sees('The workspace made it at once');
+  assert.deepEqual([endpoint.requests.length, endpoint.reviews.length], [0, 1]);
+  assert.equal(speech.requests().at(-1)!.text, 'Good morning.');
+
   const speak = toolCall(
     'audio.generate',
     { prompt: 'Dear Anna.', title: 'Letter', voice: 'Anna' },
     'spoken',
   );
   endpoint.play(speak, { pieces: ['It is spoken.'] });
-  await sayInChat(page, '把“Dear Anna.”读出来');
+  await sayInChat(page, '把“Dear Anna.”用 Anna 的声音读出来');
   await sees('It is spoken.');
   const { nodeId: sourceNodeId } = resultOf('spoken');
+  // The card says what it speaks, and in whose voice.
+  const letter = (await nodesOf(page)).find(({ id }) => id === sourceNodeId)!.data;
+  assert.partialDeepStrictEqual(letter, { text: 'Dear Anna.', speakerVoice: 'Anna' });
+  assert.partialDeepStrictEqual(letter.mediaRoute, { modelId: 'local:cosyvoice' });
   assert.equal(speech.requests().at(-1)!.text, 'Dear Anna.');
 
+  const data = { title: 'Silent', status: 'idle', duration: 0 } as const;
+  const size = { width: 350, height: 240 };
+  const silent = { id: 'silent', type: 'audio', position: { x: 0, y: 900 }, size, data };
+  await changeCanvas(page, ({ nodes }) => ({ nodes: [...nodes, silent] }));
   endpoint.play(
     toolCall('model.voice_catalog', { modelId: 'voice-library' }, 'voices'),
+    toolCall('audio.generate', { sourceNodeId: 'silent' }, 'silent'),
     toolCall('audio.voice_change', { sourceNodeId, voiceId: 'nobody' }, 'nobody'),
     toolCall('audio.voice_change', { sourceNodeId, voiceId }, 'changed'),
     { pieces: ['My friend says it now.'] },
@@ -89,6 +104,7 @@ test('a text is spoken, and said again in another voice', TIMEOUT, async () => {
   await sayInChat(page, '用我朋友的音色把这段录音换音色');
   await sees('My friend says it now.');
   assert.equal(resultOf('voices').voices[0].id, voiceId);
+  assert.equal(heardOf(endpoint, 'silent').error, 'MEDIA_PROMPT_REQUIRED');
   assert.equal(heardOf(endpoint, 'nobody').error, 'AUDIO_CONVERSION_VOICE_NOT_REGISTERED');
   assert.notEqual(resultOf('changed').nodeId, sourceNodeId);
 });
