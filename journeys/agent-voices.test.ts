@@ -104,7 +104,8 @@ test('a text is spoken, and said again in another voice', TIMEOUT, async () => {
   await sayInChat(page, '用我朋友的音色把这段录音换音色');
   await sees('My friend says it now.');
   assert.equal(resultOf('voices').voices[0].id, voiceId);
-  assert.equal(heardOf(endpoint, 'silent').error, 'MEDIA_PROMPT_REQUIRED');
+  const { error, errorMessage } = heardOf(endpoint, 'silent');
+  assert.deepEqual([error, errorMessage], ['MEDIA_PROMPT_REQUIRED', 'Write a prompt first.']);
   assert.equal(heardOf(endpoint, 'nobody').error, 'AUDIO_CONVERSION_VOICE_NOT_REGISTERED');
   assert.notEqual(resultOf('changed').nodeId, sourceNodeId);
 });

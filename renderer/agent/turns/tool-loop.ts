@@ -9,7 +9,8 @@ import {
   type JsonObject,
   objectOf,
 } from '../../../config/contracts/json-values.ts';
-import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import { hasMessage, messageFor } from '../../../config/contracts/messages/message-for.ts';
+import type { ReceiptError, ToolReceipt } from '../actions/tool-receipt.ts';
 import { mediaResultLinks } from '../answers/media-result-links.ts';
 import { resultText } from '../intent/tool-projections.ts';
 
@@ -113,13 +114,23 @@ export async function runToolLoop(options: ToolLoopOptions): Promise<ToolLoopRes
   throw failure('AGENT_TOOL_TURNS_EXHAUSTED');
 }
 
+/** A model can do more with a sentence than with a code. */
+function spokenReason({ code = '', message = '' }: Partial<ReceiptError> = {}): string {
+  const known = failure(code);
+  if ((message !== '' && message !== code) || !hasMessage(known)) return message;
+  const sentence = messageFor(known, 'en');
+  // What it names was told only where it failed.
+  return sentence.includes('{') ? message : sentence;
+}
+
 export function entryOf(receipt: ToolReceipt): ToolResultEntry {
   const { callId, method: tool, status, data, error, contentItems = [] } = receipt;
   const pictures = contentItems.length > 0 && { contentItems };
   if (status === 'succeeded') {
     return { callId, tool, ok: true, result: resultText(tool, withPreviews(receipt)), ...pictures };
   }
-  const { code = status, message = '' } = error ?? {};
+  const { code = status } = error ?? {};
+  const message = spokenReason(error);
   const isKept = objectOf(data).retryGeneration === false;
   const recovery = isKept && { recovery: resultText(tool, data) };
   return { callId, tool, ok: false, error: code, errorCode: code, errorMessage: message, ...recovery };
