@@ -17,6 +17,7 @@ test('only the words that describe a medium go straight to its model', () => {
     ['画三张红色的船', undefined],
     ['画一只1024x768的红色的船', undefined],
     ['画一张海报', undefined],
+    ['Generate images of cats', undefined],
     ['Draw a red boat using the same model', undefined],
     ['朗读“今天下雨”，再配上音乐', undefined],
     ['用温柔的女声朗读“今天下雨”', undefined],

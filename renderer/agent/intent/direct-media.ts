@@ -57,6 +57,7 @@ const OPEN = new RegExp(
       'not?',
       'two|three|four|five|several|some|many',
       'variations?|versions?',
+      'images|pictures|photos|illustrations|drawings|paintings',
     ),
   ].join('|'),
   'iu',
