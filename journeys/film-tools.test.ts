@@ -388,3 +388,20 @@ test('a tool on an empty picture asks which of two to take', async () => {
   const { assetId } = await dataOf('two');
   await until(async () => (await dataOf('shot')).assetId === assetId, 'the chosen picture');
 });
+
+test('pictures go from their cards onto the timeline of one clip editor', async () => {
+  const clips = async () => {
+    const editors = (await stored('pictures')).filter(({ data }) => data.pluginId === 'clip-studio');
+    return editors.map(
+      ({ data }) => (data.legacyPluginState as { tracks: { v1: object[] } }).tracks.v1.length,
+    );
+  };
+  await openPage('pictures');
+  await select('one');
+  await press('canvas.image-node.add-to-clip');
+  await until(async () => (await clips()).join() === '1', 'the first picture on its timeline');
+  await select('two');
+  await press('canvas.image-node.add-to-clip');
+  await page.waitForSelector('.ui-toast ::-p-text(已添加到剪辑台)');
+  assert.deepEqual(await clips(), [2]);
+});

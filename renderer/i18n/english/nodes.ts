@@ -75,6 +75,7 @@ export const NODES_ENGLISH: Readonly<Record<string, string>> = {
   该节点还没有可保存的资产: 'Nothing to save yet',
   添加到剪辑节点: 'Add to clip editor',
   添加到剪辑: 'Add to clip',
+  已添加到剪辑台: 'Added to the clip editor',
   添加到对话: 'Add to chat',
   全屏: 'Full screen',
   '全屏（暂无可用素材）': 'Full screen (no media yet)',

@@ -4,6 +4,7 @@ import { PROMOTE_NODE_ASSET_EVENT } from '../../canvas-view/assets/place-asset.t
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import { useAddToChat } from '../../chat/add-to-chat.ts';
 import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
+import { addToClip } from './add-to-clip.ts';
 
 export interface MediaActionBarProps {
   node: CanvasNode;
@@ -28,11 +29,11 @@ export function MediaActionBar({ node, kind, hasMaterial, onFullscreen }: MediaA
       disabled={locked}
       materialAvailable={hasMaterial}
       promoteAvailable={hasMaterial && Boolean(dataOf(node).assetId)}
-      clipActionVisible={false}
       showPromoteLabel={false}
       onPromote={() =>
         window.dispatchEvent(new CustomEvent(PROMOTE_NODE_ASSET_EVENT, { detail: { nodeId: node.id } }))
       }
+      onAddToClip={() => addToClip(node.id)}
       onAddToChat={onAddToChat}
       onFullscreen={onFullscreen ?? show}
       onDelete={remove}

@@ -1,4 +1,5 @@
 // Opens the tools that only a desktop window has, at the card that somebody holds in his hand on a phone.
+
 import { withNodeData } from '../../../config/canvas-model/edits/node-data-patch.ts';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
@@ -18,6 +19,7 @@ import { createConnectedInputIndex } from '../../media/connected-input-index.ts'
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { drawingFilmOf } from '../../nodes/file/drawing/save-drawing-film.ts';
 import { openModelStoryboard } from '../../nodes/file/model/open-model-storyboard.ts';
+import { ADD_TO_CLIP_EVENT } from '../../nodes/media/add-to-clip.ts';
 import { openStoryReviewNode } from '../../nodes/story/open-story-review.ts';
 import { pause } from '../../persistence/pause.ts';
 import { openPluginNode } from '../../plugins/editor-host/open-plugin-node.ts';
@@ -83,7 +85,7 @@ export function createDesktopToolOpener({ canvas: shown, host, page }: DesktopTo
     },
     async 'add-to-clip'({ payload }, { id: nodeId }) {
       // Whoever takes it says so.
-      if (tell('canvas:add-to-clip-node', { nodeId, trim: payload?.trim })) {
+      if (tell(ADD_TO_CLIP_EVENT, { nodeId, trim: payload?.trim })) {
         throw failure('remote_tool_missing');
       }
     },

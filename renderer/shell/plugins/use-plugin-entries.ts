@@ -1,6 +1,9 @@
 import { Puzzle } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useState } from 'react';
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { placeDerived } from '../../../config/canvas-model/geometry/node-placement.ts';
 import { findBuiltinPluginManifest } from '../../../config/canvas-model/kinds/builtin-plugins.ts';
+import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import { listNodeCatalogEntries } from '../../../config/canvas-model/kinds/node-catalog.ts';
 import type { CanvasNode, Point } from '../../../config/contracts/canvas-document.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
@@ -8,12 +11,15 @@ import { canvasScreenSize, placedBeside, placeNodeInViewport } from '../../canva
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { shownViewport } from '../../model/viewport/canvas-camera.ts';
 import { requestCanvasFocus } from '../../model/viewport/viewport-registry.ts';
+import { ADD_TO_CLIP_EVENT, type AddedToClip } from '../../nodes/media/add-to-clip.ts';
 import { PLUGINS_CHANGED } from '../../plugins/registry-sync.ts';
 import { showAlert } from '../../ui/notices/alerts.ts';
+import { showToast } from '../../ui/notices/toasts.ts';
 import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
 import { createPluginNodes, type PluginNodes } from './plugin-nodes.ts';
 
 const SIZE = { width: 350, height: 400 };
+const CLIPS = 'clip-studio';
 
 export interface PluginEntries {
   /** For the menu that adds nodes. */
@@ -31,6 +37,25 @@ export function usePluginEntries(canvas: CanvasStore): PluginEntries {
     setNodes(created);
     return created.dispose;
   }, [canvas]);
+
+  useEffect(() => {
+    if (!nodes || !available.has(CLIPS)) return undefined;
+    const onAdd = (event: Event) => {
+      const { nodeId, trim } = (event as CustomEvent<AddedToClip>).detail;
+      const known = nodesById(canvas.getDocument());
+      const source = known.get(nodeId);
+      if (!source || !currentProjectMediaAssetId(source)) return;
+      event.preventDefault();
+      const place = placeDerived(canvas.getDocument(), source, SIZE);
+      void nodes.handleInstantiatePlugin(CLIPS, place, [nodeId], trim).then((made) => {
+        if (!made) return;
+        if (known.has(made.nodeId)) showToast('已添加到剪辑台');
+        else requestCanvasFocus(canvas.projectId, [made.nodeId]);
+      });
+    };
+    window.addEventListener(ADD_TO_CLIP_EVENT, onAdd);
+    return () => window.removeEventListener(ADD_TO_CLIP_EVENT, onAdd);
+  }, [canvas, nodes, available]);
 
   const entries = useCallback(
     (place: (size: typeof SIZE) => Point, sources: readonly string[]): MenuEntry[] =>
