@@ -104,6 +104,12 @@ export function messageFor(given: unknown, language: Language, otherwise = OTHER
 /** Whether there is more to say than that it failed. */
 export const hasMessage = (failed: Failure): boolean => sentenceFor(failed) !== undefined;
 
+/** The sentence of a code that needs no values to say all; nothing for any other. */
+export function plainMessage(code: string, language: Language): string | undefined {
+  const sentence = sentenceFor({ code, values: {} });
+  return sentence && !sentence[1].includes('{') ? inLanguage(sentence, language) : undefined;
+}
+
 function sentenceFor({ code, values }: Failure): Sentence | undefined {
   const sentence = SENTENCES.get(code) ?? SENTENCES.get(code.toLowerCase());
   // Callers know some faults by one code. Which it is, the reason says.

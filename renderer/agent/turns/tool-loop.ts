@@ -9,7 +9,7 @@ import {
   type JsonObject,
   objectOf,
 } from '../../../config/contracts/json-values.ts';
-import { hasMessage, messageFor } from '../../../config/contracts/messages/message-for.ts';
+import { plainMessage } from '../../../config/contracts/messages/message-for.ts';
 import type { ReceiptError, ToolReceipt } from '../actions/tool-receipt.ts';
 import { mediaResultLinks } from '../answers/media-result-links.ts';
 import { resultText } from '../intent/tool-projections.ts';
@@ -116,11 +116,9 @@ export async function runToolLoop(options: ToolLoopOptions): Promise<ToolLoopRes
 
 /** A model can do more with a sentence than with a code. */
 function spokenReason({ code = '', message = '' }: Partial<ReceiptError> = {}): string {
-  const known = failure(code);
-  if ((message !== '' && message !== code) || !hasMessage(known)) return message;
-  const sentence = messageFor(known, 'en');
-  // What it names was told only where it failed.
-  return sentence.includes('{') ? message : sentence;
+  if (message !== '' && message !== code) return message;
+  // What a sentence names was told only where it failed.
+  return plainMessage(code, 'en') ?? message;
 }
 
 export function entryOf(receipt: ToolReceipt): ToolResultEntry {
