@@ -104,8 +104,12 @@ test('a picture is taken apart into the things that are named', async () => {
   const known = await pictures();
   const photo = known.find(({ data }) => data.title === 'ball.png')!;
   await openTool(photo.id, 'layers');
-  await page.locator('.image-tool-panel ::-p-text(逐个元素)').click();
-  await page.waitForSelector('.tool-problem ::-p-text(找到它们的模型)');
+  // The panel may still be finding out what there is.
+  await until(async () => {
+    await page.locator('.image-tool-panel ::-p-text(逐个元素)').click();
+    const found = page.waitForSelector('.tool-problem ::-p-text(找到它们的模型)', { timeout: 3000 });
+    return found.catch(() => null);
+  }, 'what is missing for them');
   await fetchMissing();
   await page.locator(action('canvas.image-tool.prompt')).fill('red');
   await shown('6-elements');

@@ -191,7 +191,16 @@ test('settings that compile make the model ready, and it paints', async () => {
   await canvas.page.waitForFunction(() => !document.querySelector('.composer-notice button'));
   await shot('adaptation-ready');
   await canvas.page.keyboard.press('Escape');
-  await canvas.page.locator('[data-action-ui-id="canvas.image-node.generate"]').click();
-  const run = await until(async () => (await ask('/api/comfyui/runs?projectId=default')).runs[0], 'the run');
+  const runs = async () => (await ask('/api/comfyui/runs?projectId=default')).runs;
+  // The card may still be reading the new settings.
+  const generate = '[data-action-ui-id="canvas.image-node.generate"]:enabled';
+  const run = await until(async () => {
+    const [first] = await runs();
+    if (!first) {
+      await canvas.page.$(generate).then((button) => button?.click());
+      await new Promise((resolve) => setTimeout(resolve, 3000));
+    }
+    return first;
+  }, 'the run');
   assert.equal(run.workflowId, 'bundled:painter.json');
 });

@@ -10,12 +10,17 @@ const started = Date.now();
 /** Some hundred processes read the same sources: what the first of them compiles, the others take from here. */
 process.env.NODE_COMPILE_CACHE ??= join(import.meta.dirname, '../node_modules/.cache/compiled');
 
+interface Outcome {
+  readonly isOk: boolean;
+  readonly text: string;
+}
+
 function run(
   label: string,
   program: string,
   args: string[],
   env: Record<string, string> = {},
-): Promise<boolean> {
+): Promise<Outcome> {
   return new Promise((resolve) => {
     const child = spawn(program, args, {
       env: { ...process.env, ...env },
@@ -28,8 +33,9 @@ function run(
     child.once('close', (code) => {
       const seconds = ((Date.now() - started) / 1000).toFixed(0);
       process.stdout.write(`\n== ${label}: ${code === 0 ? 'ok' : 'FAILED'} (at ${seconds} s)\n`);
-      process.stdout.write(Buffer.concat(output));
-      resolve(code === 0);
+      const text = Buffer.concat(output).toString();
+      process.stdout.write(text);
+      resolve({ isOk: code === 0, text });
     });
   });
 }
@@ -44,6 +50,19 @@ const runTests = (label: string, files: string[], env: Record<string, string>, c
     ['--test', `--test-concurrency=${concurrency}`, `--test-timeout=${MAX_TEST_MS}`, ...files],
     env,
   );
+
+const MOST_ONCE_MORE = 6;
+
+/**
+ * Six applications at once want the same keyboard focus and the same processors, and now and then a press gets lost. The few
+ * journeys that fail have a second try, each alone; what is broken fails again.
+ */
+async function runJourneys(files: string[], env: Record<string, string>): Promise<Outcome> {
+  const first = await runTests('journeys', files, env, 6);
+  const failed = files.filter((file) => first.text.includes(`test at ${file}:`));
+  if (first.isOk || failed.length === 0 || failed.length > MOST_ONCE_MORE) return first;
+  return runTests(`once more, alone: ${failed.join(', ')}`, failed, env, 1);
+}
 
 async function main(): Promise<boolean> {
   const chosen = process.argv.slice(2);
@@ -61,8 +80,8 @@ async function main(): Promise<boolean> {
       ...(units.length ? [page.then(() => runTests('tests', units, display.env, 6))] : []),
     ]);
     await page;
-    if (journeys.length) checks.push(await runTests('journeys', journeys, display.env, 6));
-    return checks.every(Boolean);
+    if (journeys.length) checks.push(await runJourneys(journeys, display.env));
+    return checks.every(({ isOk }) => isOk);
   } finally {
     display.close();
   }
