@@ -1,6 +1,9 @@
 // An agent edits a long timeline, fifty edits at once and a hundred times in a row.
 import type { JsonObject } from '../config/contracts/json-values.ts';
-import { type ClipState, defaultClipState } from '../config/contracts/plugins/clip-project/clip-timeline.ts';
+import {
+  type DezuDezuruTimeline,
+  defaultClipState,
+} from '../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { runClipEditBatch } from '../renderer/agent/methods/clip-studio/edit-batch.ts';
 
 const CLIPS = 500;
@@ -17,7 +20,7 @@ const clip = (index: number): JsonObject => ({
   mediaId: 'film',
 });
 const v1 = Array.from({ length: CLIPS }, (_, index) => clip(index));
-const timeline: ClipState = { ...defaultClipState(), tracks: { v1, a1: [], t1: [] } };
+const timeline: DezuDezuruTimeline = { ...defaultClipState(), tracks: { v1, a1: [], t1: [] } };
 const edits = (count: number, volume = 0.5) =>
   Array.from({ length: count }, (_, index) => ({ op: 'set_volume', clipId: `clip_${index * 10}`, volume }));
 const run = (state: JsonObject, operations: JsonObject[], seed: string) => {

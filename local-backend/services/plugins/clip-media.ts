@@ -13,7 +13,7 @@ import {
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
 import { projectClipSubtitleCues } from '../../../config/contracts/media/clip-subtitle-cues.ts';
 import {
-  type ClipState,
+  type DezuDezuruTimeline,
   defaultClipState,
   endOfClips,
 } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
@@ -93,7 +93,7 @@ export const derivationEdge = (sourceNodeId: string, targetNodeId: string) => ({
   animated: false,
 });
 
-function openState(stored: JsonObject): ClipState {
+function openState(stored: JsonObject): DezuDezuruTimeline {
   const state = Object.keys(stored).length > 0 ? clone(stored) : defaultClipState();
   const tracks = objectOf(state.tracks);
   const clips = (key: string) => listOf(tracks[key]).filter(isObject);
@@ -106,7 +106,7 @@ function openState(stored: JsonObject): ClipState {
   };
 }
 
-function mediaFor(state: ClipState, entry: ClipMediaEntry): JsonObject {
+function mediaFor(state: DezuDezuruTimeline, entry: ClipMediaEntry): JsonObject {
   const { assetId, name, path, kind, duration, subtitleSnapshot } = entry;
   const known = state.mediaLibrary.find((media) => media.assetId === assetId);
   if (known) return known;
@@ -131,7 +131,7 @@ function isSamePart(clip: JsonObject, mediaId: unknown, start: number, end: numb
 }
 
 function clipOf(
-  { tracks }: ClipState,
+  { tracks }: DezuDezuruTimeline,
   { kind, path }: ClipMediaEntry,
   media: JsonObject,
   key: 'v1' | 'a1',
@@ -156,7 +156,7 @@ function clipOf(
   };
 }
 
-function add({ tracks, trackStates }: ClipState, key: string, clip: JsonObject): void {
+function add({ tracks, trackStates }: DezuDezuruTimeline, key: string, clip: JsonObject): void {
   if (objectOf(objectOf(trackStates)[key]).locked === true)
     throw new Error('plugin_clip_target_track_locked');
   tracks[key]!.push(clip);

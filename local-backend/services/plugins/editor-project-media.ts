@@ -9,7 +9,10 @@ import {
   objectOf,
 } from '../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
-import { type ClipState, endOfClips } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import {
+  type DezuDezuruTimeline,
+  endOfClips,
+} from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import {
   type EditorTrackType,
   editorCaption,
@@ -34,7 +37,10 @@ interface Added {
   readonly captions: ReadonlyMap<unknown, CaptionPlace>;
 }
 
-export function appendToEditorProject(state: ClipState, { addedMedia, known, captions }: Added): void {
+export function appendToEditorProject(
+  state: DezuDezuruTimeline,
+  { addedMedia, known, captions }: Added,
+): void {
   const project = objectOf(state.brevloProject);
   const timeline = objectOf(project.timeline);
   const library = objectOf(project.mediaLibrary);
@@ -76,7 +82,7 @@ export function appendToEditorProject(state: ClipState, { addedMedia, known, cap
 
 /** Which of the editor's tracks is meant by one of ours. What could be either is refused: nothing goes on a wrong track. */
 function nativeAppendTrack(
-  state: ClipState,
+  state: DezuDezuruTimeline,
   tracks: JsonObject[],
   texts: readonly JsonObject[],
   key: string,
@@ -123,7 +129,7 @@ function nativeAppendTrack(
 
 const identityConflict = () => new Error('plugin_clip_track_identity_conflict');
 
-function trackIdsOf({ brevloTrackIds: ids }: ClipState): Record<string, string> | undefined {
+function trackIdsOf({ brevloTrackIds: ids }: DezuDezuruTimeline): Record<string, string> | undefined {
   if (ids === undefined) return undefined;
   const values = isObject(ids) ? Object.values(ids) : [undefined];
   const areKeys = values.every((key) => isText(key) && COMPACT_KEY.test(key));
@@ -131,7 +137,12 @@ function trackIdsOf({ brevloTrackIds: ids }: ClipState): Record<string, string> 
   return ids as Record<string, string>;
 }
 
-function addTrack(state: ClipState, tracks: JsonObject[], key: string, type: EditorTrackType): JsonObject {
+function addTrack(
+  state: DezuDezuruTimeline,
+  tracks: JsonObject[],
+  key: string,
+  type: EditorTrackType,
+): JsonObject {
   const track = editorTrack(`canvas-import-${key}-${randomUUID()}`, type);
   // Captions stand in front of the picture.
   if (type === 'text') tracks.unshift(track);

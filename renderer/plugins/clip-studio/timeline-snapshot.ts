@@ -4,7 +4,10 @@ import { failure } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { SnapshotAcknowledgement } from '../../../config/contracts/plugins/clip-preview.ts';
-import { type ClipState, endOfClips } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import {
+  type DezuDezuruTimeline,
+  endOfClips,
+} from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { FRAME } from '../../../config/contracts/plugins/clip-project/editor-records.ts';
 import { exportDimensions, sizesIn } from '../../../config/contracts/plugins/clip-project/export-size.ts';
 import { type PreviewView, STILL_VIEW, snapshotCapture } from './snapshot-capture.ts';
@@ -12,7 +15,7 @@ import { type PreviewView, STILL_VIEW, snapshotCapture } from './snapshot-captur
 export interface TimelineSnapshot {
   readonly backend: LocalBackend | undefined;
   readonly place: { readonly projectId: string; readonly canvasId: string; readonly nodeId: string };
-  readonly state: ClipState;
+  readonly state: DezuDezuruTimeline;
   readonly params: JsonObject;
   readonly signal: AbortSignal;
   /** Of the editor, where it is open. */
@@ -56,7 +59,7 @@ export async function snapshotTimeline({
   return { ...acknowledgement, contentItems: agentPictures(taken) };
 }
 
-function filmSize(state: ClipState, assets: JsonObject | undefined) {
+function filmSize(state: DezuDezuruTimeline, assets: JsonObject | undefined) {
   try {
     return exportDimensions({}, state, sizesIn(assets));
   } catch {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { clone, type JsonObject, objectOf } from '../../json-values.ts';
 import { clipStateFromBrevloProject } from './clip-state-from-project.ts';
-import { type ClipState, defaultClipState } from './clip-timeline.ts';
+import { type DezuDezuruTimeline, defaultClipState } from './clip-timeline.ts';
 import {
   brevloProjectFromState,
   mergeBrevloProject,
@@ -31,7 +31,7 @@ const film = {
   type: 'video',
   duration: 9,
 };
-const state = (v1: JsonObject[], t1: JsonObject[] = []): ClipState => {
+const state = (v1: JsonObject[], t1: JsonObject[] = []): DezuDezuruTimeline => {
   const empty = defaultClipState();
   return { ...empty, tracks: { ...empty.tracks, v1, t1 }, mediaLibrary: [film] };
 };

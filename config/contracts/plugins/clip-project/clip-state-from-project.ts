@@ -14,7 +14,7 @@ import {
   exportCaptionPresentation,
   finiteTimelineNumber as finite,
 } from '../../media/clip-caption-presentation.ts';
-import { type ClipState, type ClipTracks, endOfClips } from './clip-timeline.ts';
+import { type ClipTracks, type DezuDezuruTimeline, endOfClips } from './clip-timeline.ts';
 import { type FrameSize, frameOf, typeOfKey } from './editor-records.ts';
 import { editorTracksOf, trackKeysOf } from './track-identity.ts';
 
@@ -23,7 +23,7 @@ const COLOURS = { audio: '#facc15', text: '#f97316', video: '#3b82f6', graphic: 
 const GRAPHIC_SIDE = 200;
 const POSITIONS = ['top', 'center', 'bottom'] as const;
 
-export function clipStateFromBrevloProject(project: JsonObject, current: JsonObject): ClipState {
+export function clipStateFromBrevloProject(project: JsonObject, current: JsonObject): DezuDezuruTimeline {
   const keys = trackKeysOf(project, current);
   const before = clipsById(current);
   const tracks: ClipTracks = Object.fromEntries(

@@ -6,13 +6,13 @@ import { finiteTimelineNumber as finite } from '../../media/clip-caption-present
 export type ClipTracks = Record<string, JsonObject[]>;
 
 /** The members that the system reads and writes. Whatever else is there stays as it is. */
-export interface ClipState extends JsonObject {
+export interface DezuDezuruTimeline extends JsonObject {
   /** By keys such as "v1", "a1" and "t1". */
   tracks: ClipTracks;
   mediaLibrary: JsonObject[];
 }
 
-export const defaultClipState = (): ClipState => ({
+export const defaultClipState = (): DezuDezuruTimeline => ({
   title: '剪辑台',
   totalDuration: 0,
   fps: 24,

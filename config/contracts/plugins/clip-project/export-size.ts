@@ -2,7 +2,7 @@
 import { failure } from '../../failure.ts';
 import { isFiniteNumber, type JsonObject, objectOf, pick } from '../../json-values.ts';
 import { finiteTimelineNumber as finite } from '../../media/clip-caption-presentation.ts';
-import type { ClipState } from './clip-timeline.ts';
+import type { DezuDezuruTimeline } from './clip-timeline.ts';
 import { FRAME } from './editor-records.ts';
 
 export interface FilmedPart {
@@ -49,7 +49,7 @@ export const sizesIn =
     return isKnown ? { width, height } : undefined;
   };
 
-export function exportDimensions({ width, height }: JsonObject, state: ClipState, sizeOf: SizeOf) {
+export function exportDimensions({ width, height }: JsonObject, state: DezuDezuruTimeline, sizeOf: SizeOf) {
   const side = (value: number) => 2 * Math.round(Math.min(MOST, Math.max(LEAST, value)) / 2);
   if (isFiniteNumber(width) && isFiniteNumber(height)) return { width: side(width), height: side(height) };
   const saved = objectOf(objectOf(state.brevloProject).settings);
@@ -65,7 +65,10 @@ export function exportDimensions({ width, height }: JsonObject, state: ClipState
 }
 
 /** The films of the first track that is seen. */
-function filmedParts({ tracks, trackStates, mediaLibrary }: ClipState, sizeOf: SizeOf): FilmedPart[] {
+function filmedParts(
+  { tracks, trackStates, mediaLibrary }: DezuDezuruTimeline,
+  sizeOf: SizeOf,
+): FilmedPart[] {
   const isSeen = (key: string) => /^v\d+$/i.test(key) && objectOf(objectOf(trackStates)[key]).hidden !== true;
   const clips = Object.keys(tracks)
     .filter(isSeen)

@@ -4,7 +4,7 @@ import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/ca
 import { failure, failureOf } from '../../../../config/contracts/failure.ts';
 import { clone, isNonEmptyText, type JsonObject } from '../../../../config/contracts/json-values.ts';
 import {
-  type ClipState,
+  type DezuDezuruTimeline,
   defaultClipState,
 } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { createJSONDelta } from '../../../../config/contracts/transfer/json-delta.ts';
@@ -24,7 +24,7 @@ const SHORTEST_REFERENCE = 4;
 export interface ClipCard {
   readonly document: CanvasDocument;
   readonly nodeId: string;
-  readonly state: ClipState;
+  readonly state: DezuDezuruTimeline;
   /** As it is stored. */
   readonly held: JsonObject;
 }
@@ -66,7 +66,7 @@ export interface ClipChange {
   readonly summary: string;
   readonly audit?: JsonObject;
   /** Without a state nothing is written. */
-  readonly state?: ClipState;
+  readonly state?: DezuDezuruTimeline;
   readonly result: JsonObject;
 }
 

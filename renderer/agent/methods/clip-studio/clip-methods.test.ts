@@ -11,7 +11,7 @@ import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts
 import { type JsonObject, listOf, objectOf } from '../../../../config/contracts/json-values.ts';
 import { clipStateFromBrevloProject } from '../../../../config/contracts/plugins/clip-project/clip-state-from-project.ts';
 import {
-  type ClipState,
+  type DezuDezuruTimeline,
   defaultClipState,
 } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { canvas } from '../../../../local-backend/repositories/database/test-project.ts';
@@ -85,14 +85,14 @@ async function openCards(context: TestContext, nodes: CanvasNode[], members: obj
     },
     edit: async (...operations: JsonObject[]) =>
       (await named('project.edit').execute({ description: 'Cut', operations }, callOf())).data as JsonObject,
-    async state(id = 'cut'): Promise<ClipState> {
+    async state(id = 'cut'): Promise<DezuDezuruTimeline> {
       const { document } = await manager.openProject('film');
-      return document.nodes.find((node) => node.id === id)!.data.legacyPluginState as ClipState;
+      return document.nodes.find((node) => node.id === id)!.data.legacyPluginState as DezuDezuruTimeline;
     },
   };
 }
 
-const timesOf = (state: ClipState, key: string) =>
+const timesOf = (state: DezuDezuruTimeline, key: string) =>
   listOf(state.tracks[key])
     .map(objectOf)
     .map(({ title, startTime, duration, cropStart }) => [title, startTime, duration, cropStart]);

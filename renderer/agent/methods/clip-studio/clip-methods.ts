@@ -1,6 +1,6 @@
 import { failure } from '../../../../config/contracts/failure.ts';
 import { isNonBlank, isObject, type JsonObject, listOf } from '../../../../config/contracts/json-values.ts';
-import type { ClipState } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import type { DezuDezuruTimeline } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { CLIP_STUDIO_METHODS } from '../../../../config/contracts/plugins/clip-studio-methods.ts';
 import { pluginStateHash } from '../../../plugins/editing/plugin-node-state.ts';
 import { type AgentMethod, type MethodCall, withOwnParamsOnly } from '../agent-method.ts';
@@ -48,7 +48,7 @@ async function edited({ document, state }: ClipCard, operations: unknown, call: 
   return outcome;
 }
 
-async function observed(state: ClipState, { backend, place }: MethodCall) {
+async function observed(state: DezuDezuruTimeline, { backend, place }: MethodCall) {
   const inputs = clipMediaInputs(state);
   if (inputs.length === 0) return new Map();
   if (!backend.checkMediaReadability) {

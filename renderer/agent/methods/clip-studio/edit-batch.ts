@@ -9,7 +9,7 @@ import {
   textOf,
 } from '../../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../../config/contracts/media/clip-caption-presentation.ts';
-import type { ClipState } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import type { DezuDezuruTimeline } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { toMilliseconds } from '../../../../config/contracts/values/number-grid.ts';
 import { allClips, clipNamed, durationOf, type EditIdentity, workingCopy } from './timeline.ts';
 import { timelineHistoryProjection, withHistoryEntry } from './timeline-history.ts';
@@ -27,11 +27,11 @@ const NOTHING_DONE = 'Batch stopped at the failed operation; nothing needed roll
 
 export interface EditOutcome {
   /** Absent where nothing was changed. */
-  readonly state?: ClipState;
+  readonly state?: DezuDezuruTimeline;
   readonly result: JsonObject & { readonly ok: boolean };
 }
 
-export function clipTimelineSummary(state: ClipState): JsonObject {
+export function clipTimelineSummary(state: DezuDezuruTimeline): JsonObject {
   return {
     projectName: textOf(state.title) || 'Dezu Dezuru',
     durationSec: toMilliseconds(durationOf(state)),
@@ -116,11 +116,12 @@ export function runClipEditBatch(
 }
 
 function affectedClips(
-  before: Pick<ClipState, 'tracks'>,
-  after: Pick<ClipState, 'tracks'>,
+  before: Pick<DezuDezuruTimeline, 'tracks'>,
+  after: Pick<DezuDezuruTimeline, 'tracks'>,
   { clipId, clipIds, clipAId, clipBId }: JsonObject,
 ): unknown[] {
-  const idsOf = (state: Pick<ClipState, 'tracks'>) => new Set(allClips(state).map(({ clip }) => clip.id));
+  const idsOf = (state: Pick<DezuDezuruTimeline, 'tracks'>) =>
+    new Set(allClips(state).map(({ clip }) => clip.id));
   const [old, now] = [idsOf(before), idsOf(after)];
   const named = [clipId, ...listOf(clipIds), clipAId, clipBId]
     .map((each) => (clipNamed(before, each) ?? clipNamed(after, each))?.clip.id)
@@ -128,7 +129,7 @@ function affectedClips(
   return [...new Set([...old.difference(now), ...now.difference(old), ...named])];
 }
 
-function effectOf(state: ClipState, operation: JsonObject): JsonObject {
+function effectOf(state: DezuDezuruTimeline, operation: JsonObject): JsonObject {
   const { assetId, mediaId } = operation;
   const type = operationName(operation);
   if (type === 'import_media') {

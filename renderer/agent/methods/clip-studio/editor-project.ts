@@ -12,7 +12,7 @@ import {
   BREVLO_SCHEMA,
   clipsById,
 } from '../../../../config/contracts/plugins/clip-project/clip-state-from-project.ts';
-import type { ClipState } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import type { DezuDezuruTimeline } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import {
   editorCaption,
   editorClip,
@@ -31,7 +31,11 @@ import {
 import { allClips } from './timeline.ts';
 
 /** `key` names the card: "<project>:<node>". */
-export function withEditorProject(before: ClipState, after: ClipState, key: string): ClipState {
+export function withEditorProject(
+  before: DezuDezuruTimeline,
+  after: DezuDezuruTimeline,
+  key: string,
+): DezuDezuruTimeline {
   const given = isObject(before.brevloProject) ? before.brevloProject : brevloProjectFromState(before, key);
   const known = new Map(
     [...editorTracksOf(given).flatMap(({ clips }) => listOf(clips)), ...listOf(given.textClips)]
@@ -81,7 +85,11 @@ export function withEditorProject(before: ClipState, after: ClipState, key: stri
 }
 
 /** With the tracks that there are now, and without the clips that lie on another one: they are put there anew. */
-function withTracksOf(project: JsonObject, before: ClipState, after: ClipState): JsonObject {
+function withTracksOf(
+  project: JsonObject,
+  before: DezuDezuruTimeline,
+  after: DezuDezuruTimeline,
+): JsonObject {
   const keys = trackKeysOf(project, before);
   const places = new Map(allClips(after).map(({ clip, key }) => [clip.id, key]));
   const isMoved = new Map(allClips(before).map(({ clip, key }) => [clip.id, places.get(clip.id) !== key]));

@@ -8,7 +8,7 @@ import {
   pick,
 } from '../../../../config/contracts/json-values.ts';
 import type { SilenceRequest } from '../../../../config/contracts/media/desktop-media.ts';
-import type { ClipState } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import type { DezuDezuruTimeline } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { runClipEditBatch } from './edit-batch.ts';
 import { clipNamed } from './timeline.ts';
@@ -56,7 +56,7 @@ export async function prepareSilenceCuts(
 }
 
 export function silenceAnalysisRequest(
-  state: ClipState,
+  state: DezuDezuruTimeline,
   operation: JsonObject,
 ): { clipId: unknown; request: SilenceRequest } {
   const clip = clipNamed(state, operation.clipId)?.clip;

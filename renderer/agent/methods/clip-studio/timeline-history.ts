@@ -11,7 +11,7 @@ import {
   objectOf,
   pick,
 } from '../../../../config/contracts/json-values.ts';
-import type { ClipState } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import type { DezuDezuruTimeline } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import {
   editorCaption,
   editorClip,
@@ -25,7 +25,7 @@ const MAX_ENTRIES = 100;
 const MAX_LENGTH = 2_000_000;
 const MAX_STEPS = 20;
 
-export const timelineHistoryProjection = (state: ClipState): JsonObject => ({
+export const timelineHistoryProjection = (state: DezuDezuruTimeline): JsonObject => ({
   totalDuration: durationOf(state),
   ...structuredClone(pick(state, KEPT)),
 });
@@ -56,7 +56,7 @@ function seenIn(projection: unknown) {
 }
 
 /** What was changed in the editor meanwhile is a step of its own: taking back an earlier one must not lose it. */
-function wholeHistory(state: ClipState): History {
+function wholeHistory(state: DezuDezuruTimeline): History {
   const { cursor, entries } = historyOf(state);
   const expected = entries[cursor]?.after ?? entries[0]?.before;
   const after = timelineHistoryProjection(state);
@@ -68,7 +68,7 @@ function wholeHistory(state: ClipState): History {
 }
 
 /** What could have been done again goes with a new edit. The card holds all of it, so of long timelines fewer steps are kept. */
-export function withHistoryEntry(before: ClipState, entry: JsonObject): JsonObject {
+export function withHistoryEntry(before: DezuDezuruTimeline, entry: JsonObject): JsonObject {
   const { cursor, entries } = wholeHistory(before);
   let length = 0;
   const newest = [entry, ...entries.slice(0, cursor + 1).toReversed()].slice(0, MAX_ENTRIES);
@@ -80,10 +80,10 @@ export function withHistoryEntry(before: ClipState, entry: JsonObject): JsonObje
 }
 
 export function stepTimelineHistory(
-  given: ClipState,
+  given: DezuDezuruTimeline,
   action: 'undo' | 'redo',
   steps = 1,
-): { state: ClipState; result: JsonObject } {
+): { state: DezuDezuruTimeline; result: JsonObject } {
   if (!isCount(steps) || steps < 1 || steps > MAX_STEPS) {
     throw failure('INVALID_PARAMS', { text: 'steps 必须是 1–20 的正整数' });
   }

@@ -10,7 +10,7 @@ import {
   objectOf,
 } from '../../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../../config/contracts/media/clip-caption-presentation.ts';
-import type { ClipState } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import type { DezuDezuruTimeline } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { frameOf } from '../../../../config/contracts/plugins/clip-project/editor-records.ts';
 import { COMPACT_KEY } from '../../../../config/contracts/plugins/clip-project/track-identity.ts';
 import {
@@ -43,7 +43,7 @@ export interface EditContext {
   readonly sources: readonly MediaSource[];
 }
 
-type Effect = (state: ClipState, operation: JsonObject, context: EditContext) => void;
+type Effect = (state: DezuDezuruTimeline, operation: JsonObject, context: EditContext) => void;
 
 interface Row {
   /** Of each list at least one. */
@@ -65,19 +65,19 @@ const TRANSITIONS: Readonly<Record<string, string>> = {
 };
 export const MAX_OPERATIONS = 50;
 
-function clip(state: ClipState, reference: unknown): FoundClip {
+function clip(state: DezuDezuruTimeline, reference: unknown): FoundClip {
   const found = clipNamed(state, reference);
   if (!found) throw failure('CLIP_NOT_FOUND', { text: `no clip is called ${reference}` });
   if (isLocked(state, found.key)) throw failure('TRACK_LOCKED', { text: `track ${found.key} is locked` });
   return found;
 }
 
-function change(state: ClipState, { key, index }: FoundClip, patch: JsonObject): void {
+function change(state: DezuDezuruTimeline, { key, index }: FoundClip, patch: JsonObject): void {
   const clips = state.tracks[key]!;
   clips[index] = { ...clips[index], ...patch };
 }
 
-function trackFor(state: ClipState, { trackId }: JsonObject, letter: string): string {
+function trackFor(state: DezuDezuruTimeline, { trackId }: JsonObject, letter: string): string {
   if (isText(trackId)) {
     const key = trackId.toLowerCase();
     if (!COMPACT_KEY.test(key)) throw failure('TRACK_NOT_FOUND', { text: `no track is called ${trackId}` });
@@ -87,7 +87,7 @@ function trackFor(state: ClipState, { trackId }: JsonObject, letter: string): st
 }
 
 /** All of them where none is named. */
-function tracksNamed(state: ClipState, ids: unknown): string[] {
+function tracksNamed(state: DezuDezuruTimeline, ids: unknown): string[] {
   const named = listOf(ids)
     .filter(isText)
     .map((key) => key.toLowerCase());
@@ -98,13 +98,13 @@ const lengthOf = (operation: JsonObject, otherwise: number): number =>
   Math.max(LEAST_DURATION, finite(operation.durationSec, otherwise));
 
 const editClip =
-  (patchOf: (found: JsonObject, operation: JsonObject, state: ClipState) => JsonObject): Effect =>
+  (patchOf: (found: JsonObject, operation: JsonObject, state: DezuDezuruTimeline) => JsonObject): Effect =>
   (state, operation) => {
     const found = clip(state, operation.clipId);
     change(state, found, patchOf(found.clip, operation, state));
   };
 
-const dropClips = (state: ClipState, ids: readonly unknown[]): void => {
+const dropClips = (state: DezuDezuruTimeline, ids: readonly unknown[]): void => {
   for (const { key, clip: gone } of ids.map((id) => clip(state, id))) {
     state.tracks[key] = state.tracks[key]!.filter((each) => each.id !== gone.id);
     state.transitions = listOf(state.transitions)

@@ -14,7 +14,7 @@ import {
   finiteTimelineNumber as finite,
 } from '../../../../config/contracts/media/clip-caption-presentation.ts';
 import type { ReadabilityObservation } from '../../../../config/contracts/media/desktop-media.ts';
-import type { ClipState } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import type { DezuDezuruTimeline } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { toMilliseconds } from '../../../../config/contracts/values/number-grid.ts';
 import { clipTimelineSummary } from './edit-batch.ts';
 import { allClips, clipNamed, endOf, type FoundClip, isLocked } from './timeline.ts';
@@ -28,7 +28,7 @@ const SHORTEST = 0.1;
 const SLACK = 0.02;
 
 export function timelineView(
-  state: ClipState,
+  state: DezuDezuruTimeline,
   { view = 'full', trackId, clipId, fromSec, toSec }: JsonObject,
 ) {
   const key = isText(trackId) ? trackId.toLowerCase() : undefined;
@@ -87,12 +87,12 @@ const told =
   });
 
 /** What a clip shows or sounds like: its file. Captions have none. */
-export function clipMediaInputs(state: ClipState): string[] {
+export function clipMediaInputs(state: DezuDezuruTimeline): string[] {
   const inputs = allClips(state).map(({ clip }) => inputOf(state, clip));
   return [...new Set(inputs.filter((input) => input !== undefined))];
 }
 
-function inputOf({ mediaLibrary }: ClipState, { mediaId, videoUrl, audioUrl }: JsonObject) {
+function inputOf({ mediaLibrary }: DezuDezuruTimeline, { mediaId, videoUrl, audioUrl }: JsonObject) {
   const { assetId, path } = objectOf(mediaLibrary.find(({ id }) => id === mediaId));
   const isAsset = isText(assetId) && assetId.startsWith('asset:');
   return [isAsset ? assetId : undefined, path, assetId, videoUrl, audioUrl].find(
@@ -100,7 +100,7 @@ function inputOf({ mediaLibrary }: ClipState, { mediaId, videoUrl, audioUrl }: J
   );
 }
 
-export function timelineDiagnostics(state: ClipState, observations: Observations): JsonObject[] {
+export function timelineDiagnostics(state: DezuDezuruTimeline, observations: Observations): JsonObject[] {
   const found: JsonObject[] = [];
   const pictures = Object.entries(state.tracks).filter(([key]) => !key.startsWith('t'));
   const end = Math.max(0, ...pictures.flatMap(([, clips]) => clips.map(endOf)));

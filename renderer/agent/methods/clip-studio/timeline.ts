@@ -9,7 +9,7 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../../config/contracts/media/clip-caption-presentation.ts';
 import {
-  type ClipState,
+  type DezuDezuruTimeline,
   endOfClips,
 } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 
@@ -42,7 +42,7 @@ export const newId = (prefix: string, identity: EditIdentity): string => {
 
 export const endOf = ({ startTime, duration }: JsonObject): number => finite(startTime) + finite(duration);
 
-export function workingCopy(state: JsonObject): ClipState {
+export function workingCopy(state: JsonObject): DezuDezuruTimeline {
   const draft = structuredClone(state);
   for (const name of VIEW) delete draft[name];
   const tracks = Object.entries(objectOf(draft.tracks)).map(([key, clips]) => [
@@ -60,11 +60,14 @@ export function workingCopy(state: JsonObject): ClipState {
   };
 }
 
-export const allClips = ({ tracks }: Pick<ClipState, 'tracks'>): FoundClip[] =>
+export const allClips = ({ tracks }: Pick<DezuDezuruTimeline, 'tracks'>): FoundClip[] =>
   Object.entries(tracks).flatMap(([key, clips]) => clips.map((clip, index) => ({ key, index, clip })));
 
 /** By its whole id, or by a beginning that no other one has. */
-export function clipNamed(state: Pick<ClipState, 'tracks'>, reference: unknown): FoundClip | undefined {
+export function clipNamed(
+  state: Pick<DezuDezuruTimeline, 'tracks'>,
+  reference: unknown,
+): FoundClip | undefined {
   if (!isText(reference) || reference === '') return undefined;
   const clips = allClips(state);
   const exact = clips.find(({ clip }) => clip.id === reference);
@@ -73,20 +76,20 @@ export function clipNamed(state: Pick<ClipState, 'tracks'>, reference: unknown):
   return others.length === 0 ? only : undefined;
 }
 
-export const durationOf = ({ tracks }: Pick<ClipState, 'tracks'>): number =>
+export const durationOf = ({ tracks }: Pick<DezuDezuruTimeline, 'tracks'>): number =>
   Math.max(0, endOfClips(Object.values(tracks).flat()));
 
-export const isLocked = ({ trackStates }: ClipState, key: string): boolean =>
+export const isLocked = ({ trackStates }: DezuDezuruTimeline, key: string): boolean =>
   objectOf(objectOf(trackStates)[key]).locked === true;
 
-export function ensureTrack(state: ClipState, key: string): JsonObject[] {
+export function ensureTrack(state: DezuDezuruTimeline, key: string): JsonObject[] {
   state.tracks[key] ??= [];
   const names = objectOf(state.trackNames);
   names[key] ??= `${KIND_NAMES[key[0]!] ?? 'Video'} ${Number(key.slice(1)) || 1}`;
   return state.tracks[key];
 }
 
-export function freeTrack({ tracks }: ClipState, kind: unknown): string {
+export function freeTrack({ tracks }: DezuDezuruTimeline, kind: unknown): string {
   const letter = KIND_LETTERS[String(kind)] ?? 'v';
   let number = 1;
   while (Object.hasOwn(tracks, `${letter}${number}`)) number += 1;
@@ -105,7 +108,7 @@ export interface ClipSource {
 }
 
 export function addClip(
-  state: ClipState,
+  state: DezuDezuruTimeline,
   key: string,
   source: ClipSource,
   identity: EditIdentity,
@@ -147,7 +150,7 @@ export function pieceOf(clip: JsonObject, from: number, to: number): JsonObject 
 }
 
 /** What follows a clip in a transition follows its last part. */
-export function endsIn(state: ClipState, clip: JsonObject, last: JsonObject): void {
+export function endsIn(state: DezuDezuruTimeline, clip: JsonObject, last: JsonObject): void {
   state.transitions = listOf(state.transitions)
     .filter(isObject)
     .map((each) => (each.clipAId === clip.id ? { ...each, clipAId: last.id } : each));
@@ -155,7 +158,7 @@ export function endsIn(state: ClipState, clip: JsonObject, last: JsonObject): vo
 
 /** With `ripple` what comes later follows. Locked tracks stay as they are. */
 export function removeRange(
-  state: ClipState,
+  state: DezuDezuruTimeline,
   keys: readonly string[],
   [from, to]: readonly [from: number, to: number],
   identity: EditIdentity,
