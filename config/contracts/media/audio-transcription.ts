@@ -151,6 +151,9 @@ export const {
   audioTranscriptionRoute,
 } = createAudioTranscription(languages, catalogue);
 
+/** The model that a recogniser had when transcripts didn't say it yet. */
+export const legacyAsrEvidence: Readonly<Record<string, string>> = catalogue.legacyEvidence;
+
 /** What the recognisers that read it call a language. */
 export function decoderLanguage(
   { language, sourceDialect }: AudioTranscriptionSettings,

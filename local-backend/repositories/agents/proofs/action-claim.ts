@@ -100,6 +100,26 @@ function readable(read: () => unknown): JsonObject | undefined {
   }
 }
 
+type Proof = (claim: ActionClaim) => boolean;
+
+/** A record that can't be read, or a file that is gone, proves nothing. */
+export const provenBy =
+  (proof: Proof): Proof =>
+  (claim) => {
+    try {
+      return proof(claim);
+    } catch {
+      return false;
+    }
+  };
+
+/** Of a tool. Where the call names none, its card has said with what it works. */
+export function toolSettingsOf(claim: ActionClaim): JsonObject {
+  const { params, result } = claim;
+  const card = params.actionId === undefined ? nodeOf(claim, result.sourceNodeId) : undefined;
+  return objectOf(params.settings ?? objectOf(card?.data).editorSettings);
+}
+
 /** As the catalogue has it. */
 export const assetOf = ({ store }: Pick<ActionClaim, 'store'>, assetId: unknown): JsonObject | undefined =>
   isNonEmptyText(assetId) ? readable(() => readAssetRow(store.image.db, assetId)) : undefined;

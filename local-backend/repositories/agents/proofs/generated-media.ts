@@ -21,6 +21,7 @@ import {
   isLive,
   nodeOf,
   placementOf,
+  provenBy,
   sameNumber,
   showsAsset,
 } from './action-claim.ts';
@@ -30,7 +31,7 @@ const PROVIDER = 'provider-direct';
 const BACKENDS: readonly unknown[] = [CODEX, PROVIDER, 'model-adapter', 'native-tts'];
 const KINDS = ['video', 'image', 'audio'];
 
-export function isGeneratedMedia(claim: ActionClaim): boolean {
+export const generatedMediaActionEvidence = provenBy((claim) => {
   const { action, result, record, prior } = claim;
   const row = claim.ledger();
   const { assetId, nodeId, backend } = result;
@@ -63,7 +64,7 @@ export function isGeneratedMedia(claim: ActionClaim): boolean {
     // At last, since it reads the files.
     areBytesThere(claim, [result.outputPath, asset.artifactPath], placement)
   );
-}
+});
 
 const sourceOf = ({ params, result }: ActionClaim): unknown => params.sourceNodeId ?? result.sourceNodeId;
 
@@ -79,8 +80,11 @@ function isFromSource(claim: ActionClaim): boolean {
   return claim
     .document()
     .edges.some(
-      ({ id, sourceNodeId, targetNodeId }) =>
-        sourceNodeId === sourceId && targetNodeId === result.nodeId && listOf(derivedEdges).includes(id),
+      ({ id, sourceNodeId, targetNodeId, semanticType }) =>
+        sourceNodeId === sourceId &&
+        targetNodeId === result.nodeId &&
+        semanticType === 'derivation' &&
+        listOf(derivedEdges).includes(id),
     );
 }
 
@@ -90,15 +94,11 @@ function areBytesThere(
   { size, sha256 }: JsonObject,
 ): boolean {
   if (!paths.every(isText)) return false;
-  try {
-    const files = new Set(paths.map((path) => ensureContained(join(projectsRoot, projectId), path)));
-    return [...files].every((path) => {
-      const found = lstatSync(path);
-      return found.isFile() && sameNumber(found.size, size) && hashFile(path).sha256 === sha256;
-    });
-  } catch {
-    return false;
-  }
+  const files = new Set(paths.map((path) => ensureContained(join(projectsRoot, projectId), path)));
+  return [...files].every((path) => {
+    const found = lstatSync(path);
+    return found.isFile() && sameNumber(found.size, size) && hashFile(path).sha256 === sha256;
+  });
 }
 
 function isModelKnown(claim: ActionClaim, asset: JsonObject): boolean {

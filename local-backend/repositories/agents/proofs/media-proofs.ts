@@ -1,14 +1,15 @@
 // Proofs of media: that what was made is in the project. Who makes media in another way adds his proof here.
 import { isObject, isText, listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { type ActionClaim, assetOf, isDerived, nodeOf, placementOf, sameNumber } from './action-claim.ts';
-import { isGeneratedMedia } from './generated-media.ts';
+import { generatedMediaActionEvidence } from './generated-media.ts';
 import { isContinuedInPlace, isPanoramaContinued } from './panorama-proofs.ts';
-import { isTranscribed } from './transcript-proof.ts';
+import { audioTranscriptionEvidence } from './transcript-proof.ts';
 
 const PROMPT = /^comfy-prompt:([A-Za-z0-9][A-Za-z0-9_-]{0,127})(:cancel)?$/;
 
 /** By ComfyUI, or by another model. */
-export const isFilmMade = (claim: ActionClaim): boolean => isComfyFilmMade(claim) || isGeneratedMedia(claim);
+export const isFilmMade = (claim: ActionClaim): boolean =>
+  isComfyFilmMade(claim) || generatedMediaActionEvidence(claim);
 
 /** A ComfyUI run that has put its films into the project. */
 function isComfyFilmMade(claim: ActionClaim): boolean {
@@ -33,10 +34,11 @@ function isComfyFilmMade(claim: ActionClaim): boolean {
 
 export function isMediaMade(claim: ActionClaim): boolean {
   // A transcript has a proof of its own, and no other counts for it.
-  if (claim.params.actionId === 'audio.transcribe') return isTranscribed(claim);
+  if ((claim.params.actionId ?? claim.result.actionId) === 'audio.transcribe')
+    return audioTranscriptionEvidence(claim);
   if (!claim.ledger()) return false;
   const isRepair = isContinuedInPlace(claim) && isPanoramaContinued(claim);
-  return isRepair || isComfyMediaMade(claim) || isTransformed(claim) || isGeneratedMedia(claim);
+  return isRepair || isComfyMediaMade(claim) || isTransformed(claim) || generatedMediaActionEvidence(claim);
 }
 
 function isComfyMediaMade(claim: ActionClaim): boolean {

@@ -12,7 +12,16 @@ import {
   imageProcessingAction,
   normalizeImageProcessingSettings,
 } from '../../../../config/contracts/media/image-processing/recipe.ts';
-import { type ActionClaim, assetOf, isDerived, isLive, nodeOf, sameNumber } from './action-claim.ts';
+import {
+  type ActionClaim,
+  assetOf,
+  isDerived,
+  isLive,
+  nodeOf,
+  provenBy,
+  sameNumber,
+  toolSettingsOf,
+} from './action-claim.ts';
 
 const REBIND = ['media.node.result.rebind', 'fabrio.native-media-rebind.v1', 'nativeRebind'] as const;
 const REUSE = ['media.node.result.reuse', 'fabrio.native-media-reuse.v1', 'nativeReuse'] as const;
@@ -35,14 +44,10 @@ export const isContinuedInPlace = ({ params, result }: ActionClaim): boolean => 
   return isAsked && declared.resultBinding === 'reuse-derived-node';
 };
 
-export function isPanoramaContinued(claim: ActionClaim): boolean {
-  try {
-    return objectOf(claim.result.response).reused === true ? isReused(claim) : isRebound(claim);
-  } catch {
-    // Settings that nobody could have used, or a record that can't be trusted.
-    return false;
-  }
-}
+export const isPanoramaContinued = (claim: ActionClaim): boolean =>
+  objectOf(claim.result.response).reused === true
+    ? nativeMediaReuseEvidence(claim)
+    : nativeMediaRebindEvidence(claim);
 
 /** What the entry says of it; nothing for one of another action. */
 function recordIn(
@@ -63,11 +68,11 @@ function recordIn(
   return isOwn ? record : undefined;
 }
 
-const recipeOf = ({ params, result }: ActionClaim): JsonObject => ({
-  ...normalizeImageProcessingSettings(String(result.actionId), objectOf(params.settings)),
+const recipeOf = (claim: ActionClaim): JsonObject => ({
+  ...normalizeImageProcessingSettings(String(claim.result.actionId), toolSettingsOf(claim)),
 });
 
-function isRebound(claim: ActionClaim): boolean {
+export const nativeMediaRebindEvidence = provenBy((claim) => {
   const { result } = claim;
   const record = recordIn(claim, REBIND);
   if (!record) return false;
@@ -100,9 +105,9 @@ function isRebound(claim: ActionClaim): boolean {
     before.sourceNodeId === record.sourceNodeId &&
     isInPlace(claim, record, record.previousAssetId)
   );
-}
+});
 
-function isReused(claim: ActionClaim): boolean {
+export const nativeMediaReuseEvidence = provenBy((claim) => {
   const { result } = claim;
   const record = recordIn(claim, REUSE);
   if (!record) return false;
@@ -122,7 +127,7 @@ function isReused(claim: ActionClaim): boolean {
     panoramaRecipeCompleted(made, recipe) &&
     isInPlace(claim, record, record.assetId)
   );
-}
+});
 
 /** Both cards show what the record says, and the call began at one of them. */
 function isInPlace(claim: ActionClaim, record: JsonObject, shownBefore: unknown): boolean {

@@ -9,7 +9,11 @@ import {
   listOf,
   objectOf,
 } from '../../../../config/contracts/json-values.ts';
-import { audioTranscriptionSettings } from '../../../../config/contracts/media/audio-transcription.ts';
+import {
+  audioTranscriptionSettings,
+  legacyAsrEvidence,
+} from '../../../../config/contracts/media/audio-transcription.ts';
+import tools from '../../../../config/media-tools.json' with { type: 'json' };
 import { hashFile } from '../../../files/file-identity.ts';
 import {
   type ActionClaim,
@@ -18,29 +22,34 @@ import {
   isDerived,
   isLive,
   nodeOf,
+  provenBy,
   sameNumber,
+  toolSettingsOf,
 } from './action-claim.ts';
 
 const ACTION = 'audio.transcribe';
 const SOURCE = 'local-audio-transcription';
 const MAX_TEXT_BYTES = 8 * 1024 ** 2;
 const SHOWN_TEXT = 12_000;
-
-export function isTranscribed(claim: ActionClaim): boolean {
-  try {
-    return holds(claim);
-  } catch {
-    // A file that is gone, or settings that nobody could have used.
-    return false;
-  }
-}
+const GENERAL_RECOGNISER = 'whisper-cpu';
 
 const allAre = (value: unknown, ...given: readonly unknown[]): boolean =>
   isNonEmptyText(value) && given.every((each) => each === value);
 const hasMembers = (record: unknown, members: JsonObject): boolean =>
   Object.entries(members).every(([name, value]) => objectOf(record)[name] === value);
 
-function holds(claim: ActionClaim): boolean {
+/** Entries from before recognisers were recorded mean the model that was released with theirs. */
+function isModelKnown({ engine: recorded, modelSha256: named }: JsonObject, shown: JsonObject): boolean {
+  const { engine, modelSha256 } = shown;
+  if (recorded !== undefined) return recorded === engine && named === modelSha256;
+  const released =
+    engine === GENERAL_RECOGNISER
+      ? tools.subtitles.model.sha256
+      : Object.hasOwn(legacyAsrEvidence, String(engine)) && legacyAsrEvidence[String(engine)];
+  return modelSha256 === released && (named === undefined || named === modelSha256);
+}
+
+export const audioTranscriptionEvidence = provenBy((claim) => {
   const { action, params, result, ledgerId } = claim;
   const row = claim.ledger();
   const response = objectOf(result.response);
@@ -51,7 +60,7 @@ function holds(claim: ActionClaim): boolean {
   const isReuse = response.reused === true;
   const isOwn =
     action.method === 'audio.edit' &&
-    allAre(ACTION, params.actionId, result.actionId, response.actionId) &&
+    allAre(ACTION, params.actionId ?? ACTION, result.actionId, response.actionId) &&
     result.backend === 'native-runtime' &&
     response.kind === 'file' &&
     response.mimeType === 'text/plain' &&
@@ -76,7 +85,7 @@ function holds(claim: ActionClaim): boolean {
   const isShown = (asset: JsonObject | undefined): asset is JsonObject => isLive(asset) && !asset.hidden;
   if (!isShown(audio) || !isShown(text) || !isShown(subtitles)) return false;
   const { engine, modelSha256 } = objectOf(shown.transcription);
-  const recipe = audioTranscriptionSettings(params.settings ?? {}, true);
+  const recipe = audioTranscriptionSettings(toolSettingsOf(claim), true);
   const identity = {
     sourceNodeId: source.id,
     sourceAssetId: audio.assetId,
@@ -85,7 +94,8 @@ function holds(claim: ActionClaim): boolean {
     modelSha256,
   };
   const key = createHash('sha256').update(JSON.stringify(identity)).digest('hex').slice(0, 24);
-  const told = { source: SOURCE, engine, ...identity };
+  const { recognizer, sourceDialect } = recipe;
+  const told = { source: SOURCE, engine, ...identity, recognizer, sourceDialect };
   const isIdentified =
     audio.kind === 'audio' &&
     [text, subtitles].every(({ kind }) => kind === 'file') &&
@@ -96,7 +106,7 @@ function holds(claim: ActionClaim): boolean {
     isText(engine) &&
     isDigest(modelSha256) &&
     (recipe.recognizer ?? engine) === engine &&
-    hasMembers(payload, { engine, modelSha256 }) &&
+    isModelKnown(payload, { engine, modelSha256 }) &&
     target.id === `transcript_${key}` &&
     [shown.transcription, text.provenance, subtitles.provenance, response.transcription].every((each) =>
       hasMembers(each, told),
@@ -108,19 +118,19 @@ function holds(claim: ActionClaim): boolean {
     areAnswered(response, claim, [text, subtitles]) &&
     isHeard(shown, response, audio, text, subtitles)
   );
-}
+});
 
 function areAnswered(
   { outputs, nodeId }: JsonObject,
   { ledgerId, result }: ActionClaim,
   [text, subtitles]: readonly [JsonObject, JsonObject],
 ): boolean {
-  const [words, times, ...others] = listOf(outputs);
   const written = { ledgerId, revision: result.canonicalRevision };
+  const answered = listOf(outputs);
   return (
-    others.length === 0 &&
-    hasMembers(words, { nodeId, assetId: text.assetId, ...written }) &&
-    hasMembers(times, { assetId: subtitles.assetId, attachment: true, ...written })
+    answered.length === 2 &&
+    answered.some((each) => hasMembers(each, { nodeId, assetId: text.assetId, ...written })) &&
+    answered.some((each) => hasMembers(each, { assetId: subtitles.assetId, attachment: true, ...written }))
   );
 }
 
