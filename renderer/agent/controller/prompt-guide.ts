@@ -54,6 +54,8 @@ const MISSING: ReceiptError = {
   message: 'Nimbra 官方提示词指南缺失、已禁用或版本校验失败。请恢复产品内指南后继续；本次尚未提交生成。',
 };
 
+export type PromptGuide = ReturnType<typeof createPromptGuide>;
+
 export function createPromptGuide({ log, signal, mediaPrompts, sourceNode }: PromptGuideHost) {
   /** The call that was held back for the guide. */
   let target: PromptedCall | undefined;

@@ -38,6 +38,8 @@ const DRAWN = 'drawing.verification.requested';
 const SIDE = 1024;
 const MAX_CALL_ID = 120;
 
+export type Readbacks = ReturnType<typeof createReadbacks>;
+
 export function createReadbacks(log: RunLog, call: OwnCall) {
   const idOf = (purpose: string) =>
     `${log.run().requestId}:media-${purpose}:${log.run().sequence}`.slice(-MAX_CALL_ID);

@@ -117,6 +117,12 @@ export async function refreshContracts(log: RunLog, texts: RoleTexts): Promise<v
   await log.event('execution.contracts.refreshed', detail, { configuration });
 }
 
+/** Of whoever serves the stage at hand. */
+export function currentPolicy({ stage, route, configuration }: AgentControllerRun): ControllerRolePolicy {
+  const policies = configuration?.rolePolicies as Record<string, ControllerRolePolicy>;
+  return policies[controllerRoleForStage(stage, route)]!;
+}
+
 /** It is checked once more, and nothing else: who checks has all that he needs. */
 export const isOnlyChecked = ({ stage, verifierSupplement, events }: AgentControllerRun): boolean =>
   verifierSupplement !== undefined ||

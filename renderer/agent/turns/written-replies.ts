@@ -40,6 +40,8 @@ const BATCH_TEXTS: Readonly<Record<string, Readonly<Record<string, string>>>> = 
   },
 };
 
+export type WrittenReplies = ReturnType<typeof createWrittenReplies>;
+
 export function createWrittenReplies(tools: Pick<RequestTools, 'isRead' | 'allowsTools'>) {
   const written = new Set<string>();
   let batch: string | undefined;

@@ -1,0 +1,71 @@
+// The work is handed to whoever checks it, and his verdict decides: the request is done, or goes back to work with what is missing.
+import { parseWholeJsonObject } from '../../../config/contracts/agents/whole-json.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
+import { isText } from '../../../config/contracts/json-values.ts';
+import { judgeVerdict } from './evidence/final-verdict.ts';
+import { answerWithText, saidDeliverable } from './evidence/planning-texts.ts';
+import { evidenceIndexDiagnosis } from './evidence/text-evidence.ts';
+import { validationFault } from './evidence/validation-only.ts';
+import { beginRound } from './goal-loop.ts';
+import type { ControllerHost } from './provider-turns.ts';
+import type { Readbacks, SeenBeforeCheck } from './readbacks.ts';
+import type { Next, RequestEnd } from './request-end.ts';
+import type { Retry } from './retries.ts';
+import { reviewOf } from './taking-up.ts';
+
+export interface CheckHost extends Pick<ControllerHost, 'log' | 'tools' | 'goalPauseReason'> {
+  readonly readbacks: Pick<Readbacks, 'beforeCheck'>;
+  readonly ends: RequestEnd;
+  isWanted(): boolean;
+  show(pictures: SeenBeforeCheck['pictures']): void;
+}
+
+const WHOLE_TEXT = '\nThe user reads only your last answer: give the whole text again.';
+
+export function createCheck({ log, tools, goalPauseReason, readbacks, ends, isWanted, show }: CheckHost) {
+  const isMutation = (method: string) => !tools.isRead(method);
+
+  /** The work is done, as whoever did it says. */
+  async function handOver(text: string): Promise<Next> {
+    const seen = await readbacks.beforeCheck().catch((error) => failureOf(error).code);
+    if (!isWanted()) return undefined;
+    if (isText(seen)) return ends.fail(seen);
+    show(seen.pictures);
+    const isProse = parseWholeJsonObject(text)?.kind !== 'ready_for_verification';
+    const type = isProse ? 'executor.completion.prose-normalized' : 'executor.completion.claimed';
+    const run = await log.event(type, undefined, { stage: 'verifier' });
+    return [reviewOf(run), seen.text].filter(Boolean).join('\n');
+  }
+
+  async function repair(missing: string): Promise<Next> {
+    const run = log.run();
+    const instruction = `The check found that this is still missing. Do it now, without repeating what has succeeded:\n${missing}${saidDeliverable(run) && WHOLE_TEXT}`;
+    if (!run.goalLoop) {
+      await log.event('verifier.repair.requested', { missing }, { stage: 'executor' });
+      return instruction;
+    }
+    const round = await beginRound(log, run.goalLoop, missing, instruction, goalPauseReason);
+    if (round && 'code' in round) return ends.fail(round.code, round.message);
+    return round?.instruction;
+  }
+
+  async function judged(text: string, retry: Retry): Promise<Next> {
+    const run = log.run();
+    const verdict = judgeVerdict(text, run.toolResults ?? [], run.projectId);
+    const beyond = verdict.kind === 'accepted' && validationFault(run);
+    if (beyond) return retry('VERIFICATION_EVIDENCE_FAILED', text, `${beyond}\n${reviewOf(run)}`);
+    if (verdict.kind === 'accepted') {
+      const answer = verdict.isBlocked ? verdict.text : answerWithText(run, verdict.text, isMutation);
+      return ends.end('completed', 'run.completed', undefined, answer);
+    }
+    if (verdict.kind === 'rejected') return ends.fail('AGENT_MEDIA_QUALITY_REJECTED', verdict.text);
+    if (verdict.kind === 'unfinished') {
+      // Leave to check again is none to go on working.
+      return run.verifierSupplement ? ends.fail('VERIFICATION_FAILED', verdict.text) : repair(verdict.text);
+    }
+    const cited = evidenceIndexDiagnosis(run, text, isMutation);
+    return retry(verdict.code, text, [verdict.note, cited, reviewOf(run)].filter(Boolean).join('\n'));
+  }
+
+  return Object.freeze({ handOver, judged });
+}

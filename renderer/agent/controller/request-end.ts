@@ -1,0 +1,52 @@
+// How a request ends: with its reason in its record, and the reason first where a stage was at work.
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import type { RequestActions } from '../actions/action-runtime.ts';
+import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import type { RunLog } from './run-log.ts';
+import { resultOf } from './tool-results.ts';
+
+/** What the model is told next; nothing when the request has ended. */
+export type Next = string | undefined;
+
+export interface RequestEnd {
+  end(
+    status: 'completed' | 'cancelled' | 'failed' | 'outcome-unknown',
+    type: string,
+    detail?: JsonObject,
+    text?: string,
+  ): Promise<undefined>;
+  fail(code: string, message?: string): Promise<undefined>;
+  /** Against the user's word, or in circles, nothing more is tried. */
+  stopped(receipt: ToolReceipt | undefined, text?: string): Promise<undefined>;
+}
+
+export interface RequestEndHost {
+  readonly log: RunLog;
+  readonly actions: Pick<RequestActions, 'stopped'>;
+  /** Media that may have been ordered: whoever made them again would pay twice. */
+  unsettled(): ToolReceipt | undefined;
+  stageFailed(code: string): Promise<void>;
+}
+
+export function createRequestEnd({ log, actions, unsettled, stageFailed }: RequestEndHost): RequestEnd {
+  const end: RequestEnd['end'] = async (status, type, detail, text) => {
+    await log.event(type, detail, { status, pending: undefined, ...(text && { finalText: text }) });
+    return undefined;
+  };
+  const fail: RequestEnd['fail'] = async (code, message) => {
+    await stageFailed(code);
+    return end('failed', 'run.failed', { code, ...(message && { message }) }, message);
+  };
+  return Object.freeze({
+    end,
+    fail,
+    async stopped(receipt: ToolReceipt | undefined, text?: string) {
+      const open = unsettled();
+      if (open) return end('outcome-unknown', 'run.outcome-unknown', { ...open.error });
+      if (actions.stopped() === 'repetition') return fail('AGENT_LOOP_BLOCKED');
+      return receipt?.status === 'failed'
+        ? fail(receipt.error?.code ?? 'TOOL_FAILED', text)
+        : end('cancelled', 'run.cancelled', receipt && { ...resultOf(receipt) }, text);
+    },
+  });
+}
