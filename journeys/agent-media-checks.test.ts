@@ -177,7 +177,13 @@ test('a film that was replaced on its card is not called done; one that is only 
   const slower = (id: string, members: object = {}) =>
     toolCall(
       'video.edit',
-      { sourceNodeId: film.id, actionId: 'video.resize', settings: { longEdge: 1280 }, ...members },
+      {
+        sourceNodeId: film.id,
+        expectedSourceAssetId: film.data.assetId,
+        actionId: 'video.resize',
+        settings: { longEdge: 1280 },
+        ...members,
+      },
       id,
     );
   endpoint.play(slower('made'), slower('checked', { validateOnly: true }), {

@@ -4,8 +4,8 @@ import { failureOf } from '../../../config/contracts/failure.ts';
 import { isText } from '../../../config/contracts/json-values.ts';
 import { judgeVerdict } from './evidence/final-verdict.ts';
 import { answerWithText, saidDeliverable } from './evidence/planning-texts.ts';
+import { requestedMediaFault } from './evidence/requested-media.ts';
 import { evidenceIndexDiagnosis } from './evidence/text-evidence.ts';
-import { validationFault } from './evidence/validation-only.ts';
 import { beginRound } from './goal-loop.ts';
 import type { ControllerHost } from './provider-turns.ts';
 import type { Readbacks, SeenBeforeCheck } from './readbacks.ts';
@@ -52,7 +52,10 @@ export function createCheck({ log, tools, goalPauseReason, readbacks, ends, isWa
   async function judged(text: string, retry: Retry): Promise<Next> {
     const run = log.run();
     const verdict = judgeVerdict(text, run.toolResults ?? [], run.projectId);
-    const beyond = verdict.kind === 'accepted' && validationFault(run);
+    const beyond =
+      verdict.kind === 'accepted' &&
+      !verdict.isBlocked &&
+      requestedMediaFault(run, parseWholeJsonObject(text) ?? {});
     if (beyond) return retry('VERIFICATION_EVIDENCE_FAILED', text, `${beyond}\n${reviewOf(run)}`);
     if (verdict.kind === 'accepted') {
       const answer = verdict.isBlocked ? verdict.text : answerWithText(run, verdict.text, isMutation);

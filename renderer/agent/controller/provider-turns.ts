@@ -16,7 +16,7 @@ import {
   acceptedSteeringInputs,
   effectiveControllerUserText,
 } from '../../../config/contracts/agents/steering.ts';
-import { type JsonObject, listOf, parsedJson } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, listOf, objectOf, parsedJson } from '../../../config/contracts/json-values.ts';
 import type { RequestActions } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import type { RequestTools } from '../intent/request-tools.ts';
@@ -26,6 +26,7 @@ import type { AgentTransport, ChosenProvider, TurnAnswer, TurnRequest } from '..
 import { refusesRequest } from '../turns/refused-pictures.ts';
 import type { ShownTurn } from '../turns/shown-turn.ts';
 import type { createTurnCalls } from '../turns/turn-calls.ts';
+import { attachmentReadEvidence } from './evidence/attachment-reads.ts';
 import { executionScopeBlock } from './evidence/evidence-summary.ts';
 import { planningExecutionContext } from './evidence/planning-texts.ts';
 import { keptCalls } from './left-at-work.ts';
@@ -111,17 +112,15 @@ async function namedMedia({ log, media }: ControllerHost, run: AgentControllerRu
   if (isSeen || stage === 'router' || stage === 'planner') return [];
   const found = (await media?.(executionContext)) ?? [];
   for (const { callId, content } of found) {
-    const receipt = {
-      callId,
-      method: 'media.inspect',
-      status: 'succeeded',
-      data: parsedJson(String(content)),
-    };
     const isKnown = log.run().toolResults?.some((each) => each.callId === callId);
-    if (!isKnown)
-      await log.event('tool.result', receipt, (run) => ({
-        toolResults: [...(run.toolResults ?? []), receipt],
-      }));
+    if (isKnown) continue;
+    const data = parsedJson(String(content));
+    const { assetId } = objectOf(objectOf(data).asset);
+    const read = { ...run, assetId, result: { callId, method: 'media.inspect', status: 'succeeded', data } };
+    const receipt = attachmentReadEvidence(read, run);
+    await log.event('tool.result', { ...receipt }, (run) => ({
+      toolResults: [...(run.toolResults ?? []), receipt],
+    }));
   }
   return found;
 }

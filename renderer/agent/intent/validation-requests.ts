@@ -23,7 +23,7 @@ const GOES_ON = new RegExp(
   'iu',
 );
 
-export function validationOnlyRequest(request: string): boolean {
+export function asksOnlyToValidate(request: string): boolean {
   const text = maskRequestQuotedContent(request);
   if (!affirmedClauseMatch(text, ASKS)) return false;
   const rest = text

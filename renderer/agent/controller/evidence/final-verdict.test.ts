@@ -60,6 +60,8 @@ test('only a verdict with receipts of its own request is accepted', () => {
 
 test('media count once they were seen on their cards', () => {
   const made = receipt('image.generate', 'succeeded', {
+    status: 'succeeded',
+    placedOnCanvas: true,
     assetId: 'boat',
     nodeId: 'card',
     canonicalRevision: 7,

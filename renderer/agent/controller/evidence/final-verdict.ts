@@ -10,16 +10,16 @@ import { parseWholeJsonObject } from '../../../../config/contracts/agents/whole-
 import { messageOf } from '../../../../config/contracts/failure.ts';
 import { isCount, isObject } from '../../../../config/contracts/json-values.ts';
 import {
+  citedMediaShown,
   hasMedia,
   isReceiptEcho,
-  mediaDeliveryProven,
   mediaQualityRejectionValid,
   undeliveredMedia,
 } from './media-delivery.ts';
 import {
   isForeign,
   isRead,
-  provesInspection,
+  mediaInspectionEvidenceProven,
   receiptIndexFacts,
   unresolvedFailures,
 } from './receipt-facts.ts';
@@ -69,7 +69,7 @@ export function judgeVerdict(reply: string, receipts: Receipts, projectId: strin
     return { kind: 'refused', code: 'AGENT_MEDIA_FINAL_NOT_PROSE', note: NOT_PROSE };
   }
   const isDelivered =
-    undeliveredMedia(receipts, projectId).length === 0 && mediaDeliveryProven(verdict, receipts, projectId);
+    undeliveredMedia(receipts, projectId).length === 0 && citedMediaShown(verdict, receipts, projectId);
   return isDelivered
     ? { kind: 'accepted', text }
     : { kind: 'refused', code: 'AGENT_MEDIA_DELIVERY_UNVERIFIED', note: mediaNote(receipts) };
@@ -92,7 +92,7 @@ function isProven(verdict: AgentFinalVerdict, receipts: Receipts, projectId: str
   if (!verdictIndexesValid(verdict, receipts, outcome === 'blocked')) return false;
   if (outcome === 'blocked') return blockedVerdictValid(verdict, receipts);
   if (receipts.length > 0 && evidenceIndexes.length === 0) return false;
-  return !cited.some(isRead) || cited.some((receipt) => provesInspection(receipt, projectId));
+  return !cited.some(isRead) || mediaInspectionEvidenceProven(verdict, receipts, projectId);
 }
 
 export function verdictIndexesValid(

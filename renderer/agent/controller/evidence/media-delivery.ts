@@ -9,6 +9,8 @@ type Receipts = readonly ControllerToolResult[];
 const MAKES = /^(?:image|video|audio|3d)\.(?:generate|edit|voice_change)$|^video\.render_motion$/;
 const CANVAS_READS: readonly string[] = ['canvas.get', 'canvas.snapshot'];
 const PENDING: readonly string[] = ['outcome-unknown', 'running', 'pending', 'awaiting-approval'];
+/** What an earlier order brought after all is as good. */
+const MADE: readonly unknown[] = ['succeeded', 'recovered'];
 const MAX_NODES = 20;
 const RECEIPT_MEMBERS = ['method', 'status', 'result', 'data'];
 const NAMED_RECEIPT =
@@ -21,27 +23,34 @@ export interface PlacedOutput {
 }
 
 export const makesMedia = (method: string): boolean => MAKES.test(method);
+export const isCanvasRead = ({ method }: ControllerToolResult): boolean => CANVAS_READS.includes(method);
+export const isPending = ({ status }: ControllerToolResult): boolean => PENDING.includes(status);
 
 /** Nothing for what only tried whether it could be made. */
 export function outputOf({ method, status, data }: ControllerToolResult): PlacedOutput | undefined {
-  const { nodeId, assetId, canonicalRevision: revision, placedOnCanvas } = objectOf(data);
+  const { nodeId, assetId, canonicalRevision: revision, placedOnCanvas, status: outcome } = objectOf(data);
   const isPlaced =
     makesMedia(method) &&
     status === 'succeeded' &&
-    objectOf(data).status !== 'validation_only' &&
-    placedOnCanvas !== false &&
+    MADE.includes(outcome) &&
+    placedOnCanvas === true &&
     isNonEmptyText(nodeId) &&
     isNonEmptyText(assetId) &&
     Number.isSafeInteger(revision);
   return isPlaced ? { nodeId, assetId, revision: Number(revision) } : undefined;
 }
 
-function shows(read: ControllerToolResult, output: PlacedOutput, projectId: string): boolean {
+/** Whether a read of the canvas shows an output on its card. */
+export function shows(
+  read: ControllerToolResult,
+  output: PlacedOutput,
+  projectId: string | undefined,
+): boolean {
   const { projectId: own, revision: given, canonicalRevision, nodes } = objectOf(read.data);
   const revision = given ?? canonicalRevision;
   const isCurrent = !Number.isSafeInteger(revision) || Number(revision) >= output.revision;
-  const isRead = CANVAS_READS.includes(read.method) && read.status === 'succeeded' && own === projectId;
-  if (!isRead || !isCurrent || isForeign(read, projectId)) return false;
+  const isOwn = projectId === undefined || (own === projectId && !isForeign(read, projectId));
+  if (!isCanvasRead(read) || read.status !== 'succeeded' || !isCurrent || !isOwn) return false;
   return listOf(nodes)
     .map(objectOf)
     .some((node) => {
@@ -51,7 +60,7 @@ function shows(read: ControllerToolResult, output: PlacedOutput, projectId: stri
         node.id === output.nodeId &&
         assets.length > 0 &&
         assets.every((id) => id === output.assetId) &&
-        (data.available === true || data.status === undefined || data.status === 'ready')
+        (data.available === true || data.status === 'ready')
       );
     });
 }
@@ -89,7 +98,7 @@ export const undeliveredMediaNodeIds = (receipts: Receipts, projectId: string): 
   ].slice(0, MAX_NODES);
 
 /** Of those that are cited, each with a read that shows it. */
-export function mediaDeliveryProven(
+export function citedMediaShown(
   { evidenceIndexes }: { readonly evidenceIndexes: readonly number[] },
   receipts: Receipts,
   projectId: string,
@@ -111,7 +120,7 @@ export function mediaQualityRejectionValid(
   projectId: string,
 ): boolean {
   const made = evidenceIndexes.findLast((at) => receipts[at] && outputOf(receipts[at]));
-  if (made === undefined || receipts.some(({ status }) => PENDING.includes(status))) return false;
+  if (made === undefined || receipts.some(isPending)) return false;
   const { assetId } = outputOf(receipts[made]!)!;
   const wasSeen = evidenceIndexes.some((at) => {
     const receipt = receipts[at];
@@ -122,7 +131,7 @@ export function mediaQualityRejectionValid(
       provesInspection(receipt, projectId)
     );
   });
-  return wasSeen && mediaDeliveryProven({ evidenceIndexes }, receipts, projectId);
+  return wasSeen && citedMediaShown({ evidenceIndexes }, receipts, projectId);
 }
 
 /** A result of a tool, given out as an answer. */

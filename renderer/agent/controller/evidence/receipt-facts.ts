@@ -13,6 +13,7 @@ const STATUS_METHOD = /^(?:media|image|video|audio|3d)\.status$/;
 const READ_METHOD =
   /^(?:canvas\.(?:get|snapshot)|media\.(?:inspect|analyze_video)|(?:media|image|video|audio|3d)\.status)$/;
 
+export const hasSucceeded = ({ status }: ControllerToolResult): boolean => status === 'succeeded';
 export const isRead = ({ method }: ControllerToolResult): boolean => READ_METHOD.test(method);
 
 /** Failed, and nothing of its kind has succeeded since. */
@@ -31,11 +32,12 @@ export const receiptIndexFacts = (receipts: Receipts): ReceiptIndexFacts => ({
 });
 
 /** Whether a receipt belongs to another project than the one that is asked about. */
-export const isForeign = ({ target, data }: ControllerToolResult, projectId: string): boolean =>
+export const isForeign = ({ target, data }: ControllerToolResult, projectId: string | undefined): boolean =>
+  projectId !== undefined &&
   [target?.projectId, objectOf(data).projectId].some((given) => Boolean(given) && given !== projectId);
 
 /** Something was really looked at: its pixels, its measurements, or the cards of a canvas. */
-export function provesInspection(receipt: ControllerToolResult, projectId: string): boolean {
+export function provesInspection(receipt: ControllerToolResult, projectId: string | undefined): boolean {
   const { method, status, data } = receipt;
   if (status !== 'succeeded' || !isObject(data) || data.ok === false || isForeign(receipt, projectId)) {
     return false;
@@ -51,4 +53,13 @@ export function provesInspection(receipt: ControllerToolResult, projectId: strin
     typeof source === 'string' &&
     isDigest(data.sourceSha256)
   );
+}
+
+export function mediaInspectionEvidenceProven(
+  { evidenceIndexes }: { readonly evidenceIndexes?: unknown },
+  receipts: Receipts,
+  projectId?: string,
+): boolean {
+  const cited = Array.isArray(evidenceIndexes) ? evidenceIndexes : [];
+  return receipts.some((receipt, at) => cited.includes(at) && provesInspection(receipt, projectId));
 }

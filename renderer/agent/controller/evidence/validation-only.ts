@@ -1,52 +1,100 @@
 // A request that only wants to know whether an edit of a film would do. Nothing may be made for it, whatever the model calls, and
 // its answer rests on a check of the very card and tool.
-import type { AgentControllerRun } from '../../../../config/contracts/agents/controller-runs.ts';
+import type {
+  AgentControllerEvent,
+  AgentControllerRun,
+  ControllerToolResult,
+} from '../../../../config/contracts/agents/controller-runs.ts';
 import { effectiveControllerUserText } from '../../../../config/contracts/agents/steering.ts';
-import { isNonEmptyText, objectOf } from '../../../../config/contracts/json-values.ts';
-import { validationOnlyRequest } from '../../intent/validation-requests.ts';
+import { isNonEmptyText, type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
+import { asksOnlyToValidate } from '../../intent/validation-requests.ts';
 import type { NormalizedToolCall } from '../../turns/tool-loop.ts';
-import { makesMedia } from './media-delivery.ts';
+import { isPending, makesMedia } from './media-delivery.ts';
+
+type Receipts = readonly ControllerToolResult[];
+
+/** What was asked, and which calls were made for it. */
+export interface RequestRecord {
+  readonly userText?: string;
+  readonly events?: readonly AgentControllerEvent[];
+  /** Where no events tell of them. */
+  readonly calls?: readonly JsonObject[];
+}
 
 const EDIT = 'video.edit';
+const PREVIEW = 'validation_only';
 const REFUSED = {
   code: 'AGENT_VALIDATION_ONLY',
   message:
-    'The user wants this checked and nothing made. Call it with validateOnly:true, and tell him what the check has found.',
+    'The user wants this checked and nothing made. Call it with validateOnly:true, name the sourceNodeId, the expectedSourceAssetId that its card shows and the actionId, and tell him what the check has found.',
 };
 
+export const validationOnlyRequest = (
+  artifact: string,
+  { userText = '', events = [] }: RequestRecord,
+): boolean => artifact === EDIT && asksOnlyToValidate(effectiveControllerUserText({ userText, events }));
+
 export const isValidationOnly = (run: AgentControllerRun): boolean =>
-  run.route?.artifact === EDIT && validationOnlyRequest(effectiveControllerUserText(run));
+  validationOnlyRequest(String(run.route?.artifact), run);
 
 export const refusedMaking = (
   run: AgentControllerRun,
   { method, params }: Pick<NormalizedToolCall, 'method' | 'params'>,
 ): typeof REFUSED | undefined =>
-  makesMedia(method) && params?.validateOnly !== true && isValidationOnly(run) ? REFUSED : undefined;
+  makesMedia(method) && !isWholeCheck(objectOf(params)) && isValidationOnly(run) ? REFUSED : undefined;
 
-/** What its model is told whose verdict goes beyond a check. */
-export function validationFault(run: AgentControllerRun): string | undefined {
-  if (!isValidationOnly(run)) return undefined;
-  const { toolResults = [], events } = run;
-  const isPreview = ({ data }: { readonly data?: unknown }) => objectOf(data).status === 'validation_only';
-  const made = toolResults.filter(
+/** A check that doesn't say what it is about proves nothing. */
+const isWholeCheck = ({ validateOnly, expectedSourceAssetId, sourceNodeId, actionId }: JsonObject): boolean =>
+  validateOnly === true && [expectedSourceAssetId, sourceNodeId, actionId].every(isNonEmptyText);
+
+const isPreview = ({ data }: ControllerToolResult): boolean => objectOf(data).status === PREVIEW;
+
+/** A check of the very card and tool that its call names. */
+export function validationOnlyReceiptBound(
+  receipt: ControllerToolResult,
+  method: string,
+  projectId: string | undefined,
+  { events = [], calls = [] }: RequestRecord,
+): boolean {
+  const { callId, status, target, data } = receipt;
+  const started = events.find(({ type, detail }) => type === 'tool.started' && detail?.callId === callId);
+  const call = started?.detail ?? calls.find((each) => each.callId === callId);
+  const asked = objectOf(call?.params);
+  const { sourceNodeId, actionId } = objectOf(data);
+  return (
+    receipt.method === method &&
+    status === 'succeeded' &&
+    isPreview(receipt) &&
+    isNonEmptyText(callId) &&
+    (projectId === undefined || target?.projectId === projectId) &&
+    call?.method === method &&
+    isWholeCheck(asked) &&
+    sourceNodeId === asked.sourceNodeId &&
+    actionId === asked.actionId
+  );
+}
+
+/** Cited, and beside nothing that was made or may have been. */
+export function validationOnlyProven(
+  { evidenceIndexes }: { readonly evidenceIndexes?: unknown },
+  receipts: Receipts,
+  { method, actionId }: { readonly method: string; readonly actionId?: string },
+  projectId: string | undefined,
+  request: RequestRecord,
+): boolean {
+  const wasMade = receipts.some(
     (receipt) =>
       makesMedia(receipt.method) &&
-      (receipt.status === 'outcome-unknown' || (receipt.status === 'succeeded' && !isPreview(receipt))),
+      (isPending(receipt) || (receipt.status === 'succeeded' && !isPreview(receipt))),
   );
-  const wasChecked = toolResults.some((receipt) => {
-    const { callId, method, status, data } = receipt;
-    const asked = events.find(({ type, detail }) => type === 'tool.started' && detail?.callId === callId);
-    const { sourceNodeId, actionId } = objectOf(data);
-    return (
-      method === EDIT &&
-      status === 'succeeded' &&
-      isPreview(receipt) &&
-      objectOf(asked?.detail?.params).validateOnly === true &&
-      isNonEmptyText(sourceNodeId) &&
-      isNonEmptyText(actionId)
-    );
-  });
-  return made.length === 0 && wasChecked
-    ? undefined
-    : 'The user wants a check only. Cite a succeeded validation_only receipt of the card and the tool, made with validateOnly:true. Make nothing, and say no more than that it was checked and nothing was made; where it could not be checked, say that with verified false.';
+  const cited = Array.isArray(evidenceIndexes) ? evidenceIndexes : [];
+  return (
+    !wasMade &&
+    receipts.some(
+      (receipt, at) =>
+        cited.includes(at) &&
+        (actionId === undefined || objectOf(receipt.data).actionId === actionId) &&
+        validationOnlyReceiptBound(receipt, method, projectId, request),
+    )
+  );
 }

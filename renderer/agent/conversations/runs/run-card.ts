@@ -7,8 +7,10 @@ import {
 } from '../../../../config/contracts/agents/controller-runs.ts';
 import {
   isNonBlank,
+  isObject,
   isText,
   type JsonObject,
+  listOf,
   objectOf,
   withoutAbsent,
 } from '../../../../config/contracts/json-values.ts';
@@ -85,12 +87,25 @@ export function mediaModelMissingText({ route, toolResults = [] }: AgentControll
     error?.code === 'MEDIA_MODEL_NOT_CONFIGURED' ||
     error?.code === 'MEDIA_ROUTE_REQUIRED' ||
     error?.message.includes(`MEDIA_ROUTE_REQUIRED:${kind}`);
+  return isRefused || (!error && mediaRouteMissing({ route, toolResults })) ? WITHOUT_MODEL[kind] : undefined;
+}
+
+/** The model has looked for one, and neither the project nor a card of it has any. */
+export function mediaRouteMissing({
+  route,
+  toolResults = [],
+}: Pick<AgentControllerRun, 'route' | 'toolResults'>): boolean {
+  const kind = /^(image|video|audio)\./.exec(route?.artifact ?? '')?.[1];
   const looked = toolResults.findLast(
     ({ method, status }) => method === 'media.status' && status === 'succeeded',
   );
-  const routes = objectOf(objectOf(looked?.data).routes);
-  const hasNone = !error && looked !== undefined && !Object.hasOwn(routes, kind);
-  return isRefused || hasNone ? WITHOUT_MODEL[kind] : undefined;
+  if (route?.routeOwner !== 'direct' || !kind || !looked) return false;
+  const { routes, nodeDefaultRoutes, nodes } = objectOf(looked.data);
+  const isOfCard = listOf(nodes)
+    .map(objectOf)
+    .some(({ type, effectiveRoute }) => type === kind && isObject(effectiveRoute));
+  const isKnown = [routes, nodeDefaultRoutes].some((known) => objectOf(known)[kind] !== undefined);
+  return isObject(routes) && !isKnown && !isOfCard;
 }
 
 export function controllerErrorReceipt(run: AgentControllerRun): ErrorReceipt {
