@@ -41,6 +41,7 @@ test('the same edit of the same picture is found again, and counts while it is t
   const data = {
     backend: 'native-runtime',
     status: 'succeeded',
+    placedOnCanvas: true,
     nodeId: 'copy',
     assetId: 'mirrored',
     canonicalRevision: 5,
