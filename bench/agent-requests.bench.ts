@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import type { AgentControllerRun } from '../config/contracts/agents/controller-runs.ts';
 import { createProjectStoreManager } from '../local-backend/repositories/manager/manager.ts';
 import { createRunLog } from '../renderer/agent/controller/run-log.ts';
-import { createCheckpointWriter } from '../renderer/agent/journal/controller-checkpoints.ts';
+import { createCheckpointController } from '../renderer/agent/journal/controller-checkpoints.ts';
 import type { LocalBackend } from '../renderer/backend/local-backend.ts';
 
 const STEPS = 30;
@@ -40,7 +40,7 @@ async function measure(before: number) {
   };
   const log = createRunLog(
     first,
-    createCheckpointWriter(() => backend),
+    createCheckpointController(() => backend),
   );
   const step = (number: number) => {
     const result = {

@@ -36,7 +36,7 @@ import { newestAnswer } from './learning/answered-message.ts';
 import { createLearning } from './learning/learning.ts';
 import { createLearningNotices } from './learning/learning-notices.ts';
 import { type AgentServiceState, createOneAtATime, type RunningAnswer } from './one-at-a-time.ts';
-import { children, toolbox, writeCheckpoint } from './page-tools.ts';
+import { checkpointController, children, toolbox } from './page-tools.ts';
 import { createRequestTurns, type RequestTurn } from './request-turns.ts';
 import { createAgentSkillHost } from './skills/skill-host.ts';
 import { prepareAgentVexloVideoInput, vexloVideoTurnInputs } from './skills/style-examples.ts';
@@ -108,7 +108,7 @@ export function createAnswering(host: AnsweringHost) {
     backend,
     recall: learning.recall,
   });
-  const records = { projectId, ledger, backend, write: writeCheckpoint };
+  const records = { projectId, ledger, backend, checkpointController };
   const forsaken = createForsakenWork({ ...records, conversation, lock });
   const stoppedRequests = createStoppedRequests({ ...records, threadKey: conversation.id });
   const turns = createOneAtATime({ state, conversation, lock, forsaken, stoppedRequests });
@@ -181,7 +181,7 @@ export function createAnswering(host: AnsweringHost) {
       ...turn,
       texts: ROLE_TEXTS,
       questions: userQuestions,
-      write: writeCheckpoint,
+      checkpointController,
       goalPauseReason,
       async media(context) {
         const open = backend();
@@ -222,7 +222,7 @@ export function createAnswering(host: AnsweringHost) {
         transport,
         actions,
         questions: userQuestions,
-        write: writeCheckpoint,
+        checkpointController,
         signal: own.stop.signal,
         onRequestId(requestId) {
           own.requestId = requestId;
@@ -240,7 +240,7 @@ export function createAnswering(host: AnsweringHost) {
     const said = { userText, providerPrompt: [userText, executionContext].filter(Boolean).join('\n\n') };
     const shown = showAgain(conversation, requestId, userText);
     state.setState({ isPreparing: false });
-    const run = await continuedWith(chosen.provider, left, writeCheckpoint);
+    const run = await continuedWith(chosen.provider, left, backend(), checkpointController);
     const own = chosen.provider === run.provider ? chosen : { provider: run.provider };
     const heard = await awaitOrders(
       { projectId, conversation, ledger, backend },

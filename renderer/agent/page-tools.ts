@@ -6,7 +6,7 @@ import { registerExitGuard } from '../persistence/persistence-registry.ts';
 import { editorSurfaceHost, isPluginUsable } from '../plugins/page-plugins.ts';
 import type { MediaPrompts } from './controller/prompt-guide.ts';
 import { createChildAgents } from './delegation/child-agents.ts';
-import { createCheckpointWriter } from './journal/controller-checkpoints.ts';
+import { createCheckpointController } from './journal/controller-checkpoints.ts';
 import { agentMethods } from './methods/agent-methods.ts';
 import { createConnectedTools } from './methods/connector-tools.ts';
 import { createToolbox } from './methods/toolbox.ts';
@@ -21,7 +21,7 @@ export const toolbox = createToolbox((refresh) => agentMethods(refresh, editorSu
   changes: globalThis.window,
 });
 
-export const writeCheckpoint = createCheckpointWriter(() => getLocalBackend());
+export const checkpointController = createCheckpointController(() => getLocalBackend());
 
 /** Of the models that the cards of a canvas have films made with. */
 export const mediaPromptsOf = (scope: Required<CanvasScope>): MediaPrompts => ({

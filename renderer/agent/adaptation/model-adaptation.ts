@@ -22,7 +22,7 @@ import { tellModelCatalogChanged } from '../../settings/model-catalog-event.ts';
 import type { AgentService, AgentThreads } from '../agentService.ts';
 import { createRunLog } from '../controller/run-log.ts';
 import { lockOfConversation } from '../conversations/conversation-lock.ts';
-import { createCheckpointWriter } from '../journal/controller-checkpoints.ts';
+import { createCheckpointController } from '../journal/controller-checkpoints.ts';
 import type { ChosenProvider } from '../turns/agent-transport.ts';
 import { MODEL_AUTO_ADAPTATION_INSTRUCTIONS } from './instructions.ts';
 import { isModelAdaptationVerified, lastRegisteredAdapterId, type ProvenRequest } from './proof.ts';
@@ -103,7 +103,7 @@ const keyOf = (request: ModelAutoAdaptationRequest): string =>
 
 export function createModelAdaptation(host: AdaptationHost) {
   const tasks = new Map<string, Task>();
-  const write = createCheckpointWriter(host.backend);
+  const checkpointController = createCheckpointController(host.backend);
 
   /** One sentence or several. */
   function report(task: Task, status: Task['state'], told: readonly Said[], code?: string): void {
@@ -326,7 +326,7 @@ export function createModelAdaptation(host: AdaptationHost) {
       if (!identity) continue;
       const release = await lockOfConversation(projectId, run.threadKey).take();
       if (!release) continue;
-      await createRunLog(run, write).event('run.cancelled', undefined, {
+      await createRunLog(run, checkpointController).event('run.cancelled', undefined, {
         status: 'cancelled',
         pending: undefined,
       });

@@ -23,7 +23,10 @@ export interface AgentTask {
 }
 
 interface TaskHost
-  extends Pick<ControlledHost, 'chosen' | 'transport' | 'questions' | 'write' | 'signal' | 'onRequestId'> {
+  extends Pick<
+    ControlledHost,
+    'chosen' | 'transport' | 'questions' | 'checkpointController' | 'signal' | 'onRequestId'
+  > {
   readonly place: NewRequest['place'];
   readonly conversation: ConversationStore;
   readonly actions: ActionRuntime;

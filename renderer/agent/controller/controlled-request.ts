@@ -14,7 +14,7 @@ import { appendMediaResultLinks, mediaResultLinks } from '../answers/media-resul
 import { publicAgentFailure } from '../answers/public-failure.ts';
 import { steeringMessageId } from '../conversations/runs/run-messages.ts';
 import type { RequestTools } from '../intent/request-tools.ts';
-import type { WriteCheckpoint } from '../journal/controller-checkpoints.ts';
+import type { CheckpointController } from '../journal/controller-checkpoints.ts';
 import { isOutcomeUnknown } from '../methods/agent-method.ts';
 import type { AgentSkillHost } from '../skills/skill-host.ts';
 import type { CreativeSkillDecision } from '../skills/skill-routes.ts';
@@ -28,7 +28,7 @@ import type { MediaPrompts } from './prompt-guide.ts';
 import type { ControllerHost } from './provider-turns.ts';
 import type { FindSource } from './readbacks.ts';
 import type { RoleTexts } from './roles.ts';
-import { createRunLog } from './run-log.ts';
+import { createRunLog, type RunLog } from './run-log.ts';
 import { hasOpenCall } from './settled-results.ts';
 import type { UserQuestions } from './user-questions.ts';
 
@@ -47,7 +47,7 @@ export interface ControlledHost {
   /** The skill that it is a job for, and the one that a new word of the user asks for. */
   readonly creativeSkill?: CreativeSkillDecision;
   skillFor?: AgentSkillHost['skillFor'];
-  write: WriteCheckpoint;
+  readonly checkpointController: CheckpointController;
   goalPauseReason: ControllerHost['goalPauseReason'];
   isUnchangedSince: ControllerHost['isUnchangedSince'];
   readonly sourceNode?: FindSource;
@@ -74,8 +74,8 @@ export interface AddedMessage {
 export interface ControlledRequest {
   /** Fails when the request hears nothing more. */
   steer(message: AddedMessage, context: string): Promise<void>;
-  /** Settles when it has ended, and reads so; with the run whose last step the project hasn't taken, if there is one. */
-  readonly ended: Promise<AgentControllerRun | undefined>;
+  /** Settles when it has ended, and reads so; with its record where the project hasn't taken the last step. */
+  readonly ended: Promise<RunLog | undefined>;
 }
 
 export function controlRequest(first: AgentControllerRun, host: ControlledHost): ControlledRequest {
@@ -89,7 +89,7 @@ export function controlRequest(first: AgentControllerRun, host: ControlledHost):
     const parts = run.plan.workItems.map(({ id, goal: text, status }) => ({ id, text, status }));
     shown.parts(run.requestId, parts);
   }
-  const log = createRunLog(first, host.write, onRun);
+  const log = createRunLog(first, host.checkpointController, { onChange: onRun });
   const asked = new Set<string>();
   const calls = createTurnCalls({
     shown,
@@ -115,7 +115,7 @@ export function controlRequest(first: AgentControllerRun, host: ControlledHost):
     onHeard: shown.heard,
   });
 
-  async function work(): Promise<AgentControllerRun | undefined> {
+  async function work(): Promise<RunLog | undefined> {
     try {
       const run = await controller.work();
       if (signal.aborted) throw signal.reason;
@@ -127,11 +127,11 @@ export function controlRequest(first: AgentControllerRun, host: ControlledHost):
         else shown.change({ text: shown.words(), status: 'cancelled', data: undefined });
       } else await endWith(error);
     }
-    return log.waiting();
+    return log.hasPending() ? log : undefined;
   }
 
   async function endWith(error: unknown): Promise<void> {
-    if (log.waiting()) return showOpen('AGENT_CONTROLLER_CHECKPOINT_FAILED');
+    if (log.hasPending()) return showOpen('AGENT_CONTROLLER_CHECKPOINT_FAILED');
     const { code, reason } = publicAgentFailure(error, 'AGENT_SEND_FAILED', requestId);
     const detail = { code: code ?? failureOf(error).code, message: reason };
     const isOpen = isOutcomeUnknown(error) || hasOpenCall(log.run(), tools.isRead);
@@ -139,7 +139,7 @@ export function controlRequest(first: AgentControllerRun, host: ControlledHost):
       ? log.event('run.outcome-unknown', detail, { status: 'outcome-unknown' })
       : controller.fail(detail.code, reason)
     ).catch(() => {});
-    if (log.waiting()) showOpen('AGENT_CONTROLLER_CHECKPOINT_FAILED');
+    if (log.hasPending()) showOpen('AGENT_CONTROLLER_CHECKPOINT_FAILED');
     else if (isOpen) showOpen(detail.code, reason);
     else shown.fail(error, requestId);
   }

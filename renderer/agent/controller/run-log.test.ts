@@ -5,10 +5,12 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
+import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { canvas } from '../../../local-backend/repositories/database/test-project.ts';
 import { createProjectStoreManager } from '../../../local-backend/repositories/manager/manager.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import { createCheckpointWriter } from '../journal/controller-checkpoints.ts';
+import { checkpointFailure } from '../journal/checkpoint-failure.ts';
+import { createCheckpointController } from '../journal/controller-checkpoints.ts';
 import { createRunLog } from './run-log.ts';
 
 const FIRST: AgentControllerRun = {
@@ -35,23 +37,29 @@ async function openLog(context: TestContext) {
   });
   await manager.createProject('film', canvas());
   let lost: 'nothing' | 'answers' | 'writes' = 'nothing';
+  const sent: JsonObject[] = [];
   const stored = () => manager.getAgentRun('film', 'run_1') as Promise<AgentControllerRun>;
   const backend = {
     projectAgentRun: stored,
     async projectCheckpointAgentController(request: never) {
+      sent.push(objectOf(objectOf(request).run));
       if (lost === 'writes') throw new Error('ENOSPC: no space left');
       const answer = await manager.checkpointAgentController('film', request);
       if (lost === 'answers') throw new Error('ECONNRESET');
       return answer;
     },
   } as unknown as LocalBackend;
-  const log = createRunLog(
-    FIRST,
-    createCheckpointWriter(() => backend),
-  );
+  // Each as a window of its own.
+  const goOn = (run: AgentControllerRun) =>
+    createRunLog(
+      run,
+      createCheckpointController(() => backend),
+    );
   return {
-    log,
+    log: goOn(FIRST),
+    goOn,
     stored,
+    sent: () => sent,
     lose(what: typeof lost) {
       lost = what;
     },
@@ -100,6 +108,56 @@ test('what cannot be written stops the request until it is', async (context) => 
   lose('nothing');
   assert.equal(await code(log.event('tool.result')), 'AGENT_CONTROLLER_CHECKPOINT_FAILED');
   assert.equal((await stored()).sequence, 1);
-  assert.ok(await log.retry());
-  assert.deepEqual([(await stored()).sequence, log.run().status], [2, 'running']);
+  // It was at work then, and nobody knows what has become of it since.
+  assert.equal(await log.retry(), false);
+  const { events, status: now, checkpointFailure: none } = await stored();
+  assert.deepEqual(
+    events.map(({ type }) => type),
+    ['run.started', 'tool.started', 'run.outcome-unknown'],
+  );
+  assert.deepEqual([now, none, log.hasPending()], ['outcome-unknown', undefined, false]);
+
+  lose('writes');
+  await log.event('run.completed', undefined, { status: 'completed' }).catch(() => {});
+  lose('nothing');
+  assert.equal(await log.retry(), true);
+  assert.deepEqual([log.run().status, (await stored()).status], ['completed', 'completed']);
+});
+
+test('a long run is stored by what is new in it, also by who hasn’t written it so far', async (context) => {
+  const { log, stored, sent, goOn } = await openLog(context);
+  const add = (on: typeof log, callId: string) => {
+    const receipt = { ...result(callId), data: 'x'.repeat(300 * 1024) };
+    return on.event('tool.result', undefined, ({ toolResults = [] }) => ({
+      toolResults: [...toolResults, receipt],
+    }));
+  };
+  await add(log, 'one');
+  await add(log, 'two');
+  await add(log, 'three');
+  const another = goOn(await stored());
+  await add(another, 'four');
+  assert.deepEqual(
+    sent().map(({ toolResultsFrom }) => toolResultsFrom),
+    [undefined, 1, 2, 3],
+  );
+  assert.equal((await stored()).toolResults?.length, 4);
+  // The first one has been overtaken.
+  const refused = await add(log, 'five').catch((error) => failureOf(error.cause).code);
+  assert.equal(refused, 'AGENT_CONTROLLER_SEQUENCE_CONFLICT');
+});
+
+test('why a step was not stored is told without what is private', () => {
+  const told = (message: string) => checkpointFailure(FIRST, new Error(message));
+  const { diagnosticCode, diagnosticDetails } = told(
+    'agent_sequence_conflict: Bearer abc.def api_key="x y" at https://store.example/v1 in /home/ann/film.db',
+  );
+  assert.equal(diagnosticCode, 'agent_sequence_conflict');
+  assert.match(
+    diagnosticDetails,
+    /^snapshotBytes=\d+;metadataBytes=\d+;eventBytes=-1;toolCount=0;eventCount=0;/,
+  );
+  assert.match(diagnosticDetails, /Bearer \[redacted\] api_key=\[redacted\] at \[url\] in \[local-path\]$/);
+  assert.equal(told('nobody knows').diagnosticCode, 'CHECKPOINT_PERSISTENCE_ERROR');
+  assert.ok(told('x'.repeat(5000)).diagnosticDetails.length < 700);
 });

@@ -1,15 +1,14 @@
 // The record of one request, as it grows: a run is replaced, never changed, and the next step is made when the project has the one
-// before. What couldn't be written stops the request; it is tried again before anything else.
+// before.
 import type {
   AgentControllerEvent,
   AgentControllerRun,
-  CheckpointFailure,
 } from '../../../config/contracts/agents/controller-runs.ts';
-import { redactAgentPublicText } from '../../../config/contracts/agents/public-failure-text.ts';
 import { controllerSteeringState } from '../../../config/contracts/agents/steering.ts';
-import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { type JsonObject, withoutAbsent } from '../../../config/contracts/json-values.ts';
-import type { WriteCheckpoint } from '../journal/controller-checkpoints.ts';
+import { CHECKPOINT_FAILED } from '../journal/checkpoint-failure.ts';
+import { createControllerCheckpointQueue } from '../journal/checkpoint-queue.ts';
+import type { CheckpointController } from '../journal/controller-checkpoints.ts';
 
 /** What a step changes besides its event. */
 export type RunChanges = Partial<
@@ -23,32 +22,40 @@ export interface RunLog {
   run(): AgentControllerRun;
   /** Fails when the project doesn't take it; the request stands still from then on. */
   event(type: string, detail?: JsonObject, changes?: RunChanges | RunChange): Promise<AgentControllerRun>;
-  /** What couldn't be written; false when it still can't. */
+  /**
+   * Writes the step that waits. True when the request stands as it stood then; false when nothing waited, or when nobody knows what
+   * has become of it since. Fails when it still can't be written.
+   */
   retry(): Promise<boolean>;
-  /** The run as it would stand with the step that still waits to be written. */
-  waiting(): AgentControllerRun | undefined;
+  /** A step waits to be written. */
+  hasPending(): boolean;
+  /** Settles when no step is being written. */
+  settled(): Promise<unknown>;
 }
 
-const FAILED = 'AGENT_CONTROLLER_CHECKPOINT_FAILED';
-const MAX_CAUSE = 512;
+export interface RunLogOptions {
+  onChange?(run: AgentControllerRun): void;
+  /** What has been called, so that a request that is taken up again goes on counting. */
+  loopFingerprints?(): readonly string[];
+}
+
+const OPEN: readonly string[] = ['running', 'outcome-unknown'];
 
 export function createRunLog(
   first: AgentControllerRun,
-  write: WriteCheckpoint,
-  onChange: (run: AgentControllerRun) => void = () => {},
+  checkpointController: CheckpointController,
+  { onChange, loopFingerprints }: RunLogOptions = {},
 ): RunLog {
   let run = first;
-  let pending: AgentControllerRun | undefined;
-  let written = first.toolResults?.length ?? 0;
   let last: Promise<unknown> = Promise.resolve();
+  const checkpoints = createControllerCheckpointQueue(checkpointController);
 
   const adopt = (next: AgentControllerRun): void => {
     run = next;
-    onChange(next);
+    onChange?.(next);
   };
 
   async function take(type: string, detail: JsonObject | undefined, change: RunChanges | RunChange) {
-    if (pending) throw failure(FAILED);
     const changes = typeof change === 'function' ? change(run) : change;
     const sequence = run.sequence + 1;
     const event: AgentControllerEvent = {
@@ -60,53 +67,36 @@ export function createRunLog(
     };
     const events = [...run.events, event];
     const isSteering = type.startsWith('user.steering.');
-    const steering = isSteering && { steering: controllerSteeringState(events) };
-    const next = withoutAbsent({ ...run, ...changes, sequence, events, ...steering }) as AgentControllerRun;
-    await commit(next);
+    const next = {
+      ...run,
+      ...changes,
+      sequence,
+      events,
+      ...(loopFingerprints && { loopFingerprints: loopFingerprints() }),
+      ...(isSteering && { steering: controllerSteeringState(events) }),
+    };
+    await checkpoints.event(withoutAbsent(next) as AgentControllerRun, adopt);
     return run;
   }
 
-  async function commit(next: AgentControllerRun): Promise<void> {
-    try {
-      await write(next, written);
-      written = next.toolResults?.length ?? 0;
-      pending = undefined;
-      adopt(next);
-    } catch (error) {
-      pending = next;
-      adopt({ ...next, status: 'outcome-unknown', checkpointFailure: diagnosis(next, error) });
-      throw failure(FAILED, {}, { cause: error });
-    }
+  function event(type: string, detail?: JsonObject, changes: RunChanges | RunChange = {}) {
+    const taken = last.then(() => take(type, detail, changes));
+    last = taken.catch(() => {});
+    return taken;
   }
 
   return Object.freeze({
     run: () => run,
-    waiting: () => pending,
-    event(type: string, detail?: JsonObject, changes: RunChanges | RunChange = {}) {
-      const taken = last.then(() => take(type, detail, changes));
-      last = taken.catch(() => {});
-      return taken;
-    },
+    event,
     async retry() {
-      if (!pending) return true;
-      return commit(pending).then(
-        () => true,
-        () => false,
-      );
+      const written = await checkpoints.retry();
+      if (!written) return false;
+      adopt(written);
+      if (!OPEN.includes(written.status)) return true;
+      await event('run.outcome-unknown', { code: CHECKPOINT_FAILED }, { status: 'outcome-unknown' });
+      return false;
     },
+    hasPending: checkpoints.hasPending,
+    settled: () => last,
   });
-}
-
-function diagnosis(
-  { sequence, events, toolResults = [] }: AgentControllerRun,
-  error: unknown,
-): CheckpointFailure {
-  const eventBytes = JSON.stringify(events.at(-1)).length;
-  const cause = redactAgentPublicText(messageOf(error)).slice(0, MAX_CAUSE);
-  return {
-    code: FAILED,
-    sequence,
-    diagnosticCode: failureOf(error).code.slice(0, 128),
-    diagnosticDetails: `eventBytes=${eventBytes};toolCount=${toolResults.length};eventCount=${events.length};cause=${cause}`,
-  };
 }

@@ -10,11 +10,11 @@ import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { lostOutcomes } from '../actions/lost-outcomes.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
-import type { WriteCheckpoint } from '../journal/controller-checkpoints.ts';
+import type { CheckpointController } from '../journal/controller-checkpoints.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { ChosenProvider } from '../turns/agent-transport.ts';
 import { withLeave } from './leave-to-check.ts';
-import { createRunLog } from './run-log.ts';
+import { createRunLog, type RunLog } from './run-log.ts';
 import { isRestorableControllerRun, needsLeave, type WayOn, wayOn } from './ways-on.ts';
 
 export interface StoppedRequest {
@@ -30,16 +30,16 @@ export interface StoppedRequestsHost {
   readonly projectId: string;
   readonly threadKey: string;
   readonly ledger: ProviderRequestLedger;
-  readonly write: WriteCheckpoint;
+  readonly checkpointController: CheckpointController;
   backend(): LocalBackend | undefined;
 }
 
 const LATELY = 20;
-const FAILED = 'AGENT_CONTROLLER_CHECKPOINT_FAILED';
 
-export function createStoppedRequests({ projectId, threadKey, ledger, write, backend }: StoppedRequestsHost) {
+export function createStoppedRequests(host: StoppedRequestsHost) {
+  const { projectId, threadKey, ledger, checkpointController, backend } = host;
   /** With a step that the project hasn't taken yet. */
-  let held: AgentControllerRun | undefined;
+  let held: RunLog | undefined;
 
   const read = async (requestId: string) =>
     ((await backend()?.projectAgentRun?.({ projectId, requestId })) ?? undefined) as
@@ -66,25 +66,19 @@ export function createStoppedRequests({ projectId, threadKey, ledger, write, bac
   }
 
   /** Whatever waited is written before the next step is made. */
-  async function withHeldStep(run: AgentControllerRun): Promise<AgentControllerRun> {
-    const stored = await read(run.requestId);
-    await write(run, stored?.toolResults?.length ?? 0);
+  async function withHeldStep(log: RunLog): Promise<AgentControllerRun> {
+    await log.retry();
     held = undefined;
-    if (run.status !== 'running') return run;
-    return createRunLog(run, write).event(
-      'run.outcome-unknown',
-      { code: FAILED },
-      { status: 'outcome-unknown' },
-    );
+    return log.run();
   }
 
   return Object.freeze({
     /** Its last step waits to be written. */
-    hold(run: AgentControllerRun | undefined) {
-      held = run;
+    hold(log: RunLog | undefined) {
+      held = log;
     },
     async offer(): Promise<StoppedRequest | undefined> {
-      const run = held ? ({ ...held, status: 'outcome-unknown' } as const) : await newest();
+      const run = held?.run() ?? (await newest());
       const way = wayOn(run);
       const canAsk = backend()?.projectAuthorizeAgentVerifierSupplement !== undefined;
       if (!run || !way || way === 'at-once' || (needsLeave(way) && !canAsk)) return undefined;
@@ -100,7 +94,7 @@ export function createStoppedRequests({ projectId, threadKey, ledger, write, bac
       const run = await read(requestId);
       if (!run || wayOn(run) !== 'goal') return;
       const end = { status: 'cancelled', pending: undefined } as const;
-      await createRunLog(run, write).event('run.cancelled', undefined, end);
+      await createRunLog(run, checkpointController).event('run.cancelled', undefined, end);
     },
     /** Nothing where it has gone on meanwhile. */
     async take(

@@ -8,7 +8,7 @@ import { lostOutcomes } from '../../actions/lost-outcomes.ts';
 import type { ToolReceipt } from '../../actions/tool-receipt.ts';
 import { createRunLog } from '../../controller/run-log.ts';
 import { isPausedGoal } from '../../controller/ways-on.ts';
-import type { WriteCheckpoint } from '../../journal/controller-checkpoints.ts';
+import type { CheckpointController } from '../../journal/controller-checkpoints.ts';
 import type { ProviderRequestLedger } from '../../journal/provider-request-ledger.ts';
 import type { ConversationLock } from '../conversation-lock.ts';
 import type { ConversationStore } from '../conversation-store.ts';
@@ -22,7 +22,7 @@ export interface ForsakenWorkHost {
   lock: ConversationLock;
   ledger: ProviderRequestLedger;
   backend(): LocalBackend | undefined;
-  write: WriteCheckpoint;
+  readonly checkpointController: CheckpointController;
 }
 
 /** A request that can go on where it was left. */
@@ -112,7 +112,9 @@ export function createForsakenWork(host: ForsakenWorkHost): ForsakenWork {
     async giveUpUnfinished() {
       const left = takeUnfinished();
       if (!left) return;
-      await createRunLog(left.run, host.write).event('run.cancelled', undefined, { status: 'cancelled' });
+      await createRunLog(left.run, host.checkpointController).event('run.cancelled', undefined, {
+        status: 'cancelled',
+      });
       for (const message of messagesNow().filter(isUnderWay)) {
         conversation.change(message.id, (known) => ({ ...known, status: 'cancelled' }));
       }
