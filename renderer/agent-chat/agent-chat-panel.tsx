@@ -128,11 +128,6 @@ function OpenThread({ service, chosen, nameOf, isKnown, onFork }: OpenThreadProp
     if (chosen && hasUnfinished) void service.resume(chosen).catch(() => {});
   }, [service, chosen, hasUnfinished]);
   useEffect(() => {
-    // After a restart, too: what was written is sent as soon as there is somebody to answer.
-    const maySend = isWaiting && !isAnswering && !isPaused && !isElsewhere;
-    if (chosen && maySend) void service.sendWaiting(chosen).catch(() => {});
-  }, [service, chosen, isWaiting, isAnswering, isPaused, isElsewhere]);
-  useEffect(() => {
     const isOwn = !stopped?.provider || stopped.provider === chosen?.provider;
     // Other messages have come first, and are answered.
     const mayGoOn = stopped?.way === 'goal' && isOwn && !isWaiting && !isAnswering && !isPaused;
@@ -233,6 +228,7 @@ function OpenThread({ service, chosen, nameOf, isKnown, onFork }: OpenThreadProp
         onChange={service.changeQueue}
         onSendNow={service.sendNow}
         onTakeBack={service.takeBack}
+        onRetry={service.retryQueued}
       />
       <Composer service={service} projectId={textOf(conversation?.projectId)} chosen={chosen} />
     </>

@@ -1,4 +1,4 @@
-import { ArrowUp, ChevronUp, Pencil, X } from 'lucide-react';
+import { ArrowUp, ChevronUp, Pencil, RotateCw, X } from 'lucide-react';
 import {
   type MessageQueue,
   removeQueued,
@@ -14,10 +14,12 @@ export interface QueueListProps {
   onSendNow(id: string, revision: number): void;
   /** Into the field, to be written anew. */
   onTakeBack(id: string, revision: number): void;
+  /** Of one that could not be sent, or was stopped. */
+  onRetry(id: string, revision: number): void;
 }
 
 /** What was written while an answer is under way. */
-export function QueueList({ queue, onChange, onSendNow, onTakeBack }: QueueListProps) {
+export function QueueList({ queue, onChange, onSendNow, onTakeBack, onRetry }: QueueListProps) {
   const t = useTranslate();
   const shown = queue.filter(({ status }) => status !== 'sending');
   if (shown.length === 0) return null;
@@ -27,13 +29,23 @@ export function QueueList({ queue, onChange, onSendNow, onTakeBack }: QueueListP
       {shown.map(({ id, text, references, revision, status, manualOnly }) => (
         <li key={id}>
           <span>{text.trim() || references.map(({ label }) => `@${label}`).join(' ')}</span>
-          <IconButton
-            icon={ArrowUp}
-            label={manualOnly || status !== 'queued' ? '发送' : '立即发送'}
-            size="s"
-            actionId="chat.queue-send"
-            onClick={() => onSendNow(id, revision)}
-          />
+          {status === 'queued' ? (
+            <IconButton
+              icon={ArrowUp}
+              label={manualOnly ? '发送' : '立即发送'}
+              size="s"
+              actionId="chat.queue-send"
+              onClick={() => onSendNow(id, revision)}
+            />
+          ) : (
+            <IconButton
+              icon={RotateCw}
+              label="重试"
+              size="s"
+              actionId="chat.queue-retry"
+              onClick={() => onRetry(id, revision)}
+            />
+          )}
           {status === 'queued' && waiting[0] !== id && (
             <IconButton
               icon={ChevronUp}

@@ -9,6 +9,8 @@ export interface AgentPlace {
   canvasId: string;
   /** What the page hasn't saved yet. */
   savePage(): Promise<void>;
+  /** Who answers where nobody was named. */
+  chosenProvider(): Promise<ChosenProvider | undefined>;
   /** What keeps the chosen model from being used. */
   catalogProblem(chosen: ChosenProvider): Promise<string | undefined>;
   /** With that conversation in sight. */

@@ -4,9 +4,16 @@ import type { ComposerReference } from '../../config/contracts/agents/composer-r
 import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { failure, finding } from '../../config/contracts/failure.ts';
+import type { JsonObject } from '../../config/contracts/json-values.ts';
+import type { MediaRouteMap } from '../../config/contracts/models/media-routes.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { createMediaRouteNotes } from '../model-routes/agent-route-notes.ts';
+import { readApplicationSettings } from '../model-routes/application-settings.ts';
 import { currentMediaModelRoutes } from '../model-routes/media-routes.ts';
+import {
+  isPersistencePreparing,
+  onPersistencePreparationChange,
+} from '../persistence/persistence-registry.ts';
 import type { ActionRuntime } from './actions/action-runtime.ts';
 import type { AgentPlace } from './agent-place.ts';
 import { createAnswering } from './answering.ts';
@@ -22,13 +29,9 @@ import {
   prepareMessage,
   type WrittenMessage,
 } from './conversations/message-preparation.ts';
-import {
-  holdPendingQueue,
-  type MessageQueue,
-  queued,
-  recoverClaimedQueue,
-} from './conversations/message-queue.ts';
+import { holdPendingQueue, type MessageQueue, queued } from './conversations/message-queue.ts';
 import { shareConversations } from './conversations/open-conversations.ts';
+import { createQueueOwners, type QueueOwners } from './conversations/queue-owners.ts';
 import { waitingMessage } from './conversations/queued-request.ts';
 import { assetRecommendationRequest } from './conversations/references/asset-recommendation.ts';
 import { importAgentAttachments } from './conversations/references/attachments.ts';
@@ -57,8 +60,8 @@ export interface AgentService extends Thread {
   pauseQueue(isPaused: boolean): void;
   /** Back into the field. */
   takeBack(itemId: string, revision: number): void;
-  /** Sends what waits, one after the other. */
-  sendWaiting(chosen: ChosenProvider): Promise<void>;
+  /** What could not be sent, once more. */
+  retryQueued(itemId: string, revision: number): void;
   /** Takes up what was left unfinished when its window closed. */
   resume(chosen: ChosenProvider): Promise<void>;
   /** Takes up what has stopped. It says in the conversation what keeps it. */
@@ -82,10 +85,25 @@ const { mediaRouteNoteForPrompt } = createMediaRouteNotes((text) => {
   return kind === 'image' || kind === 'video' || kind === 'audio' ? kind : undefined;
 });
 
+/** What a message is sent with, also when it has to wait. */
+function settingsNow({ provider, model }: ChosenProvider): JsonObject {
+  const { lastUsed, selection } = currentMediaModelRoutes() ?? {};
+  const mediaRoutes = Object.entries({ ...lastUsed, ...selection }).map(
+    // A workflow is found again by its id.
+    ([kind, { workflowApi: _, ...route }]) => [kind, route] as const,
+  );
+  return {
+    ...readApplicationSettings({}),
+    agentProvider: provider,
+    cloudLlmModel: model,
+    mediaRoutes: Object.fromEntries(mediaRoutes),
+  };
+}
+
 /** Which model the user has chosen for what he asks for, so that nobody asks him again. */
-function chosenMediaNote(text: string): string {
-  const { lastUsed = {}, selection = {} } = currentMediaModelRoutes() ?? {};
-  return mediaRouteNoteForPrompt(text, undefined, { ...lastUsed, ...selection }, 'preference');
+function chosenMediaNote(text: string, settings: JsonObject = settingsNow({ provider: '' })): string {
+  const { selectedMediaModels, mediaRoutes } = settings;
+  return mediaRouteNoteForPrompt(text, selectedMediaModels, mediaRoutes as MediaRouteMap, 'preference');
 }
 
 export type AgentThreads = Threads<AgentService>;
@@ -94,6 +112,8 @@ export type AgentThreads = Threads<AgentService>;
 export function createAgentServices(placeOf: (projectId: string, canvasId: string) => AgentPlace) {
   const canvases = new Map<string, AgentThreads>();
   const copies = createUnsavedCopies(window);
+  const owners = createQueueOwners(isPersistencePreparing);
+  onPersistencePreparationChange(owners.pump);
   const tellOthers = shareConversations(new BroadcastChannel('fabrio-conversations'));
   return (projectId: string, canvasId: string): AgentThreads => {
     const key = JSON.stringify([projectId, canvasId]);
@@ -104,7 +124,7 @@ export function createAgentServices(placeOf: (projectId: string, canvasId: strin
         backend: () => getLocalBackend(),
         projectId,
         canvasId,
-        threadOf: (conversation) => createAgentService(place, conversation),
+        threadOf: (conversation) => createAgentService(place, conversation, owners),
         openCanvas: place.openCanvas,
         copies,
         onWritten: (id) => tellOthers(projectId, id),
@@ -114,7 +134,11 @@ export function createAgentServices(placeOf: (projectId: string, canvasId: strin
   };
 }
 
-export function createAgentService(place: AgentPlace, conversation: ConversationStore): AgentService {
+export function createAgentService(
+  place: AgentPlace,
+  conversation: ConversationStore,
+  owners: QueueOwners,
+): AgentService {
   const { projectId, canvasId } = place;
   const backend = () => getLocalBackend({ projectId, canvasId });
   const messagesNow = () => conversation.state.getState().conversation?.messages ?? [];
@@ -141,7 +165,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
       ...(structuredById && { structuredById }),
       ignoreStaleSelection,
     });
-    const note = chosenMediaNote(draftOf(message.tokens));
+    const note = chosenMediaNote(draftOf(message.tokens), message.settings);
     return note ? { ...sent, providerPrompt: `${sent.providerPrompt}\n\n${note}` } : sent;
   }
 
@@ -149,14 +173,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
   const { state, isRunning, answer, isHeard, questions, userQuestions } = answering;
   const controls = createRequestControls({ conversation, answering });
   const isOpen = (question?: { isDecided?: true }) => question !== undefined && !question.isDecided;
-  const waiting = createWaitingMessages<ChosenProvider>({
-    conversation,
-    composer,
-    isAnswering: isRunning,
-    isFree: answering.isFree,
-    answer,
-    isHeard,
-  });
+  const waiting = createWaitingMessages({ place, conversation, composer, answering, owners });
 
   return Object.freeze({
     conversation,
@@ -165,9 +182,10 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     isAsking: () => [questions, userQuestions].some((asked) => asked.state.getState().waiting !== undefined),
     async open() {
       if (conversation.state.getState().status === 'ready') return;
+      waiting.hold();
       await conversation.load();
       await answering.settle();
-      waiting.change((queue) => recoverClaimedQueue(queue, messagesNow()));
+      await waiting.takeUp();
     },
     changeQueue: waiting.change,
     sendNow: waiting.sendNow,
@@ -205,7 +223,8 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
           const isTaken =
             isHeardFirst && (await isHeard(message).finally(() => state.setState({ isPreparing: false })));
           if (isTaken && isAnswer) questions.withdraw();
-          if (!isTaken) waiting.change((queue) => queued(queue, waitingMessage(message), isNext));
+          if (!isTaken)
+            waiting.change((queue) => queued(queue, waitingMessage(message, settingsNow(chosen)), isNext));
           composer.clear();
           return true;
         }
@@ -214,33 +233,25 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
           composer.clear();
           resolve(true);
         };
-        answer(message, chosen, { onTaken })
-          .then(() => waiting.send(chosen))
-          .catch((error) => {
-            composer.report(error);
-            resolve(false);
-          });
+        answer(message, chosen, { onTaken }).catch((error) => {
+          composer.report(error);
+          resolve(false);
+        });
         return await taken;
       } catch (error) {
         composer.report(error);
         return false;
       }
     },
-    async send(message: WrittenMessage, chosen: ChosenProvider) {
-      await answer(message, chosen);
-      void waiting.send(chosen).catch(() => {});
-    },
+    send: (message: WrittenMessage, chosen: ChosenProvider) => answer(message, chosen),
     pauseQueue(isPaused: boolean) {
       conversation.edit({ automaticPaused: isPaused || undefined });
       // A goal ends its round first.
       if (isPaused && !state.getState().goal) void answering.end().catch(() => {});
     },
     takeBack: waiting.takeBack,
-    sendWaiting: waiting.send,
-    async resume(chosen: ChosenProvider) {
-      await answering.resume(chosen);
-      await waiting.send(chosen);
-    },
+    retryQueued: waiting.retry,
+    resume: answering.resume,
     carryOut: answering.carryOut,
     goOn: controls.goOn,
     controlGoal: controls.control,
@@ -249,6 +260,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     userQuestions,
     async stop() {
       if (isRunning()) waiting.change(holdPendingQueue);
+      owners.cancelQueueClaim(conversation);
       await answering.end();
     },
   });

@@ -2,6 +2,7 @@
 import { createStore } from 'zustand/vanilla';
 import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
 import type { AgentControllerRun, GoalPauseReason } from '../../config/contracts/agents/controller-runs.ts';
+import { failure } from '../../config/contracts/failure.ts';
 import { isText, objectOf } from '../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { readApplicationSettings } from '../model-routes/application-settings.ts';
@@ -128,8 +129,10 @@ export function createAnswering(host: AnsweringHost) {
       const text = draftOf(message.tokens).trim();
       const [turn, found] = await Promise.all([
         turnOf(own, { userText: text, providerPrompt }, chosen),
-        skills.resolveCreative(text),
+        skills.resolveCreative(text, message.skillId),
       ]);
+      // One that has waited keeps waiting.
+      if (queueItemId && own.stop.signal.aborted) throw failure('AGENT_REQUEST_CANCELLED');
       giveTitle(text || references.map(({ label }) => label).join(' '), chosen);
       const shown = showTurn(conversation, {
         ...saidWith(text, message, references),

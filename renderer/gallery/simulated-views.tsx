@@ -34,6 +34,7 @@ export function SimulatedViews({ states, onChange }: SimulatedViewsProps) {
           queue={queue}
           onChange={(change) => onChange({ queue: change(queue) })}
           onSendNow={(sent) => onChange({ queue: queue.filter(({ id }) => id !== sent) })}
+          onRetry={(sent) => onChange({ queue: queue.filter(({ id }) => id !== sent) })}
           onTakeBack={(taken) => onChange({ queue: queue.filter(({ id }) => id !== taken) })}
         />
       )}

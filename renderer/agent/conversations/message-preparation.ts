@@ -9,7 +9,7 @@ import type { ProviderToolResult } from '../../../config/contracts/agents/run-re
 import { agentMessageAnnotationContext } from '../../../config/contracts/agents/steering.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isText, textOf } from '../../../config/contracts/json-values.ts';
+import { isText, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import {
@@ -36,6 +36,10 @@ export interface WrittenMessage {
   readonly references: readonly ComposerReference[];
   readonly annotations: readonly ResponseAnnotation[];
   readonly selection?: CanvasSelection;
+  /** That was chosen for it. */
+  readonly skillId?: string | undefined;
+  /** Of one that has waited: as they were when it was written. */
+  readonly settings?: JsonObject;
 }
 
 export interface PreparedMessage {

@@ -5,42 +5,64 @@ import { nodeReference } from '../../../config/contracts/agents/composer-referen
 import { draftOf, referenceToken, textToken } from '../../../config/contracts/agents/composer-tokens.ts';
 import {
   claimNextQueued,
+  headOfQueue,
   holdPendingQueue,
+  type MessageQueue,
   normalizeQueuedMessages,
   prioritizeQueued,
   queued,
   recoverClaimedQueue,
   removeQueued,
   restoreQueuedToComposer,
+  retryTerminalQueue,
   settleClaimedQueue,
 } from './message-queue.ts';
 
 const said = (queueItemId: string) =>
   [{ id: 'm', role: 'user', text: '', createdAt: 1, data: { queueItemId } }] as readonly AgentChatMessage[];
 
+const claimed = (queue: MessageQueue): MessageQueue => {
+  const head = headOfQueue(queue)!;
+  return claimNextQueued(queue, head.id, head.revision);
+};
+
 test('what waits is sent in its order, and never twice', () => {
   const [a, b] = queued(queued([], { text: 'a' }), { text: 'b' });
-  const first = claimNextQueued([a!, b!])!;
-  assert.equal(first.item.text, 'a');
-  assert.throws(() => removeQueued(first.queue, a!.id, 2), { message: 'AGENT_QUEUE_ITEM_NOT_EDITABLE' });
-  assert.throws(() => removeQueued(first.queue, b!.id, 2), { message: 'AGENT_QUEUE_REVISION_CONFLICT' });
+  const both = [a!, b!];
+  assert.throws(() => claimNextQueued(both, b!.id, 1), { message: 'AGENT_QUEUE_HEAD_CONFLICT' });
+  assert.throws(() => claimNextQueued(both, a!.id, 2), { message: 'AGENT_QUEUE_REVISION_CONFLICT' });
+  const first = claimed(both);
+  assert.deepEqual([first[0]?.text, first[0]?.status], ['a', 'sending']);
+  assert.throws(() => removeQueued(first, a!.id, 2), { message: 'AGENT_QUEUE_ITEM_NOT_EDITABLE' });
+  assert.throws(() => removeQueued(first, b!.id, 2), { message: 'AGENT_QUEUE_REVISION_CONFLICT' });
 
   // The window closes: the conversation has the message, or it waits again.
-  assert.deepEqual(recoverClaimedQueue(first.queue, said(a!.id)), [b]);
-  assert.equal(claimNextQueued(recoverClaimedQueue(first.queue, []))?.item.text, 'a');
+  assert.deepEqual(recoverClaimedQueue(first, said(a!.id)), [b]);
+  assert.equal(headOfQueue(recoverClaimedQueue(first, []))?.text, 'a');
+  // A request that goes on may have been kept without a word of the line.
+  const [message] = said('');
+  const { updatedAt: createdAt } = first[0]!;
+  const kept = [{ ...message!, text: 'a ', createdAt, data: {} }];
+  assert.deepEqual(recoverClaimedQueue(first, kept, true), [b]);
+  assert.equal(recoverClaimedQueue(first, kept).length, 2);
 
-  assert.deepEqual(settleClaimedQueue(first.queue, a!.id, 'failed', said(a!.id)), [b]);
-  const failed = settleClaimedQueue(first.queue, a!.id, 'failed', []);
+  assert.deepEqual(settleClaimedQueue(first, a!.id, 'failed', said(a!.id)), [b]);
+  const failed = settleClaimedQueue(first, a!.id, 'failed', []);
   assert.deepEqual(
     failed.map(({ status }) => status),
     ['failed', 'queued'],
   );
-  assert.equal(claimNextQueued(failed)?.item.text, 'b');
-  assert.equal(claimNextQueued(prioritizeQueued(failed, a!.id, failed[0]!.revision))?.item.text, 'a');
+  assert.equal(headOfQueue(failed)?.text, 'b');
+  assert.equal(headOfQueue(prioritizeQueued(failed, a!.id, failed[0]!.revision))?.text, 'a');
+  const again = retryTerminalQueue(failed, a!.id, failed[0]!.revision, []);
+  assert.deepEqual(
+    again.map(({ text }) => text),
+    ['b', 'a'],
+  );
 
-  const held = holdPendingQueue([a!, b!]);
-  assert.equal(claimNextQueued(held), undefined);
-  assert.equal(claimNextQueued(prioritizeQueued(held, b!.id, 2))?.item.text, 'b');
+  const held = holdPendingQueue(both);
+  assert.equal(headOfQueue(held), undefined);
+  assert.equal(headOfQueue(prioritizeQueued(held, b!.id, 2))?.text, 'b');
 });
 
 test('a waiting message goes back into the field, before what is being written', () => {

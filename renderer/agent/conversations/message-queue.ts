@@ -108,8 +108,15 @@ export const tokensOfQueued = ({ text, references, snapshot }: AgentQueuedMessag
 /** As it was written. */
 export function messageOf(item: AgentQueuedMessage): WrittenMessage {
   const { references, annotations, snapshot } = item;
-  const selection = snapshot?.canvasSelection;
-  return { tokens: tokensOfQueued(item), references, annotations, ...(selection && { selection }) };
+  const { canvasSelection: selection, skillId, settings } = snapshot ?? {};
+  return {
+    tokens: tokensOfQueued(item),
+    references,
+    annotations,
+    ...(selection && { selection }),
+    ...(skillId && { skillId }),
+    ...(settings && { settings }),
+  };
 }
 
 export interface RestoredMessage extends ComposerState {
@@ -136,7 +143,10 @@ export function beforeWritten(once: ComposerState, now: ComposerState): Composer
   const byId = new Map([...once.references, ...now.references].map((each) => [each.id, each]));
   if (byId.size > MAX_REFERENCES) throw failure('AGENT_QUEUE_COMPOSER_REFERENCE_LIMIT');
   const references = [...byId.values()];
-  const separator = once.tokens.length > 0 && now.tokens.length > 0 ? [textToken('\n\n')] : [];
+  const separator =
+    once.tokens.length > 0 && now.tokens.length > 0
+      ? [textToken('\n\n', `queue_separator_${Date.now()}`)]
+      : [];
   const tokens = normalizeComposerTokens([...once.tokens, ...separator, ...now.tokens]);
   if (draftOf(tokens).length > MAX_DRAFT) throw failure('AGENT_QUEUE_COMPOSER_LIMIT');
   const bound = reboundTokens(tokens, references);
@@ -214,14 +224,16 @@ export function removeQueued(queue: MessageQueue, id: string, revision: number):
   return queue.filter((each) => each !== item);
 }
 
-/** The next one that goes by itself, and the queue in which it is being sent. */
-export function claimNextQueued(
-  queue: MessageQueue,
-): { item: AgentQueuedMessage; queue: MessageQueue } | undefined {
-  const head = waitingIn(queue).find(({ manualOnly }) => !manualOnly);
-  if (!head) return undefined;
-  const item = changed(head, 'sending');
-  return { item, queue: replaced(queue, item) };
+/** The next one that goes by itself. */
+export const headOfQueue = (queue: MessageQueue): AgentQueuedMessage | undefined =>
+  waitingIn(queue).find(({ manualOnly }) => !manualOnly);
+
+/** From here on it is being sent. Whoever asks names what he has seen. */
+export function claimNextQueued(queue: MessageQueue, id: string, revision: number): MessageQueue {
+  const head = headOfQueue(queue);
+  if (head?.id !== id) throw failure('AGENT_QUEUE_HEAD_CONFLICT');
+  if (head.revision !== revision) throw failure('AGENT_QUEUE_REVISION_CONFLICT');
+  return replaced(queue, changed(head, 'sending'));
 }
 
 /** One that is chosen, wherever it stands. */
@@ -244,14 +256,30 @@ export function settleClaimedQueue(
   return replaced(queue, changed(item, outcome));
 }
 
-/** What a window was sending when it closed waits again, unless the conversation has it. */
+/** The request at work has taken it. */
+export const settleQueuedSteering = (queue: MessageQueue, id: string): MessageQueue =>
+  queue.filter((item) => item.id !== id);
+
+/**
+ * What a window was sending when it closed waits again, unless the conversation has it. The words of a request that goes on may
+ * be there without a word of the line.
+ */
 export function recoverClaimedQueue(
   queue: MessageQueue,
   messages: readonly AgentChatMessage[],
+  isAtWork = false,
 ): MessageQueue {
   if (!queue.some(({ status }) => status === 'sending')) return queue;
+  const isSaid = ({ text, updatedAt }: AgentQueuedMessage) =>
+    messages.some((each) => {
+      const isPlain = each.role === 'user' && !each.data?.queueItemId && each.createdAt >= updatedAt;
+      return isPlain && each.text.trim() === text.trim();
+    });
   return queue
-    .filter((item) => item.status !== 'sending' || !queueMessageAccepted(item, messages))
+    .filter((item) => {
+      const isTaken = () => queueMessageAccepted(item, messages) || (isAtWork && isSaid(item));
+      return item.status !== 'sending' || !isTaken();
+    })
     .map((item) => (item.status === 'sending' ? changed(item, 'queued') : item));
 }
 

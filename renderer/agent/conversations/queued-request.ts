@@ -17,6 +17,8 @@ import {
   listOf,
   objectOf,
 } from '../../../config/contracts/json-values.ts';
+import { explicitSkillCommand } from '../skills/skill-commands.ts';
+import type { ChosenProvider } from '../turns/agent-transport.ts';
 import type { WrittenMessage } from './message-preparation.ts';
 import type { CanvasSelection } from './references/source-nodes.ts';
 
@@ -54,19 +56,29 @@ export function normalizeQueuedRequestSnapshot(value: unknown): QueuedRequest | 
   };
 }
 
+/** How things stand now, for a message that will be sent later. */
+export function queuedRequestSnapshot(
+  settings: JsonObject,
+  { tokens, selection, skillId = explicitSkillCommand(draftOf(tokens)) }: WrittenMessage,
+): QueuedRequest {
+  const given = { schema: QUEUED_REQUEST, settings, skillId, tokens, canvasSelection: selection };
+  return normalizeQueuedRequestSnapshot(given)!;
+}
+
 /** As it waits, with all that it says. */
-export const waitingMessage = ({ tokens, references, annotations, selection }: WrittenMessage) => ({
-  text: draftOf(tokens),
-  references,
-  annotations,
-  snapshot: {
-    schema: QUEUED_REQUEST,
-    settings: {},
-    skillId: null,
-    tokens,
-    ...(selection && { canvasSelection: selection }),
-  } as const,
+export const waitingMessage = (message: WrittenMessage, settings: JsonObject) => ({
+  text: draftOf(message.tokens),
+  references: message.references,
+  annotations: message.annotations,
+  snapshot: queuedRequestSnapshot(settings, message),
 });
+
+/** Who was to answer it; nothing where that wasn't written down. */
+export function providerOfSnapshot(snapshot: QueuedRequest | undefined): ChosenProvider | undefined {
+  const { agentProvider: provider, cloudLlmModel: model } = snapshot?.settings ?? {};
+  if (!isNonEmptyText(provider)) return undefined;
+  return { provider, ...(isNonEmptyText(model) && { model }) };
+}
 
 function keptSetting(value: unknown): unknown {
   if (isText(value) || isBoolean(value) || isFiniteNumber(value)) return value;

@@ -1,96 +1,172 @@
-// What was written while an answer was under way: it is sent in its order, at once, or goes back into the field.
+// What was written while an answer was under way: it is sent in its order and as it was meant, at once, or goes back into the field.
+import type { StoreApi } from 'zustand/vanilla';
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import { isSameText } from '../../../config/contracts/json-values.ts';
+import type { AgentPlace } from '../agent-place.ts';
+import type { AgentServiceState } from '../one-at-a-time.ts';
+import type { ChosenProvider } from '../turns/agent-transport.ts';
 import type { ComposerSession } from './composer-session.ts';
 import type { ConversationStore } from './conversation-store.ts';
 import type { WrittenMessage } from './message-preparation.ts';
 import {
-  claimNextQueued,
+  type AgentQueuedMessage,
   claimQueued,
   type MessageQueue,
   messageOf,
-  normalizeQueuedMessages,
   prioritizeQueued,
+  recoverClaimedQueue,
   restoreQueuedToComposer,
+  retryTerminalQueue,
   settleClaimedQueue,
+  settleQueuedSteering,
 } from './message-queue.ts';
+import { QueueOutcomeError, type QueueOwners, queueIn } from './queue-owners.ts';
+import { providerOfSnapshot } from './queued-request.ts';
 
-export interface WaitingMessages<Chosen> {
+export interface WaitingMessages {
   change(change: (queue: MessageQueue) => MessageQueue): void;
-  /** One after the other. */
-  send(chosen: Chosen): Promise<void>;
+  /** Nothing is sent until the conversation is taken up. */
+  hold(): void;
+  /** From here on what waits is sent, whoever looks on; also what a window was sending when it closed. */
+  takeUp(): Promise<void>;
   /** To the request at work, else before all others. */
   sendNow(id: string, revision: number): Promise<void>;
+  /** Once more, behind those that wait. */
+  retry(id: string, revision: number): void;
   takeBack(id: string, revision: number): void;
 }
 
-export interface WaitingMessagesHost<Chosen> {
+export interface WaitingMessagesHost {
+  readonly place: Pick<AgentPlace, 'projectId' | 'canvasId' | 'chosenProvider' | 'catalogProblem'>;
   readonly conversation: ConversationStore;
   readonly composer: ComposerSession;
-  isAnswering(): boolean;
-  /** Whether no page works on the conversation, this one or another. */
-  isFree(): Promise<boolean>;
-  /** Settles when it is answered. */
-  answer(message: WrittenMessage, chosen: Chosen, options: { queueItemId: string }): Promise<void>;
-  /** False where no request at work takes it. */
-  isHeard(message: WrittenMessage, queueItemId: string): Promise<boolean>;
+  readonly owners: QueueOwners;
+  readonly answering: {
+    readonly state: Pick<StoreApi<AgentServiceState>, 'getState' | 'subscribe'>;
+    isRunning(): boolean;
+    /** Whether no page works on the conversation, this one or another. */
+    isFree(): Promise<boolean>;
+    /** Settles when it is answered. */
+    answer(message: WrittenMessage, chosen: ChosenProvider, options: { queueItemId: string }): Promise<void>;
+    /** False where no request at work takes it. */
+    isHeard(message: WrittenMessage, queueItemId: string): Promise<boolean>;
+  };
 }
 
-export function createWaitingMessages<Chosen>({
-  conversation,
-  composer,
-  isAnswering,
-  isFree,
-  answer,
-  isHeard,
-}: WaitingMessagesHost<Chosen>): WaitingMessages<Chosen> {
-  const now = () => conversation.state.getState().conversation;
-  const messages = () => now()?.messages ?? [];
+/** Somebody else is at work in the conversation: the message keeps its place. */
+const BUSY = ['AGENT_CONVERSATION_ELSEWHERE', 'AGENT_PROVIDER_CONVERSATION_BUSY'];
+const CANCELLED = 'AGENT_REQUEST_CANCELLED';
+
+export function createWaitingMessages(host: WaitingMessagesHost): WaitingMessages {
+  const { place, conversation, composer, owners, answering } = host;
+  const { state, isRunning, isFree, answer, isHeard } = answering;
+  const messages = () => conversation.state.getState().conversation?.messages ?? [];
 
   function change(next: (queue: MessageQueue) => MessageQueue): void {
-    const queue = normalizeQueuedMessages(now()?.queue);
+    const queue = queueIn(conversation);
     const changed = next(queue);
     if (changed !== queue && changed.length + queue.length > 0) conversation.edit({ queue: changed });
   }
 
-  const isNext = () =>
-    !isAnswering() &&
-    now()?.automaticPaused !== true &&
-    claimNextQueued(normalizeQueuedMessages(now()?.queue)) !== undefined;
+  /** Changes that were made on what was in sight a moment ago may be refused. */
+  function attempt(work: () => void): void {
+    try {
+      work();
+    } catch (error) {
+      composer.report(error);
+    }
+  }
 
-  return Object.freeze<WaitingMessages<Chosen>>({
+  /** Nobody else answers in the place of who was chosen for it. */
+  async function providerOf({ snapshot }: AgentQueuedMessage): Promise<ChosenProvider> {
+    const meant = providerOfSnapshot(snapshot);
+    const chosen = meant ?? (await place.chosenProvider());
+    if (!chosen) throw failure('AGENT_MODEL_MISSING');
+    if (meant && (await place.catalogProblem(meant))) {
+      throw failure('AGENT_QUEUE_MODEL_GONE', { name: meant.model ?? meant.provider });
+    }
+    return chosen;
+  }
+
+  /** What was changed or taken out since is not sent. */
+  function requireClaimed(claim: AgentQueuedMessage): void {
+    const stored = queueIn(conversation).find(({ id }) => id === claim.id);
+    const said = ({ text, references, snapshot, annotations }: AgentQueuedMessage) => [
+      text,
+      references,
+      snapshot,
+      annotations,
+    ];
+    const isSame =
+      stored?.status === 'sending' &&
+      stored.revision === claim.revision &&
+      isSameText(said(stored), said(claim));
+    if (!isSame) throw new QueueOutcomeError('failed', failure('AGENT_QUEUE_OWNER_MISMATCH'));
+  }
+
+  async function sendQueuedOwned(claim: AgentQueuedMessage): Promise<void> {
+    const chosen = await providerOf(claim);
+    requireClaimed(claim);
+    await answer(messageOf(claim), chosen, { queueItemId: claim.id }).catch((error) => {
+      const { code } = failureOf(error);
+      if (BUSY.includes(code)) throw new QueueOutcomeError('returned', error);
+      throw code === CANCELLED ? new QueueOutcomeError('cancelled', error) : error;
+    });
+  }
+
+  async function recover(): Promise<void> {
+    const isLeft = queueIn(conversation).some(({ status }) => status === 'sending');
+    // Another window may be sending it right now.
+    if (!isLeft || !(await isFree())) return;
+    change((queue) => recoverClaimedQueue(queue, messages(), state.getState().hasUnfinished));
+  }
+
+  // One that has just begun has nothing to be looked through.
+  let isTakenUp = conversation.state.getState().status === 'ready';
+  const leave = owners.registerQueueOwner(
+    { projectId: place.projectId, canvasId: place.canvasId, conversation },
+    {
+      sendQueuedOwned,
+      isBusy: isRunning,
+      isFree,
+      // What was left unfinished goes on first.
+      canDispatch: () => isTakenUp && !state.getState().isElsewhere && !state.getState().hasUnfinished,
+      onSettle(_, error) {
+        const isTold = error !== undefined && ![...BUSY, CANCELLED].includes(failureOf(error).code);
+        if (isTold) composer.report(error);
+      },
+    },
+  );
+  state.subscribe(({ isElsewhere }, before) => {
+    if (before.isElsewhere && !isElsewhere) void recover();
+    owners.pump();
+  });
+  conversation.state.subscribe(({ status }) => status === 'gone' && leave());
+
+  return Object.freeze<WaitingMessages>({
     change,
-    async send(chosen) {
-      // What waits for the answer in another window is sent there.
-      while (isNext() && (await isFree()) && isNext()) {
-        let next: ReturnType<typeof claimNextQueued>;
-        change((queue) => {
-          next = claimNextQueued(queue);
-          return next?.queue ?? queue;
-        });
-        if (!next) return;
-        const { id } = next.item;
-        const outcome = await answer(messageOf(next.item), chosen, { queueItemId: id }).then(
-          () => 'accepted' as const,
-          (error) => {
-            composer.report(error);
-            return 'failed' as const;
-          },
-        );
-        change((queue) => settleClaimedQueue(queue, id, outcome, messages()));
-        if (outcome === 'failed') return;
-      }
+    hold() {
+      isTakenUp = false;
+    },
+    async takeUp() {
+      if (conversation.state.getState().status !== 'ready') return;
+      await recover();
+      isTakenUp = true;
+      owners.pump();
     },
     async sendNow(id, revision) {
       try {
+        if (!isRunning()) return change((queue) => prioritizeQueued(queue, id, revision));
         // Nothing else may send it meanwhile.
-        if (isAnswering()) change((queue) => claimQueued(queue, id, revision));
-        const item = normalizeQueuedMessages(now()?.queue).find((each) => each.id === id);
-        if (item?.status !== 'sending') return change((queue) => prioritizeQueued(queue, id, revision));
+        change((queue) => claimQueued(queue, id, revision));
+        const item = queueIn(conversation).find((each) => each.id === id)!;
         const isTaken = await isHeard(messageOf(item), id).catch((error) => {
           composer.report(error);
           return false;
         });
         change((queue) => {
-          const settled = settleClaimedQueue(queue, id, isTaken ? 'accepted' : 'cancelled', messages());
+          if (isTaken) return settleQueuedSteering(queue, id);
+          const settled = settleClaimedQueue(queue, id, 'cancelled', messages());
           const left = settled.find((each) => each.id === id);
           return left ? prioritizeQueued(settled, id, left.revision) : settled;
         });
@@ -98,8 +174,10 @@ export function createWaitingMessages<Chosen>({
         composer.report(error);
       }
     },
-    takeBack(id, revision) {
-      try {
+    retry: (id, revision) =>
+      attempt(() => change((queue) => retryTerminalQueue(queue, id, revision, messages()))),
+    takeBack: (id, revision) =>
+      attempt(() =>
         change((queue) => {
           const { queue: rest, ...restored } = restoreQueuedToComposer(
             queue,
@@ -109,10 +187,7 @@ export function createWaitingMessages<Chosen>({
           );
           composer.restore(restored);
           return rest;
-        });
-      } catch (error) {
-        composer.report(error);
-      }
-    },
+        }),
+      ),
   });
 }

@@ -5,6 +5,7 @@ import { objectOf } from '../../../config/contracts/json-values.ts';
 import { type AgentThreads, createAgentServices } from '../../agent/agentService.ts';
 import { showConversation } from '../../agent/conversations/open-conversations.ts';
 import { savedProviderCatalogProblem } from '../../agent/turns/saved-provider.ts';
+import { readChosenProvider } from '../../agent-chat/provider-choice.ts';
 import type { CardHostOperations } from '../../canvas-view/cards/canvas-cards.ts';
 import { flushPersistenceScope } from '../../persistence/persistence-registry.ts';
 import { readSharedAgentProviderSettings } from '../../settings/agent-provider-settings.ts';
@@ -51,6 +52,7 @@ export const createStageAgents = (
         const { canvas: open } = workspace.open.getState();
         if (open.projectId === projectId) await open.flushPendingChanges();
       },
+      chosenProvider: readChosenProvider,
       async catalogProblem(chosen) {
         const settings = await readSharedAgentProviderSettings(false).catch(() => undefined);
         return savedProviderCatalogProblem(settings, chosen);

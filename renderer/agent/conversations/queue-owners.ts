@@ -1,0 +1,179 @@
+// Who sends what waits in a conversation. The page has one owner for each of them: it sends one message after the other, also
+// while another conversation is in sight, or none.
+import { failure } from '../../../config/contracts/failure.ts';
+import type { ConversationStore } from './conversation-store.ts';
+import {
+  type AgentQueuedMessage,
+  claimNextQueued,
+  headOfQueue,
+  type MessageQueue,
+  normalizeQueuedMessages,
+  recoverClaimedQueue,
+  settleClaimedQueue,
+} from './message-queue.ts';
+
+export interface QueueOwner {
+  readonly projectId: string;
+  readonly canvasId: string;
+  readonly conversation: ConversationStore;
+}
+
+export interface QueueOwnerPorts {
+  /** Settles when the message is answered. Fails when it was not taken. */
+  sendQueuedOwned(claim: AgentQueuedMessage): Promise<void>;
+  /** Something is being answered in the conversation. */
+  isBusy(): boolean;
+  /** No other window works on it. */
+  isFree(): Promise<boolean>;
+  /** Nothing is sent while it says no. */
+  canDispatch?(): boolean;
+  onClaim?(claim: AgentQueuedMessage): void;
+  onSettle?(claim: AgentQueuedMessage, error?: unknown): void;
+}
+
+export type QueueOutcome = 'accepted' | 'failed' | 'cancelled' | 'returned';
+
+/** Says what becomes of a message that could not be sent. One that is returned waits as before. */
+export class QueueOutcomeError extends Error {
+  readonly outcome: Exclude<QueueOutcome, 'accepted'>;
+
+  constructor(outcome: Exclude<QueueOutcome, 'accepted'>, cause: unknown) {
+    super(outcome, { cause });
+    this.outcome = outcome;
+  }
+}
+
+export interface QueueOwners {
+  /** Answers how to leave. What waits is still sent afterwards, as long as the conversation is there. */
+  registerQueueOwner(owner: QueueOwner, ports: QueueOwnerPorts): () => void;
+  /** Looks at every conversation: something has changed. */
+  pump(): void;
+  /** Whoever stops an answer means the message that is on its way, too. False where there is none. */
+  cancelQueueClaim(conversation: ConversationStore): boolean;
+}
+
+interface Entry {
+  owner: QueueOwner;
+  ports: QueueOwnerPorts;
+  /** Of the latest registration, until it leaves. */
+  token: object | undefined;
+  /** One message at a time. */
+  isHeld: boolean;
+  claim: AgentQueuedMessage | undefined;
+}
+
+const keyOf = ({ projectId, conversation }: QueueOwner): string =>
+  JSON.stringify([projectId, conversation.id]);
+
+export const queueIn = (conversation: ConversationStore): MessageQueue =>
+  normalizeQueuedMessages(conversation.state.getState().conversation?.queue);
+
+export function createQueueOwners(isQuitting: () => boolean): QueueOwners {
+  const entries = new Map<string, Entry>();
+
+  function isGone({ owner: { conversation, canvasId, projectId } }: Entry): boolean {
+    const { status, conversation: known } = conversation.state.getState();
+    return status === 'gone' || (known !== undefined && (known.canvasId ?? projectId) !== canvasId);
+  }
+
+  /** What is to be sent now. */
+  function nextOf({ owner: { conversation }, ports, token }: Entry): AgentQueuedMessage | undefined {
+    const known = conversation.state.getState().conversation;
+    if (!known?.queue || known.automaticPaused === true || known.status === 'closed') return undefined;
+    if (ports.isBusy() || isQuitting() || (token && ports.canDispatch?.() === false)) return undefined;
+    return headOfQueue(queueIn(conversation));
+  }
+
+  function pumpQueueOwner(key: string, entry: Entry): void {
+    if (isGone(entry)) {
+      if (!entry.token && !entry.isHeld) entries.delete(key);
+    } else if (!entry.isHeld && nextOf(entry)) {
+      entry.isHeld = true;
+      void sendNext(entry);
+    }
+  }
+
+  function pump(): void {
+    for (const [key, entry] of [...entries]) pumpQueueOwner(key, entry);
+  }
+
+  async function sendNext(entry: Entry): Promise<void> {
+    const { owner, ports } = entry;
+    const { conversation } = owner;
+    const isOurs = await ports.isFree().catch(() => false);
+    const head = isOurs ? nextOf(entry) : undefined;
+    if (!head || isGone(entry)) {
+      entry.isHeld = false;
+      return;
+    }
+    conversation.edit({ queue: claimNextQueued(queueIn(conversation), head.id, head.revision) });
+    const claim = queueIn(conversation).find(({ id }) => id === head.id)!;
+    entry.claim = claim;
+    tell(() => entry.token && ports.onClaim?.(claim));
+    const problem = await ports.sendQueuedOwned(claim).then(
+      () => undefined,
+      (error: unknown) => error ?? failure('AGENT_SEND_FAILED'),
+    );
+    const outcome =
+      problem === undefined ? 'accepted' : problem instanceof QueueOutcomeError ? problem.outcome : 'failed';
+    settle(conversation, claim, outcome);
+    entry.claim = undefined;
+    entry.isHeld = false;
+    const told = problem instanceof QueueOutcomeError ? problem.cause : problem;
+    tell(() => entry.token && ports.onSettle?.(claim, told));
+    pump();
+  }
+
+  return Object.freeze<QueueOwners>({
+    registerQueueOwner(owner, ports) {
+      const key = keyOf(owner);
+      const known = entries.get(key);
+      if (known && known.owner.canvasId !== owner.canvasId) throw failure('AGENT_QUEUE_OWNER_MISMATCH');
+      const entry = known ?? { owner, ports, token: undefined, isHeld: false, claim: undefined };
+      const token = {};
+      Object.assign(entry, { owner, ports, token });
+      entries.set(key, entry);
+      const unfollow = owner.conversation.state.subscribe(({ conversation: now, status }, before) => {
+        const isSame =
+          status === before.status &&
+          now?.queue === before.conversation?.queue &&
+          now?.automaticPaused === before.conversation?.automaticPaused;
+        if (!isSame) pumpQueueOwner(key, entry);
+      });
+      pump();
+      return () => {
+        unfollow();
+        if (entry.token === token) entry.token = undefined;
+        pump();
+      };
+    },
+    pump,
+    cancelQueueClaim(conversation) {
+      const entry = [...entries.values()].find(({ owner }) => owner.conversation === conversation);
+      if (!entry?.claim) return false;
+      settle(conversation, entry.claim, 'cancelled');
+      return true;
+    },
+  });
+}
+
+/** It may have been settled already, or be gone. */
+function settle(conversation: ConversationStore, { id }: AgentQueuedMessage, outcome: QueueOutcome): void {
+  const queue = queueIn(conversation);
+  const messages = conversation.state.getState().conversation?.messages ?? [];
+  if (!queue.some((item) => item.id === id && item.status === 'sending')) return;
+  const settled =
+    outcome === 'returned'
+      ? queue.flatMap((item) => (item.id === id ? recoverClaimedQueue([item], messages) : item))
+      : settleClaimedQueue(queue, id, outcome, messages);
+  conversation.edit({ queue: settled });
+}
+
+/** Whoever looks on keeps nothing from being sent. */
+function tell(say: () => void): void {
+  try {
+    say();
+  } catch (error) {
+    console.error('[agent] a view of the waiting messages failed', error);
+  }
+}

@@ -1,0 +1,192 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createStore } from 'zustand/vanilla';
+import type { AgentChatMessage, AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
+import { textToken } from '../../../config/contracts/agents/composer-tokens.ts';
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import type { AgentServiceState } from '../one-at-a-time.ts';
+import type { ChosenProvider } from '../turns/agent-transport.ts';
+import type { ComposerSession } from './composer-session.ts';
+import type { ConversationState, ConversationStore } from './conversation-store.ts';
+import type { WrittenMessage } from './message-preparation.ts';
+import { holdPendingQueue, queued } from './message-queue.ts';
+import { createQueueOwners, queueIn } from './queue-owners.ts';
+import { waitingMessage } from './queued-request.ts';
+import { createWaitingMessages } from './waiting-messages.ts';
+
+const FIRST = { agentProvider: 'first', cloudLlmModel: 'm1', mediaRoutes: { image: { modelId: 'x' } } };
+const written = (text: string): WrittenMessage => ({
+  tokens: [textToken(text)],
+  references: [],
+  annotations: [],
+});
+const settled = () => new Promise((resolve) => setTimeout(resolve, 5));
+
+interface Sent {
+  message: WrittenMessage;
+  chosen: ChosenProvider;
+  end(error?: unknown): void;
+}
+
+/** A conversation whose answers end when the test says so. */
+function line() {
+  const conversationState = createStore<ConversationState>(() => ({
+    status: 'ready',
+    conversation: { id: 'chat', projectId: 'film', messages: [] } as unknown as AgentConversation,
+    saveFailure: undefined,
+  }));
+  const edit = (members: object) =>
+    conversationState.setState(({ conversation }) => ({ conversation: { ...conversation!, ...members } }));
+  const conversation = { id: 'chat', state: conversationState, edit } as unknown as ConversationStore;
+  const state = createStore(() => ({ isElsewhere: false, hasUnfinished: false }) as AgentServiceState);
+  const sent: Sent[] = [];
+  const problems: string[] = [];
+  let isRunning = false;
+  let isQuitting = false;
+  const owners = createQueueOwners(() => isQuitting);
+  const waiting = createWaitingMessages({
+    place: {
+      projectId: 'film',
+      canvasId: 'film',
+      chosenProvider: async () => ({ provider: 'now' }),
+      catalogProblem: async ({ provider }) => (provider === 'gone' ? 'It is gone.' : undefined),
+    },
+    conversation,
+    composer: {
+      report: (error: unknown) => problems.push(failureOf(error).code),
+    } as unknown as ComposerSession,
+    owners,
+    answering: {
+      state,
+      isRunning: () => isRunning,
+      isFree: async () => !state.getState().isElsewhere,
+      answer(message, chosen, { queueItemId }) {
+        isRunning = true;
+        const { promise, resolve, reject } = Promise.withResolvers<void>();
+        sent.push({
+          message,
+          chosen,
+          end(error) {
+            isRunning = false;
+            if (error) return reject(error);
+            const said = { id: queueItemId, role: 'user', text: '', createdAt: 1, data: { queueItemId } };
+            const { messages } = conversationState.getState().conversation!;
+            edit({ messages: [...messages, said as AgentChatMessage] });
+            resolve();
+          },
+        });
+        return promise;
+      },
+      isHeard: async () => false,
+    },
+  });
+  return {
+    owners,
+    conversation,
+    waiting,
+    edit,
+    sent,
+    problems,
+    quit(isNow: boolean) {
+      isQuitting = isNow;
+      owners.pump();
+    },
+    state,
+    wait: (text: string, settings = FIRST) =>
+      waiting.change((queue) => queued(queue, waitingMessage(written(text), settings))),
+    texts: () =>
+      sent.map(({ message }) => message.tokens.map((token) => 'text' in token && token.text).join()),
+    queue: () => queueIn(conversation).map(({ text, status }) => `${text} ${status}`),
+  };
+}
+
+test('what waits is sent one by one, to whom it was written for, whoever looks on', async () => {
+  const { wait, sent, texts, queue, edit, waiting, quit } = line();
+  edit({ automaticPaused: true });
+  wait('a $mv');
+  wait('b', { ...FIRST, agentProvider: 'second' });
+  await settled();
+  assert.deepEqual(texts(), []);
+  quit(true);
+  edit({ automaticPaused: undefined });
+  await settled();
+  assert.deepEqual(texts(), []);
+  quit(false);
+  await settled();
+  assert.deepEqual([texts(), queue()], [['a $mv'], ['a $mv sending', 'b queued']]);
+  const { message, chosen } = sent[0]!;
+  assert.deepEqual(
+    [chosen, message.skillId, message.settings],
+    [{ provider: 'first', model: 'm1' }, 'mv', FIRST],
+  );
+  sent[0]!.end();
+  await settled();
+  assert.deepEqual([sent[1]!.chosen.provider, queue()], ['second', ['b sending']]);
+
+  // What is held is passed over.
+  wait('held');
+  waiting.change(holdPendingQueue);
+  wait('c');
+  sent[1]!.end();
+  await settled();
+  assert.deepEqual([texts().at(-1), queue()], ['c', ['held queued', 'c sending']]);
+});
+
+test('what could not be sent stays, and nobody else gets it', async () => {
+  const { wait, sent, problems, queue, texts, waiting, conversation, owners, state } = line();
+  wait('a', { ...FIRST, agentProvider: 'gone' });
+  await settled();
+  assert.deepEqual([texts(), queue(), problems], [[], ['a failed'], ['AGENT_QUEUE_MODEL_GONE']]);
+
+  wait('b');
+  await settled();
+  sent[0]!.end(failure('AGENT_REQUEST_CANCELLED'));
+  await settled();
+  assert.deepEqual([queue(), problems.length], [['a failed', 'b cancelled'], 1]);
+
+  // Another window was faster: the message keeps its place until that one is done.
+  const again = queueIn(conversation)[1]!;
+  waiting.retry(again.id, again.revision);
+  await settled();
+  state.setState({ isElsewhere: true });
+  sent[1]!.end(failure('AGENT_CONVERSATION_ELSEWHERE'));
+  await settled();
+  assert.deepEqual([queue(), sent.length], [['a failed', 'b queued'], 2]);
+  state.setState({ isElsewhere: false });
+  await settled();
+  assert.deepEqual([queue(), sent.length], [['a failed', 'b sending'], 3]);
+
+  // Stopped before anybody had it.
+  assert.equal(owners.cancelQueueClaim(conversation), true);
+  assert.deepEqual(queue(), ['a failed', 'b cancelled']);
+  sent[2]!.end(failure('AGENT_REQUEST_CANCELLED'));
+  await settled();
+  assert.deepEqual(queue(), ['a failed', 'b cancelled']);
+  assert.equal(owners.cancelQueueClaim(conversation), false);
+});
+
+test('a conversation has one owner, on its own canvas', async () => {
+  const { owners, conversation, wait, sent, queue } = line();
+  const claimed: string[] = [];
+  const ports = (name: string) => ({
+    sendQueuedOwned: async () => void claimed.push(name),
+    isBusy: () => false,
+    isFree: async () => true,
+  });
+  const elsewhere = { projectId: 'film', canvasId: 'second', conversation };
+  assert.throws(() => owners.registerQueueOwner(elsewhere, ports('x')), {
+    message: 'AGENT_QUEUE_OWNER_MISMATCH',
+  });
+  const own = { ...elsewhere, canvasId: 'film' };
+  const leave = owners.registerQueueOwner(own, ports('older'));
+  const refusing = { ...ports('newer'), canDispatch: () => false };
+  const leaveNewer = owners.registerQueueOwner(own, refusing);
+  leave();
+  wait('a');
+  await settled();
+  assert.deepEqual([claimed, sent.length], [[], 0]);
+  // Nobody looks on any more.
+  leaveNewer();
+  await settled();
+  assert.deepEqual([claimed, queue()], [['newer'], []]);
+});
