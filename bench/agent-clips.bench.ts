@@ -1,10 +1,11 @@
-// An agent edits a long timeline, fifty edits at once and a hundred times in a row.
+// An agent edits a long timeline, fifty edits at once and a hundred times in a row. Each edit is made, and made once more to see
+// that it is what was told.
+import type { CanvasDocument, CanvasNode } from '../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../config/contracts/json-values.ts';
-import {
-  type DezuDezuruTimeline,
-  defaultClipState,
-} from '../config/contracts/plugins/clip-project/clip-timeline.ts';
+import { defaultClipState } from '../config/contracts/plugins/clip-project/clip-timeline.ts';
+import { verifySilenceEvidence } from '../renderer/agent/methods/clip-studio/edit-acknowledgement.ts';
 import { runClipEditBatch } from '../renderer/agent/methods/clip-studio/edit-batch.ts';
+import { timelineIn } from '../renderer/agent/methods/clip-studio/timeline-edit.ts';
 
 const CLIPS = 500;
 const ROUNDS = 15;
@@ -20,28 +21,34 @@ const clip = (index: number): JsonObject => ({
   mediaId: 'film',
 });
 const v1 = Array.from({ length: CLIPS }, (_, index) => clip(index));
-const timeline: DezuDezuruTimeline = { ...defaultClipState(), tracks: { v1, a1: [], t1: [] } };
+const data = { ...defaultClipState(), tracks: { v1, a1: [], t1: [] } };
+const place = { position: { x: 0, y: 0 }, size: { width: 350, height: 400 } };
+const card: CanvasNode = { id: 'cut', type: 'clip_studio', ...place, data };
+const canvas: CanvasDocument = { nodes: [card], edges: [] };
 const edits = (count: number, volume = 0.5) =>
-  Array.from({ length: count }, (_, index) => ({ op: 'set_volume', clipId: `clip_${index * 10}`, volume }));
-const run = (state: JsonObject, operations: JsonObject[], seed: string) => {
-  const { state: next } = runClipEditBatch(state, operations, [], { appliedAt: 1, seed });
-  if (!next) throw new Error('refused');
-  return next;
+  Array.from({ length: count }, (_, index) => ({ type: 'set_volume', clipId: `clip_${index * 10}`, volume }));
+const run = (document: CanvasDocument, operations: JsonObject[], identitySeed: string) => {
+  const { document: edited, result } = runClipEditBatch(document, operations, { identitySeed });
+  if (!result.ok) throw new Error(result.note);
+  verifySilenceEvidence(document, 'cut', operations, [], identitySeed);
+  return edited;
 };
 
 const timed = (count: number): number => {
   const times = Array.from({ length: ROUNDS }, () => {
     const started = performance.now();
-    run(timeline, edits(count), 'a');
+    run(canvas, edits(count), 'a');
     return performance.now() - started;
   });
   return times.sort((one, other) => one - other)[ROUNDS >> 1]!;
 };
 timed(25);
 const [few, many] = [timed(25), timed(50)];
-let state: JsonObject = timeline;
-for (let batch = 0; batch < BATCHES; batch += 1) state = run(state, edits(1, batch / BATCHES), `b${batch}`);
-const mebibytes = JSON.stringify(state.timelineHistory).length / 2 ** 20;
+let document = canvas;
+for (let batch = 0; batch < BATCHES; batch += 1) {
+  document = run(document, edits(1, batch / BATCHES), `b${batch}`);
+}
+const mebibytes = Buffer.byteLength(JSON.stringify(timelineIn(document).timelineHistory)) / 2 ** 20;
 console.log(
   `25 edits of ${CLIPS} clips ${few.toFixed(1)} ms, 50 edits ${many.toFixed(1)} ms, ratio ${(many / few).toFixed(2)}, aim 2.5`,
 );

@@ -29,6 +29,7 @@ import {
   mergeBrevloProject,
   repairBrevloProject,
 } from '../../../config/contracts/plugins/clip-project/project-from-clip-state.ts';
+import { withEditorStep } from '../../../config/contracts/plugins/clip-project/timeline-history.ts';
 import { canvasLockedMessage, isCanvasLocked } from '../../canvas-engine/edits/canvas-lock.ts';
 import { currentPersistenceToken, registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { commitPluginSurfaceState, type PluginStateCommitted } from '../editing/commit-plugin-state.ts';
@@ -244,7 +245,8 @@ export function createBrevloEditor(host: BrevloEditorHost) {
       const current = nodeState();
       const own = withImportedMedia(reported, imported);
       const merged = mergeBrevloProject(own, baseline, current, key);
-      const committed = await commit(current, clipStateFromBrevloProject(merged, current), payload);
+      const edited = withEditorStep(current, clipStateFromBrevloProject(merged, current));
+      const committed = await commit(current, edited, payload);
       if (committed.ok) {
         const isLatest = lastProject === reported;
         if (merged === reported) baseline = committed.data;

@@ -5,6 +5,58 @@ import { finiteTimelineNumber as finite } from '../../media/clip-caption-present
 
 export type ClipTracks = Record<string, JsonObject[]>;
 
+/** As they are made here. What is stored may come from elsewhere, and say less or more. All times are seconds. */
+export interface TimelineClip extends JsonObject {
+  id: string;
+  /** The place that it got on its track, from 1 on. */
+  clipIndex: number;
+  title: string;
+  startTime: number;
+  duration: number;
+  /** The key of its track, in capitals. */
+  track: string;
+  speed: number;
+  /** The part of its medium: as long as the clip lasts at its speed. */
+  cropStart: number;
+  cropEnd: number;
+  transition: string;
+  color: string;
+  subtitle?: string;
+  videoUrl?: string;
+  audioUrl?: string;
+  mediaId?: string;
+}
+
+export interface TimelineMediaEntry extends JsonObject {
+  id: string;
+  name: string;
+  path: string;
+  /** Of an asset, or "node:" and the card that shows it. */
+  assetId: string;
+  type: 'video' | 'audio' | 'image';
+  duration: number;
+  available: boolean;
+}
+
+export interface TimelineTransition extends JsonObject {
+  id: string;
+  /** The one that ends, and the one that begins. */
+  clipAId: string;
+  clipBId: string;
+  type: string;
+  duration: number;
+}
+
+/** One batch of edits of an agent. */
+export interface TimelineOperationLogEntry extends JsonObject {
+  id: string;
+  createdAt: number;
+  beforeRevision: number | undefined;
+  afterRevision: number;
+  summary: string;
+  operations: readonly JsonObject[];
+}
+
 /** The members that the system reads and writes. Whatever else is there stays as it is. */
 export interface DezuDezuruTimeline extends JsonObject {
   /** By keys such as "v1", "a1" and "t1". */

@@ -1,118 +1,130 @@
 // The card of a clip editor, as the project has it: found by what a call names, and written in one step. An editor that is open
 // follows by itself; what its user has made there is stored first.
+import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failure, failureOf } from '../../../../config/contracts/failure.ts';
-import { clone, isNonEmptyText, type JsonObject } from '../../../../config/contracts/json-values.ts';
 import {
-  type DezuDezuruTimeline,
-  defaultClipState,
-} from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+  isNonBlank,
+  type JsonObject,
+  objectOf,
+  pick,
+  withoutAbsent,
+} from '../../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
+import { defaultClipState } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import { brevloProjectFromState } from '../../../../config/contracts/plugins/clip-project/project-from-clip-state.ts';
+import { namedBy } from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
 import { createJSONDelta } from '../../../../config/contracts/transfer/json-delta.ts';
-import { flushPersistenceScope } from '../../../persistence/persistence-registry.ts';
 import { pluginStateHash, readPluginNodeState } from '../../../plugins/editing/plugin-node-state.ts';
 import { nodeMatchesPlugin } from '../../../plugins/plugin-identity.ts';
 import { untilWritten } from '../../journal/write-on-newest.ts';
-import { type MethodCall, type MethodResult, outcomeUnknown } from '../agent-method.ts';
-import { openCanvas, requireUnlocked } from '../canvas/canvas-write.ts';
-import { withEditorProject } from './editor-project.ts';
-import { workingCopy } from './timeline.ts';
+import type { MethodCall } from '../agent-method.ts';
+import { openCanvas } from '../canvas/canvas-write.ts';
+import type { ClipEditCommit, ClipEditCommitted } from './project-edit.ts';
+import { CLIP_NODE } from './timeline-edit.ts';
 
 export const CLIP_PLUGIN = 'plugin:clip-studio';
 const CLIPS = 'clip-studio';
-const SHORTEST_REFERENCE = 4;
 
 export interface ClipCard {
+  /** With this timeline as the data of its card, and without those of others. */
   readonly document: CanvasDocument;
   readonly nodeId: string;
-  readonly state: DezuDezuruTimeline;
-  /** As it is stored. */
+  /** The whole canvas as it is stored, and what its card holds. */
+  readonly stored: CanvasDocument;
   readonly held: JsonObject;
+  readonly revision: number;
 }
 
 const isClipCard = (node: CanvasNode): boolean => nodeMatchesPlugin(node, CLIP_PLUGIN);
-export const hasClipCard = ({ nodes }: CanvasDocument): boolean => nodes.some(isClipCard);
+export const clipCardsIn = ({ nodes }: CanvasDocument): CanvasNode[] => nodes.filter(isClipCard);
 
 /** The only one, or the one that is named, also by the beginning of its id. */
-export function clipCardIn({ nodes }: CanvasDocument, surfaceNodeId: unknown): CanvasNode | undefined {
-  const cards = nodes.filter(isClipCard);
-  const begins = ({ id }: CanvasNode) =>
-    !isNonEmptyText(surfaceNodeId) ||
-    (surfaceNodeId.length >= SHORTEST_REFERENCE && id.startsWith(surfaceNodeId));
-  const exact = cards.find(({ id }) => id === surfaceNodeId);
-  const [only, ...others] = cards.filter(begins);
-  return exact ?? (others.length === 0 ? only : undefined);
+export function clipCardIn(document: CanvasDocument, surfaceNodeId: unknown): CanvasNode | undefined {
+  const cards = clipCardsIn(document);
+  if (surfaceNodeId === undefined) return cards.length === 1 ? cards[0] : undefined;
+  return namedBy(cards, ({ id }) => id, surfaceNodeId);
 }
 
-/** A call is allowed for the timeline as it stood: what else has changed on the canvas doesn't matter. */
-export async function openClipCard({ surfaceNodeId }: JsonObject, call: MethodCall): Promise<ClipCard> {
+/**
+ * What a method is checked and carried out against: the project as it is now. A call is allowed for the timeline as it stood; what
+ * else has changed on the canvas doesn't matter.
+ */
+export async function readMethodAuthorityDocument(
+  method: string,
+  { surfaceNodeId }: JsonObject,
+  call: MethodCall,
+): Promise<ClipCard> {
   const { documentHash, ...others } = call;
-  const { document } = await openCanvas(others);
-  const node = clipCardIn(document, surfaceNodeId);
+  const { document: stored, revision } = await openCanvas(others);
+  const node = clipCardIn(stored, surfaceNodeId);
   if (!node) {
-    throw hasClipCard(document)
-      ? failure('AMBIGUOUS_SURFACE', { text: 'Name one clip editor of this canvas by surfaceNodeId.' })
+    throw clipCardsIn(stored).length > 0
+      ? failure('AMBIGUOUS_SURFACE', { text: `AMBIGUOUS_SURFACE: ${method} 需要唯一 Dezu Dezuru project` })
       : failure('SURFACE_NOT_ATTACHED', {
-          text: 'This canvas has no clip editor. plugin.instantiate with pluginId "clip-studio" and the cards as sourceNodeIds makes one.',
+          text: `SURFACE_NOT_ATTACHED: ${method} 没有当前工程的 Dezu Dezuru project`,
         });
   }
   const held = readPluginNodeState(node, CLIPS) ?? {};
   if (documentHash !== undefined && documentHash !== (await pluginStateHash(held))) {
     throw failure('STALE_PROJECT_AUTHORITY');
   }
-  return { document, nodeId: node.id, held, state: workingCopy({ ...defaultClipState(), ...held }) };
+  const timeline = { ...node, type: CLIP_NODE, data: { ...defaultClipState(), ...held } } as CanvasNode;
+  const nodes = stored.nodes.flatMap((each) => {
+    if (each === node) return timeline;
+    return isClipCard(each) ? [] : each;
+  });
+  return { document: { ...stored, nodes }, nodeId: node.id, stored, held, revision };
 }
 
-export interface ClipChange {
-  readonly summary: string;
-  readonly audit?: JsonObject;
-  /** Without a state nothing is written. */
-  readonly state?: DezuDezuruTimeline;
-  readonly result: JsonObject;
+/** For an edit: with the files of the canvas's media, and with a frame to fit films to. */
+export async function readyForEdits(
+  card: ClipCard,
+  { backend, place: { projectId } }: MethodCall,
+): Promise<CanvasDocument> {
+  const models = await backend.projectReadModels?.({ projectId });
+  const assets = objectOf(models?.assets);
+  const nodes = card.document.nodes.map((node) => {
+    if (node.id === card.nodeId) return withFrame(node, `${projectId}:${node.id}`);
+    const data = dataOf(node);
+    const asset = objectOf(assets[[data.assetId, node.assetId].find(isNonBlank) ?? '']);
+    const path = asset.artifactPath ?? data.artifactPath ?? data.imageUrl;
+    const duration = asset.duration ?? objectOf(asset.metadata).duration ?? data.duration;
+    const known = withoutAbsent({ artifactPath: path, duration });
+    return { ...node, data: { ...node.data, ...known } } as CanvasNode;
+  });
+  return { ...card.document, nodes };
 }
 
-export async function writeClipCard(
-  params: JsonObject,
-  call: MethodCall,
-  change: (card: ClipCard) => ClipChange | Promise<ClipChange>,
-): Promise<MethodResult> {
-  const { place, actionId, signal, backend } = call;
-  const { projectId, canvasId } = place;
+function withFrame(node: CanvasNode, key: string): CanvasNode {
+  const timeline = objectOf(node.data);
+  if (timeline.brevloProject !== undefined) return node;
+  const data: JsonObject = { ...timeline, brevloProject: brevloProjectFromState(timeline, key) };
+  return { ...node, data } as CanvasNode;
+}
+
+/** Others may write to the canvas as long as they like: only who has changed the same timeline stops it. */
+export async function commitTimeline(
+  { nodeId, data, summary, payload }: Pick<ClipEditCommit, 'nodeId' | 'data' | 'summary' | 'payload'>,
+  { held }: ClipCard,
+  { place, actionId, signal, backend }: MethodCall,
+): Promise<ClipEditCommitted> {
   const { pluginStateBaseline: look, pluginCommitState: write } = backend;
-  if (!look || !write) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
-  await flushPersistenceScope({ projectId });
-  return untilWritten(async () => {
+  if (!look || !write) return { ok: false, error: 'PROJECT_AUTHORITY_UNAVAILABLE' };
+  const where = { ...pick(place, ['projectId', 'canvasId']), pluginId: CLIPS, nodeId };
+  const [before, operations] = [await pluginStateHash(held), createJSONDelta(held, data)];
+  const change = operations ? { stateDelta: { version: 1, operations } } : { state: data };
+  return untilWritten<ClipEditCommitted>(async () => {
     signal.throwIfAborted();
-    const card = await openClipCard(params, call);
-    requireUnlocked(card.document);
-    const { nodeId, held } = card;
-    const { state, result, summary, audit } = await change(card);
-    if (!state) return { data: result };
-    const where = { projectId, canvasId, pluginId: CLIPS, nodeId };
     const baseline = await look(where);
-    if (baseline.pluginStateHash !== (await pluginStateHash(held))) return undefined;
-    const next = withEditorProject(card.state, state, `${projectId}:${nodeId}`);
-    const operations = createJSONDelta(held, next);
-    const written = operations ? { stateDelta: { version: 1, operations } } : { state: next };
-    const answer = await write({
-      ...where,
-      ...written,
-      baseline,
-      summary,
-      actionId,
-      audit,
-    });
+    if (baseline.pluginStateHash !== before) return { ok: false, error: 'revision_conflict' };
+    const answer = await write({ ...where, ...change, baseline, summary, actionId, audit: payload });
     if (!answer.ok) {
-      const refused = failureOf(answer);
-      if (refused.code === 'revision_conflict') return undefined;
-      throw failure(refused.code, refused.values);
+      const { code } = failureOf(answer);
+      return code === 'revision_conflict' ? undefined : { ok: false, error: code };
     }
-    const { revision, ledgerId, stateBaseline } = answer;
-    // What stands there now isn't what was written: done again, it might be done twice.
-    if (stateBaseline.pluginStateHash !== (await pluginStateHash(clone(next)))) {
-      throw outcomeUnknown(failure('PROJECT_AUTHORITY_ACK_MISMATCH'));
-    }
-    const historyRef = `project-ledger:${ledgerId}`;
-    const proof = { projectId, revision, canonicalRevision: revision, ledgerId, historyRef };
-    return { data: { ...result, ...proof } };
+    const { revision, ledgerId, document } = answer;
+    const stored = readPluginNodeState(nodesById(document).get(nodeId), CLIPS) ?? {};
+    return { ok: true, revision, ledgerId, data: stored };
   });
 }

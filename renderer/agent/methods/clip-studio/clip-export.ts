@@ -1,53 +1,83 @@
 // A timeline becomes a film of its own, on a card beside the editor's.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
-import { placeDerived } from '../../../../config/canvas-model/geometry/node-placement.ts';
+import { findFreePositionFromAnchor } from '../../../../config/canvas-model/geometry/derived-placement.ts';
+import {
+  canvasModeOf,
+  nodeBoxSize,
+  nodePosition,
+} from '../../../../config/canvas-model/geometry/node-geometry.ts';
+import { rectsInMode } from '../../../../config/canvas-model/geometry/node-placement.ts';
 import { computeNodeSize } from '../../../../config/canvas-model/geometry/node-sizing.ts';
 import { defaultNodeSize } from '../../../../config/canvas-model/kinds/kinds.ts';
+import type {
+  CanvasDocument,
+  CanvasNode,
+  Point,
+  Size,
+} from '../../../../config/contracts/canvas-document.ts';
 import { failure, failureOf } from '../../../../config/contracts/failure.ts';
 import {
   isDigest,
   isFiniteNumber,
+  isNonEmptyText,
   isPositiveWhole,
   type JsonObject,
-  listOf,
   pick,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
-import { filmName } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import { finiteTimelineNumber as finite } from '../../../../config/contracts/media/clip-caption-presentation.ts';
+import {
+  defaultClipState,
+  filmName,
+} from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { exportDimensions, sizesIn } from '../../../../config/contracts/plugins/clip-project/export-size.ts';
+import { workingCopy } from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
+import { within } from '../../../../config/contracts/values/number-grid.ts';
 import { randomUUID } from '../../../../config/contracts/values/random-uuid.ts';
 import { flushPersistenceScope } from '../../../persistence/persistence-registry.ts';
+import { readPluginNodeState } from '../../../plugins/editing/plugin-node-state.ts';
 import { untilWritten } from '../../journal/write-on-newest.ts';
 import type { MethodCall, MethodResult } from '../agent-method.ts';
 import { requireUnlocked } from '../canvas/canvas-write.ts';
-import { instantiatePlugin } from '../canvas/plugin-nodes.ts';
-import { hasClipCard, openClipCard } from './clip-card.ts';
+import { checkPluginInstantiateParams, instantiatePlugin } from '../canvas/plugin-nodes.ts';
+import { clipCardIn, clipCardsIn } from './clip-card.ts';
 
 const FPS = { least: 1, usual: 24, most: 60 };
 const LONGEST_SEC = 86_400;
 const WIDEST = 32_768;
 const CODEC = /^[\w.-]{1,32}$/;
+const GAP = 80;
+/** Others write to the canvas all the time, or it is another one than the call was for. */
+const CONFLICTS = ['revision_conflict', 'CANVAS_BUSY', 'STALE_PROJECT_AUTHORITY'];
+
+export const exportPreview = Object.freeze({
+  status: 'validation_only',
+  format: 'mp4',
+  note: '执行时会把当前剪辑时间线渲染为 MP4，并作为项目视频资产回填画布。',
+});
+
+const refused = (code: string, text: string) => failure(code, { text: `${code}: ${text}` });
 
 export async function exportClipTimeline(params: JsonObject, call: MethodCall): Promise<MethodResult> {
   const { place, actionId, backend, signal } = call;
   const { projectId, canvasId } = place;
-  const { clipExport: render, projectImportAsset: put } = backend;
-  if (!render || !put) throw failure('CLIP_EXPORT_AUTHORITY_UNAVAILABLE');
-  await flushPersistenceScope({ projectId });
-  const { nodeId, state, document } = await openClipCard(await withTimeline(params, call), call);
+  const { clipExport: render, projectOpen: open, projectImportAsset: put } = backend;
+  if (!render || !open || !put) throw failure('CLIP_EXPORT_AUTHORITY_UNAVAILABLE');
+  const { document, node } = await timelineFor(params, call);
   requireUnlocked(document);
-  const models = await backend.projectReadModels?.({ projectId });
-  const size = exportDimensions(params, state, sizesIn(models?.assets));
-  const fps = isFiniteNumber(params.fps)
-    ? Math.min(FPS.most, Math.max(FPS.least, Math.round(params.fps)))
-    : FPS.usual;
+  const nodeId = node.id;
+  const timeline = workingCopy({ ...defaultClipState(), ...readPluginNodeState(node, 'clip-studio') });
+  const isSized = params.width !== undefined && params.height !== undefined;
+  const models = isSized ? undefined : await backend.projectReadModels?.({ projectId });
+  const size = exportDimensions(params, timeline, sizesIn(models?.assets));
+  const fps = within(Math.round(finite(params.fps, FPS.usual)), FPS.least, FPS.most);
   signal.throwIfAborted();
   const made = await render({ projectId, canvasId, nodeId, format: 'mp4', ...size, fps });
   signal.throwIfAborted();
-  const { outputPath, sha256, sourceCount, probe } = made;
-  const shape = { ...size, ...pick(probe as JsonObject, ['width', 'height']) };
-  const { provenance, ...told } = exportAssetMetadata('mp4', sha256, 'ffmpeg', { ...probe, ...shape });
-  const label = `${filmName(state)}.mp4`;
+  const { outputPath, sha256, sourceCount } = made;
+  const probe = { ...made.probe, ...size, ...pick(made.probe as JsonObject, ['width', 'height']) };
+  const { provenance, ...told } = exportAssetMetadata('mp4', sha256, 'ffmpeg', probe);
+  const label = `${filmName(timeline)}.mp4`;
   const film = {
     kind: 'video' as const,
     label,
@@ -56,55 +86,95 @@ export async function exportClipTimeline(params: JsonObject, call: MethodCall): 
     sourcePath: outputPath,
     sourceNodeId: nodeId,
     forceCopy: true,
-    size: computeNodeSize(shape.width, shape.height) ?? defaultNodeSize('video'),
+    size: computeNodeSize(told.width, told.height) ?? defaultNodeSize('video'),
     metadata: { ...told, provenance: { ...provenance, actionId } },
   };
   // The film has taken its time: others may write as long as they like.
   return untilWritten(async () => {
-    const now = await backend.projectOpen!({ projectId, canvasId });
-    const timeline = nodesById(now.document).get(nodeId);
-    if (!timeline) throw failure('CLIP_SURFACE_NODE_MISSING');
-    const position = placeDerived(now.document, timeline, film.size);
+    const now = await open({ projectId, canvasId });
+    const source = nodesById(now.document).get(nodeId);
+    if (!source) throw failure('CLIP_SURFACE_NODE_MISSING');
+    const position = placeBeside(now.document, source, film.size);
     const basis = { projectId, canvasId, expectedRevision: now.revision };
     const answer = await put({ ...film, ...basis, position });
-    if (answer.ok) {
-      const { revision: canonicalRevision, ledgerId, artifactPath } = answer;
-      const historyRef = `project-ledger:${ledgerId}`;
-      const ids = {
-        name: label,
-        assetId: answer.assetId,
-        nodeId: answer.nodeId,
-        sourceNodeId: nodeId,
-        sha256,
-      };
-      const proof = { projectId, canonicalRevision, ledgerId, historyRef };
-      const data = { ok: true, format: 'mp4', outputPath: artifactPath, size: made.size, sourceCount };
-      return { data: { ...data, ...ids, probe: { ...probe, ...shape }, ...proof } };
+    if (!answer.ok) {
+      const reason = failureOf(answer);
+      if (reason.code === 'revision_conflict') return undefined;
+      throw failure('CLIP_EXPORT_ASSET_IMPORT_FAILED', { reason });
     }
-    const refused = failureOf(answer);
-    if (refused.code !== 'revision_conflict') throw failure(refused.code, refused.values);
-    return undefined;
+    const { revision: canonicalRevision, ledgerId, artifactPath, assetId } = answer;
+    const proof = { canonicalRevision, ledgerId, historyRef: `project-ledger:${ledgerId}` };
+    const ids = { name: label, assetId, nodeId: answer.nodeId, sourceNodeId: nodeId };
+    const data = { ok: true, format: 'mp4', outputPath: artifactPath ?? outputPath, sha256, size: made.size };
+    return { data: { ...data, ...ids, probe, sourceCount, ...proof } };
   }, 'CLIP_EXPORT_REVISION_CONFLICT');
 }
 
-/** Where there is no timeline yet, the named cards become one. */
-async function withTimeline(
+/** The one that is meant; where there is none yet, the named cards become one. */
+async function timelineFor(
   { surfaceNodeId, sourceNodeIds }: JsonObject,
   call: MethodCall,
-): Promise<JsonObject> {
-  if (listOf(sourceNodeIds).length === 0) return { surfaceNodeId };
-  const { document } = await call.backend.projectOpen!(pick(call.place, ['projectId', 'canvasId']) as never);
-  if (surfaceNodeId !== undefined || hasClipCard(document)) {
-    throw failure('CLIP_EXPORT_SOURCE_SCOPE_CONFLICT', {
-      text: 'This canvas has a timeline: edit its sources first, and export it without sourceNodeIds.',
-    });
+): Promise<{ document: CanvasDocument; node: CanvasNode }> {
+  const { projectId, canvasId } = call.place;
+  const opened = async () => (await call.backend.projectOpen!({ projectId, canvasId })).document;
+  const hadTimelines = clipCardsIn(await opened()).length > 0;
+  if (sourceNodeIds !== undefined && (surfaceNodeId !== undefined || hadTimelines)) {
+    throw refused('CLIP_EXPORT_SOURCE_SCOPE_CONFLICT', 'use the selected timeline or edit its sources first');
   }
-  const { nodeId } = await instantiatePlugin({ pluginId: 'clip-studio', sourceNodeIds }, call);
-  return { surfaceNodeId: nodeId };
+  await flushPersistenceScope({ projectId });
+  const document = await opened();
+  if (sourceNodeIds !== undefined) {
+    if (clipCardsIn(document).length > 0) {
+      throw refused('CLIP_EXPORT_SURFACE_CHANGED', 'read the current timeline before exporting');
+    }
+    const nodeId = await newTimeline(document, sourceNodeIds, call);
+    const current = await opened();
+    const node = nodesById(current).get(nodeId);
+    if (!node) throw failure('CLIP_EXPORT_TIMELINE_CREATE_FAILED');
+    return { document: current, node };
+  }
+  const node = clipCardIn(document, surfaceNodeId);
+  if (node) return { document, node };
+  throw clipCardsIn(document).length > 0
+    ? refused('AMBIGUOUS_SURFACE', 'project.export requires surfaceNodeId')
+    : refused(
+        'SURFACE_NOT_ATTACHED',
+        'create the current task timeline with plugin.instantiate (clip-studio and the intended sourceNodeIds), then use its returned nodeId',
+      );
+}
+
+async function newTimeline(
+  document: CanvasDocument,
+  sourceNodeIds: unknown,
+  call: MethodCall,
+): Promise<string> {
+  const wanted = { pluginId: 'clip-studio', sourceNodeIds };
+  if (checkPluginInstantiateParams(document, wanted).sourceNodeIds.length === 0) {
+    throw failure('CLIP_EXPORT_SOURCE_REQUIRED');
+  }
+  const made = await instantiatePlugin(wanted, call).catch((error) => {
+    throw CONFLICTS.includes(failureOf(error).code) ? failure('CLIP_EXPORT_REVISION_CONFLICT') : error;
+  });
+  if (!isNonEmptyText(made.nodeId)) throw failure('CLIP_EXPORT_TIMELINE_CREATE_FAILED');
+  return made.nodeId;
+}
+
+/** To the right of the timeline, behind whatever stands there. */
+function placeBeside(document: CanvasDocument, timeline: CanvasNode, size: Size): Point {
+  const mode = canvasModeOf(document);
+  const { x, y } = nodePosition(timeline, mode);
+  const occupied = rectsInMode(document, mode);
+  const anchor = { x: x + nodeBoxSize(timeline, mode).width + GAP, y };
+  return findFreePositionFromAnchor(anchor, size, occupied, { gap: GAP, maxIterations: occupied.length + 1 });
 }
 
 /** What the canvas is told of a film: nothing that no film can have. */
-export function exportAssetMetadata(format: string, digest: string, renderMode: string, probe: JsonObject) {
+export function exportAssetMetadata(
+  format: string,
+  digest: string,
+  renderMode = 'project-interchange',
+  probe: JsonObject = {},
+) {
   const sha256 = digest.toLowerCase();
   if (!isDigest(sha256)) throw failure('CLIP_EXPORT_IDENTITY_INVALID');
   const { duration, width, height, codec } = probe;

@@ -168,11 +168,11 @@ test('a batch is refused whole, with everything that is wrong', async (context) 
   const cards = await openCards(context, [film('fox', 8), editor('cut')]);
   await assert.rejects(
     cards.edit({ op: 'melt' }, { op: 'trim_clip' }),
-    /operations\[0\] melt.*operations\[1\] trim_clip/,
+    /timeline\[0\] 不支持 operation melt.*timeline\[1\] trim_clip needs/,
   );
   await assert.rejects(
     cards.edit({ op: 'import_media', assetId: 'asset:fox' }, { op: 'delete_clip', clipId: 'none' }),
-    /operations\[1\] delete_clip: no clip is called none.*Nothing was changed/,
+    /rolled back.*"detail":"applied".*"index":1.*no clip is called none/,
   );
   assert.deepEqual((await cards.state()).mediaLibrary, []);
   const { inputSchema } = cards.named('project.edit').declaration;
@@ -252,7 +252,7 @@ test('of several clip editors one is named, and what is wrong with a timeline is
     inputs.map((input) => ({ input, readable: true, bytes: 9 }));
   const nodes = [film('fox', 8), editor('first-cut'), editor('second-cut')];
   const cards = await openCards(context, nodes, { checkMediaReadability });
-  await assert.rejects(cards.call('project.get'), /surfaceNodeId/);
+  await assert.rejects(cards.call('project.get'), /^Error: AMBIGUOUS_SURFACE: project\.get 需要唯一/);
   const surfaceNodeId = 'second';
   const operations = [
     { op: 'import_media', assetId: 'fox', atSec: 2 },
@@ -282,6 +282,6 @@ test('of several clip editors one is named, and what is wrong with a timeline is
   assert.deepEqual(kinds, new Set(['gap', 'caption_conflict', 'caption_out_of_range', 'empty_track']));
   await assert.rejects(
     (await openCards(context, [film('fox', 8)])).call('project.get'),
-    /plugin\.instantiate/,
+    /SURFACE_NOT_ATTACHED: project\.get 没有当前工程的/,
   );
 });

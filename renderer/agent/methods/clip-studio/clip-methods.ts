@@ -1,126 +1,207 @@
 import { failure } from '../../../../config/contracts/failure.ts';
-import { isNonBlank, isObject, type JsonObject, listOf } from '../../../../config/contracts/json-values.ts';
-import type { DezuDezuruTimeline } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import { clone, type JsonObject, listOf, objectOf } from '../../../../config/contracts/json-values.ts';
+import {
+  allClips,
+  randomMark,
+  workingCopy,
+} from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
+import { stepTimelineHistory } from '../../../../config/contracts/plugins/clip-project/timeline-history.ts';
 import { CLIP_STUDIO_METHODS } from '../../../../config/contracts/plugins/clip-studio-methods.ts';
+import { strictJsonEqual } from '../../../../config/contracts/values/plain-data.ts';
+import { flushPersistenceScope } from '../../../persistence/persistence-registry.ts';
 import { pluginStateHash } from '../../../plugins/editing/plugin-node-state.ts';
-import { type AgentMethod, type MethodCall, withOwnParamsOnly } from '../agent-method.ts';
+import { untilWritten } from '../../journal/write-on-newest.ts';
+import {
+  type AgentMethod,
+  type MethodCall,
+  type MethodResult,
+  outcomeUnknown,
+  withOwnParamsOnly,
+} from '../agent-method.ts';
 import { requireUnlocked } from '../canvas/canvas-write.ts';
 import { type EditorHost, NO_EDITORS } from '../editor-calls.ts';
-import { CLIP_PLUGIN, type ClipCard, clipCardIn, openClipCard, writeClipCard } from './clip-card.ts';
-import { exportClipTimeline } from './clip-export.ts';
-import { type EditOutcome, refusedBatch, runClipEditBatch } from './edit-batch.ts';
-import { sourcesFor } from './edit-sources.ts';
-import { createPreviewMethods, PREVIEW_SCHEMAS } from './preview-methods.ts';
-import { prepareSilenceCuts } from './silence-cuts.ts';
-import { allClips } from './timeline.ts';
-import { stepTimelineHistory } from './timeline-history.ts';
-import { operationName } from './timeline-operations.ts';
 import {
-  checkMediaObservations,
-  clipMediaInputs,
-  timelineDiagnostics,
-  timelineView,
-} from './timeline-reads.ts';
+  CLIP_PLUGIN,
+  type ClipCard,
+  clipCardIn,
+  commitTimeline,
+  readMethodAuthorityDocument,
+  readyForEdits,
+} from './clip-card.ts';
+import { exportClipTimeline, exportPreview } from './clip-export.ts';
+import { verifySilenceEvidence, verifySurfaceEditAck } from './edit-acknowledgement.ts';
+import { type ClipEditBatchResult, runClipEditBatch } from './edit-batch.ts';
+import { withEditorProject } from './editor-project.ts';
+import { checkMediaObservations, clipMediaInputs } from './media-evidence.ts';
+import { createPreviewMethods, PREVIEW_SCHEMAS } from './preview-methods.ts';
+import { executeClipProjectEdit } from './project-edit.ts';
+import { timelineIn } from './timeline-edit.ts';
+import { timelineDiagnostics, timelineView } from './timeline-reads.ts';
 
 type ClipMethod = Pick<AgentMethod, 'execute' | 'preview'>;
 
-function requireDone({ result }: EditOutcome): void {
-  if (result.ok) return;
-  const results = listOf(result.results).filter(isObject);
-  const told = results.map(({ index, type, ok, detail }) => {
-    const outcome = ok ? 'could be done, and was taken back' : detail;
-    return `operations[${index}] ${type}: ${outcome}`;
+/** An `op` is the host's: what an agent calls so is a type. */
+const agentOperations = (operations: unknown): JsonObject[] =>
+  listOf(operations).map((each) => {
+    const { op, type, ...fields } = objectOf(each);
+    return { type: op ?? type, ...fields };
   });
-  const text = [...(told.length > 0 ? told : [result.note]), 'Nothing was changed.'].join('; ');
-  throw failure('SURFACE_EDIT_REJECTED', { text });
+
+/** With what became of each operation, so that the batch can be mended. */
+function refusalOf(code: string, message: string, result: ClipEditBatchResult | undefined): Error {
+  if (message === code) return failure(code);
+  const text = message.startsWith(`${code}:`) ? message : `${code}: ${message}`;
+  const isTried = result && !result.validateOnly;
+  const results = isTried ? ` ${JSON.stringify({ results: result.results })}` : '';
+  return failure(code, { text: `${text}${results}` });
 }
 
-async function edited({ document, state }: ClipCard, operations: unknown, call: MethodCall, isTrial = false) {
-  const refused = refusedBatch(state, listOf(operations));
-  if (refused) requireDone(refused);
-  const given = listOf(operations).filter(isObject);
-  const sources = await sourcesFor(given, document, call);
-  // Nothing is listened to for a trial: it could take minutes.
-  const prepared = isTrial ? given : await prepareSilenceCuts(state, given, sources, call);
-  const identity = { appliedAt: Date.now(), seed: call.actionId.replaceAll(/\W/g, '_') };
-  const outcome = runClipEditBatch(state, prepared, sources, identity);
-  requireDone(outcome);
-  return outcome;
+interface OpenedEdit {
+  readonly card: ClipCard;
+  readonly document: ClipCard['document'];
+  readonly operations: readonly JsonObject[];
+  readonly seed: string;
 }
 
-async function observed(state: DezuDezuruTimeline, { backend, place }: MethodCall) {
-  const inputs = clipMediaInputs(state);
-  if (inputs.length === 0) return new Map();
-  if (!backend.checkMediaReadability) {
+async function openEdit(params: JsonObject, call: MethodCall): Promise<OpenedEdit> {
+  const card = await readMethodAuthorityDocument('project.edit', params, call);
+  if (params.validateOnly !== true) requireUnlocked(card.stored);
+  return {
+    card,
+    document: await readyForEdits(card, call),
+    operations: agentOperations(params.operations),
+    seed: `agent_${Date.now()}_${randomMark(8)}`,
+  };
+}
+
+type Commit = NonNullable<Parameters<typeof executeClipProjectEdit>[0]['commit']>;
+
+/** Answers nothing where somebody else has changed the timeline meanwhile. */
+async function carriedOut(edit: OpenedEdit, params: JsonObject, call: MethodCall, commit: Commit) {
+  const { card, document, operations, seed } = edit;
+  const { surfaceNodeId: _, ...own } = params;
+  const { response } = await executeClipProjectEdit({
+    document,
+    nodeId: card.nodeId,
+    params: { ...own, operations, __timelineIdentitySeed: seed, __agentActionId: call.actionId },
+    signal: call.signal,
+    analyzeSilences: call.backend.analyzeSilences,
+    commit,
+    fallbackRevision: card.revision,
+  });
+  const { error, data } = response;
+  if (!error) return data;
+  if (error.code === 'revision_conflict') return undefined;
+  const refusal = refusalOf(error.code, error.message, data);
+  // It was written, and another timeline stands there.
+  throw error.code === 'PROJECT_AUTHORITY_ACK_MISMATCH' ? outcomeUnknown(refusal) : refusal;
+}
+
+/** An edit counts as done once the same batch, made anew, comes to what is told of it. */
+function confirmed({ card, document, operations, seed }: OpenedEdit, answer: JsonObject): JsonObject {
+  const { __silenceEvidence: evidence = [], __authorityData: _, ...told } = answer;
+  try {
+    const prepared = verifySilenceEvidence(document, card.nodeId, operations, evidence, seed);
+    const canonical = runClipEditBatch(document, prepared, { identitySeed: seed });
+    verifySurfaceEditAck(told, canonical.result, card.revision);
+  } catch (error) {
+    throw outcomeUnknown(error);
+  }
+  return told;
+}
+
+async function edited(params: JsonObject, call: MethodCall): Promise<MethodResult> {
+  const isTrial = params.validateOnly === true;
+  if (!isTrial) await flushPersistenceScope({ projectId: call.place.projectId });
+  return untilWritten(async () => {
+    call.signal.throwIfAborted();
+    const edit = await openEdit(params, call);
+    const answer = await carriedOut(edit, params, call, (change) => commitTimeline(change, edit.card, call));
+    return answer && { data: isTrial ? answer : confirmed(edit, answer) };
+  });
+}
+
+/** Goes as far as writing, and names the clips that would be gone. */
+async function previewed(params: JsonObject, call: MethodCall) {
+  const edit = await openEdit(params, call);
+  const left = new Set<unknown>();
+  await carriedOut(edit, params, call, async ({ data }) => {
+    for (const { clip } of allClips(workingCopy(data))) left.add(clip.id);
+    return { ok: false, error: 'revision_conflict' };
+  });
+  const gone = allClips(timelineIn(edit.document)).filter(({ clip }) => !left.has(clip.id));
+  return {
+    data: { status: 'validation_only' },
+    targets: gone.map(({ clip: { id, title } }) => ({ id: String(id), title: String(title || id) })),
+    documentHash: await pluginStateHash(edit.card.held),
+  };
+}
+
+async function stepped({ action, steps, ...params }: JsonObject, call: MethodCall): Promise<MethodResult> {
+  const direction = action === 'redo' ? 'redo' : 'undo';
+  await flushPersistenceScope({ projectId: call.place.projectId });
+  return untilWritten(async () => {
+    const card = await readMethodAuthorityDocument('project.history', params, call);
+    requireUnlocked(card.stored);
+    const timeline = timelineIn(card.document);
+    const { data: next, result } = stepTimelineHistory(timeline, direction, steps);
+    if (!result.ok) return { data: result };
+    const data = clone(withEditorProject(timeline, next, `${call.place.projectId}:${card.nodeId}`));
+    const summary = direction === 'undo' ? '撤销剪辑更改' : '重做剪辑更改';
+    const payload = { method: 'project.history', action: direction };
+    const answer = await commitTimeline({ nodeId: card.nodeId, data, summary, payload }, card, call);
+    if (!answer.ok) {
+      if (answer.error === 'revision_conflict') return undefined;
+      throw failure(answer.error);
+    }
+    if (!strictJsonEqual(answer.data, data)) throw outcomeUnknown(failure('PROJECT_AUTHORITY_ACK_MISMATCH'));
+    const { revision, ledgerId } = answer;
+    return { data: { ...result, revision, ledgerId, historyRef: `project-ledger:${ledgerId}` } };
+  });
+}
+
+/** Files of the project are known to it by their asset, and others by where they lie. */
+async function observationsOf(inputs: readonly string[], { backend, place }: MethodCall): Promise<unknown[]> {
+  const { checkMediaReadability: look } = backend;
+  if (!look) {
     throw failure('MEDIA_AUTHORITY_UNAVAILABLE', {
       text: 'MEDIA_AUTHORITY_UNAVAILABLE: project.diagnostics requires byte-read authority',
     });
   }
-  return checkMediaObservations(inputs, await backend.checkMediaReadability(inputs, place.projectId));
+  const { assets = [], files = [] } = Object.groupBy(inputs, (input) =>
+    input.startsWith('asset:') ? 'assets' : 'files',
+  );
+  const answers = [
+    assets.length > 0 && (await look(assets, place.projectId)),
+    files.length > 0 && (await look(files)),
+  ];
+  return answers.flatMap(listOf);
 }
 
 const METHODS: Readonly<Record<string, ClipMethod>> = {
   'project.get': {
     async execute(params, call) {
-      const { state, nodeId } = await openClipCard(params, call);
-      return { data: { surfaceNodeId: nodeId, ...timelineView(state, params) } };
+      const { document, nodeId } = await readMethodAuthorityDocument('project.get', params, call);
+      return { data: { surfaceNodeId: nodeId, ...timelineView(document, params) } };
     },
   },
   'project.diagnostics': {
-    async execute(params, call) {
-      const { state } = await openClipCard(params, call);
-      const findings = timelineDiagnostics(state, await observed(state, call));
+    async execute({ surfaceNodeId, ...params }, call) {
+      if (Object.keys(params).length > 0) {
+        throw failure('INVALID_PARAMS', { text: 'INVALID_PARAMS: project.diagnostics args must be empty' });
+      }
+      const card = await readMethodAuthorityDocument('project.diagnostics', { surfaceNodeId }, call);
+      const { document, nodeId } = card;
+      const inputs = clipMediaInputs(document, nodeId);
+      const observations = inputs.length > 0 ? await observationsOf(inputs, call) : [];
+      const seen = checkMediaObservations(document, nodeId, observations);
+      const findings = timelineDiagnostics(document, seen);
       return { data: { ok: findings.length === 0, findings } };
     },
   },
-  'project.edit': {
-    async preview({ operations, ...params }, call) {
-      const card = await openClipCard(params, call);
-      requireUnlocked(card.document);
-      const { state } = await edited(card, operations, call);
-      const left = new Set(allClips(state!).map(({ clip }) => clip.id));
-      const gone = allClips(card.state).filter(({ clip }) => !left.has(clip.id));
-      return {
-        data: { status: 'validation_only' },
-        targets: gone.map(({ clip: { id, title } }) => ({ id: String(id), title: String(title || id) })),
-        documentHash: await pluginStateHash(card.held),
-      };
-    },
-    async execute({ description, operations, validateOnly, ...params }, call) {
-      if (!isNonBlank(description)) {
-        throw failure('INVALID_PARAMS', { text: 'project.edit description is required' });
-      }
-      if (validateOnly === true) {
-        const { result } = await edited(await openClipCard(params, call), operations, call, true);
-        return { data: { ...result, validateOnly, applied: 0, affectedClipIds: [] } };
-      }
-      return writeClipCard(params, call, async (card) => {
-        const operationTypes = listOf(operations).filter(isObject).map(operationName);
-        const audit = { method: 'project.edit', operationCount: operationTypes.length, operationTypes };
-        return { ...(await edited(card, operations, call)), audit, summary: description.trim() };
-      });
-    },
-  },
-  'project.history': {
-    execute: ({ action, steps, ...params }, call) =>
-      writeClipCard(params, call, ({ state: given }) => {
-        const direction = action === 'redo' ? 'redo' : 'undo';
-        const { state, result } = stepTimelineHistory(given, direction, steps as number | undefined);
-        const audit = { method: 'project.history', action: direction };
-        const summary = direction === 'undo' ? '撤销剪辑更改' : '重做剪辑更改';
-        return { result, audit, summary, ...(result.ok === true && { state }) };
-      }),
-  },
-  'project.export': {
-    preview: async () => ({
-      data: {
-        status: 'validation_only',
-        format: 'mp4',
-        note: '执行时会把当前剪辑时间线渲染为 MP4，并作为项目视频资产回填画布。',
-      },
-    }),
-    execute: exportClipTimeline,
-  },
+  'project.edit': { preview: previewed, execute: edited },
+  'project.history': { execute: stepped },
+  'project.export': { preview: async () => ({ data: exportPreview }), execute: exportClipTimeline },
 };
 
 export function createClipMethods(editors: EditorHost = NO_EDITORS): readonly AgentMethod[] {

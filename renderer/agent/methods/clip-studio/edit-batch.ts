@@ -1,146 +1,233 @@
 // A batch of edits is done whole or not at all, and tells of each edit what became of it.
-import { failureOf, messageOf } from '../../../../config/contracts/failure.ts';
-import {
-  isObject,
-  isText,
-  type JsonObject,
-  listOf,
-  objectOf,
-  textOf,
-} from '../../../../config/contracts/json-values.ts';
+import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
+import { messageOf } from '../../../../config/contracts/failure.ts';
+import { isText, type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../../config/contracts/media/clip-caption-presentation.ts';
 import type { DezuDezuruTimeline } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
-import { toMilliseconds } from '../../../../config/contracts/values/number-grid.ts';
-import { allClips, clipNamed, durationOf, type EditIdentity, workingCopy } from './timeline.ts';
-import { timelineHistoryProjection, withHistoryEntry } from './timeline-history.ts';
 import {
-  type MediaSource,
-  operationName,
-  TIMELINE_OPERATIONS,
-  timelineFaults,
-} from './timeline-operations.ts';
+  allClips,
+  durationOf,
+  type EditIdentity,
+  namedBy,
+  randomMark,
+} from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
+import { toMilliseconds } from '../../../../config/contracts/values/number-grid.ts';
+import { mediaSourceFor } from './canvas-media-source.ts';
+import { normalizeTimelineOperation, operationName } from './normalize-operation.ts';
+import {
+  carryOutOperation,
+  clipNodeIn,
+  nonUndoableTimelineOperations,
+  recordBatch,
+  stateBefore,
+  timelineIn,
+  validateTimelineOperations,
+} from './timeline-edit.ts';
 
-const MAX_LOGGED = 100;
+export interface ClipEditOperationResult extends JsonObject {
+  readonly index: number;
+  readonly type: string;
+  readonly ok: boolean;
+  readonly error?: 'UNKNOWN_OPERATION' | 'INVALID_PARAMS' | 'ACTION_FAILED';
+  readonly detail?: string;
+  readonly affectedClipIds?: readonly string[];
+  readonly mediaId?: string;
+}
+
+export interface ClipTimelineSummary extends JsonObject {
+  readonly projectName: string;
+  readonly durationSec: number;
+  readonly trackCount: number;
+  readonly clipCount: number;
+  readonly mediaCount: number;
+  readonly playheadSec: number;
+}
+
+export interface ClipEditBatchResult extends JsonObject {
+  readonly ok: boolean;
+  readonly validateOnly: boolean;
+  /** How many. */
+  readonly applied: number;
+  readonly nonUndoable: readonly string[];
+  readonly failed: number;
+  readonly rolledBack: boolean;
+  /** Of each operation that was reached. */
+  readonly results: readonly ClipEditOperationResult[];
+  readonly summary: ClipTimelineSummary;
+  readonly affectedClipIds: readonly string[];
+  readonly note?: string;
+}
+
+export interface ClipEditOutcome {
+  /** The given one, unless all was done. */
+  readonly document: CanvasDocument;
+  readonly result: ClipEditBatchResult;
+}
+
+type OperationEffect = Pick<ClipEditOperationResult, 'mediaId' | 'detail'> & {
+  readonly affectedClipIds: readonly string[];
+};
+
 const ROLLED_BACK =
   'Batch stopped at the failed operation and applied changes were rolled back. Fix it and resend the whole batch.';
 const NOTHING_DONE = 'Batch stopped at the failed operation; nothing needed rollback.';
+const NOT_LISTENED = 'local silence analysis is required before execution';
+const AGENT_SEED = /^agent_(\d+)_/;
 
-export interface EditOutcome {
-  /** Absent where nothing was changed. */
-  readonly state?: DezuDezuruTimeline;
-  readonly result: JsonObject & { readonly ok: boolean };
-}
-
-export function clipTimelineSummary(state: DezuDezuruTimeline): JsonObject {
+export function clipTimelineSummary(document: CanvasDocument): ClipTimelineSummary {
+  const { currentTime } = objectOf(clipNodeIn(document)?.data);
+  const timeline = timelineIn(document);
   return {
-    projectName: textOf(state.title) || 'Dezu Dezuru',
-    durationSec: toMilliseconds(durationOf(state)),
-    trackCount: Object.keys(state.tracks).length,
-    clipCount: allClips(state).length,
-    mediaCount: state.mediaLibrary.length,
-    playheadSec: toMilliseconds(finite(state.currentTime)),
+    projectName: textOf(timeline.title) || 'Dezu Dezuru',
+    durationSec: toMilliseconds(durationOf(timeline)),
+    trackCount: Object.keys(timeline.tracks).length,
+    clipCount: allClips(timeline).length,
+    mediaCount: timeline.mediaLibrary.length,
+    playheadSec: toMilliseconds(finite(currentTime)),
   };
 }
 
-/** What is wrong with a batch, all of it at once; nothing for one that can be tried. */
-export function refusedBatch(given: JsonObject, operations: readonly unknown[]): EditOutcome | undefined {
-  const faults = timelineFaults(operations);
-  if (faults.length === 0) return undefined;
-  const results = operations.map((each, index) => {
-    const operation = objectOf(each);
-    const own = faults.filter((fault) => fault.startsWith(`timeline[${index}]`));
-    if (own.length === 0) return { index, type: operationName(operation), ok: true };
-    const isUnknown = own.some((fault) => fault.includes('不支持 operation'));
-    const error = isUnknown ? 'UNKNOWN_OPERATION' : 'INVALID_PARAMS';
-    return { index, type: operationName(operation), ok: false, error, detail: own.join('; ') };
-  });
-  const failed = results.filter(({ ok }) => !ok).length;
-  const summary = clipTimelineSummary(workingCopy(given));
-  const note = faults.join('; ');
-  return {
-    result: { ok: false, validateOnly: true, applied: 0, failed, rolledBack: false, results, summary, note },
-  };
+/** An agent's own one says when it was made. */
+export function identityOf(seed = randomMark(8)): EditIdentity {
+  const time = Number(AGENT_SEED.exec(seed)?.[1] ?? Number.NaN);
+  return { appliedAt: Number.isSafeInteger(time) ? time : Date.now(), seed, counter: 0 };
 }
+
+/** Silences are cut where the host has heard them, and nowhere else. */
+export const isPreparedSilenceCut = (operation: JsonObject): boolean =>
+  operation.op === 'cut_silences' && isText(operation.clipId) && Array.isArray(operation.ranges);
+
+const isUnheardCut = (operation: JsonObject): boolean =>
+  operationName(operation) === 'cut_silences' && !isPreparedSilenceCut(operation);
 
 export function runClipEditBatch(
-  given: JsonObject,
+  document: CanvasDocument,
   operations: readonly JsonObject[],
-  sources: readonly MediaSource[],
-  { appliedAt, seed }: Pick<EditIdentity, 'appliedAt' | 'seed'>,
-): EditOutcome {
-  const [old, state] = [workingCopy(given), workingCopy(given)];
-  const context = { identity: { appliedAt, seed, counter: 0 }, sources };
-  const results: JsonObject[] = [];
-  const affected = new Set<unknown>();
-  for (const [index, operation] of operations.entries()) {
-    const type = operationName(operation);
-    const tracks = Object.fromEntries(Object.entries(state.tracks).map(([key, clips]) => [key, [...clips]]));
-    try {
-      TIMELINE_OPERATIONS[type]!.apply(state, operation, context);
-    } catch (error) {
-      const detail = messageOf(error);
-      results.push({ index, type, ok: false, error: 'ACTION_FAILED', reason: failureOf(error).code, detail });
-      const note = index > 0 ? ROLLED_BACK : NOTHING_DONE;
-      const summary = clipTimelineSummary(old);
-      return {
-        result: { ok: false, applied: index, failed: 1, rolledBack: index > 0, results, summary, note },
-      };
-    }
-    const ids = affectedClips({ tracks }, state, operation);
-    for (const id of ids) affected.add(id);
-    results.push({ index, type, ok: true, ...effectOf(state, operation), affectedClipIds: ids });
-  }
-  state.totalDuration = durationOf(state);
-  const left = new Set(allClips(state).map(({ clip }) => clip.id));
-  state.transitions = listOf(state.transitions)
-    .filter(isObject)
-    .filter(({ clipAId, clipBId }) => left.has(clipAId) && left.has(clipBId));
-  const summary = operations.map(operationName).join(', ');
-  const logged = { id: `project_tx_${seed}`, createdAt: appliedAt, summary, operations };
-  state.operationHistory = [...listOf(state.operationHistory), structuredClone(logged)].slice(-MAX_LOGGED);
-  const [before, after] = [timelineHistoryProjection(old), timelineHistoryProjection(state)];
-  const entry = { id: `timeline_undo_${seed}`, summary, createdAt: appliedAt, before, after };
-  state.timelineHistory = withHistoryEntry(old, entry);
-  return {
-    state,
+  { validateOnly = false, identitySeed }: { validateOnly?: boolean; identitySeed?: string } = {},
+): ClipEditOutcome {
+  const answer = (told: Partial<ClipEditBatchResult>, changed = document): ClipEditOutcome => ({
+    document: changed,
     result: {
-      ok: true,
-      applied: operations.length,
+      ok: false,
+      validateOnly: false,
+      applied: 0,
+      nonUndoable: [],
       failed: 0,
       rolledBack: false,
-      results,
-      summary: clipTimelineSummary(state),
-      affectedClipIds: [...affected],
+      results: [],
+      summary: clipTimelineSummary(changed),
+      affectedClipIds: [],
+      ...told,
     },
-  };
-}
+  });
+  const each = (
+    tell: (operation: JsonObject, index: number) => Omit<ClipEditOperationResult, 'index' | 'type'>,
+  ): ClipEditOperationResult[] =>
+    operations.map((operation, index) => ({
+      index,
+      type: operationName(operation),
+      ...tell(operation, index),
+    })) as ClipEditOperationResult[];
 
-function affectedClips(
-  before: Pick<DezuDezuruTimeline, 'tracks'>,
-  after: Pick<DezuDezuruTimeline, 'tracks'>,
-  { clipId, clipIds, clipAId, clipBId }: JsonObject,
-): unknown[] {
-  const idsOf = (state: Pick<DezuDezuruTimeline, 'tracks'>) =>
-    new Set(allClips(state).map(({ clip }) => clip.id));
-  const [old, now] = [idsOf(before), idsOf(after)];
-  const named = [clipId, ...listOf(clipIds), clipAId, clipBId]
-    .map((each) => (clipNamed(before, each) ?? clipNamed(after, each))?.clip.id)
-    .filter(isText);
-  return [...new Set([...old.difference(now), ...now.difference(old), ...named])];
-}
-
-function effectOf(state: DezuDezuruTimeline, operation: JsonObject): JsonObject {
-  const { assetId, mediaId } = operation;
-  const type = operationName(operation);
-  if (type === 'import_media') {
-    const media = state.mediaLibrary.find((each) => each.id === mediaId || each.assetId === assetId);
-    return { detail: 'applied', ...(media && { mediaId: media.id }) };
+  const { valid, errors } = validateTimelineOperations(document, operations);
+  if (!valid) {
+    const results = each((_, index) => {
+      const own = errors.filter((error) => error.startsWith(`timeline[${index}]`));
+      if (own.length === 0) return { ok: true };
+      const isUnknown = own.some((error) => error.includes('不支持 operation'));
+      return { ok: false, error: isUnknown ? 'UNKNOWN_OPERATION' : 'INVALID_PARAMS', detail: own.join('; ') };
+    });
+    const failed = results.filter(({ ok }) => !ok).length;
+    return answer({ validateOnly: true, failed, results, note: errors.join('; ') });
   }
-  if (type !== 'cut_silences') return { detail: 'applied' };
-  const ranges = listOf(operation.ranges).filter(isObject).map(objectOf);
-  const removed = ranges.reduce(
-    (sum, { fromSec, toSec }) => sum + Math.max(0, finite(toSec) - finite(fromSec)),
-    0,
-  );
-  return { detail: `cut ${ranges.length} silence(s), ${Math.round(removed * 10) / 10}s removed` };
+  if (validateOnly) {
+    return answer({ ok: true, validateOnly, results: each(() => ({ ok: true, detail: 'valid' })) });
+  }
+  if (operations.some(isUnheardCut)) {
+    const results = each((operation) => ({
+      ok: false,
+      error: 'ACTION_FAILED',
+      detail: isUnheardCut(operation) ? NOT_LISTENED : 'batch not dispatched',
+    }));
+    return answer({ failed: 1, results, note: 'cut_silences requires the controlled local analyzer' });
+  }
+
+  const identity = identityOf(identitySeed);
+  const results: ClipEditOperationResult[] = [];
+  const affected = new Set<string>();
+  let before: JsonObject = {};
+  let changed = document;
+  for (const [index, operation] of operations.entries()) {
+    const type = operationName(operation);
+    try {
+      if (index === 0) before = stateBefore(document);
+      const next = carryOutOperation(changed, operation, identity);
+      const { detail = 'applied', ...effect } = describeOperationEffect(changed, next, operation);
+      for (const id of effect.affectedClipIds) affected.add(id);
+      const { affectedClipIds: ids, mediaId } = effect;
+      results.push({
+        index,
+        type,
+        ok: true,
+        detail,
+        ...(ids.length > 0 && { affectedClipIds: ids }),
+        ...(mediaId && { mediaId }),
+      });
+      changed = next;
+    } catch (error) {
+      results.push({ index, type, ok: false, error: 'ACTION_FAILED', detail: messageOf(error) });
+      const rolledBack = index > 0;
+      const note = rolledBack ? ROLLED_BACK : NOTHING_DONE;
+      return answer({ applied: index, failed: 1, rolledBack, results, note });
+    }
+  }
+  try {
+    // The steps are the batch: done once more with the same identity, they would make the very same.
+    const recorded = recordBatch(document, changed, operations, before, identity);
+    const names = new Set(operations.map(operationName));
+    return answer(
+      {
+        ok: true,
+        applied: operations.length,
+        nonUndoable: [...names].filter((name) => nonUndoableTimelineOperations.includes(name)),
+        results,
+        affectedClipIds: [...affected],
+      },
+      recorded,
+    );
+  } catch (error) {
+    const note = messageOf(error);
+    const failed = each(() => ({ ok: false, error: 'ACTION_FAILED', detail: note }));
+    return answer({ failed: 1, rolledBack: true, results: failed, note });
+  }
 }
+
+export function describeOperationEffect(
+  before: CanvasDocument,
+  after: CanvasDocument,
+  operation: JsonObject,
+): OperationEffect {
+  const resolved = normalizeTimelineOperation(operation);
+  const { op, trackItemId, clipBId, clipIds, ranges, path, mediaId } = resolved;
+  const timeline = timelineIn(after);
+  const [old, now] = [idsOf(timelineIn(before)), idsOf(timeline)];
+  const ids = [...old.union(now)];
+  const named = [trackItemId, clipBId, ...clipIds]
+    .map((each) => namedBy(ids, (id) => id, each))
+    .filter(isText);
+  const affectedClipIds = [...new Set([...old.difference(now), ...now.difference(old), ...named])];
+  if (op === 'import_media') {
+    const assetId = mediaSourceFor(after, resolved)?.assetId ?? resolved.assetId;
+    const media = timeline.mediaLibrary.find((entry) =>
+      assetId === undefined ? entry.path === path || entry.id === mediaId : entry.assetId === assetId,
+    );
+    return { affectedClipIds, ...(media && { mediaId: String(media.id) }) };
+  }
+  if (op !== 'cut_silences') return { affectedClipIds };
+  const removed = ranges.reduce((sum, { fromSec, toSec }) => sum + Math.max(0, toSec - fromSec), 0);
+  const detail = `cut ${ranges.length} silence(s), ${Math.round(removed * 10) / 10}s removed`;
+  return { affectedClipIds, detail };
+}
+
+const idsOf = (timeline: DezuDezuruTimeline): Set<string> =>
+  new Set(allClips(timeline).map(({ clip }) => String(clip.id)));

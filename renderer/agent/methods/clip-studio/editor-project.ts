@@ -24,11 +24,11 @@ import {
   brevloProjectFromState,
   repairBrevloProject,
 } from '../../../../config/contracts/plugins/clip-project/project-from-clip-state.ts';
+import { allClips } from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
 import {
   editorTracksOf,
   trackKeysOf,
 } from '../../../../config/contracts/plugins/clip-project/track-identity.ts';
-import { allClips } from './timeline.ts';
 
 /** `key` names the card: "<project>:<node>". */
 export function withEditorProject(

@@ -17,13 +17,15 @@ import { flushPersistenceScope } from '../../../persistence/persistence-registry
 import { snapshotTimeline } from '../../../plugins/clip-studio/timeline-snapshot.ts';
 import type { AgentMethod, MethodCall, MethodResult } from '../agent-method.ts';
 import { createEditorCalls, type EditorHost } from '../editor-calls.ts';
-import { CLIP_PLUGIN, openClipCard } from './clip-card.ts';
+import { CLIP_PLUGIN, readMethodAuthorityDocument } from './clip-card.ts';
+import { timelineIn } from './timeline-edit.ts';
 
 const seconds: JsonObject = { type: 'number', minimum: 0 };
 const maxDim = whole(FRAME_SIDE.least, FRAME_SIDE.most);
 
 /** Editors may declare more: an agent is offered what is answered. */
 export const PREVIEW_SCHEMAS: Readonly<Record<string, JsonObject>> = Object.freeze({
+  'project.diagnostics': closed({ surfaceNodeId }),
   'project.view': {
     oneOf: [
       closed({ action: choice('seek'), toSec: seconds, surfaceNodeId }, 'action', 'toSec'),
@@ -49,13 +51,19 @@ export function createPreviewMethods(
     const { place, backend, signal } = call;
     const { projectId, canvasId } = place;
     await flushPersistenceScope({ projectId });
-    const { nodeId, state } = await openClipCard(params, call);
+    const { nodeId, document } = await readMethodAuthorityDocument('project.snapshot', params, call);
     const { surfaceNodeId: _, ...wanted } = params;
     const isOpen = editors.list(CLIP_PLUGIN, projectId, canvasId).some((each) => each.nodeId === nodeId);
     const where = { projectId, canvasId, nodeId };
     const { contentItems, ...data } = isOpen
       ? await editor.ask('project.snapshot', { ...wanted, surfaceNodeId: nodeId }, call)
-      : await snapshotTimeline({ backend, place: where, state, params: wanted, signal });
+      : await snapshotTimeline({
+          backend,
+          place: where,
+          state: timelineIn(document),
+          params: wanted,
+          signal,
+        });
     return { data, contentItems: validateAgentMediaContentItems(contentItems) };
   }
 

@@ -1,96 +1,173 @@
 // Where the clip of a cut is silent is measured in its file: the cut takes what was heard, and nothing that doesn't fit to it.
+import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import {
-  hasOnly,
   isFiniteNumber,
   isNonBlank,
   type JsonObject,
   pick,
 } from '../../../../config/contracts/json-values.ts';
-import type { SilenceRequest } from '../../../../config/contracts/media/desktop-media.ts';
-import type { DezuDezuruTimeline } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
-import type { MethodCall } from '../agent-method.ts';
-import { runClipEditBatch } from './edit-batch.ts';
-import { clipNamed } from './timeline.ts';
-import { type MediaSource, operationName } from './timeline-operations.ts';
+import { finiteTimelineNumber as finite } from '../../../../config/contracts/media/clip-caption-presentation.ts';
+import type { SilenceRange, SilenceRequest } from '../../../../config/contracts/media/desktop-media.ts';
+import { clipNamed } from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
+import { hasExactKeys, isDenseList } from '../../../../config/contracts/values/plain-data.ts';
+import { type ClipEditBatchResult, identityOf, runClipEditBatch } from './edit-batch.ts';
+import type { SourceRange } from './normalize-operation.ts';
+import { carryOutOperation, clipNodeIn, timelineIn } from './timeline-edit.ts';
 
-interface SilentRange {
-  readonly fromSec: number;
-  readonly toSec: number;
+export type SilenceAnalysisRequest = Required<Omit<SilenceRequest, 'videoUrl'>> & {
+  readonly videoUrl: string;
+};
+export type SilenceAnalyser = (request: SilenceAnalysisRequest) => Promise<unknown>;
+
+/** What a cut rests on: the clip as it lay there, and what was heard in its file. */
+export interface SilenceEvidence {
+  /** Of the operation in its batch. */
+  readonly index: number;
+  readonly clipId: string;
+  readonly path: string;
+  readonly cropStart: number;
+  readonly cropEnd: number;
+  readonly duration: number;
+  readonly thresholdDb: number;
+  readonly minSilenceSec: number;
+  readonly padSec: number;
+  readonly ranges: readonly SilenceRange[];
 }
 
 const SETTINGS = { thresholdDb: -40, minSilenceSec: 0.5, padSec: 0.1 };
 const SETTING_NAMES = ['thresholdDb', 'minSilenceSec', 'padSec'] as const;
-/** Seconds by which numbers may differ that were added up. */
+const ANSWER = ['path', ...SETTING_NAMES, 'ranges'];
+const RANGE = ['fromSec', 'toSec', 'durationSec'];
+/** Seconds by which a length may differ that was added up. */
 const SLACK = 0.001;
+
+/** An agent's own cut. The host's have an `op`, and their ranges. */
+export const isAgentSilenceCut = (operation: JsonObject): boolean =>
+  operation.type === 'cut_silences' && !Object.hasOwn(operation, 'op');
+
+export const preparedCut = (
+  operation: JsonObject,
+  clipId: string,
+  ranges: readonly SourceRange[],
+): JsonObject => ({
+  op: 'cut_silences',
+  clipId,
+  ranges,
+  ...pick(operation, ['trackId', 'trackIds', 'affectAudio']),
+});
+
+/** The edits of a batch that are prepared so far, each carried out once. */
+export function preparedEdits(document: CanvasDocument, seed: string) {
+  const identity = identityOf(seed);
+  const prepared: JsonObject[] = [];
+  let current = document;
+  return Object.freeze({
+    prepared,
+    /** As the edits before leave it. */
+    document: () => current,
+    /** Answers how the batch ends that stops at it; nothing where it goes on. */
+    add(operation: JsonObject): ClipEditBatchResult | undefined {
+      prepared.push(operation);
+      try {
+        current = carryOutOperation(current, operation, identity);
+        return undefined;
+      } catch {
+        return runClipEditBatch(document, prepared, { identitySeed: seed }).result;
+      }
+    },
+  });
+}
+
+/** Tells of each edit, as the batch itself would have. */
+function rejected(
+  result: ClipEditBatchResult,
+  index: number,
+): Error & { readonly result: ClipEditBatchResult } {
+  const note = result.note ?? `timeline[${index}] failed after silence analysis`;
+  return Object.assign(failure('SURFACE_EDIT_REJECTED', { text: `SURFACE_EDIT_REJECTED: ${note}` }), {
+    result,
+  });
+}
 
 /** Each clip is heard as the edits before have left it. */
 export async function prepareSilenceCuts(
-  given: JsonObject,
+  document: CanvasDocument,
+  nodeId: string,
   operations: readonly JsonObject[],
-  sources: readonly MediaSource[],
-  { backend, signal }: Pick<MethodCall, 'backend' | 'signal'>,
-): Promise<JsonObject[]> {
-  const prepared: JsonObject[] = [];
-  for (const operation of operations) {
-    if (operationName(operation) !== 'cut_silences') {
-      prepared.push(operation);
-      continue;
-    }
-    if (!backend.analyzeSilences) {
-      throw failure('SILENCE_ANALYZER_UNAVAILABLE', { text: 'Silences are found in the desktop app only.' });
-    }
-    const identity = { appliedAt: 0, seed: 'prepared' };
-    const { state, result } = runClipEditBatch(given, prepared, sources, identity);
-    // Whatever stopped an earlier edit is told by the batch itself.
-    if (!state) throw failure('SURFACE_EDIT_REJECTED', { text: String(result.note) });
-    const { clipId, request } = silenceAnalysisRequest(state, operation);
+  seed: string,
+  signal: AbortSignal,
+  analyser: SilenceAnalyser | undefined,
+): Promise<{ prepared: readonly JsonObject[]; evidence: readonly SilenceEvidence[] }> {
+  // Without one, the batch itself tells how far it got.
+  if (!operations.some(isAgentSilenceCut)) return { prepared: operations, evidence: [] };
+  const edits = preparedEdits(document, seed);
+  const evidence: SilenceEvidence[] = [];
+  for (const [index, operation] of operations.entries()) {
     signal.throwIfAborted();
-    const answer = await backend.analyzeSilences(request).catch((error) => {
-      throw failure('SILENCE_ANALYSIS_FAILED', {}, { cause: error });
-    });
-    signal.throwIfAborted();
-    prepared.push({ ...operation, clipId, ranges: checkSilenceAnalysis(answer, request) });
+    let next = operation;
+    if (isAgentSilenceCut(operation)) {
+      if (!analyser) throw failure('SILENCE_ANALYZER_UNAVAILABLE');
+      const { clip, request } = silenceAnalysisRequest(edits.document(), nodeId, operation);
+      const answer = await analyser(request).catch((error) => {
+        throw failure('SILENCE_ANALYSIS_FAILED', {}, { cause: error });
+      });
+      signal.throwIfAborted();
+      const ranges = checkSilenceAnalysis(answer, request);
+      const { videoUrl: path, ...asked } = request;
+      const clipId = String(clip.id);
+      evidence.push({ index, clipId, path, ...asked, ranges: (answer as { ranges: SilenceRange[] }).ranges });
+      next = preparedCut(operation, clipId, ranges);
+    }
+    const stopped = edits.add(next);
+    if (stopped) throw rejected(stopped, index);
   }
-  return prepared;
+  return { prepared: edits.prepared, evidence };
 }
 
 export function silenceAnalysisRequest(
-  state: DezuDezuruTimeline,
+  document: CanvasDocument,
+  nodeId: string,
   operation: JsonObject,
-): { clipId: unknown; request: SilenceRequest } {
-  const clip = clipNamed(state, operation.clipId)?.clip;
-  const media = state.mediaLibrary.find(({ id }) => id === clip?.mediaId);
+): { clip: JsonObject; request: SilenceAnalysisRequest } {
+  const timeline = clipNodeIn(document, nodeId) && timelineIn(document);
+  const clip = timeline && clipNamed(timeline, operation.clipId)?.clip;
+  const media = timeline?.mediaLibrary.find(({ id }) => id === clip?.mediaId);
   const videoUrl = [media?.path, clip?.videoUrl, clip?.audioUrl].find(isNonBlank);
-  if (!clip || !videoUrl) {
-    throw failure('SILENCE_SOURCE_UNAVAILABLE', { text: `no clip with a sound is ${operation.clipId}` });
-  }
-  const part = pick(clip, ['cropStart', 'cropEnd', 'duration']);
+  if (!clip || !videoUrl) throw failure('SILENCE_SOURCE_UNAVAILABLE');
+  const setting = (name: (typeof SETTING_NAMES)[number]) => finite(operation[name], SETTINGS[name]);
   return {
-    clipId: clip.id,
-    request: { ...SETTINGS, ...pick(operation, SETTING_NAMES), ...part, videoUrl } as SilenceRequest,
+    clip,
+    request: {
+      videoUrl,
+      cropStart: finite(clip.cropStart),
+      cropEnd: finite(clip.cropEnd),
+      duration: finite(clip.duration),
+      thresholdDb: setting('thresholdDb'),
+      minSilenceSec: setting('minSilenceSec'),
+      padSec: setting('padSec'),
+    },
   };
 }
 
-export function checkSilenceAnalysis(answer: unknown, request: SilenceRequest): SilentRange[] {
+export function checkSilenceAnalysis(answer: unknown, request: SilenceAnalysisRequest): SourceRange[] {
   const refused = (where = '') =>
     failure('SILENCE_ANALYSIS_ACK_INVALID', { text: `SILENCE_ANALYSIS_ACK_INVALID${where}` });
   const isOwn =
-    hasOnly(answer, ['path', 'ranges', ...SETTING_NAMES]) &&
+    hasExactKeys(answer, ANSWER, ANSWER) &&
     localPath(answer.path) === localPath(request.videoUrl) &&
     SETTING_NAMES.every((name) => answer[name] === request[name]);
-  if (!isOwn || !Array.isArray(answer.ranges)) throw refused();
-  let last = request.cropStart ?? 0;
-  const end = request.cropEnd ?? Number.POSITIVE_INFINITY;
-  return answer.ranges.map((range: unknown, index) => {
-    const { fromSec, toSec, durationSec } = hasOnly(range, ['fromSec', 'toSec', 'durationSec']) ? range : {};
+  if (!isOwn || !isDenseList(answer.ranges)) throw refused();
+  let last = request.cropStart;
+  return answer.ranges.map((range, index) => {
+    const { fromSec, toSec, durationSec } = hasExactKeys(range, RANGE, RANGE) ? range : {};
     const isSound =
       isFiniteNumber(fromSec) &&
       isFiniteNumber(toSec) &&
       isFiniteNumber(durationSec) &&
-      fromSec >= last - SLACK &&
+      fromSec >= last &&
       toSec > fromSec &&
-      toSec <= end + SLACK &&
+      toSec <= request.cropEnd &&
       Math.abs(toSec - fromSec - durationSec) <= SLACK;
     if (!isSound) throw refused(`: ranges[${index}]`);
     last = toSec;

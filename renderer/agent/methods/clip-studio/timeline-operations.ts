@@ -10,12 +10,18 @@ import {
   objectOf,
 } from '../../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../../config/contracts/media/clip-caption-presentation.ts';
-import type { DezuDezuruTimeline } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
-import { frameOf } from '../../../../config/contracts/plugins/clip-project/editor-records.ts';
-import { COMPACT_KEY } from '../../../../config/contracts/plugins/clip-project/track-identity.ts';
+import type {
+  DezuDezuruTimeline,
+  TimelineMediaEntry,
+  TimelineTransition,
+} from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import {
-  addClip,
+  clipProjectSettings,
+  fitVideoCanvasSize,
+} from '../../../../config/contracts/plugins/clip-project/project-settings.ts';
+import {
   clipNamed,
+  dropLooseTransitions,
   type EditIdentity,
   endOf,
   endsIn,
@@ -23,170 +29,159 @@ import {
   type FoundClip,
   freeTrack,
   isLocked,
+  newClip,
   newId,
   pieceOf,
-  removeRange,
-} from './timeline.ts';
-
-export interface MediaSource {
-  readonly assetId: string;
-  readonly aliases: readonly string[];
-  readonly name: string;
-  readonly path: string;
-  readonly type: 'video' | 'audio' | 'image';
-  readonly duration: number;
-}
+  removeTimelineRange,
+  trackNamed,
+} from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
+import { COMPACT_KEY } from '../../../../config/contracts/plugins/clip-project/track-identity.ts';
+import type { CanvasMediaSource } from './canvas-media-source.ts';
+import { COLOUR_EFFECTS, EFFECT_KINDS, withColours, withEffect } from './clip-effects.ts';
+import type { TimelineOperation } from './normalize-operation.ts';
 
 export interface EditContext {
-  readonly identity: EditIdentity;
+  readonly identity: EditIdentity | undefined;
   /** Media that cards of the canvas show. */
-  readonly sources: readonly MediaSource[];
+  sourceOf(operation: TimelineOperation): CanvasMediaSource | undefined;
 }
 
-type Effect = (state: DezuDezuruTimeline, operation: JsonObject, context: EditContext) => void;
+type Effect = (timeline: DezuDezuruTimeline, operation: TimelineOperation, context: EditContext) => void;
 
 interface Row {
   /** Of each list at least one. */
   readonly needs: readonly (readonly string[])[];
+  /** What is wrong with a value that is there. */
+  fault?(operation: TimelineOperation): string | undefined;
   readonly apply: Effect;
 }
 
 const LEAST_DURATION = 0.01;
 const TOUCHING = 0.001;
-const TRANSITIONS: Readonly<Record<string, string>> = {
-  ...Object.fromEntries(
-    ['crossfade', 'dip_black', 'dip_white', 'wipe', 'slide', 'zoom', 'push', 'whip'].map((kind) => [
-      kind,
-      kind,
-    ]),
-  ),
-  dipToBlack: 'dip_black',
-  dipToWhite: 'dip_white',
-};
-export const MAX_OPERATIONS = 50;
+/** As films are exported. */
+const SPEED = { least: 0.1, most: 20 };
+const LOUDEST = 2;
 
-function clip(state: DezuDezuruTimeline, reference: unknown): FoundClip {
-  const found = clipNamed(state, reference);
+function clipOf(timeline: DezuDezuruTimeline, reference: unknown): FoundClip {
+  const found = clipNamed(timeline, reference);
   if (!found) throw failure('CLIP_NOT_FOUND', { text: `no clip is called ${reference}` });
-  if (isLocked(state, found.key)) throw failure('TRACK_LOCKED', { text: `track ${found.key} is locked` });
+  requireOpen(timeline, found.key);
   return found;
 }
 
-function change(state: DezuDezuruTimeline, { key, index }: FoundClip, patch: JsonObject): void {
-  const clips = state.tracks[key]!;
+function requireOpen(timeline: DezuDezuruTimeline, key: string): void {
+  if (isLocked(timeline, key)) throw failure('TRACK_LOCKED', { text: `track ${key} is locked` });
+}
+
+function change(timeline: DezuDezuruTimeline, { key, index }: FoundClip, patch: JsonObject): void {
+  const clips = timeline.tracks[key]!;
   clips[index] = { ...clips[index], ...patch };
 }
 
-function trackFor(state: DezuDezuruTimeline, { trackId }: JsonObject, letter: string): string {
-  if (isText(trackId)) {
-    const key = trackId.toLowerCase();
-    if (!COMPACT_KEY.test(key)) throw failure('TRACK_NOT_FOUND', { text: `no track is called ${trackId}` });
-    return key;
+/** The one that is named, which may be a new one; else the first of its kind. */
+function trackFor(timeline: DezuDezuruTimeline, { track }: TimelineOperation, letter: string): string {
+  const known = track === undefined ? undefined : trackNamed(timeline, track);
+  const key =
+    known ?? track ?? Object.keys(timeline.tracks).find((each) => each.startsWith(letter)) ?? `${letter}1`;
+  if (!known && !COMPACT_KEY.test(key)) {
+    throw failure('TRACK_NOT_FOUND', { text: `no track is called ${track}` });
   }
-  return Object.keys(state.tracks).find((key) => key.startsWith(letter)) ?? `${letter}1`;
+  requireOpen(timeline, key);
+  return key;
 }
 
-/** All of them where none is named. */
-function tracksNamed(state: DezuDezuruTimeline, ids: unknown): string[] {
-  const named = listOf(ids)
-    .filter(isText)
-    .map((key) => key.toLowerCase());
-  return named.length > 0 ? named : Object.keys(state.tracks);
+/** All of them where none is named. Sounds can be left as they are. */
+function tracksFor(
+  timeline: DezuDezuruTimeline,
+  { track, trackIds, affectAudio }: TimelineOperation,
+): string[] {
+  const named = [...trackIds, ...(track === undefined ? [] : [track])];
+  const keys = named.length > 0 ? named : Object.keys(timeline.tracks);
+  return affectAudio === false ? keys.filter((key) => !key.startsWith('a')) : keys;
 }
 
-const lengthOf = (operation: JsonObject, otherwise: number): number =>
-  Math.max(LEAST_DURATION, finite(operation.durationSec, otherwise));
+const lengthOf = ({ duration }: TimelineOperation, otherwise: number): number =>
+  Math.max(LEAST_DURATION, finite(duration, otherwise));
 
 const editClip =
-  (patchOf: (found: JsonObject, operation: JsonObject, state: DezuDezuruTimeline) => JsonObject): Effect =>
-  (state, operation) => {
-    const found = clip(state, operation.clipId);
-    change(state, found, patchOf(found.clip, operation, state));
+  (
+    patchOf: (found: JsonObject, operation: TimelineOperation, timeline: DezuDezuruTimeline) => JsonObject,
+  ): Effect =>
+  (timeline, operation) => {
+    const found = clipOf(timeline, operation.trackItemId);
+    change(timeline, found, patchOf(found.clip, operation, timeline));
   };
 
-const dropClips = (state: DezuDezuruTimeline, ids: readonly unknown[]): void => {
-  for (const { key, clip: gone } of ids.map((id) => clip(state, id))) {
-    state.tracks[key] = state.tracks[key]!.filter((each) => each.id !== gone.id);
-    state.transitions = listOf(state.transitions)
-      .filter(isObject)
-      .filter(({ clipAId, clipBId }) => clipAId !== gone.id && clipBId !== gone.id);
+function dropClips(timeline: DezuDezuruTimeline, references: readonly unknown[]): void {
+  for (const { key, clip } of references.map((each) => clipOf(timeline, each))) {
+    timeline.tracks[key] = timeline.tracks[key]!.filter(({ id }) => id !== clip.id);
   }
-};
+  dropLooseTransitions(timeline);
+}
 
-const CLIP = [['clipId']];
+const oneOf = (name: string, kinds: readonly string[]) => `${name} must be one of ${kinds.join(', ')}`;
+const CLIP = [['clipId', 'trackItemId']];
 
 export const TIMELINE_OPERATIONS: Readonly<Record<string, Row>> = Object.freeze({
   import_media: {
-    needs: [['assetId', 'mediaId']],
-    apply(state, operation, { identity, sources }) {
-      const { assetId, mediaId, addToTimeline, atSec, sourceInSec, sourceOutSec } = operation;
-      const source = sources.find(({ aliases }) => aliases.includes(String(assetId)));
-      const known = state.mediaLibrary.find((each) =>
-        source ? each.assetId === source.assetId : each.id === mediaId || each.assetId === assetId,
-      );
-      if (!source && !known)
-        throw failure('MEDIA_NOT_FOUND', { text: `no card shows ${assetId ?? mediaId}` });
-      const media = known ?? {
-        id: `media_${source!.assetId.replaceAll(/[^\w-]/g, '_')}`,
-        name: source!.name,
-        path: source!.path,
-        assetId: source!.assetId,
-        type: source!.type,
-        duration: source!.duration,
-        available: true,
-      };
-      if (!known) state.mediaLibrary.push(media);
-      if (addToTimeline === false) return;
+    needs: [['assetId', 'mediaId', 'path']],
+    apply(timeline, operation, { identity, sourceOf }) {
+      const { assetId, path, mediaId, addToTimeline, at, sourceInSec, sourceOutSec } = operation;
+      const media = libraryEntry(timeline, operation, sourceOf(operation));
+      if (!media) throw failure('MEDIA_NOT_FOUND', { text: `no card shows ${assetId ?? path ?? mediaId}` });
+      if (!addToTimeline) return;
       const cropStart = finite(sourceInSec);
-      const whole = finite(media.duration, 5) || 5;
+      const whole = finite(media.duration) || 5;
       const duration = lengthOf(operation, finite(sourceOutSec, whole) - cropStart);
-      const key = trackFor(state, operation, media.type === 'audio' ? 'a' : 'v');
-      if (isLocked(state, key)) throw failure('TRACK_LOCKED', { text: `track ${key} is locked` });
-      const end = Math.max(0, ...ensureTrack(state, key).map(endOf));
-      const { id, name, path, type } = media as Record<string, string>;
-      const start = finite(atSec, end);
-      addClip(state, key, { title: name!, start, duration, cropStart, path, type, mediaId: id }, identity);
+      const key = trackFor(timeline, operation, media.type === 'audio' ? 'a' : 'v');
+      const clips = ensureTrack(timeline, key);
+      const { id, name, path: file, type } = media as TimelineMediaEntry;
+      const start = finite(at, Math.max(0, ...clips.map(endOf)));
+      const source = { title: name, start, duration, cropStart, path: file, type, mediaId: id };
+      clips.push(newClip(timeline, key, source, identity));
     },
   },
   add_track: {
-    needs: [['kind']],
-    apply(state, { kind, title }) {
-      const key = freeTrack(state, kind);
-      ensureTrack(state, key);
-      if (isNonBlank(title)) objectOf(state.trackNames)[key] = title;
+    needs: [['kind', 'trackKind']],
+    // Exports show no tracks of other kinds: pictures lie on those of films.
+    fault: ({ trackKind }) =>
+      ['video', 'audio', 'text'].includes(trackKind ?? '')
+        ? undefined
+        : oneOf('kind', ['video', 'audio', 'text']),
+    apply(timeline, { trackKind, title }) {
+      const key = freeTrack(timeline, trackKind);
+      ensureTrack(timeline, key);
+      if (isNonBlank(title)) objectOf(timeline.trackNames)[key] = title;
     },
   },
   delete_track: {
-    needs: [['trackId']],
-    apply(state, operation) {
-      const key = trackFor(state, operation, '');
-      if (!state.tracks[key]) throw failure('TRACK_NOT_FOUND', { text: `no track is called ${key}` });
-      dropClips(
-        state,
-        state.tracks[key].map(({ id }) => id),
-      );
-      delete state.tracks[key];
+    needs: [['trackId', 'track']],
+    apply(timeline, operation) {
+      const key = trackFor(timeline, operation, '');
+      if (!timeline.tracks[key]) throw failure('TRACK_NOT_FOUND', { text: `no track is called ${key}` });
+      delete timeline.tracks[key];
+      dropLooseTransitions(timeline);
     },
   },
   move_clip: {
-    needs: [['clipId'], ['toSec', 'trackId', 'offsetSec']],
-    apply(state, operation) {
-      const found = clip(state, operation.clipId);
-      const key = isText(operation.trackId) ? trackFor(state, operation, '') : found.key;
+    needs: [...CLIP, ['toSec', 'trackId', 'offsetSec']],
+    apply(timeline, operation) {
+      const { trackItemId, track, startTime, offset } = operation;
+      const found = clipOf(timeline, trackItemId);
+      const key = track === undefined ? found.key : trackFor(timeline, operation, '');
       if (key[0] !== found.key[0]) throw failure('TRACK_KIND_DIFFERS', { text: `${key} takes other clips` });
-      if (isLocked(state, key)) throw failure('TRACK_LOCKED', { text: `track ${key} is locked` });
-      const start = finite(operation.toSec, finite(found.clip.startTime) + finite(operation.offsetSec));
+      const start = finite(startTime, finite(found.clip.startTime) + finite(offset));
       const moved = { ...found.clip, startTime: Math.max(0, start), track: key.toUpperCase() };
-      state.tracks[found.key] = state.tracks[found.key]!.filter(({ id }) => id !== found.clip.id);
-      ensureTrack(state, key).push(moved);
-      state.tracks[key]!.sort((one, other) => finite(one.startTime) - finite(other.startTime));
+      timeline.tracks[found.key] = timeline.tracks[found.key]!.filter(({ id }) => id !== found.clip.id);
+      ensureTrack(timeline, key).push(moved);
+      timeline.tracks[key]!.sort((one, other) => finite(one.startTime) - finite(other.startTime));
     },
   },
   trim_clip: {
-    needs: [['clipId'], ['newStartSec', 'newEndSec', 'durationSec']],
-    apply: editClip((found, { newStartSec, newEndSec, durationSec }) => {
-      const from = Math.max(0, finite(newStartSec, finite(found.startTime)));
-      const to = finite(newEndSec, durationSec === undefined ? endOf(found) : from + finite(durationSec));
+    needs: [...CLIP, ['newStartSec', 'newEndSec', 'durationSec']],
+    apply: editClip((found, { trimStartTime, trimEndTime, duration }) => {
+      const from = Math.max(0, finite(trimStartTime, finite(found.startTime)));
+      const to = finite(trimEndTime, duration === undefined ? endOf(found) : from + finite(duration));
       if (to - from < LEAST_DURATION)
         throw failure('CLIP_TOO_SHORT', { text: 'nothing of the clip would be left' });
       const piece = pieceOf(found, from, to);
@@ -195,192 +190,228 @@ export const TIMELINE_OPERATIONS: Readonly<Record<string, Row>> = Object.freeze(
     }),
   },
   split_clip: {
-    needs: [['clipId'], ['atSec']],
-    apply(state, { clipId, atSec }, { identity }) {
-      const { key, index, clip: found } = clip(state, clipId);
-      const at = finite(atSec);
+    needs: [...CLIP, ['atSec', 'at']],
+    apply(timeline, { trackItemId, at: given }, { identity }) {
+      const { key, index, clip: found } = clipOf(timeline, trackItemId);
+      const at = finite(given);
       if (at <= finite(found.startTime) || at >= endOf(found)) {
         throw failure('SPLIT_OUTSIDE_CLIP', { text: 'atSec lies outside of the clip' });
       }
       const tail = { ...pieceOf(found, at, endOf(found)), id: newId(String(found.id), identity) };
-      endsIn(state, found, tail);
-      state.tracks[key]!.splice(index, 1, pieceOf(found, finite(found.startTime), at), tail);
+      endsIn(timeline, found, tail);
+      timeline.tracks[key]!.splice(index, 1, pieceOf(found, finite(found.startTime), at), tail);
     },
   },
   delete_clip: {
-    needs: [['clipId', 'clipIds']],
-    apply: (state, { clipId, clipIds }) =>
-      dropClips(state, clipId === undefined ? listOf(clipIds) : [clipId]),
+    needs: [['clipId', 'trackItemId', 'clipIds']],
+    apply: (timeline, { trackItemId, clipIds }) =>
+      dropClips(timeline, trackItemId ? [trackItemId, ...clipIds] : clipIds),
   },
   delete_range: {
     needs: [['fromSec'], ['toSec']],
-    apply(state, { fromSec, toSec, trackIds, trackId }, { identity }) {
-      const [from, to] = [finite(fromSec), finite(toSec)];
-      if (to <= from) throw failure('RANGE_INVALID', { text: 'toSec must come after fromSec' });
-      removeRange(state, tracksNamed(state, [...listOf(trackIds), trackId]), [from, to], identity);
+    fault: ({ from, to }) => (finite(to) > finite(from) ? undefined : 'toSec must come after fromSec'),
+    apply(timeline, operation, { identity }) {
+      const range = [finite(operation.from), finite(operation.to)] as const;
+      removeTimelineRange(timeline, tracksFor(timeline, operation), range, identity);
+      dropLooseTransitions(timeline);
     },
   },
   /** Its ranges come from the analysis of the sound, in seconds of the medium. Whatever lies beside the clip stays beside it. */
   cut_silences: {
     needs: CLIP,
-    apply(state, { clipId, ranges, trackIds }, { identity }) {
-      const { clip: found } = clip(state, clipId);
+    apply(timeline, operation, { identity }) {
+      const { clip: found } = clipOf(timeline, operation.trackItemId);
       const speed = finite(found.speed, 1);
-      const onTimeline = (source: unknown) =>
-        finite(found.startTime) + (finite(source) - finite(found.cropStart)) / speed;
-      const keys = tracksNamed(state, trackIds);
+      const onTimeline = (source: number) =>
+        finite(found.startTime) + (source - finite(found.cropStart)) / speed;
+      const keys = tracksFor(timeline, operation);
       // From the end on, so that earlier ones stay where they are.
-      for (const { fromSec, toSec } of listOf(ranges).filter(isObject).toReversed()) {
-        removeRange(state, keys, [onTimeline(fromSec), onTimeline(toSec)], identity);
+      for (const { fromSec, toSec } of operation.ranges.toReversed()) {
+        removeTimelineRange(timeline, keys, [onTimeline(fromSec), onTimeline(toSec)], identity);
       }
+      dropLooseTransitions(timeline);
     },
   },
   set_speed: {
-    needs: [['clipId'], ['speed']],
+    needs: [...CLIP, ['speed']],
+    fault: ({ speed }) =>
+      isFiniteNumber(speed) && speed >= SPEED.least && speed <= SPEED.most
+        ? undefined
+        : `speed must be from ${SPEED.least} to ${SPEED.most}`,
     apply: editClip((found, { speed }) => {
       const source = finite(found.cropEnd) - finite(found.cropStart);
       return { speed, duration: Math.max(LEAST_DURATION, source / finite(speed, 1)) };
     }),
   },
-  set_volume: { needs: [['clipId'], ['volume']], apply: editClip((_, { volume }) => ({ volume })) },
+  set_volume: {
+    needs: [...CLIP, ['volume']],
+    fault: ({ volume }) =>
+      isFiniteNumber(volume) && volume >= 0 && volume <= LOUDEST
+        ? undefined
+        : `volume must be from 0 to ${LOUDEST}`,
+    apply: editClip((_, { volume }) => ({ volume })),
+  },
   add_transition: {
     needs: [['clipAId'], ['clipBId'], ['kind']],
-    apply(state, { clipAId, clipBId, kind, durationSec }, { identity }) {
-      const type = TRANSITIONS[String(kind)];
-      if (!type)
-        throw failure('TRANSITION_UNKNOWN', { text: `kind must be one of ${Object.keys(TRANSITIONS)}` });
-      const [first, second] = [clip(state, clipAId), clip(state, clipBId)] as const;
+    fault: ({ kind }) => (kind ? undefined : 'kind must be a transition'),
+    apply(timeline, operation, { identity }) {
+      const { clipAId, clipBId, kind } = operation;
+      const [first, second] = [clipOf(timeline, clipAId), clipOf(timeline, clipBId)] as const;
       const apart = Math.abs(finite(second.clip.startTime) - endOf(first.clip));
       if (first.key !== second.key || apart > TOUCHING) {
         throw failure('CLIPS_APART', { text: 'a transition needs two clips of one track that touch' });
       }
-      const [from, to] = [first.clip.id, second.clip.id];
-      const others = listOf(state.transitions)
+      const [from, to] = [String(first.clip.id), String(second.clip.id)];
+      const others = listOf(timeline.transitions)
         .filter(isObject)
         .filter((each) => each.clipAId !== from || each.clipBId !== to);
-      const duration = Math.max(LEAST_DURATION, finite(durationSec, 0.5));
-      const added = { id: newId('transition', identity), clipAId: from, clipBId: to, type, duration };
-      state.transitions = [...others, added];
+      const added: TimelineTransition = {
+        id: newId('transition', identity),
+        clipAId: from,
+        clipBId: to,
+        type: kind!,
+        duration: lengthOf(operation, 0.5),
+      };
+      timeline.transitions = [...others, added];
     },
   },
   remove_transition: {
     needs: [['clipAId', 'clipBId']],
-    apply(state, { clipAId, clipBId }) {
-      const isMeant = (each: JsonObject) =>
-        (clipAId === undefined || each.clipAId === clip(state, clipAId).clip.id) &&
-        (clipBId === undefined || each.clipBId === clip(state, clipBId).clip.id);
-      state.transitions = listOf(state.transitions)
+    apply(timeline, { clipAId, clipBId }) {
+      const [before, after] = [clipAId, clipBId].map((each) =>
+        each === undefined ? undefined : clipOf(timeline, each).clip.id,
+      );
+      timeline.transitions = listOf(timeline.transitions)
         .filter(isObject)
-        .filter((each) => !isMeant(each));
+        .filter(
+          (each) =>
+            (before !== undefined && each.clipAId !== before) ||
+            (after !== undefined && each.clipBId !== after),
+        );
     },
   },
   add_text: {
-    needs: [['text'], ['atSec']],
-    apply(state, operation, { identity }) {
+    needs: [['text'], ['atSec', 'at']],
+    apply(timeline, operation, { identity }) {
       const subtitle = String(operation.text);
-      const key = trackFor(state, operation, 't');
-      const source = {
-        title: subtitle,
-        subtitle,
-        start: finite(operation.atSec),
-        duration: lengthOf(operation, 3),
-      };
-      const added = addClip(state, key, source, identity);
-      if (isObject(operation.style)) added.subtitleStyle = operation.style;
+      const key = trackFor(timeline, operation, 't');
+      const start = finite(operation.at);
+      const source = { title: subtitle, subtitle, start, duration: lengthOf(operation, 3) };
+      const clips = ensureTrack(timeline, key);
+      const added = newClip(timeline, key, source, identity);
+      clips.push({ ...added, ...(isObject(operation.style) && { subtitleStyle: operation.style }) });
     },
   },
   set_text: {
-    needs: [['clipId'], ['text']],
+    needs: [...CLIP, ['text']],
     apply: editClip((_, { text }) => ({ subtitle: text, title: text })),
   },
   set_subtitle_style: {
-    needs: [['clipId'], ['style']],
-    apply: editClip((found, { style }) => ({
-      subtitleStyle: { ...objectOf(found.subtitleStyle), ...objectOf(style) },
+    needs: [...CLIP, ['style', 'fontFamily']],
+    apply: editClip((found, { style, fontFamily }) => ({
+      subtitleStyle: {
+        ...objectOf(found.subtitleStyle),
+        ...(isText(fontFamily) && { fontFamily }),
+        ...objectOf(style),
+      },
     })),
   },
   remove_text_clip: {
     needs: CLIP,
-    apply(state, { clipId }) {
-      if (!clip(state, clipId).key.startsWith('t'))
+    apply(timeline, { trackItemId }) {
+      if (!clipOf(timeline, trackItemId).key.startsWith('t'))
         throw failure('CLIP_NOT_FOUND', { text: 'it is no caption' });
-      dropClips(state, [clipId]);
+      dropClips(timeline, [trackItemId]);
     },
   },
   set_transform: {
-    needs: [['clipId'], ['transform']],
-    apply: editClip((found, { transform }, state) => ({
-      layerTransform: {
-        x: 0,
-        y: 0,
-        ...frameOf(objectOf(state.brevloProject)),
-        ...objectOf(found.layerTransform),
-        ...objectOf(transform),
-      },
-    })),
+    needs: [...CLIP, ['transform']],
+    apply: editClip((found, { transform }, timeline) => {
+      const { width, height } = clipProjectSettings(timeline);
+      const before = { x: 0, y: 0, width, height, ...objectOf(found.layerTransform) };
+      return { layerTransform: { ...before, ...objectOf(transform) } };
+    }),
   },
   fit_video: {
     needs: CLIP,
-    apply: editClip((found, _, state) => ({
-      layerTransform: {
-        ...objectOf(found.layerTransform),
-        x: 0,
-        y: 0,
-        ...frameOf(objectOf(state.brevloProject)),
-        fitMode: 'cover',
-      },
-    })),
+    apply: editClip((found, _, timeline) => {
+      const whole = { x: 0, y: 0, ...fitVideoCanvasSize(timeline), fitMode: 'cover' };
+      return { layerTransform: { ...objectOf(found.layerTransform), ...whole } };
+    }),
   },
   set_color_grading: {
-    needs: [['clipId'], ['params']],
-    apply: editClip((found, { params }) => {
-      const others = listOf(found.effects).filter((each) => objectOf(each).type !== 'color_grading');
-      return { effects: [...others, { type: 'color_grading', enabled: true, amount: 1, params }] };
+    needs: [...CLIP, ['params']],
+    fault: ({ params }) => {
+      const entries = Object.entries(objectOf(params));
+      const isSound =
+        entries.length > 0 &&
+        entries.every(([name, value]) => Object.hasOwn(COLOUR_EFFECTS, name) && isFiniteNumber(value));
+      return isSound
+        ? undefined
+        : `params must hold numbers, by any of ${Object.keys(COLOUR_EFFECTS).join(', ')}`;
+    },
+    apply: editClip((found, { params }) => ({ effects: withColours(found.effects, objectOf(params)) })),
+  },
+  set_effect: {
+    needs: [...CLIP, ['effectId']],
+    fault: ({ effectId }) =>
+      EFFECT_KINDS.includes(effectId ?? '') ? undefined : oneOf('effectId', EFFECT_KINDS),
+    apply: editClip((found, { effectId, value, params }) => ({
+      effects: withEffect(found.effects, {
+        type: effectId!,
+        enabled: true,
+        ...(value !== undefined && { amount: finite(value) }),
+        params: objectOf(params),
+      }),
+    })),
+  },
+  remove_effect: {
+    needs: [...CLIP, ['effectId']],
+    apply: editClip((found, { effectId }) => {
+      const effects = listOf(found.effects).filter(isObject);
+      const left = effects.filter(({ id, type }) => id !== effectId && type !== effectId);
+      if (left.length === effects.length) {
+        throw failure('EFFECT_NOT_FOUND', { text: `the clip has no effect ${effectId}` });
+      }
+      return { effects: left };
     }),
   },
   add_marker: {
-    needs: [['atSec']],
-    apply(state, { atSec, label = '', color }, { identity }) {
-      const marker = {
-        id: newId('marker', identity),
-        time: finite(atSec),
-        label,
-        ...(color !== undefined && { color }),
-      };
-      state.markers = [...listOf(state.markers), marker];
+    needs: [['atSec', 'at']],
+    apply(timeline, { at, label = '', color }, { identity }) {
+      const marker = { id: newId('marker', identity), time: finite(at), label };
+      timeline.markers = [...listOf(timeline.markers), { ...marker, ...(color !== undefined && { color }) }];
     },
   },
   remove_marker: {
     needs: [['label', 'atSec']],
-    apply(state, { label, atSec }) {
+    apply(timeline, { label, at }) {
       const isMeant = (marker: JsonObject) =>
-        label === undefined ? marker.time === atSec : marker.label === label;
-      state.markers = listOf(state.markers)
-        .filter(isObject)
-        .filter((marker) => !isMeant(marker));
+        label === undefined ? marker.time === at : marker.label === label;
+      const markers = listOf(timeline.markers).filter(isObject);
+      if (!markers.some(isMeant)) throw failure('MARKER_NOT_FOUND', { text: 'no marker is called so' });
+      timeline.markers = markers.filter((marker) => !isMeant(marker));
     },
   },
 });
 
-export const operationName = ({ op, type }: JsonObject): string => String(op ?? type ?? 'unknown');
-
-export function timelineFaults(operations: unknown): string[] {
-  const list = listOf(operations);
-  if (list.length < 1 || list.length > MAX_OPERATIONS) return [`operations must be 1 to ${MAX_OPERATIONS}`];
-  return list.flatMap((given, index) => {
-    const operation = objectOf(given);
-    const name = operationName(operation);
-    const row = Object.hasOwn(TIMELINE_OPERATIONS, name) ? TIMELINE_OPERATIONS[name] : undefined;
-    if (!row) {
-      const known = Object.keys(TIMELINE_OPERATIONS).join(', ');
-      return [`timeline[${index}] 不支持 operation ${name}; use one of ${known}`];
-    }
-    const missing = row.needs.filter((names) => names.every((field) => operation[field] === undefined));
-    const isPositive =
-      operation.speed === undefined || (isFiniteNumber(operation.speed) && operation.speed > 0);
-    return [
-      ...missing.map((names) => `timeline[${index}] ${name} needs ${names.join(' or ')}`),
-      ...(isPositive ? [] : [`timeline[${index}] speed must be above 0`]),
-    ];
-  });
+/** Known to the card, or taken over from a card of the canvas. */
+function libraryEntry(
+  timeline: DezuDezuruTimeline,
+  { assetId, path, mediaId }: TimelineOperation,
+  source: CanvasMediaSource | undefined,
+): JsonObject | undefined {
+  const known = timeline.mediaLibrary.find((each) =>
+    source
+      ? each.assetId === source.assetId
+      : (mediaId !== undefined && each.id === mediaId) ||
+        (assetId !== undefined && each.assetId === assetId) ||
+        (path !== undefined && each.path === path),
+  );
+  if (known || !source) return known;
+  const { name, path: file, type, duration } = source;
+  const id = `media_${source.assetId.replaceAll(/[^\w-]/g, '_')}`;
+  const entry = { id, name, path: file, assetId: source.assetId, type, duration, available: true };
+  timeline.mediaLibrary.push(entry);
+  return entry;
 }

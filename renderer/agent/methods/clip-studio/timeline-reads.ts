@@ -1,23 +1,23 @@
 // What an agent gets to know of a timeline: as much of it as it asks for, and what is wrong with it.
-import { failure } from '../../../../config/contracts/failure.ts';
-import {
-  hasOnly,
-  isBoolean,
-  isPositiveWhole,
-  isText,
-  type JsonObject,
-  objectOf,
-  pick,
-} from '../../../../config/contracts/json-values.ts';
+import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
+import { isText, type JsonObject, objectOf, pick } from '../../../../config/contracts/json-values.ts';
 import {
   captionText,
   finiteTimelineNumber as finite,
 } from '../../../../config/contracts/media/clip-caption-presentation.ts';
-import type { ReadabilityObservation } from '../../../../config/contracts/media/desktop-media.ts';
-import type { DezuDezuruTimeline } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import { frameOf } from '../../../../config/contracts/plugins/clip-project/editor-records.ts';
+import {
+  allClips,
+  clipNamed,
+  endOf,
+  type FoundClip,
+  isLocked,
+  workingCopy,
+} from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
 import { toMilliseconds } from '../../../../config/contracts/values/number-grid.ts';
 import { clipTimelineSummary } from './edit-batch.ts';
-import { allClips, clipNamed, endOf, type FoundClip, isLocked } from './timeline.ts';
+import { clipInputs, type MediaObservations } from './media-evidence.ts';
+import { clipNodeIn, timelineIn } from './timeline-edit.ts';
 
 /** Of the text of a list: what a model gets to read at once is bounded. */
 const MAX_LENGTH = 6000;
@@ -28,9 +28,10 @@ const SHORTEST = 0.1;
 const SLACK = 0.02;
 
 export function timelineView(
-  state: DezuDezuruTimeline,
+  document: CanvasDocument,
   { view = 'full', trackId, clipId, fromSec, toSec }: JsonObject,
 ) {
+  const state = timelineIn(document);
   const key = isText(trackId) ? trackId.toLowerCase() : undefined;
   const named = clipId === undefined ? undefined : clipNamed(state, clipId)?.clip;
   const [from, to] = [finite(fromSec), finite(toSec, Number.POSITIVE_INFINITY)];
@@ -49,7 +50,9 @@ export function timelineView(
   const isWhole = view === 'full';
   const shown = fitting(clips.map(told(clipId)));
   return {
-    summary: clipTimelineSummary(state),
+    // Where its preview stands is the editor's own matter.
+    summary: { ...clipTimelineSummary(document), playheadSec: 0 },
+    frame: frameOf(objectOf(state.brevloProject)),
     ...(view !== 'clips' && { tracks }),
     ...(view !== 'summary' && view !== 'tracks' && { clips: shown }),
     ...(clips.length > shown.length && {
@@ -86,21 +89,10 @@ const told =
     ...pick(clip, clipId === undefined ? TOLD : [...TOLD, ...DETAILS]),
   });
 
-/** What a clip shows or sounds like: its file. Captions have none. */
-export function clipMediaInputs(state: DezuDezuruTimeline): string[] {
-  const inputs = allClips(state).map(({ clip }) => inputOf(state, clip));
-  return [...new Set(inputs.filter((input) => input !== undefined))];
-}
-
-function inputOf({ mediaLibrary }: DezuDezuruTimeline, { mediaId, videoUrl, audioUrl }: JsonObject) {
-  const { assetId, path } = objectOf(mediaLibrary.find(({ id }) => id === mediaId));
-  const isAsset = isText(assetId) && assetId.startsWith('asset:');
-  return [isAsset ? assetId : undefined, path, assetId, videoUrl, audioUrl].find(
-    (each): each is string => isText(each) && each.trim() !== '',
-  );
-}
-
-export function timelineDiagnostics(state: DezuDezuruTimeline, observations: Observations): JsonObject[] {
+export function timelineDiagnostics(document: CanvasDocument, observations: MediaObservations): JsonObject[] {
+  const node = clipNodeIn(document)!;
+  const state = workingCopy(node.data);
+  const inputs = clipInputs(document, node);
   const found: JsonObject[] = [];
   const pictures = Object.entries(state.tracks).filter(([key]) => !key.startsWith('t'));
   const end = Math.max(0, ...pictures.flatMap(([, clips]) => clips.map(endOf)));
@@ -126,39 +118,13 @@ export function timelineDiagnostics(state: DezuDezuruTimeline, observations: Obs
       }
       if (finite(clip.duration) < SHORTEST) found.push({ kind: 'tiny_clip', ...place });
       if (isCaptions && endOf(clip) > end + SLACK) found.push({ kind: 'caption_out_of_range', ...place });
-      const input = isCaptions || clip.graphic ? '' : inputOf(state, clip);
-      if (input === undefined || observations.get(input)?.readable === false)
-        found.push({ kind: 'missing_media', ...place });
+      const input = inputs.get(clip);
+      const isMissing = input === undefined || observations.get(input)?.readable === false;
+      if (isMissing && !isCaptions && !clip.graphic) found.push({ kind: 'missing_media', ...place });
       if (isCaptions && captionText(clip) === '') found.push({ kind: 'empty_caption', ...place });
       if (endOf(clip) >= last) before = clip;
       last = Math.max(last, endOf(clip));
     }
-  }
-  return found;
-}
-
-type Observations = ReadonlyMap<string, ReadabilityObservation>;
-
-/** An answer about other files, or about some of them only, says nothing of a timeline. */
-export function checkMediaObservations(inputs: readonly string[], observations: unknown): Observations {
-  const refused = (text: string) =>
-    failure('INVALID_MEDIA_AUTHORITY_ACK', { text: `INVALID_MEDIA_AUTHORITY_ACK: ${text}` });
-  if (!Array.isArray(observations) || observations.length !== inputs.length) {
-    throw refused('observation count mismatch');
-  }
-  const found = new Map<string, ReadabilityObservation>();
-  for (const [index, observation] of observations.entries()) {
-    if (!hasOnly(observation, ['input', 'readable', 'path', 'bytes', 'reason'])) {
-      throw refused(`observations[${index}]`);
-    }
-    const { input, readable, bytes } = observation;
-    if (!isText(input) || !inputs.includes(input) || found.has(input) || !isBoolean(readable)) {
-      throw refused(`observations[${index}] identity`);
-    }
-    if (readable && !isPositiveWhole(bytes)) {
-      throw refused(`observations[${index}] has no byte evidence`);
-    }
-    found.set(input, observation as unknown as ReadabilityObservation);
   }
   return found;
 }

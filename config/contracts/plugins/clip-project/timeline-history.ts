@@ -1,0 +1,211 @@
+// How an edit of a timeline is taken back, whoever has made it. Each entry keeps what could be edited, before and after it.
+import { failure } from '../../failure.ts';
+import {
+  clone,
+  equalJson,
+  isFiniteNumber,
+  isNonEmptyText,
+  isObject,
+  isPositiveWhole,
+  isText,
+  isWholeNumber,
+  type JsonObject,
+  listOf,
+  objectOf,
+  pick,
+} from '../../json-values.ts';
+import { assertPlainJson, copyPlainJson, hasExactKeys, isDenseList } from '../../values/plain-data.ts';
+import type { DezuDezuruTimeline } from './clip-timeline.ts';
+import { editorCaption, editorClip, FRAME } from './editor-records.ts';
+import { allClips, durationOf, randomMark, workingCopy } from './timeline-clips.ts';
+
+export interface TimelineHistoryEntry extends JsonObject {
+  readonly id: string;
+  readonly summary: string;
+  readonly createdAt: number;
+  readonly before: JsonObject;
+  readonly after: JsonObject;
+}
+
+export interface TimelineHistory extends JsonObject {
+  /** The entry whose later state is the current one; -1 where nothing can be taken back. */
+  readonly cursor: number;
+  readonly entries: readonly TimelineHistoryEntry[];
+}
+
+const KEPT = ['trackStates', 'trackNames', 'transitions', 'mediaLibrary', 'markers'];
+const ENTRY = ['id', 'summary', 'createdAt', 'before', 'after'];
+const MAX_ENTRIES = 100;
+/** Of their text. */
+const MAX_LENGTH = 2_000_000;
+const MAX_STEPS = 20;
+const EDITED = 'changed in the editor';
+
+export function timelineHistoryProjection(timeline: JsonObject): JsonObject {
+  const { tracks } = workingCopy(timeline);
+  const projection = copyPlainJson({
+    totalDuration: durationOf({ tracks }),
+    tracks,
+    ...pick(timeline, KEPT),
+  });
+  requireProjection(projection);
+  return projection;
+}
+
+function requireProjection(projection: unknown): void {
+  const isSound =
+    hasExactKeys(projection, ['totalDuration', 'tracks', ...KEPT], ['totalDuration', 'tracks']) &&
+    isFiniteNumber(projection.totalDuration) &&
+    isObject(projection.tracks) &&
+    Object.values(projection.tracks).every((clips) => isDenseList(clips) && clips.every(isObject));
+  if (!isSound) throw invalid('entry');
+  assertPlainJson(projection);
+}
+
+const invalid = (part: 'cursor' | 'entry') =>
+  failure('timeline_history_invalid', { text: `timeline history ${part} is invalid` });
+
+function historyOf({ timelineHistory }: JsonObject): TimelineHistory {
+  if (timelineHistory === undefined) return { cursor: -1, entries: [] };
+  const isSound =
+    hasExactKeys(timelineHistory, ['cursor', 'entries'], ['cursor', 'entries']) &&
+    isDenseList(timelineHistory.entries) &&
+    timelineHistory.entries.length <= MAX_ENTRIES &&
+    isWholeNumber(timelineHistory.cursor) &&
+    timelineHistory.cursor >= -1 &&
+    timelineHistory.cursor < timelineHistory.entries.length;
+  if (!isSound) throw invalid('cursor');
+  return timelineHistory as TimelineHistory;
+}
+
+function requireEntries({ entries }: TimelineHistory): void {
+  const ids = new Set<unknown>();
+  for (const entry of entries) {
+    const isSound =
+      hasExactKeys(entry, ENTRY, ENTRY) &&
+      isNonEmptyText(entry.id) &&
+      !ids.has(entry.id) &&
+      isText(entry.summary) &&
+      isFiniteNumber(entry.createdAt);
+    if (!isSound) throw invalid('entry');
+    ids.add(entry.id);
+    requireProjection(entry.before);
+    requireProjection(entry.after);
+  }
+}
+
+/** The editor writes down more of a clip than was said of it: only what one sees and hears counts as a change. */
+function seenIn(projection: unknown) {
+  const { tracks, transitions, markers } = objectOf(projection);
+  const clips = Object.entries(objectOf(tracks)).flatMap(([key, own]) =>
+    listOf(own)
+      .filter(isObject)
+      .map((clip) => (key.startsWith('t') ? editorCaption(clip, key, FRAME) : editorClip(clip, key, FRAME))),
+  );
+  const shown = { clips: Object.fromEntries(clips.map((clip) => [clip.id, clip])), transitions, markers };
+  return clone(shown);
+}
+
+const isSeenTheSame = (one: unknown, other: unknown): boolean => equalJson(seenIn(one), seenIn(other));
+
+/**
+ * What could have been done again goes with a new step. The card holds all of them, so of long timelines fewer are kept: the
+ * newest, and always the last one.
+ */
+function withStep({ cursor, entries }: TimelineHistory, step: TimelineHistoryEntry): TimelineHistory {
+  let length = 0;
+  const newest = [step, ...entries.slice(0, cursor + 1).toReversed()].slice(0, MAX_ENTRIES);
+  const end = newest.findIndex((each) => {
+    length += JSON.stringify(each).length;
+    return each !== step && length > MAX_LENGTH;
+  });
+  const kept = (end < 0 ? newest : newest.slice(0, end)).toReversed();
+  return { cursor: kept.length - 1, entries: kept };
+}
+
+/** Answers the changes as they are kept, together with the history that knows of them. */
+export function recordTimelineChange(
+  timeline: JsonObject,
+  changes: JsonObject,
+  summary: string,
+  now = Date.now(),
+): JsonObject & { readonly timelineHistory: TimelineHistory } {
+  const next = copyPlainJson(changes);
+  const step = {
+    id: `timeline_ui_${now}_${randomMark(6)}`,
+    summary,
+    createdAt: now,
+    before: timelineHistoryProjection(timeline),
+    after: timelineHistoryProjection({ ...timeline, ...next }),
+  };
+  return { ...next, timelineHistory: withStep(historyOf(timeline), step) };
+}
+
+/** A change that others made to the card is a step of its own: taking back an earlier one must not lose it. */
+function wholeHistory(timeline: JsonObject, current: JsonObject): TimelineHistory {
+  const history = historyOf(timeline);
+  const { cursor, entries } = history;
+  const expected = entries[cursor]?.after ?? entries[0]?.before;
+  if (expected === undefined || isSeenTheSame(expected, current)) return history;
+  return recordTimelineChange({ ...timeline, ...expected }, current, EDITED).timelineHistory;
+}
+
+/** What the editor has stored, with a step for it. One that only knows more of the same clips is none. */
+export function withEditorStep(before: JsonObject, after: JsonObject): JsonObject {
+  try {
+    const old = workingCopy(before);
+    const changes = timelineHistoryProjection(workingCopy(after));
+    if (isSeenTheSame(timelineHistoryProjection(old), changes)) return after;
+    const { timelineHistory } = recordTimelineChange(old, changes, EDITED);
+    return { ...after, timelineHistory };
+  } catch (error) {
+    // A program of others has written it: whatever it is, it gets stored.
+    console.warn('[clip-editor] a change can’t be taken back by agents', error);
+    return after;
+  }
+}
+
+export const withAgentStep = (timeline: JsonObject, step: TimelineHistoryEntry): TimelineHistory =>
+  withStep(wholeHistory(timeline, step.before), step);
+
+export function stepTimelineHistory(
+  timeline: JsonObject,
+  action: 'undo' | 'redo',
+  steps: unknown = 1,
+): { data: DezuDezuruTimeline; result: JsonObject & { readonly ok: boolean } } {
+  if (!isPositiveWhole(steps) || steps > MAX_STEPS) {
+    throw failure('INVALID_PARAMS', { text: 'steps 必须是 1–20 的正整数' });
+  }
+  const { cursor, entries } = wholeHistory(timeline, timelineHistoryProjection(timeline));
+  requireEntries({ cursor, entries });
+  let at = cursor;
+  let taken = 0;
+  let restored: JsonObject | undefined;
+  while (taken < steps) {
+    const entry = entries[action === 'undo' ? at : at + 1];
+    if (!entry) break;
+    restored = action === 'undo' ? entry.before : entry.after;
+    at += action === 'undo' ? -1 : 1;
+    taken += 1;
+  }
+  const data = workingCopy({ ...timeline, ...copyPlainJson(restored ?? {}) });
+  data.timelineHistory = { cursor: at, entries };
+  const short = taken < steps ? ` (stack ran out after ${taken} of ${steps})` : '';
+  const result = {
+    ok: taken > 0,
+    action,
+    stepsTaken: taken,
+    canUndo: at >= 0,
+    canRedo: at < entries.length - 1,
+    summary: {
+      ...(data.title !== undefined && { projectName: data.title }),
+      durationSec: durationOf(data),
+      trackCount: Object.keys(data.tracks).length,
+      clipCount: allClips(data).length,
+      mediaCount: data.mediaLibrary.length,
+      playheadSec: 0,
+    },
+    detail: taken === 0 ? `nothing to ${action}` : `${action} ×${taken}${short}`,
+  };
+  return { data, result };
+}

@@ -1,0 +1,48 @@
+// The effects of a clip that exported films show.
+import { isObject, type JsonObject, listOf, pick } from '../../../../config/contracts/json-values.ts';
+
+interface ClipEffect extends JsonObject {
+  type: string;
+  enabled: boolean;
+  /** What is read where `params` don't say more. */
+  amount?: number;
+  params: JsonObject;
+}
+
+/** What a grading is made of, each with the name that exports read it by. */
+export const COLOUR_EFFECTS: Readonly<Record<string, string>> = Object.freeze({
+  brightness: 'value',
+  contrast: 'value',
+  saturation: 'value',
+  temperature: 'value',
+  tint: 'value',
+  hue: 'rotation',
+});
+
+export const EFFECT_KINDS: readonly string[] = [
+  ...Object.keys(COLOUR_EFFECTS),
+  'blur',
+  'motion-blur',
+  'radial-blur',
+  'sharpen',
+  'vignette',
+  'grain',
+  'tonal',
+  'chromaKey',
+  'glow',
+  'chromatic-aberration',
+  'shadow',
+];
+
+/** One of each kind, where it stood. */
+export function withEffect(effects: unknown, effect: ClipEffect): JsonObject[] {
+  const before = listOf(effects).filter(isObject);
+  const place = before.findIndex(({ type }) => type === effect.type);
+  return place < 0 ? [...before, effect] : before.with(place, { ...pick(before[place]!, ['id']), ...effect });
+}
+
+export const withColours = (effects: unknown, grading: JsonObject): JsonObject[] =>
+  Object.entries(grading).reduce<JsonObject[]>((list, [type, value]) => {
+    const params = { [COLOUR_EFFECTS[type]!]: value };
+    return withEffect(list, { type, enabled: true, params });
+  }, listOf(effects).filter(isObject));
