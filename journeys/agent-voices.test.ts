@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
+import type { AgentActionRecord } from '../config/contracts/agents/run-records.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { installCosyVoice, type SpeechRuntime } from '../stand-ins/voice-runtimes/voice-runtimes.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
@@ -69,11 +70,18 @@ test('a text is spoken, and said again in another voice', TIMEOUT, async () => {
   await chooseStandIn(page, endpoint);
   await openChat(page);
 
-  // It needs nothing but the sound: the model only has to judge it.
+  // Nobody has said in whose voice, so the model is asked to choose one.
+  endpoint.play(toolCall('audio.generate', { prompt: 'Good morning.', voice: 'Anna' }, 'greeting'), {
+    pieces: ['Anna greets you.'],
+  });
   await sayInChat(page, '朗读“Good morning.”');
-  await sees('The workspace made it at once');
-  assert.deepEqual([endpoint.requests.length, endpoint.reviews.length], [0, 1]);
-  assert.equal(speech.requests().at(-1)!.text, 'Good morning.');
+  await sees('Anna greets you.');
+  const [asked] = endpoint.requests;
+  assert.match(JSON.stringify(asked!.body.messages), /请为当前模型选择音色/);
+  assert.deepEqual(
+    speech.requests().map(({ text }) => text),
+    ['Good morning.'],
+  );
 
   const speak = toolCall(
     'audio.generate',
@@ -90,6 +98,27 @@ test('a text is spoken, and said again in another voice', TIMEOUT, async () => {
   assert.partialDeepStrictEqual(letter.mediaRoute, { modelId: 'local:cosyvoice' });
   assert.equal(speech.requests().at(-1)!.text, 'Dear Anna.');
 
+  // Where the card keeps its sound, the new one says by itself what it is.
+  await changeCanvas(page, ({ nodes }) => ({
+    nodes: nodes.map((node) =>
+      node.id === sourceNodeId ? { ...node, data: { ...node.data, deriveAudioVoice: true } } : node,
+    ),
+  }));
+  endpoint.play(toolCall('audio.generate', { sourceNodeId, prompt: 'Dear Ben.' }, 'derived'), {
+    pieces: ['Ben has a letter, too.'],
+  });
+  await sayInChat(page, '用同样的声音读“Dear Ben.”');
+  await sees('Ben has a letter, too.');
+  const derived = resultOf('derived');
+  assert.notEqual(derived.nodeId, sourceNodeId);
+  assert.ok(derived.audioSettingsRevision > derived.canonicalRevision);
+  const reply = (await nodesOf(page)).find(({ id }) => id === derived.nodeId)!.data;
+  assert.partialDeepStrictEqual(reply, { text: 'Dear Ben.', speakerVoice: 'Anna', sourceNodeId });
+  const [action] = (await page.evaluate(() =>
+    window.localBackend!.projectAgentRuns!({ projectId: 'default', callIds: ['derived'] }),
+  )) as AgentActionRecord[];
+  assert.deepEqual([action!.status, action!.canonicalState], ['succeeded', 'completed']);
+
   const data = { title: 'Silent', status: 'idle', duration: 0 } as const;
   const size = { width: 350, height: 240 };
   const silent = { id: 'silent', type: 'audio', position: { x: 0, y: 900 }, size, data };
@@ -105,7 +134,10 @@ test('a text is spoken, and said again in another voice', TIMEOUT, async () => {
   await sees('My friend says it now.');
   assert.equal(resultOf('voices').voices[0].id, voiceId);
   const { error, errorMessage } = heardOf(endpoint, 'silent');
-  assert.deepEqual([error, errorMessage], ['MEDIA_PROMPT_REQUIRED', 'Write a prompt first.']);
+  assert.deepEqual(
+    [error, errorMessage],
+    ['MEDIA_PROMPT_REQUIRED', '请为音频节点填写口播正文或连接可读取的文本。'],
+  );
   assert.equal(heardOf(endpoint, 'nobody').error, 'AUDIO_CONVERSION_VOICE_NOT_REGISTERED');
   assert.notEqual(resultOf('changed').nodeId, sourceNodeId);
 });
@@ -113,15 +145,18 @@ test('a text is spoken, and said again in another voice', TIMEOUT, async () => {
 test('a dialogue is written, spoken by its roles, and mended', TIMEOUT, async () => {
   await changeCanvas(page, () => ({ nodes: [], edges: [] }));
   const node = { id: 'talk', type: 'audio', position: { x: 0, y: 0 }, title: 'Talk' };
+  const stolen = { ...node, data: { url: 'file:///etc/hostname', status: 'ready' } };
   const any = '0'.repeat(64);
   const target = { sourceNodeId: 'talk' };
   endpoint.play(
+    toolCall('canvas.edit', { operations: [{ op: 'addNode', node: stolen }] }, 'made-up'),
     toolCall('canvas.edit', { operations: [{ op: 'addNode', node }] }, 'card'),
     toolCall('audio.dialogue.save', { ...target, expectedBasis: any, validateOnly: true }, 'look'),
     { pieces: ['There is no script yet.'] },
   );
   await sayInChat(page, '加一个音频节点，准备多角色对白配音');
   await sees('There is no script yet.');
+  assert.equal(heardOf(endpoint, 'made-up').error, 'CANVAS_AUDIO_ASSET_URL_MISMATCH');
 
   const line = (id: string, roleId: string, text: string) => ({
     id,

@@ -72,6 +72,7 @@ export const SOUNDS_ENGLISH: Readonly<Record<string, string>> = {
   '录音失败，请检查麦克风后重试。': 'The recording failed. Check the microphone and try again.',
   '所选音色不是音色库中可用的参考录音。': 'This voice is no recording of the voice library.',
   参考录音: 'Recording',
+  '请为音频节点填写口播正文或连接可读取的文本。': 'Write what is to be said, or connect a text.',
   '参考音色原文尚未完成真实识别，音色文件已保留。':
     'What the recording says could not be written down. The recording is kept.',
   '参考音色识别结果校验失败，音色文件已保留。':

@@ -20,7 +20,6 @@ import {
 import { runImageToolAction } from '../../nodes/image/run/run-image-tool.ts';
 import { type RecipeStore, saveImageToolRecipe } from '../../nodes/image/run/save-recipe.ts';
 import { videoActionData } from '../../nodes/video/tools/use-video-tool-action.ts';
-import { isReferenceRecording, isVoiceWeight } from '../../voices/voice-catalog-view.ts';
 import { createAgentDialogues } from './agent-dialogues.ts';
 
 type Generate = (nodeId: string, node?: CanvasNode) => Promise<MediaGenerationResult>;
@@ -62,20 +61,17 @@ export function createAgentMedia(
       const open = backend();
       const { entries = [] } = (await open?.voiceLibraryList?.({})) ?? {};
       const voice = entries.find(({ id }) => id === voiceId);
-      const path = voice?.filePath;
-      if (!open || !voice || !(isReferenceRecording(path) || isVoiceWeight(path))) {
-        throw failure('AUDIO_CONVERSION_VOICE_NOT_REGISTERED');
-      }
-      const wanted = {
-        ...dataOf(node),
+      if (!open || (voiceId !== undefined && !voice)) throw failure('AUDIO_CONVERSION_VOICE_NOT_REGISTERED');
+      const chosen = voice && {
         speakerVoice: '',
-        speakerVoicePath: path,
+        speakerVoicePath: voice.filePath,
         speakerVoiceText: voice.referenceText || undefined,
       };
+      const wanted = { ...dataOf(node), ...chosen };
       const length = isFiniteNumber(wanted.duration) ? wanted.duration : undefined;
-      const chosen = resolveNodeMediaRoute(node, objectOf(document.settings), 'audio')?.modelId;
+      const modelId = resolveNodeMediaRoute(node, objectOf(document.settings), 'audio')?.modelId;
       const local = await loadAudioVoiceCatalog(open, NATIVE_SPEECH);
-      const own = chosen ? await loadAudioVoiceCatalog(open, chosen) : local;
+      const own = modelId ? await loadAudioVoiceCatalog(open, modelId) : local;
       const catalog = await converterOf(open, wanted, conversionCatalogForNode(wanted, own, local));
       const data = { ...node.data, ...buildVoiceChangeRequest(wanted, catalog, length) };
       return generateOn(document, run)(nodeId, { ...node, data });

@@ -21,6 +21,7 @@ import {
   isFiniteNumber,
   isObject,
   isText,
+  type JsonObject,
   listOf,
   objectOf,
   textOf,
@@ -35,13 +36,22 @@ interface Draft {
   readonly nodes: Map<string, CanvasNode>;
   edges: CanvasEdge[];
   joinsGroups: boolean;
+  /** What the operations have given of each card's data. */
+  readonly written: Map<string, JsonObject>;
 }
 
 /** Changes the draft, or answers what speaks against it. */
 type Applier = (draft: Draft, operation: CanvasOperation) => string | undefined;
 
-export function applyCanvasOperations(document: CanvasDocument, given: unknown): CanvasDocument {
-  const { document: changed, errors, code } = draftCanvas(document, given);
+/** What becomes of a card with the data that it was given; fails where that can't be. */
+export type BindNode = (node: CanvasNode, written: JsonObject) => CanvasNode;
+
+export function applyCanvasOperations(
+  document: CanvasDocument,
+  given: unknown,
+  bind?: BindNode,
+): CanvasDocument {
+  const { document: changed, errors, code } = draftCanvas(document, given, bind);
   if (errors.length > 0) throw failure(code ?? 'CANVAS_OPERATIONS_INVALID', { text: errors.join('; ') });
   return changed;
 }
@@ -54,6 +64,7 @@ export function validateCanvasOperations(document: CanvasDocument, given: unknow
 function draftCanvas(
   document: CanvasDocument,
   given: unknown,
+  bind?: BindNode,
 ): { document: CanvasDocument; errors: readonly string[]; code?: string } {
   if (!Array.isArray(given)) return { document, errors: ['operations 必须是数组'] };
   const { operations, errors } = planCanvasOperations(document, listOf(given));
@@ -62,6 +73,7 @@ function draftCanvas(
     nodes: new Map(nodesById(document)),
     edges: document.edges,
     joinsGroups: false,
+    written: new Map(),
   };
   let code: string | undefined;
   const faultOf = (operation: CanvasOperation): string | undefined => {
@@ -79,7 +91,10 @@ function draftCanvas(
     if (fault) errors.push(`operations[${index}] ${operation.op}: ${fault}`);
   }
   if (errors.length > 0) return { document, errors, ...(code && { code }) };
-  const nodes = [...draft.nodes.values()];
+  const { written } = draft;
+  const nodes = [...draft.nodes.values()].map((node) =>
+    bind && written.has(node.id) ? bind(node, written.get(node.id)!) : node,
+  );
   const edges = draft.joinsGroups
     ? rewireGroupEdges({ ...document, edges: draft.edges }, nodes)
     : draft.edges;
@@ -119,14 +134,16 @@ const APPLIERS: Readonly<Record<string, Applier>> = {
     if (issue) return issue;
     const data = declaredNodeData(undefined, node.type, written, findDefinition);
     draft.nodes.set(node.id, { ...node, data } as unknown as CanvasNode);
+    draft.written.set(node.id, written);
     return undefined;
   },
-  updateNode: onNode((node, { data }, { mode }) => {
+  updateNode: onNode((node, { data }, { mode, written }) => {
     if (!isObject(data)) return 'it needs "data"';
     const issue = audioDialogueDataIssue(node.type, data);
     if (issue) return issue;
     const declared = declaredNodeData(node, node.type, data, findDefinition);
     const changed = { ...node, data: { ...node.data, ...declared } };
+    written.set(node.id, { ...written.get(node.id), ...data });
     // As large as its new content asks, unless somebody has given it a size.
     const size = autoNodeSize(changed, { mode });
     return size && !sameSize(size, node.sizesByMode?.[mode] ?? node.size)

@@ -6,7 +6,7 @@ import type { CanvasDocument } from '../../../../config/contracts/canvas-documen
 import { failure } from '../../../../config/contracts/failure.ts';
 import { isCount, type JsonObject } from '../../../../config/contracts/json-values.ts';
 import type { AgentMethod, MethodCall } from '../agent-method.ts';
-import { assetsFor, withBoundMedia } from '../media/media-binding.ts';
+import { mediaBindingFor } from '../media/media-binding.ts';
 import { applyCanvasOperations } from './apply-operations.ts';
 import {
   type CanvasDifference,
@@ -49,8 +49,8 @@ async function previewOf(params: JsonObject, call: MethodCall) {
   checkCanvasEditParams(params);
   const { document } = await openCanvas(call);
   requireUnlocked(document);
-  const assets = await assetsFor(params.operations, call);
-  const changed = withBoundMedia(document, applyCanvasOperations(document, params.operations), assets);
+  const bind = await mediaBindingFor(params.operations, call);
+  const changed = applyCanvasOperations(document, params.operations, bind);
   const changes = changesBetween(document, changed);
   return {
     data: { status: 'validation_only', validateOnly: true, persisted: false, ...changes },
@@ -109,13 +109,12 @@ export const canvasEdit: AgentMethod = {
   async execute(params, call) {
     if (params.validateOnly === true) return { data: (await previewOf(params, call)).data };
     checkCanvasEditParams(params);
-    const assets = await assetsFor(params.operations, call);
+    const bind = await mediaBindingFor(params.operations, call);
     return writeCanvas(
       {
         action: 'agent.canvas.edit',
         summary: 'Agent 编辑画布',
-        apply: (document) =>
-          withBoundMedia(document, applyCanvasOperations(document, params.operations), assets),
+        apply: (document) => applyCanvasOperations(document, params.operations, bind),
         resultOf: (stored, changes) => ({ ...changes, document: touchedPart(stored, changes) }),
       },
       call,

@@ -24,14 +24,18 @@ import {
   nativeVideoActionSettingsSchema,
   normalizeNativeVideoActionSettings,
 } from '../../../../config/contracts/media/video-action-settings.ts';
-import { completeMediaRoute } from '../../../../config/contracts/models/media-routes.ts';
+import { completeMediaRoute, type MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
 import { newNodeGeometry, newNodeId } from '../../../canvas-engine/edits/node-factory.ts';
 import { collectConnectedMediaInputs } from '../../../media/connected-media-inputs.ts';
 import { isOutcomeOpen } from '../../../media-generation/failures/generation-failures.ts';
 import type { MediaGenerationResult } from '../../../media-generation/generation-request.ts';
-import { mediaKindOfNode, nodeOwnMediaRoute } from '../../../model-routes/media-routes.ts';
+import {
+  mediaKindOfNode,
+  nodeOwnMediaRoute,
+  resolveNodeMediaRoute,
+} from '../../../model-routes/media-routes.ts';
 import {
   type Ask,
   nodeGenerationConfiguration,
@@ -58,13 +62,16 @@ import {
 import { openCanvas, requireUnlocked, writeCanvas } from '../canvas/canvas-write.ts';
 import { ANY_OBJECT, closed, FLAG, type Schema, text } from '../parameter-schemas.ts';
 import { generationSummary } from './generation-summary.ts';
+import { checkLocalAudioGeneration } from './local-audio-checks.ts';
 import { resolveMediaActionTarget, resolveMediaSourceNode } from './media-source.ts';
+import { configuredSoundCard, preparedSound } from './sound-generation.ts';
 import { SOUND_PARAMETERS, soundParameters } from './sound-parameters.ts';
 
 const PLUGIN = 'core-canvas';
 const NODE = text(240, 1);
 /** What else they need, or leave behind, has no proof yet. */
 const NOT_OFFERED = ['video.draw-animation'];
+const NO_ROUTE: MediaRoute = { source: 'local', providerId: '', modelId: '' };
 
 const refuse = (reason: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS: ${reason}` });
 
@@ -126,13 +133,19 @@ async function plannedCard(kind: CloudMediaKind, given: JsonObject, call: Method
   const params = withPrompt(kind, withSource(`${kind}.generate`, document, given, call), call);
   const card = cardFor(kind, params, document);
   const { prompt, parameters } = params;
+  const isNew = !isNonEmptyText(params.sourceNodeId);
   const words = isText(prompt) && (kind === 'audio' ? { text: prompt, prompt } : { prompt });
-  const prompted = words ? { ...card, data: { ...card.data, ...words } } : card;
+  const prompted =
+    kind === 'audio' && !isNew
+      ? await configuredSoundCard(card, document, params, call)
+      : words
+        ? { ...card, data: { ...card.data, ...words } }
+        : card;
   const request = createNodeParameterPlatformRequest(call.backend);
   const ask: Ask = (path, sent) => request('', path, sent);
   const before = await nodeGenerationConfiguration(ask, document, prompted);
   if (!before.route.modelId) throw failure('MEDIA_ROUTE_REQUIRED', { kind });
-  const ofSound = kind === 'audio' ? soundParameters(params, schemaFor(before)) : {};
+  const ofSound = kind === 'audio' && isNew ? soundParameters(params, schemaFor(before)) : {};
   const stated = kind === 'video' ? statedSettings(before, call) : {};
   const wishes = { ...stated, ...ofSound, ...objectOf(parameters) };
   const data = await nodeDataWith(ask, prompted, before, wishes).catch((error) => {
@@ -142,7 +155,6 @@ async function plannedCard(kind: CloudMediaKind, given: JsonObject, call: Method
   const mediaRoute = nodeOwnMediaRoute(prompted) ?? completeMediaRoute(before.route);
   const node = { ...prompted, data: { ...(mediaRoute && { mediaRoute }), ...data } };
   const configuration = { ...before, value: { ...before.value, ...wishes } };
-  const isNew = !isNonEmptyText(params.sourceNodeId);
   const identity = configurationModelIdentity(configuration);
   const inputs = collectConnectedMediaInputs(document, node.id).references.map(({ assetId }) => assetId);
   const basis = [
@@ -165,11 +177,14 @@ async function generate(kind: CloudMediaKind, params: JsonObject, call: MethodCa
     throw failure('GENERATION_SETTINGS_CHANGED');
   }
   const { node, isNew, configuration } = planned;
+  const sound = kind === 'audio' ? await preparedSound(planned, params, call) : undefined;
   await writeCard(node, isNew, call);
+  const ready = sound && (await canvasOf(call)).document;
   const result = await landed(media.generate(node.id, { requestId: place.requestId, signal }));
+  const described = ready && (await sound.describe(ready, result));
   const { title, clipTitle } = dataOf(node);
   const name = title || clipTitle;
-  const facts = { sourceNodeId: node.id, model: configuration.modelLabel };
+  const facts = { sourceNodeId: node.id, model: configuration.modelLabel, ...described };
   return settled(result, { ...facts, ...(name && { name }) });
 }
 
@@ -234,8 +249,12 @@ async function changeVoice(given: JsonObject, call: MethodCall): Promise<MethodR
   const node = nodesById(document).get(String(sourceNodeId ?? ''));
   if (!node) throw failure(sourceNodeId ? 'MEDIA_SOURCE_NODE_NOT_FOUND' : 'MEDIA_SOURCE_NODE_REQUIRED');
   if (mediaKindOfNode(node) !== 'audio') throw refuse('sourceNodeId is no card for audio');
+  const route = resolveNodeMediaRoute(node, objectOf(document.settings), 'audio') ?? NO_ROUTE;
+  const context = { node, operation: 'voice-change', sourceNodeId: node.id, route } as const;
+  await checkLocalAudioGeneration(document, context, given, call.backend);
   const run = { requestId: place.requestId, signal };
-  const result = await landed(media.changeVoice(node.id, String(given.voiceId), run));
+  const voiceId = isText(given.voiceId) ? given.voiceId : undefined;
+  const result = await landed(media.changeVoice(node.id, voiceId, run));
   return settled(result, { sourceNodeId: node.id });
 }
 
@@ -349,8 +368,8 @@ export const MEDIA_METHODS = [
     declaration: {
       method: 'audio.voice_change',
       description:
-        'Have a recording said again in another voice. voiceId is that of a voice in the library, as configuration or the user names it; the new recording comes beside the old one.',
-      inputSchema: closed({ sourceNodeId: NODE, voiceId: text(240, 1) }, ['voiceId']),
+        'Have a recording said again in another voice. voiceId is that of a recording in the voice library, as model.voice_catalog or the user names it; without one the voice counts that is chosen at the card. The new recording comes beside the old one.',
+      inputSchema: closed({ sourceNodeId: NODE, voiceId: text(240, 1) }),
     },
     execute: changeVoice,
   } satisfies AgentMethod,

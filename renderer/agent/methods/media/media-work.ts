@@ -8,8 +8,8 @@ export interface MediaWork {
   readonly dialogue?: DialogueWork;
   /** Makes what the card says. */
   generate(nodeId: string, run: MediaRun): Promise<MediaGenerationResult>;
-  /** Has a recording said again in a voice of the library. */
-  changeVoice(nodeId: string, voiceId: string, run: MediaRun): Promise<MediaGenerationResult>;
+  /** Has a recording said again in a voice of the library, or in the one that its card has chosen. */
+  changeVoice(nodeId: string, voiceId: string | undefined, run: MediaRun): Promise<MediaGenerationResult>;
   /** Applies a tool to what the card shows. */
   edit(nodeId: string, actionId: string, settings: JsonObject, run: MediaRun): Promise<MediaGenerationResult>;
 }

@@ -1,9 +1,22 @@
-// How a call for a sound says what its model knows under names of its own.
+// How a call for a sound says what its model knows under names of its own, and how that gets into the settings of its card.
+import {
+  audioGenerationRecipe,
+  audioGenerationRecipeMatches,
+} from '../../../../config/canvas-model/kinds/audio-recipe.ts';
+import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
+import type { LocalBackend } from '../../../backend/local-backend.ts';
+import { ownPromptText } from '../../../media-actions/inputs/transcripts.ts';
+import { createNodeParameterConfiguration } from '../../../model-routes/node-parameters/node-parameter-configuration.ts';
+import { createNodeParameterPlatformRequest } from '../../../model-routes/node-parameters/platform-request.ts';
+import type { Place } from '../agent-method.ts';
 import { numberIn, type Schema, text, whole } from '../parameter-schemas.ts';
+import type { AudioGenerationContext } from './local-audio-checks.ts';
 
 const FIELDS = {
+  prompt: 'text',
   voice: 'speakerVoice',
   referenceVoiceId: 'referenceVoiceId',
   styleInstruction: 'styleInstruction',
@@ -14,8 +27,11 @@ const FIELDS = {
   durationSeconds: 'duration',
   seed: 'seed',
 } as const;
+type Parameter = keyof typeof FIELDS;
 /** What a finished sound can be given as well. */
 const ADJUSTED: readonly string[] = ['speed', 'pitch'];
+/** What the card says of them doesn't tell whether the model's settings say the same. */
+const ALWAYS_WRITTEN: readonly string[] = [...ADJUSTED, 'referenceVoiceId', 'styleInstruction'];
 
 export const SOUND_PARAMETERS: Schema = {
   voice: text(240),
@@ -29,17 +45,29 @@ export const SOUND_PARAMETERS: Schema = {
   seed: whole(0, Number.MAX_SAFE_INTEGER),
 };
 
-/** The schema is that of the card's settings; what it doesn't know can't be set. */
-export function soundParameters(params: JsonObject, schema: JsonObject): JsonObject {
+/** What a call gives of them. */
+const givenOf = (params: JsonObject): [Parameter, unknown][] =>
+  (Object.keys(FIELDS) as Parameter[]).flatMap((name) =>
+    params[name] === undefined ? [] : [[name, params[name]]],
+  );
+
+/** The schema is that of the card's settings; what it doesn't know can't be set. `before` are the values that it has. */
+export function soundParameters(
+  params: JsonObject,
+  schema: JsonObject,
+  { voiceAdjustment }: JsonObject = {},
+): JsonObject {
   const known = objectOf(schema.properties);
   const adjusted = objectOf(objectOf(known.voiceAdjustment).properties);
   const settings: JsonObject = {};
-  for (const [name, field] of Object.entries(FIELDS)) {
-    const value = params[name];
-    if (value === undefined) continue;
+  for (const [name, value] of givenOf(params)) {
+    const field = FIELDS[name];
     if (Object.hasOwn(known, field)) settings[field] = value;
     else if (ADJUSTED.includes(field) && Object.hasOwn(adjusted, field)) {
-      settings.voiceAdjustment = { ...objectOf(settings.voiceAdjustment), [field]: value };
+      settings.voiceAdjustment = {
+        ...objectOf(settings.voiceAdjustment ?? voiceAdjustment),
+        [field]: value,
+      };
     } else {
       const hint = name === 'voice' ? '，音色库录音使用 referenceVoiceId' : '';
       const advice = `请通过 configuration.read 读取当前节点的模型参数${hint}。`;
@@ -47,4 +75,52 @@ export function soundParameters(params: JsonObject, schema: JsonObject): JsonObj
     }
   }
   return settings;
+}
+
+function saysAlready({ data }: CanvasNode, [name, value]: [Parameter, unknown]): boolean {
+  const own = name === 'prompt' ? ownPromptText(dataOf({ data })) : objectOf(data)[FIELDS[name]];
+  return own === value && !ALWAYS_WRITTEN.includes(name);
+}
+
+/**
+ * Writes them into the card that a sound is made for, as long as that is still the one that the document shows; answers the
+ * canvas as it is then. A dry run only answers it.
+ */
+export async function applyAudioGenerationParams(
+  document: CanvasDocument,
+  { operation, sourceNodeId }: Pick<AudioGenerationContext, 'operation' | 'sourceNodeId'>,
+  params: JsonObject,
+  { projectId, canvasId }: Pick<Place, 'projectId' | 'canvasId'>,
+  backend: LocalBackend,
+  dryRun = false,
+): Promise<CanvasDocument> {
+  const given = givenOf(params);
+  const source = document.nodes.find(({ id }) => id === sourceNodeId);
+  if (!source || operation !== 'generate' || given.every((each) => saysAlready(source, each))) {
+    return document;
+  }
+  const { projectOpen } = backend;
+  if (!projectOpen) throw failure('MEDIA_AUDIO_CANONICAL_AUTHORITY_UNAVAILABLE');
+  const stored = async () => {
+    const opened = await projectOpen({ projectId, canvasId });
+    const { settings } = document;
+    return { ...opened.document, ...(settings && { settings }) };
+  };
+  const configuration = createNodeParameterConfiguration({
+    request: createNodeParameterPlatformRequest(backend),
+  });
+  const { value, schema, snapshot } = await configuration.load('', {
+    projectId,
+    canvasId,
+    nodeId: source.id,
+  });
+  const current = await stored();
+  const own = current.nodes.find(({ id }) => id === source.id);
+  if (!audioGenerationRecipeMatches(audioGenerationRecipe(source), own)) {
+    throw failure('MEDIA_AUDIO_GENERATION_SOURCE_CHANGED');
+  }
+  const values = { ...value, ...soundParameters(params, schema, value) };
+  const { nodeData: data } = await configuration.apply('', values, snapshot, dryRun);
+  if (!dryRun) return stored();
+  return { ...current, nodes: current.nodes.map((node) => (node === own ? { ...node, data } : node)) };
 }

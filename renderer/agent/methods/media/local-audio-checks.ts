@@ -1,0 +1,74 @@
+// What would keep a model of this machine from speaking a text, or from changing a voice, is told before anything is made.
+import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../../config/contracts/failure.ts';
+import { isNonBlank, isText, type JsonObject } from '../../../../config/contracts/json-values.ts';
+import { audioControlInputIssue } from '../../../../config/contracts/models/audio-controls.ts';
+import type { GenerationOperation } from '../../../../config/contracts/models/generation-operations.ts';
+import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
+import type { LocalBackend } from '../../../backend/local-backend.ts';
+import { collectConnectedMediaInputs } from '../../../media/connected-media-inputs.ts';
+import { productPromptText, withConnectedSpeech } from '../../../media-actions/inputs/transcripts.ts';
+import { loadAudioVoiceCatalog } from '../../../model-routes/catalog/voice-catalogs.ts';
+import {
+  readVoiceReferenceCapability,
+  recordingOfPath,
+} from '../../../voices/reference/voice-reference-text.ts';
+import { isReferenceRecording, isVoicePack } from '../../../voices/voice-catalog-view.ts';
+import { audioVoiceSelectionProblem, requireNoProblem } from '../../../voices/voice-problems.ts';
+import { connectedReferenceAudio } from '../../../voices/voice-selection.ts';
+
+export interface AudioGenerationContext {
+  /** With all that it is to be made from. */
+  readonly node: CanvasNode;
+  readonly operation: GenerationOperation;
+  /** Nothing for a card that isn't on the canvas yet. */
+  readonly sourceNodeId?: string;
+  readonly route: MediaRoute;
+}
+
+type VoiceServices = Pick<LocalBackend, 'audioVoiceCatalog' | 'voiceLibraryList'>;
+
+const ADAPTER = 'local-adapter';
+const NO_TEXT = '请为音频节点填写口播正文或连接可读取的文本。';
+
+export async function checkLocalAudioGeneration(
+  document: CanvasDocument,
+  { node, operation, route }: AudioGenerationContext,
+  { voiceId }: JsonObject,
+  backend: VoiceServices,
+): Promise<void> {
+  if (operation === 'voice-change' && isText(voiceId)) {
+    const { entries = [] } = (await backend.voiceLibraryList?.({})) ?? {};
+    if (!entries.some(({ id, filePath }) => id === voiceId && isReferenceRecording(filePath))) {
+      throw failure('AUDIO_CONVERSION_VOICE_NOT_REGISTERED');
+    }
+  }
+  // What a product speaks with comes to it over its links.
+  if (operation !== 'generate' || route.source !== 'local' || route.productId) return;
+
+  const { node: speaking, inputs } = withConnectedSpeech(
+    node,
+    collectConnectedMediaInputs(document, node.id),
+  );
+  const data = dataOf(speaking);
+  const { speakerVoicePath: path = '', speakerVoice: voice = '' } = data;
+  const isAdapter = route.providerId === ADAPTER;
+  if (isAdapter && !isNonBlank(productPromptText(data)))
+    throw failure('MEDIA_PROMPT_REQUIRED', { text: NO_TEXT });
+  const isRecording = isReferenceRecording(path);
+  const isReferenced = isRecording || (!path && !voice && connectedReferenceAudio(inputs) !== undefined);
+  if (!backend.audioVoiceCatalog) {
+    if (isReferenced) throw failure('voice_imitation_unavailable');
+    return;
+  }
+  const { modelId } = route;
+  const catalog = isReferenced
+    ? await readVoiceReferenceCapability(backend as LocalBackend, modelId, { verifySource: true })
+    : await loadAudioVoiceCatalog(backend, modelId, isVoicePack(path) ? { voicePath: path } : {});
+  if (isRecording) await recordingOfPath(path);
+  const mustFit = !isReferenced && catalog.status === 'ready' && (isAdapter || Boolean(voice || path));
+  if (mustFit) requireNoProblem(audioVoiceSelectionProblem(catalog, data, catalog.allowManual));
+  const issue = catalog.capabilities && audioControlInputIssue(data, catalog.capabilities);
+  if (issue) throw new Error(issue);
+}
