@@ -13,7 +13,7 @@ import { isUnchangedSince } from './actions/project-evidence.ts';
 import type { AgentPlace } from './agent-place.ts';
 import { type AgentTask, runAgentTask } from './controller/agent-task.ts';
 import { type ControlledHost, controlRequest } from './controller/controlled-request.ts';
-import { contextIn, newControllerRun, newRequest } from './controller/new-request.ts';
+import { newControllerRun, newRequest } from './controller/new-request.ts';
 import { continuedWith } from './controller/other-provider.ts';
 import { ROLE_TEXTS } from './controller/role-texts.ts';
 import { createStoppedRequests } from './controller/stopped-requests.ts';
@@ -32,6 +32,7 @@ import { normalizeQueuedMessages, waitingIn } from './conversations/message-queu
 import { awaitOrders } from './conversations/runs/awaited-orders.ts';
 import { createForsakenWork, type UnfinishedRequest } from './conversations/runs/forsaken-work.ts';
 import { showChild } from './delegation/shown-children.ts';
+import { createDirectAnswers } from './direct-answers.ts';
 import { needsVerifiedAnswer } from './intent/request-engine.ts';
 import { newestAnswer } from './learning/answered-message.ts';
 import { createLearning } from './learning/learning.ts';
@@ -42,9 +43,9 @@ import { createRequestTurns, type RequestTurn } from './request-turns.ts';
 import { createAgentSkillHost } from './skills/skill-host.ts';
 import { prepareAgentVexloVideoInput, vexloVideoTurnInputs } from './skills/style-examples.ts';
 import { settleSkill } from './skills/unclear-skill.ts';
+import { createSteerSender } from './steer-sender.ts';
 import type { ChosenProvider } from './turns/agent-transport.ts';
 import { createPageTransport, pageLedger as ledger } from './turns/page-transport.ts';
-import { runPlainTurn } from './turns/plain-turn.ts';
 import { showAgain, showTurn } from './turns/shown-turn.ts';
 
 export interface AnsweringHost {
@@ -115,6 +116,15 @@ export function createAnswering(host: AnsweringHost) {
   const turns = createOneAtATime({ state, conversation, lock, forsaken, stoppedRequests });
   const { atWork, now, settle } = turns;
 
+  const answerAtOnce = createDirectAnswers({
+    conversation,
+    at: { projectId, canvasId, threadKey: conversation.id },
+    ledger,
+    backend,
+    skills,
+    learn: learning.learnFrom,
+  });
+
   const messagesNow = () => conversation.state.getState().conversation?.messages ?? [];
 
   const answer = (
@@ -153,18 +163,18 @@ export function createAnswering(host: AnsweringHost) {
         const { agentDispatchBudgetPolicy: policy } = readApplicationSettings({});
         const whole = { ...turn, shown, systemPrompt };
         if (!request) {
-          const plain = { prompt, place: at, ledger, media, ...(policy && { policy }) };
-          return runPlainTurn({ ...whole, ...plain });
+          const said = { userText: text, prompt, media, ...(policy && { policy }) };
+          return answerAtOnce(own, { ...whole, ...said }, skill?.decision.skillId);
         }
         const run = newControllerRun(request, chosen.provider, ROLE_TEXTS, policy);
-        return verify(own, run, { ...whole, ...(skill && { creativeSkill: skill.decision }) });
+        await verify(own, run, { ...whole, ...(skill && { creativeSkill: skill.decision }) });
+        const answered = newestAnswer(messagesNow());
+        if (answered) learning.learnFrom({ chosen, userText: text, ...answered });
       })();
       onTaken?.();
       state.setState({ isPreparing: false });
       await ended;
       if (!own.stop.signal.aborted) place.showNodes(turn.actions.changedNodeIds());
-      const answered = newestAnswer(messagesNow());
-      if (answered) learning.learnFrom({ chosen, userText: text, ...answered });
     });
 
   /** Other messages go before the next round of a goal. */
@@ -180,7 +190,7 @@ export function createAnswering(host: AnsweringHost) {
     run: AgentControllerRun,
     turn: Pick<ControlledHost, 'shown' | 'receipts' | 'creativeSkill'> & RequestTurn,
   ): Promise<void> {
-    const { steer, ended } = controlRequest(run, {
+    const controlled = controlRequest(run, {
       ...turn,
       texts: ROLE_TEXTS,
       questions: userQuestions,
@@ -195,22 +205,23 @@ export function createAnswering(host: AnsweringHost) {
       told: () => own.told,
       onRun: ({ goalLoop: goal }) => state.getState().goal !== goal && state.setState({ goal }),
     });
-    own.steer = steer;
-    stoppedRequests.hold(await ended);
+    own.target = controlled;
+    stoppedRequests.hold(await controlled.ended);
   }
 
   /** What is said at once belongs to the request at work. One that has just ended leaves it for the next. */
-  async function isHeard(message: WrittenMessage, queueItemId?: string): Promise<boolean> {
-    const steer = now()?.steer;
-    if (!steer) return false;
-    const { providerPrompt, references } = await prepared(message, queueItemId !== undefined);
-    const text = draftOf(message.tokens).trim();
-    const said = { ...saidWith(text, message, references), ...(queueItemId && { queueItemId }) };
-    return steer(said, contextIn(providerPrompt, text)).then(
-      () => true,
-      () => false,
-    );
-  }
+  const isHeard = createSteerSender({
+    conversation,
+    prepared,
+    target() {
+      const own = now();
+      return own?.stop.signal.aborted ? undefined : own?.target;
+    },
+    async skillNamedIn(text) {
+      const { reason, skillId } = await skills.resolveCreative(text);
+      return reason === 'explicit-command' ? skillId : undefined;
+    },
+  });
 
   /** Of the workspace's own: it gets the tools that it names and no others. */
   const carryOut = (task: AgentTask, chosen: ChosenProvider): Promise<void> =>

@@ -3,7 +3,7 @@ import type { StoreApi } from 'zustand/vanilla';
 import type { GoalLoopState } from '../../config/contracts/agents/controller-runs.ts';
 import { failure } from '../../config/contracts/failure.ts';
 import { pause } from '../persistence/pause.ts';
-import type { ControlledRequest } from './controller/controlled-request.ts';
+import type { SteeringTarget } from './controller/steering.ts';
 import type { createStoppedRequests, StoppedRequest } from './controller/stopped-requests.ts';
 import type { lockOfConversation } from './conversations/conversation-lock.ts';
 import type { ConversationStore } from './conversations/conversation-store.ts';
@@ -28,8 +28,8 @@ export interface RunningAnswer {
   stop: AbortController;
   /** As soon as the server knows of it. */
   requestId?: string;
-  /** Has a request that is taken to a verified answer hear what is added meanwhile. */
-  steer?: ControlledRequest['steer'];
+  /** What hears what is added meanwhile. */
+  target?: SteeringTarget;
   /** What comes of the word to stop. */
   told?: Promise<unknown>;
 }

@@ -142,6 +142,9 @@ export interface AgentControllerRun {
   readonly dispatchBudgetPolicy?: DispatchBudgetPolicy;
   readonly continuedFrom?: ContinuedFrom;
   readonly executionContext?: string;
+  /** The skill that the user has named. */
+  readonly requestedSkillId?: string;
+  readonly loadedSkills?: readonly unknown[];
   readonly verifierSupplement?: VerifierSupplementGrant;
   readonly workingLanguage?: 'zh-CN' | 'en';
   readonly loopFingerprints?: readonly string[];

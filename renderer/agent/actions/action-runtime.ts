@@ -19,7 +19,7 @@ import { createActionRecord } from './action-record.ts';
 import { type ApprovalGrants, createApprovalGrants } from './approval-grants.ts';
 import { type ApprovalQuestions, createApprovalQuestions } from './approval-questions.ts';
 import { createToolLoopGuard } from './tool-loop-guard.ts';
-import type { ReceiptError, ToolReceipt } from './tool-receipt.ts';
+import { type ReceiptError, refusalOf as refusal, type ToolReceipt } from './tool-receipt.ts';
 
 export interface ActionHost extends DispatchHost, ApprovalHost {
   ledger: Pick<ProviderRequestLedger, 'recordAction'>;
@@ -239,9 +239,3 @@ function newAction(
     updatedAt: now,
   };
 }
-
-const refusal = (
-  { callId, method }: NormalizedToolCall,
-  error: ReceiptError,
-  status: ToolReceipt['status'] = 'rejected',
-): ToolReceipt => ({ actionId: '', callId, method, status, error });

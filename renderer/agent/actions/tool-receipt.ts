@@ -18,3 +18,10 @@ export interface ToolReceipt {
   readonly contentItems?: readonly AgentMediaContentItem[];
   readonly error?: ReceiptError;
 }
+
+/** Of a call that was never made. */
+export const refusalOf = (
+  { callId, method }: Pick<ToolReceipt, 'callId' | 'method'>,
+  error: ReceiptError | undefined,
+  status: ToolReceipt['status'] = 'rejected',
+): ToolReceipt => ({ actionId: '', callId, method, status, ...(error && { error }) });

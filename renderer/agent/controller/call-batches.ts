@@ -3,10 +3,10 @@
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import type { HostToolRequest, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
-import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import { refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
 import { NO_TEXT } from '../turns/plain-turn.ts';
 import { entryOf } from '../turns/tool-loop.ts';
-import { answerFor, contentFor } from '../turns/turn-calls.ts';
+import { answerFor, contentFor, STEERED } from '../turns/turn-calls.ts';
 import { promptOfResults, type WrittenReplies } from '../turns/written-replies.ts';
 import type { Asking } from './asking.ts';
 import type { ControllerHost } from './provider-turns.ts';
@@ -14,7 +14,7 @@ import { type QuestionReading, questionIn } from './questions.ts';
 import type { Next, RequestEnd } from './request-end.ts';
 import type { ControllerSteering } from './steering.ts';
 import type { Call, ToolCalls } from './tool-calls.ts';
-import { DEFERRED, noteDeferred, refusalOf, STEERED } from './tool-results.ts';
+import { DEFERRED, noteDeferred } from './tool-results.ts';
 
 export interface CallBatchesHost extends Pick<ControllerHost, 'log' | 'actions'> {
   readonly toolCalls: ToolCalls;

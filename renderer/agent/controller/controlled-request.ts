@@ -1,18 +1,13 @@
 // A message that is taken to a verified answer, in the sight of the user: how it begins, how it is taken up again after its window
 // has closed, and how its end reads.
-import type { ComposerReference } from '../../../config/contracts/agents/composer-references.ts';
-import type { ComposerToken } from '../../../config/contracts/agents/composer-tokens.ts';
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
-import type { ResponseAnnotation } from '../../../config/contracts/agents/response-annotation.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
-import { agentMessageAuthoredText } from '../../../config/contracts/agents/steering.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { RequestActions } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { appendMediaResultLinks, mediaResultLinks } from '../answers/media-result-links.ts';
 import { publicAgentFailure } from '../answers/public-failure.ts';
-import { steeringMessageId } from '../conversations/runs/run-messages.ts';
 import type { RequestTools } from '../intent/request-tools.ts';
 import type { CheckpointController } from '../journal/controller-checkpoints.ts';
 import { isOutcomeUnknown } from '../methods/agent-method.ts';
@@ -30,7 +25,9 @@ import type { FindSource } from './readbacks.ts';
 import type { RoleTexts } from './roles.ts';
 import { createRunLog, type RunLog } from './run-log.ts';
 import { hasOpenCall } from './settled-results.ts';
+import type { SteeringTarget } from './steering.ts';
 import type { UserQuestions } from './user-questions.ts';
+import { isEnded } from './ways-on.ts';
 
 export interface ControlledHost {
   readonly chosen: ChosenProvider;
@@ -61,19 +58,7 @@ export interface ControlledHost {
   onRequestId(requestId: string): void;
 }
 
-/** What the user adds while his request is at work. */
-export interface AddedMessage {
-  readonly text: string;
-  readonly references?: readonly ComposerReference[];
-  readonly promptTokens?: readonly ComposerToken[];
-  readonly annotations?: readonly ResponseAnnotation[];
-  /** It had waited in the line. */
-  readonly queueItemId?: string;
-}
-
-export interface ControlledRequest {
-  /** Fails when the request hears nothing more. */
-  steer(message: AddedMessage, context: string): Promise<void>;
+export interface ControlledRequest extends SteeringTarget {
   /** Settles when it has ended, and reads so; with its record where the project hasn't taken the last step. */
   readonly ended: Promise<RunLog | undefined>;
 }
@@ -127,6 +112,8 @@ export function controlRequest(first: AgentControllerRun, host: ControlledHost):
         else shown.change({ text: shown.words(), status: 'cancelled', data: undefined });
       } else await endWith(error);
     }
+    const last = log.run();
+    if (isEnded(last)) shown.unheard((last.steering?.pending ?? []).map(({ id }) => id));
     return log.hasPending() ? log : undefined;
   }
 
@@ -176,13 +163,5 @@ export function controlRequest(first: AgentControllerRun, host: ControlledHost):
     }
   }
 
-  async function steer({ queueItemId, ...message }: AddedMessage, context: string): Promise<void> {
-    const id = `steer_${Date.now()}_${Math.random().toString(36).slice(2, 7)}`;
-    const text = agentMessageAuthoredText(message);
-    const origin = queueItemId !== undefined && { queueItemId };
-    await controller.steer({ id, text, message, ...origin, ...(context && { executionContext: context }) });
-    shown.addition(steeringMessageId(requestId, id), message, { inputId: id, ...origin });
-  }
-
-  return { steer, ended: work() };
+  return { run: log.run, answerId: shown.answerId, steer: controller.steer, ended: work() };
 }

@@ -18,7 +18,7 @@ import { createRequestEnd, type Next } from './request-end.ts';
 import { createRetries, type Retry } from './retries.ts';
 import { currentPolicy, refreshContracts } from './roles.ts';
 import { createSkillOfRequest } from './skill-of-request.ts';
-import { type ControllerSteeringInput, createSteering } from './steering.ts';
+import { type ControllerSteering, createSteering } from './steering.ts';
 import { takeUp } from './taking-up.ts';
 import { appended, type Call, createToolCalls, type ToolCalls } from './tool-calls.ts';
 import { resultOf } from './tool-results.ts';
@@ -29,7 +29,7 @@ export interface AgentController {
   /** Settles when the request has ended, however it did. */
   work(): Promise<AgentControllerRun>;
   /** Fails when the request hears nothing more. */
-  steer(input: ControllerSteeringInput): Promise<void>;
+  steer: ControllerSteering['accept'];
   /** Something went wrong beside its work. */
   fail(code: string, message: string): Promise<void>;
   /** With what comes of the word to its provider. */
@@ -176,7 +176,7 @@ export function createAgentController(host: ControllerHost): AgentController {
       await pump(await readbacks.withSource(first, host.sourceNode));
       return log.run();
     },
-    steer: (input: ControllerSteeringInput) => steering.accept(input),
+    steer: steering.accept,
     async fail(code: string, message: string) {
       await planning.stageFailed(code);
       await ends.end('failed', 'run.failed', { code, message });

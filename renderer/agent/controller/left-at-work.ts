@@ -7,12 +7,11 @@ import type {
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import type { ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import { isText, type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import { refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
 import type { NormalizedToolCall } from '../turns/tool-loop.ts';
 import type { Asking, HostQuestionKind } from './asking.ts';
 import type { ControllerQuestionRequest } from './questions.ts';
 import type { RunLog } from './run-log.ts';
-import { refusalOf } from './tool-results.ts';
 import { isPausedGoal } from './ways-on.ts';
 
 type Call = NormalizedToolCall & Partial<ProviderToolCall>;

@@ -29,6 +29,8 @@ export interface RunLog {
   retry(): Promise<boolean>;
   /** A step waits to be written. */
   hasPending(): boolean;
+  /** Of the step that the project doesn't have yet. */
+  uncommittedSequence(): number | undefined;
   /** Settles when no step is being written. */
   settled(): Promise<unknown>;
 }
@@ -97,6 +99,7 @@ export function createRunLog(
       return false;
     },
     hasPending: checkpoints.hasPending,
+    uncommittedSequence: checkpoints.uncommittedSequence,
     settled: () => last,
   });
 }

@@ -1,7 +1,7 @@
 // Every call that a request makes, whoever asks for it: what may be called, what was answered before, and what is written down of it.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import type { HostToolRequest, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
-import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import { refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
 import type { NormalizedToolCall } from '../turns/tool-loop.ts';
 import { makesMedia } from './evidence/media-delivery.ts';
 import { refusedMaking } from './evidence/validation-only.ts';
@@ -10,7 +10,7 @@ import type { ControllerHost } from './provider-turns.ts';
 import type { Readbacks } from './readbacks.ts';
 import { currentPolicy, isOnlyChecked, roleAdmits } from './roles.ts';
 import { refusedRepeat, settledBefore } from './settled-results.ts';
-import { FORBIDDEN, faultOf, refusalOf, resultOf } from './tool-results.ts';
+import { FORBIDDEN, faultOf, resultOf } from './tool-results.ts';
 
 export type Call = NormalizedToolCall & Partial<ProviderToolCall>;
 

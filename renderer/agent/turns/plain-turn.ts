@@ -7,20 +7,24 @@ import type {
 } from '../../../config/contracts/agents/run-request.ts';
 import type { HostToolRequest, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import type { RequestActions } from '../actions/action-runtime.ts';
+import { refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
 import { finalAnswerDisplayText } from '../answers/answer-text.ts';
 import {
   appendMediaResultLinks,
   type MediaResultLink,
   mediaResultLinks,
 } from '../answers/media-result-links.ts';
+import type { DirectTurnSteering } from '../controller/direct-turn-steering.ts';
+import type { ControllerSteeringInput } from '../controller/steering.ts';
 import type { RequestTools } from '../intent/request-tools.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { Place } from '../methods/agent-method.ts';
-import type { AgentTransport, ChosenProvider, TurnRequest } from './agent-transport.ts';
+import type { AgentTransport, ChosenProvider, TurnAnswer, TurnRequest } from './agent-transport.ts';
 import { refusesRequest } from './refused-pictures.ts';
 import type { ShownTurn } from './shown-turn.ts';
-import { runToolLoop, type ToolResultEntry } from './tool-loop.ts';
-import { answerFor, contentFor, createTurnCalls } from './turn-calls.ts';
+import { type NormalizedToolCall, runToolLoop, type ToolResultEntry } from './tool-loop.ts';
+import { answerFor, contentFor, createTurnCalls, STEERED } from './turn-calls.ts';
+import { createTurnCompletion, type TurnCompletionPorts } from './turn-completion.ts';
 import { createWrittenReplies, promptOfResults } from './written-replies.ts';
 
 export interface PlainTurn {
@@ -37,10 +41,22 @@ export interface PlainTurn {
   readonly signal: AbortSignal;
   /** What it may cost at most. */
   readonly policy?: DispatchBudgetPolicy;
+  /** What the user adds meanwhile. */
+  readonly steering: DirectTurnSteering;
+  /** What belongs to it. */
+  belongingTo(added: readonly ControllerSteeringInput[]): Promise<AddedContext>;
+  readonly completion: TurnCompletionPorts & { readonly userText: string };
   /** What there is to see of the media that the message names. */
   media?(): Promise<readonly ProviderToolResult[]>;
   /** So that it can be stopped at the provider. */
   onRequestId(requestId: string): void;
+}
+
+export interface AddedContext {
+  /** For the model to follow. */
+  readonly instructions: string;
+  /** What there is to see of the media that it names. */
+  readonly media: readonly ProviderToolResult[];
 }
 
 export const NO_TEXT = '操作已经执行完成，但模型没有返回正文说明。';
@@ -61,7 +77,7 @@ export const stoppedText = (stopped: keyof typeof STOPPED_TEXTS, code = ''): str
   CHANGED_MEANWHILE[code] ?? STOPPED_TEXTS[stopped];
 
 export async function runPlainTurn(turn: PlainTurn): Promise<void> {
-  const { prompt, shown, chosen, actions, tools, policy } = turn;
+  const { prompt, shown, chosen, actions, tools, policy, steering } = turn;
   const { provider } = chosen;
   const ending = new AbortController();
   const signal = AbortSignal.any([turn.signal, ending.signal]);
@@ -75,22 +91,56 @@ export async function runPlainTurn(turn: PlainTurn): Promise<void> {
   const described = new Map<string, Partial<ProviderToolCall>>();
   const written = createWrittenReplies(tools);
   let delivered = 0;
+  let last: TurnAnswer | undefined;
   /** To what was made on the way. */
   const links: MediaResultLink[] = [];
+  const completion = createTurnCompletion<{ callId: string }>(
+    {
+      projectId,
+      threadKey,
+      userText: turn.completion.userText,
+      ...(policy && { dispatchBudgetPolicy: policy }),
+    },
+    () => ({ cancelled: signal.aborted, requestId }),
+    turn.completion,
+  );
+
+  /** What was added since the model was asked last; nothing when nothing was. */
+  async function added() {
+    const inputs: ControllerSteeringInput[] = [];
+    const told = await steering.apply((applied) => void inputs.push(...applied));
+    if (told === undefined) return undefined;
+    shown.heard(inputs.map(({ id }) => id));
+    // What was said until then was an answer, too.
+    shown.keepWords();
+    tools.noteRequest(steering.authoredText());
+    const { instructions, media } = await turn.belongingTo(inputs);
+    signal.throwIfAborted();
+    const context = inputs.map(({ executionContext }) => executionContext);
+    return { text: [told, ...context, instructions].filter(Boolean).join('\n\n'), media };
+  }
+
   async function providerTurn(modelMessages: readonly ToolResultEntry[], isFirst: boolean) {
-    const media = (isFirst && (await turn.media?.())) || [];
+    const steered = await added();
     const results = modelMessages.slice(delivered);
+    // What was to be added wasn't taken after all: the answer stands.
+    if (!isFirst && !steered && results.length === 0 && last?.text.trim()) return last;
+    const media = [...((isFirst && (await turn.media?.())) || []), ...(steered?.media ?? [])];
     const read = results.filter(written.isWritten);
     const own = results.filter((entry) => !written.isWritten(entry)).map(resultFor);
     shown.forgetWords();
+    const offered = tools.offered();
+    const methods = offered.map(({ method }) => method);
+    shown.offer({ provider, ...(chosen.model && { model: chosen.model }), methods });
+    const said = isFirst ? prompt : read.length > 0 ? promptOfResults(read) : '';
     const request: TurnRequest = {
       ...chosen,
-      prompt: isFirst ? prompt : read.length > 0 ? promptOfResults(read) : '',
+      prompt: [said, steered?.text].filter(Boolean).join('\n\n'),
       systemPrompt: turn.systemPrompt,
       projectId,
       threadKey,
       seedBeforeMessageId: shown.messageId,
-      tools: tools.offered(),
+      tools: offered,
       toolResults: withinBounds([...media, ...own]),
       toolChoice: tools.allowsTools ? 'auto' : 'none',
       ...(policy && {
@@ -100,6 +150,7 @@ export async function runPlainTurn(turn: PlainTurn): Promise<void> {
       onRequestId(id) {
         requestId = id;
         rootRequestId ??= id;
+        steering.bindProviderRequestId(id);
         shown.change({ requestId: id });
         turn.onRequestId(id);
       },
@@ -120,11 +171,13 @@ export async function runPlainTurn(turn: PlainTurn): Promise<void> {
     if (reply.cancelled) throw new DOMException('The user has stopped the answer.', 'AbortError');
     for (const call of reply.toolCalls) if (call.callId) described.set(call.callId, call);
     if (reply.toolCalls.length > 0) shown.keepWords();
+    last = reply;
     return reply;
   }
 
   /** The provider waits meanwhile, and its request still runs. */
   async function answerCall(call: HostToolRequest, stillWaits: AbortSignal) {
+    if (steering.hasPending()) return { success: false, content: STEERED.message };
     const { callId, method } = call;
     const inline = { projectId, requestId, callId, threadKey, provider, method };
     const letGo = turn.ledger.beginNativeInlineAction(inline);
@@ -132,18 +185,26 @@ export async function runPlainTurn(turn: PlainTurn): Promise<void> {
       const receipt = await turnCalls.answer(call, stillWaits);
       if (actions.stopped() === 'repetition') ending.abort();
       links.push(...mediaResultLinks(receipt));
+      completion.remember(receipt, call);
       return answerFor(receipt);
     } finally {
       letGo();
     }
   }
 
+  /** What was asked for before the user's last word may be wrong by now. */
+  async function execute(call: NormalizedToolCall): Promise<ToolReceipt> {
+    if (steering.hasPending()) return refusalOf(call, STEERED);
+    return turnCalls.execute({ ...described.get(call.callId), ...call }, { signal });
+  }
+
   try {
     const { outcomes, text, cancelled } = await runToolLoop({
       providerTurn: ({ modelMessages, turn: index }) => providerTurn(modelMessages, index === 0),
-      execute: (call) => turnCalls.execute({ ...described.get(call.callId), ...call }, { signal }),
-      isOver: () => actions.stopped() !== undefined || written.hasBatch(),
+      execute,
+      isOver: () => actions.stopped() !== undefined || (written.hasBatch() && steering.tryComplete()),
       allowEmptyFinalRetry: policy?.automaticRetries !== 0,
+      userInputBoundary: { pending: steering.hasPending, complete: steering.tryComplete },
       signal,
     });
     links.push(...outcomes.flatMap(({ receipt }) => mediaResultLinks(receipt)));
@@ -169,6 +230,8 @@ export async function runPlainTurn(turn: PlainTurn): Promise<void> {
       data: undefined,
       ...(isFailure && { kind: 'failure', error: true }),
     });
+    const receipts = outcomes.map(({ receipt }) => receipt);
+    await completion.settle(text, receipts, cancelled || isFailure);
   } catch (error) {
     if (ending.signal.aborted) {
       const text = shown.words() || stoppedText('repetition');
@@ -176,6 +239,9 @@ export async function runPlainTurn(turn: PlainTurn): Promise<void> {
     } else if (signal.aborted || (error as Error).name === 'AbortError') {
       shown.change({ text: shown.words(), status: 'cancelled', data: undefined });
     } else shown.fail(error, requestId);
+  } finally {
+    steering.close(turn.signal.aborted ? 'cancelled' : 'completed');
+    shown.unheard((steering.snapshot().steering?.pending ?? []).map(({ id }) => id));
   }
 }
 

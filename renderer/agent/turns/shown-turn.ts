@@ -2,7 +2,6 @@
 // that is done for it.
 import type { AgentChatMessage, ChatMessageStatus } from '../../../config/contracts/agents/chat-message.ts';
 import type { ActionDescription } from '../../../config/contracts/agents/turn-events.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { finalAnswerDisplayText, publicActionDescription } from '../answers/answer-text.ts';
 import { publicAgentFailure } from '../answers/public-failure.ts';
@@ -38,15 +37,24 @@ export interface ShownTurn {
   keepWords(): void;
   /** The answer, once. */
   settle(text: string): void;
-  /** What the user has added while it was at work, and that the model has heard it. */
-  addition(id: string, said: SaidMessage, data: JsonObject): void;
+  /** What the model can call for it. */
+  offer(tools: OfferedTools): void;
+  /** What the user has added, and the model knows now. */
   heard(inputIds: readonly string[]): void;
+  /** Nobody hears it any more: it can be sent again. */
+  unheard(inputIds: readonly string[]): void;
   /** What the user was asked, and what he said to it. */
   question(callId: string, text: string, status: ChatMessageStatus, chain: QuestionChain): void;
   call(call: NormalizedToolCall & ActionDescription, requestId: string): ShownCall;
   /** The parts of a larger task, as far as they are. */
   parts(requestId: string, todos: readonly ShownPart[]): void;
   fail(error: unknown, requestId: string): void;
+}
+
+export interface OfferedTools {
+  readonly provider: string;
+  readonly model?: string;
+  readonly methods: readonly string[];
 }
 
 export interface ShownPart {
@@ -79,8 +87,11 @@ export function showAgain(conversation: ConversationStore, requestId: string, sa
 function showAnswer(conversation: ConversationStore, messageId: string, answerId: string): ShownTurn {
   let words = '';
   const progress = new Map<string, string>();
-  const change = (members: Partial<AgentChatMessage>) =>
-    conversation.change(answerId, (message) => ({ ...message, ...members }));
+  let offered: OfferedTools | undefined;
+  const change = (members: Partial<AgentChatMessage>) => {
+    const data = offered && 'data' in members && { data: { ...members.data, nativeToolSelection: offered } };
+    conversation.change(answerId, (message) => ({ ...message, ...members, ...data }));
+  };
   const add = (id: string, part: Partial<AgentChatMessage>) =>
     conversation.add({
       id: `${answerId}:${id}`,
@@ -90,6 +101,14 @@ function showAnswer(conversation: ConversationStore, messageId: string, answerId
       parentId: answerId,
       ...part,
     });
+
+  function changeAdditions(inputIds: readonly string[], status: ChatMessageStatus): void {
+    const { messages = [] } = conversation.state.getState().conversation ?? {};
+    for (const { id, data } of messages) {
+      if (inputIds.includes(String(data?.inputId)))
+        conversation.change(id, (message) => ({ ...message, status }));
+    }
+  }
 
   /** What a program says between its actions is no part of its answer. */
   function tellProgress(itemId: string, text: string): void {
@@ -130,17 +149,13 @@ function showAnswer(conversation: ConversationStore, messageId: string, answerId
     },
     settle: (text: string) =>
       conversation.mutateMessages((messages) => settleFinalAnswer(messages, answerId, text)),
-    addition(id: string, said: SaidMessage, data: JsonObject) {
-      const part = { parentId: answerId, status: 'accepted', data: { steering: true, ...data } } as const;
-      conversation.add({ ...said, id, role: 'user', createdAt: Date.now(), ...part });
-    },
-    heard(inputIds: readonly string[]) {
+    offer(tools: OfferedTools) {
+      offered = tools;
       const { messages = [] } = conversation.state.getState().conversation ?? {};
-      for (const { id, data } of messages) {
-        if (!inputIds.includes(String(data?.inputId))) continue;
-        conversation.change(id, (message) => ({ ...message, status: 'applied' }));
-      }
+      change({ data: messages.find(({ id }) => id === answerId)?.data });
     },
+    heard: (inputIds: readonly string[]) => changeAdditions(inputIds, 'applied'),
+    unheard: (inputIds: readonly string[]) => changeAdditions(inputIds, 'failed'),
     question(callId: string, text: string, status: ChatMessageStatus, questionChain: QuestionChain) {
       const id = `question:${safeId(callId)}`;
       const members = { text, status, data: { questionChain } };

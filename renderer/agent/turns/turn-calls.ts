@@ -23,6 +23,13 @@ export type TurnCall = NormalizedToolCall & ActionDescription;
 /** A little before the provider gives up: what is allowed then still reaches it. */
 const PATIENCE_MS = 590_000;
 
+/** Why a call isn't made that the model asked for before it heard the user's last word. */
+export const STEERED = {
+  code: 'AGENT_STEERING_PENDING',
+  message:
+    'New user steering is pending. This obsolete tool call was not dispatched; apply the latest input at the next boundary.',
+};
+
 export function createTurnCalls({ shown, actions, tools, place, onQuestion, loopScope }: TurnCallsHost) {
   async function execute(
     call: TurnCall,

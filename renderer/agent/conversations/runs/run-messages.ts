@@ -285,6 +285,7 @@ function steeringOf(
       ...(Array.isArray(promptTokens) && { promptTokens }),
       ...(Array.isArray(annotations) && { annotations }),
     };
-    return { ...basis, status: appliedIds.includes(input.id) ? 'applied' : 'accepted' };
+    const left = hasRunEnded(run) ? 'failed' : 'accepted';
+    return { ...basis, status: appliedIds.includes(input.id) ? 'applied' : left };
   });
 }

@@ -1,0 +1,81 @@
+// What a person adds while the agent talks reaches the same answer; what comes too late is answered next.
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { browserCanvas } from './canvas-page.ts';
+import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { until } from './until.ts';
+
+const endpoint = await startChatEndpoint();
+after(() => endpoint.close());
+const { page } = await browserCanvas({ after });
+await chooseStandIn(page, endpoint);
+await openChat(page);
+
+const say = (text: string) => sayInChat(page, text);
+const sees = (text: string) => seenInChat(page, text);
+const wordsOf = (at: number): string[] =>
+  endpoint.requests[at]!.body.messages.filter(({ role }: { role: string }) => role === 'user').map(
+    ({ content }: { content: string }) => content,
+  );
+
+async function add(text: string): Promise<void> {
+  await page.click('.chat-composer-text');
+  await page.keyboard.type(text);
+  await page.keyboard.down('Control');
+  await page.keyboard.press('Enter');
+  await page.keyboard.up('Control');
+}
+
+test('talk hears what is added to it, and keeps what it had said', async () => {
+  endpoint.play({ pieces: ['Once upon', { wait: 2500 }, ' a time.'] }, { pieces: ['It rained.'] });
+  const asked = endpoint.requests.length;
+  await say('Tell me a story');
+  await sees('Once upon');
+  await add('Shorter, please');
+  await sees('It rained.');
+  await sees('补充已应用');
+  await sees('Once upon a time.');
+  assert.equal(endpoint.requests.length, asked + 2);
+  assert.match(wordsOf(asked + 1).at(-1)!, /^Apply the latest user steering[\s\S]*Shorter, please/);
+});
+
+test('a call that was asked for before the last word is not made', async () => {
+  const look = toolCall('canvas.get', {}, 'before');
+  endpoint.play(
+    { ...look, pieces: ['Let me see', { wait: 2500 }, ...look.pieces!] },
+    { pieces: ['Never mind.'] },
+  );
+  await say('What stands on the canvas?');
+  await sees('Let me see');
+  await add('Forget it');
+  await sees('Never mind.');
+  assert.equal(heardOf(endpoint, 'before').error, 'AGENT_STEERING_PENDING');
+});
+
+test('what is sent in the moment in which an answer ends is answered next', async () => {
+  // Until it is looked up, the answer is there.
+  await page.evaluate(() => {
+    const backend = window.localBackend!;
+    const skillCatalog: typeof backend.skillCatalog = async () => {
+      await new Promise((resolve) => setTimeout(resolve, 3000));
+      return backend.skillCatalog!();
+    };
+    Object.assign(window, { slow: { ...backend, skillCatalog }, quick: backend });
+  });
+  const take = (name: 'slow' | 'quick') =>
+    page.evaluate((given) => {
+      window.localBackend = (window as unknown as Record<string, typeof window.localBackend>)[given]!;
+    }, name);
+  endpoint.play({ pieces: ['One', { wait: 1500 }, ' moment.'] }, { pieces: ['And a new answer.'] });
+  const asked = endpoint.requests.length;
+  await say('Tell me the time');
+  await sees('One');
+  await take('slow');
+  await add('And the date?');
+  await sees('One moment.');
+  await take('quick');
+  await sees('And a new answer.');
+  assert.equal(wordsOf(asked + 1).at(-1), 'And the date?');
+  await until(async () => (await page.$('.chat-queue')) === null, 'an empty line');
+});

@@ -1,0 +1,80 @@
+// Talk and reading are answered at once, by one turn that hears what is added to it while it is at work.
+import { agentSteeringAuthoredText } from '../../config/contracts/agents/steering.ts';
+import type { LocalBackend } from '../backend/local-backend.ts';
+import { createDirectTurnSteering } from './controller/direct-turn-steering.ts';
+import type { ControllerSteeringInput } from './controller/steering.ts';
+import type { ConversationStore } from './conversations/conversation-store.ts';
+import { mediaNamedIn } from './conversations/message-preparation.ts';
+import type { AnsweredMessage } from './learning/learning.ts';
+import type { RunningAnswer } from './one-at-a-time.ts';
+import type { AgentSkillHost } from './skills/skill-host.ts';
+import { type AddedContext, type PlainTurn, runPlainTurn } from './turns/plain-turn.ts';
+
+interface DirectAnswersHost extends Pick<PlainTurn, 'ledger'> {
+  readonly conversation: ConversationStore;
+  readonly at: PlainTurn['place'];
+  readonly skills: Pick<AgentSkillHost, 'skillFor'>;
+  backend(): LocalBackend | undefined;
+  learn(message: AnsweredMessage): void;
+}
+
+type DirectMessage = Omit<PlainTurn, 'place' | 'ledger' | 'steering' | 'belongingTo' | 'completion'> & {
+  readonly userText: string;
+};
+
+export function createDirectAnswers({ conversation, at, ledger, backend, skills, learn }: DirectAnswersHost) {
+  const saved = () => conversation.flush();
+
+  /** The media that it names, and how its skill is used where that is another one. */
+  async function belongingTo(
+    added: readonly ControllerSteeringInput[],
+    skillId: string | undefined,
+  ): Promise<AddedContext> {
+    const open = backend();
+    const context = added.map(({ executionContext = '' }) => executionContext).join('\n\n');
+    const place = { projectId: at.projectId, canvasId: at.canvasId };
+    const [media, skill] = await Promise.all([
+      open ? mediaNamedIn(context, { ...place, backend: open }) : [],
+      skills.skillFor(added.map(agentSteeringAuthoredText).join('\n\n')),
+    ]);
+    const [first] = added;
+    return {
+      instructions: skill && skill.decision.skillId !== skillId ? skill.instructions : '',
+      media: media.map(({ callId, ...read }, index) => ({
+        ...read,
+        callId: `attachment:${first?.id}:${index + 1}`,
+      })),
+    };
+  }
+
+  return async (own: RunningAnswer, message: DirectMessage, skillId: string | undefined): Promise<void> => {
+    const { userText, chosen, policy, shown } = message;
+    const { answerId } = shown;
+    const turn = { ...at, requestId: answerId, provider: chosen.provider, userText };
+    const steering = createDirectTurnSteering(
+      { ...turn, ...(policy && { dispatchBudgetPolicy: policy }) },
+      async ({ projectId, sequence }) => {
+        await saved();
+        return { ok: true, projectId, sequence };
+      },
+    );
+    own.target = { run: steering.snapshot, answerId, steer: steering.steer };
+    await runPlainTurn({
+      ...message,
+      place: at,
+      ledger,
+      steering,
+      belongingTo: (added) => belongingTo(added, skillId),
+      completion: {
+        userText,
+        persist: () => saved().catch(() => {}),
+        onComplete({ finalText, toolResults }) {
+          const evidence = toolResults
+            .filter(({ status }) => status === 'succeeded')
+            .map(({ method }) => `${method}: succeeded`);
+          learn({ chosen, userText, assistantText: finalText, evidence });
+        },
+      },
+    });
+  };
+}

@@ -1,0 +1,80 @@
+// Has the request at work hear what its user adds. It stands in the conversation at once, and says there whether it was heard.
+import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
+import type { AgentControllerRun } from '../../config/contracts/agents/controller-runs.ts';
+import { agentMessageAuthoredText } from '../../config/contracts/agents/steering.ts';
+import { failureOf } from '../../config/contracts/failure.ts';
+import { contextIn } from './controller/new-request.ts';
+import type { SteeringTarget } from './controller/steering.ts';
+import type { ConversationStore } from './conversations/conversation-store.ts';
+import { type PreparedMessage, saidWith, type WrittenMessage } from './conversations/message-preparation.ts';
+import { steeringMessageId } from './conversations/runs/run-messages.ts';
+
+export interface SteerSenderHost {
+  readonly conversation: ConversationStore;
+  /** What works here now, unless it is being stopped. */
+  target(): SteeringTarget | undefined;
+  prepared(message: WrittenMessage, ignoreStaleSelection: boolean): Promise<PreparedMessage>;
+  /** That the message names by its own words. */
+  skillNamedIn(text: string): Promise<string | undefined>;
+}
+
+const ENDED: readonly string[] = ['completed', 'failed', 'cancelled'];
+/** Its request has just ended: the message is sent like any other. */
+const TOO_LATE: readonly string[] = ['AGENT_STEER_NO_ACTIVE_TURN', 'AGENT_STEER_REQUEST_CHANGED'];
+
+const isLive = (target: SteeringTarget | undefined): target is SteeringTarget =>
+  target !== undefined && !ENDED.includes(target.run().status);
+
+const statusAfter = ({ status, steering }: AgentControllerRun, inputId: string) => {
+  if (status === 'cancelled') return status;
+  return steering?.appliedIds.includes(inputId) ? 'applied' : 'accepted';
+};
+
+/** False where nothing at work can hear it any more; the message is then still to be sent. */
+export function createSteerSender({ conversation, target, prepared, skillNamedIn }: SteerSenderHost) {
+  return async (message: WrittenMessage, queueItemId?: string): Promise<boolean> => {
+    const own = target();
+    if (!isLive(own)) return false;
+    const { requestId } = own.run();
+    const text = draftOf(message.tokens).trim();
+    const [{ providerPrompt, references }, skillId] = await Promise.all([
+      prepared(message, queueItemId !== undefined),
+      skillNamedIn(text),
+    ]);
+    if (target() !== own || !isLive(own)) return false;
+
+    const said = saidWith(text, message, references);
+    const id = `steer_${Date.now()}_${Math.random().toString(36).slice(2, 7).padEnd(5, '0')}`;
+    const messageId = steeringMessageId(requestId, id);
+    const executionContext = contextIn(providerPrompt, text);
+    const origin = queueItemId !== undefined && { queueItemId };
+    // A picture may be all that is added.
+    const authored = agentMessageAuthoredText(said) || references.map(({ label }) => label).join(' ');
+    const input = {
+      ...{ id, text: authored, message: said },
+      ...(message.selection && { selection: message.selection }),
+      ...origin,
+      ...(skillId && { skillId }),
+      ...(executionContext && { executionContext }),
+    };
+    const shown = { role: 'user', requestId, parentId: own.answerId, createdAt: Date.now() } as const;
+    const data = { steering: true, inputId: id };
+    conversation.add({ ...said, ...shown, id: messageId, status: 'accepting', data });
+    try {
+      await own.steer(requestId, input);
+    } catch (error) {
+      if (TOO_LATE.includes(failureOf(error).code)) {
+        conversation.mutateMessages((messages) => messages.filter((each) => each.id !== messageId));
+        return false;
+      }
+      conversation.change(messageId, (each) => ({ ...each, status: 'failed', error: true }));
+      await conversation.flush().catch(() => {});
+      throw error;
+    }
+    const status = statusAfter(own.run(), id);
+    conversation.change(messageId, (each) => ({ ...each, status, data: { ...data, ...origin } }));
+    // Its request has it, whatever becomes of the conversation's own copy.
+    await conversation.flush().catch(() => {});
+    return true;
+  };
+}
