@@ -244,7 +244,11 @@ async function whileUnwritable(from: string, work: () => Promise<unknown>): Prom
     const backend = window.localBackend!;
     let isFull = false;
     const projectCheckpointAgentController: typeof backend.projectCheckpointAgentController = (step) => {
-      isFull ||= (step as { run: { event: { type: string } } }).run.event.type === type;
+      // A long run tells its last event alone.
+      const { event, events = [] } = (
+        step as unknown as { run: Partial<AgentControllerRun> & { event?: Event } }
+      ).run;
+      isFull ||= (event ?? events.at(-1))?.type === type;
       if (isFull) throw new Error('ENOSPC: no space left');
       return backend.projectCheckpointAgentController!(step);
     };

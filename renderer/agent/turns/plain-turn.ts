@@ -231,7 +231,8 @@ export async function runPlainTurn(turn: PlainTurn): Promise<void> {
       ...(isFailure && { kind: 'failure', error: true }),
     });
     const receipts = outcomes.map(({ receipt }) => receipt);
-    await completion.settle(text, receipts, cancelled || isFailure);
+    // Nobody waits for whoever learns from it.
+    void completion.settle(text, receipts, cancelled || isFailure);
   } catch (error) {
     if (ending.signal.aborted) {
       const text = shown.words() || stoppedText('repetition');
