@@ -22,6 +22,8 @@ let page: Page;
 
 before(async () => {
   setup = await openCloudSetup();
+  // Debian's own has what draws.
+  setup.environment.FABRIO_DRAWING_PYTHON = '/usr/bin/python3';
   page = await setup.start();
 });
 after(async () => {
@@ -129,6 +131,50 @@ test('a picture is made on a new card and edited; a film is confirmed first, and
   assert.ok(heardOf(endpoint, 'longer').ok, JSON.stringify(heardOf(endpoint, 'longer')));
   assert.equal(orders(), 2);
   assert.ok((await nodes()).some(({ type, data }) => type === 'video' && data.assetId));
+});
+
+test('the agent makes a film of a drawing, and tells the shots of it from its frames', async () => {
+  await changeCanvas(page, () => ({ nodes: [], edges: [] }));
+  const still = { x: 80, y: 45, rotation: 0, scale: 1, opacity: 1, easing: 'linear' };
+  const box = { id: 'box', name: '', type: 'rect', width: 40, height: 40, color: '#cc3322' };
+  const layer = {
+    ...box,
+    keyframes: [
+      { time: 0, ...still },
+      { time: 1, ...still, x: 140 },
+    ],
+  };
+  const size = { version: 1, width: 160, height: 90, fps: 12, duration: 1 };
+  const drawingScene = { ...size, background: '#ffffff', layers: [layer] };
+  const data = { title: 'Box', customNodeTypeId: 'builtin-drawing-animation', drawingScene };
+  const node = { id: 'box', type: 'file', position: { x: 0, y: 0 }, data };
+  const filmed = (sourceNodeId: string, id: string) =>
+    toolCall('video.edit', { sourceNodeId, actionId: 'video.draw-animation' }, id);
+  endpoint.play(
+    toolCall('canvas.edit', { operations: [{ op: 'addNode', node }] }, 'drawn'),
+    filmed('box', 'filmed'),
+    { pieces: ['The box moves.'] },
+  );
+  await sayInChat(page, '画一个移动的方块动画，并导出成视频');
+  await sees('The box moves.');
+  const made = heardOf(endpoint, 'filmed');
+  assert.ok(made.ok, JSON.stringify(made));
+  const { assetId } = JSON.parse(made.result);
+  const film = (await nodes()).find(({ data }) => data.assetId === assetId);
+  assert.equal(film?.type, 'video');
+
+  endpoint.play(
+    toolCall('media.analyze_video', { url: 'https://films.test/page' }, 'page'),
+    toolCall('media.analyze_video', { assetId, lang: 'en' }, 'shots'),
+    { pieces: ['It is one shot.'] },
+  );
+  await sayInChat(page, '看看这段视频有几个镜头');
+  await sees('It is one shot.');
+  assert.equal(heardOf(endpoint, 'page').error, 'VEXLO_VIDEO_SOURCE_INVALID');
+  const shots = heardOf(endpoint, 'shots');
+  assert.ok(shots.ok, JSON.stringify(shots));
+  assert.equal(JSON.parse(shots.result).shotCount, 1);
+  assert.match(JSON.stringify(endpoint.requests.at(-1)!.body.messages), /image_url.*data:image/);
 });
 
 test('the agent films a script that draws', async () => {

@@ -2,6 +2,7 @@
 import { createStore } from 'zustand/vanilla';
 import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
 import type { AgentControllerRun, GoalPauseReason } from '../../config/contracts/agents/controller-runs.ts';
+import type { ProviderToolResult } from '../../config/contracts/agents/run-request.ts';
 import { failure } from '../../config/contracts/failure.ts';
 import { isText, objectOf } from '../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
@@ -37,11 +38,15 @@ import { needsVerifiedAnswer } from './intent/request-engine.ts';
 import { newestAnswer } from './learning/answered-message.ts';
 import { createLearning } from './learning/learning.ts';
 import { createLearningNotices } from './learning/learning-notices.ts';
+import {
+  linkedStyleExamples,
+  prepareAgentVexloVideoInput,
+  vexloVideoTurnInputs,
+} from './methods/media/agentVexloVideoInput.ts';
 import { type AgentServiceState, createOneAtATime, type RunningAnswer } from './one-at-a-time.ts';
 import { checkpointController, children, toolbox } from './page-tools.ts';
 import { createRequestTurns, type RequestTurn } from './request-turns.ts';
 import { createAgentSkillHost } from './skills/skill-host.ts';
-import { prepareAgentVexloVideoInput, vexloVideoTurnInputs } from './skills/style-examples.ts';
 import { settleSkill } from './skills/unclear-skill.ts';
 import { createSteerSender } from './steer-sender.ts';
 import type { ChosenProvider } from './turns/agent-transport.ts';
@@ -152,10 +157,11 @@ export function createAnswering(host: AnsweringHost) {
         const { signal } = own.stop;
         const asking = { questions: userQuestions, shown, signal, backend: backend() };
         const skill = await settleSkill(skills, found, text, asking);
-        const examples = vexloVideoTurnInputs(text, projectId, message.references);
+        const attached = vexloVideoTurnInputs(text, projectId, message.references);
+        const examples = [...attached, ...linkedStyleExamples(text)];
         const styles = await prepareAgentVexloVideoInput(examples, text, { ...asking, projectId });
         if (signal.aborted) return shown.change({ status: 'cancelled', data: undefined });
-        const prompt = [providerPrompt, styles].filter(Boolean).join('\n\n');
+        const prompt = [providerPrompt, styles.context].filter(Boolean).join('\n\n');
         const at = { projectId, canvasId, threadKey: conversation.id };
         const request =
           needsVerifiedAnswer(text, skill?.isNamed) && newRequest(at, text, prompt, skill?.decision);
@@ -163,11 +169,16 @@ export function createAnswering(host: AnsweringHost) {
         const { agentDispatchBudgetPolicy: policy } = readApplicationSettings({});
         const whole = { ...turn, shown, systemPrompt };
         if (!request) {
-          const said = { userText: text, prompt, media, ...(policy && { policy }) };
+          const seen = async () => [...(await media()), ...styles.media];
+          const said = { userText: text, prompt, media: seen, ...(policy && { policy }) };
           return answerAtOnce(own, { ...whole, ...said }, skill?.decision.skillId);
         }
         const run = newControllerRun(request, chosen.provider, ROLE_TEXTS, policy);
-        await verify(own, run, { ...whole, ...(skill && { creativeSkill: skill.decision }) });
+        await verify(own, run, {
+          ...whole,
+          styles: styles.media,
+          ...(skill && { creativeSkill: skill.decision }),
+        });
         const answered = newestAnswer(messagesNow());
         if (answered) learning.learnFrom({ chosen, userText: text, ...answered });
       })();
@@ -188,7 +199,10 @@ export function createAnswering(host: AnsweringHost) {
   async function verify(
     own: RunningAnswer,
     run: AgentControllerRun,
-    turn: Pick<ControlledHost, 'shown' | 'receipts' | 'creativeSkill'> & RequestTurn,
+    turn: Pick<ControlledHost, 'shown' | 'receipts' | 'creativeSkill'> & {
+      /** What there is to see of the styles that it follows. */
+      readonly styles?: readonly ProviderToolResult[];
+    } & RequestTurn,
   ): Promise<void> {
     const controlled = controlRequest(run, {
       ...turn,
@@ -198,7 +212,8 @@ export function createAnswering(host: AnsweringHost) {
       goalPauseReason,
       async media(context) {
         const open = backend();
-        return open ? mediaNamedIn(context, { projectId, canvasId, backend: open }) : [];
+        const named = open ? await mediaNamedIn(context, { projectId, canvasId, backend: open }) : [];
+        return [...named, ...(turn.styles ?? [])];
       },
       skillFor: skills.skillFor,
       isUnchangedSince: (ledgerId) => isUnchangedSince(backend(), projectId, ledgerId),

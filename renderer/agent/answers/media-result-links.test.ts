@@ -30,6 +30,7 @@ test('an answer shows what was made once: where it names it, else below', () => 
     [`Look（${own}）`, `Look（[boat.png](${own})）`],
     [`[The boat](${own})`, `[The boat](${own})`],
     [`\`\`\`\n${own}\n\`\`\``, `\`\`\`\n${own}\n\`\`\`\n\n[boat.png](${href})`],
+    [`See ${own}2 and ${own}.`, `See ${own}2 and [boat.png](${own}).`],
     ['![A boat](https://example.invalid/boat.png)', `A boat\n\n[boat.png](${href})`],
   ];
   for (const [answer, outcome] of cases) assert.equal(appendMediaResultLinks(answer, links, 'film'), outcome);

@@ -9,7 +9,7 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
-import { resourceAssetHref, workspaceResourceHref } from '../../media/resources/resource-address.ts';
+import { workspaceResourceHref } from '../../media/resources/resource-address.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { isGenericMediaLabel, type MediaKind, mediaKindOf, mediaLinkIdentity } from './media-links.ts';
 
@@ -39,6 +39,12 @@ const MEDIA_URL = /^(?:https?:\/\/|\/files\/)/i;
 const isKind = (value: unknown): value is MediaKind => isText(value) && Object.hasOwn(MADE, value);
 const nameAtEnd = (path: string): string => path.replaceAll('\\', '/').split('/').at(-1) ?? '';
 
+function assetHref(assetId: string, kind: string, name: string, projectId: string): string {
+  const named = name && `&filename=${encodeURIComponent(name)}`;
+  const owned = projectId && `&projectId=${encodeURIComponent(projectId)}`;
+  return `/files/id/${encodeURIComponent(assetId)}?kind=${kind}${named}${owned}`;
+}
+
 function linkOf(found: JsonObject, method: string, projectId: string): MediaResultLink | undefined {
   const metadata = objectOf(found.metadata);
   const path = [found.path, found.outputPath, found.artifactPath].find(isNonBlank) ?? '';
@@ -51,7 +57,7 @@ function linkOf(found: JsonObject, method: string, projectId: string): MediaResu
   const isFile = FILE_METHODS.includes(method) && path !== '';
   const href =
     isText(assetId) && assetId.startsWith('asset:')
-      ? `${resourceAssetHref(assetId, projectId, name)}&kind=${kind}`.replace(/^([^?&]+)&/, '$1?')
+      ? assetHref(assetId, kind, name, projectId)
       : isFile
         ? workspaceResourceHref(path, nameAtEnd(path), projectId)
         : isText(mediaUrl) && MEDIA_URL.test(mediaUrl) && mediaUrl;
@@ -98,7 +104,7 @@ const LINK = /!?\[((?:[^\]\\]|\\.)*)\]\(\s*<?([^)\s>]+)>?[^)]*\)/g;
 const BARE = /(?<=^|[\s`（(：:—-])(?:\/files\/id\/|\/workspace\/file\?)[^\s<>`（）「」【】]+/g;
 const TRAILING = /[.,;!?，。；！？）)\]]+$/;
 /** What models write where they know no address. */
-const PLACEHOLDER = /^https?:\/\/(?:[\w-]+\.)*(?:example\.)?invalid(?=[:/?#]|$)/i;
+const PLACEHOLDER = /^https?:\/\/example\.invalid(?=[:/?#]|$)/i;
 
 const unfenced = (text: string): string => text.replaceAll(FENCED, '');
 const bareIn = (text: string): string[] =>
@@ -136,13 +142,32 @@ function mergedLinks(links: readonly MediaResultLink[], projectId: string): Map<
   return merged;
 }
 
+/** In the place of the first address in backticks, else of the first one. */
+function withLinkAt(text: string, bare: string, label: string): string {
+  const quoted = `\`${bare}\``;
+  const isQuoted = unfenced(text).includes(quoted);
+  const placeIn = (plain: string): number =>
+    isQuoted
+      ? plain.indexOf(quoted)
+      : ([...plain.matchAll(BARE)].find(([found]) => found.replace(TRAILING, '') === bare)?.index ?? -1);
+  let isDone = false;
+  return outsideOfCode(text, (plain) => {
+    const at = isDone ? -1 : placeIn(plain);
+    if (at < 0) return plain;
+    isDone = true;
+    return `${plain.slice(0, at)}[${label}](${bare})${plain.slice(at + (isQuoted ? quoted : bare).length)}`;
+  });
+}
+
 export function appendMediaResultLinks(
   answer: string,
   links: readonly MediaResultLink[],
   projectId = '',
 ): string {
   const kinds = new Set(
-    links.filter(({ appendIfMissing }) => appendIfMissing !== false).map(({ kind }) => kind),
+    links
+      .filter(({ href, appendIfMissing }) => href !== '' && appendIfMissing !== false)
+      .map(({ kind }) => kind),
   );
   let text = outsideOfCode(answer, (plain) =>
     plain.replaceAll(LINK, (whole: string, label: string, href: string) => {
@@ -159,14 +184,7 @@ export function appendMediaResultLinks(
     const shown = label.replaceAll(/[[\]]/g, '\\$&');
     const bare = bareIn(text).find((each) => mediaLinkIdentity(each, projectId) === key);
     if (bare) {
-      const quoted = `\`${bare}\``;
-      const named = unfenced(text).includes(quoted) ? quoted : bare;
-      let isDone = false;
-      text = outsideOfCode(text, (plain) => {
-        if (isDone || !plain.includes(named)) return plain;
-        isDone = true;
-        return plain.replace(named, () => `[${shown}](${bare})`);
-      });
+      text = withLinkAt(text, bare, shown);
     } else if (appendIfMissing !== false) below.push(`[${shown}](${href})`);
   }
   return below.length > 0 ? [text.trimEnd(), ...below].filter(Boolean).join('\n\n') : text;

@@ -25,7 +25,12 @@ import type { CreativeSkillDecision } from '../skills/skill-routes.ts';
 import type { AgentTransport, ChosenProvider, TurnAnswer, TurnRequest } from '../turns/agent-transport.ts';
 import { refusesRequest } from '../turns/refused-pictures.ts';
 import type { ShownTurn } from '../turns/shown-turn.ts';
-import type { createTurnCalls } from '../turns/turn-calls.ts';
+import {
+  type createTurnCalls,
+  hasPictures,
+  withinPictureBounds,
+  withoutPictures,
+} from '../turns/turn-calls.ts';
 import { attachmentReadEvidence } from './evidence/attachment-reads.ts';
 import { executionScopeBlock } from './evidence/evidence-summary.ts';
 import { planningExecutionContext } from './evidence/planning-texts.ts';
@@ -93,7 +98,6 @@ export interface ControllerTurn {
 const CHECKING = '正在核验结果…';
 const PLANNING = '正在规划…';
 
-const isOnlyShown = ({ compatibilityContext }: ProviderToolResult): boolean => compatibilityContext === true;
 const BLIND = 'provider.pictures.refused';
 
 /** Whether the user has named something more since then. */
@@ -113,9 +117,11 @@ async function namedMedia({ log, media }: ControllerHost, run: AgentControllerRu
   const found = (await media?.(executionContext)) ?? [];
   for (const { callId, content } of found) {
     const isKnown = log.run().toolResults?.some((each) => each.callId === callId);
-    if (isKnown) continue;
     const data = parsedJson(String(content));
-    const { assetId } = objectOf(objectOf(data).asset);
+    const { asset, method } = objectOf(data);
+    // Frames of a style that is to be followed prove nothing of the work.
+    if (isKnown || method === 'media.analyze_video') continue;
+    const { assetId } = objectOf(asset);
     const read = { ...run, assetId, result: { callId, method: 'media.inspect', status: 'succeeded', data } };
     const receipt = attachmentReadEvidence(read, run);
     await log.event('tool.result', { ...receipt }, (run) => ({
@@ -145,7 +151,8 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
     { roleStepCounts: { ...roleStepCounts, [role]: steps }, providerTurnCount: providerTurnCount + 1 },
   );
   const media = isBlind ? [] : await namedMedia(host, run);
-  const toolResults = [...media, ...turn.toolResults].filter((result) => !isBlind || !isOnlyShown(result));
+  const found = [...media, ...turn.toolResults];
+  const toolResults = isBlind ? withoutPictures(found) : withinPictureBounds(found);
   const { prompt, controllerContext } = await preparedContext(
     host,
     role,
@@ -179,7 +186,7 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
     answerCall: turn.answerCall,
   };
   const answer = await host.transport.stream(request).catch((error) => {
-    if (!toolResults.some(isOnlyShown) || !refusesRequest(error)) throw error;
+    if (!hasPictures(toolResults) || !refusesRequest(error)) throw error;
   });
   if (!answer) {
     await log.event(BLIND);

@@ -9,6 +9,7 @@ import type { ProviderToolResult } from '../../../config/contracts/agents/run-re
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import { mediaInspectionContentItems } from '../answers/inspection-memory.ts';
 import { preview } from './evidence/evidence-summary.ts';
 import {
   makesMedia,
@@ -67,14 +68,12 @@ export function createReadbacks(log: RunLog, call: OwnCall) {
     );
     if (!assetId || isSeen) return [];
     const callId = idOf('inspection');
-    const {
-      status,
-      data,
-      contentItems = [],
-    } = await call(callId, 'media.inspect', { assetId, maxDim: SIDE });
-    if (status !== 'succeeded' || contentItems.length === 0) return [];
+    const receipt = await call(callId, 'media.inspect', { assetId, maxDim: SIDE });
+    const { contentItems } = mediaInspectionContentItems(receipt);
+    if (!contentItems) return [];
     const shown = contentItems.map((item) => ({ ...item }));
-    return [{ callId, content: JSON.stringify(data), contentItems: shown, compatibilityContext: true }];
+    const content = JSON.stringify(receipt.data);
+    return [{ callId, content, contentItems: shown, compatibilityContext: true }];
   }
 
   async function readDrawing(): Promise<string> {

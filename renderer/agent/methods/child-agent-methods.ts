@@ -24,10 +24,9 @@ function projected(child: ChildAgentSnapshot, asked: { offset?: unknown; length?
   const { id, role, goal, status, error, events, result } = child;
   const facts = { id, role, goal, status, eventCount: events.length, ...(error && { error }) };
   if (result === undefined) return facts;
-  const { text, ...window } = textWindow(result, asked);
+  const window = textWindow({ ...facts, result }, 'result', asked);
   const params = { childId: id, offset: window.nextOffset };
-  const nextRead = window.truncated && { nextRead: { method: 'agent.child_status', params } };
-  return { ...facts, result: text, ...window, ...nextRead };
+  return { ...window, ...(window.truncated && { nextRead: { method: 'agent.child_status', params } }) };
 }
 
 const summary = ({ id, role, goal, status }: ChildAgentSnapshot) => ({ id, role, goal, status });

@@ -154,9 +154,9 @@ export const SKILL_METHODS = [
     async read(params, { backend }) {
       const file = { ...nameOf(params), path: textOf(params.path) };
       const { content } = objectOf(await operationOf(backend, 'skillFileContent', CATALOG)(file));
-      const { text: shown, ...window } = textWindow(textOf(content), params);
+      const window = textWindow({ ...file, content }, 'content', params);
       const nextRead = { method: 'skill.read_file', params: { ...file, offset: window.nextOffset } };
-      return { ...file, content: shown, ...window, ...(window.truncated && { nextRead }) };
+      return { ...window, ...(window.truncated && { nextRead }) };
     },
   }),
   changing({

@@ -1,36 +1,12 @@
 // The agent searches the web, reads pages, and looks at how a film is built. What stands there asks for nothing.
-import { validateAgentMediaContentItems } from '../../../config/contracts/agents/media-content.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isText, type JsonObject, textOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
-import { identifyVexloVideoLink } from '../../../config/contracts/media/vexlo-video-input.ts';
-import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
-import { type AgentMethod, type MethodCall, withOwnParamsOnly } from './agent-method.ts';
+import { isText, withoutAbsent } from '../../../config/contracts/json-values.ts';
+import { type AgentMethod, withOwnParamsOnly } from './agent-method.ts';
+import { analyzeAgentVideo } from './media/agentVexloVideoInput.ts';
 import { reading } from './method-rows.ts';
 import { closed, text, whole } from './parameter-schemas.ts';
 
 const MAX_PAGE = 12_000;
-
-async function analyzeVideo({ assetId: named, url: given, lang }: JsonObject, call: MethodCall) {
-  const { place, backend } = call;
-  const assetId = textOf(named).trim();
-  const url = identifyVexloVideoLink(given)?.url;
-  if ((assetId === '') === (url === undefined) || (given !== undefined && !url)) {
-    throw failure('VEXLO_VIDEO_SOURCE_INVALID');
-  }
-  if (!backend.mediaAnalyzeVideo) throw failure('VEXLO_VIDEO_RUNTIME_UNAVAILABLE');
-  const source = url ? { url } : { assetId };
-  const { contentItems, ...report } = await backend.mediaAnalyzeVideo({
-    projectId: place.projectId,
-    ...source,
-    lang: lang === 'en' ? 'en' : 'zh',
-    includeFrames: true,
-  });
-  const inspection = { schema: 'fabrio.media-inspection.v1', inspectionId: randomUUID() };
-  return {
-    data: { ...report, ...inspection, ...source },
-    contentItems: validateAgentMediaContentItems(contentItems),
-  };
-}
 
 export const WEB_METHODS: readonly AgentMethod[] = [
   reading({
@@ -73,6 +49,8 @@ export const WEB_METHODS: readonly AgentMethod[] = [
         lang: { type: 'string', enum: ['zh', 'en'] },
       }),
     },
-    execute: analyzeVideo,
+    execute: async (params, { place, backend }) => ({
+      data: await analyzeAgentVideo(place.projectId, params, backend),
+    }),
   }),
 ];

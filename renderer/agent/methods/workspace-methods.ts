@@ -295,10 +295,7 @@ async function passOn(choice: ApprovalWord, { place, actionId, backend }: Method
   if (answer.ok !== true) throw thrown(answer.error ? answer : 'WORKSPACE_PERMISSION_REPLY_FAILED');
 }
 
-function fileWindow({ content, ...facts }: JsonObject, { offset, length }: JsonObject): JsonObject {
-  const { text: shown, ...window } = textWindow(textOf(content), { offset, length });
-  return { ...facts, content: shown, ...window };
-}
+const fileWindow = (file: JsonObject, asked: JsonObject): JsonObject => textWindow(file, 'content', asked);
 
 /** As the user reads it: whole, with all that it is given. An interpreter runs what it reads, and variables change what runs. */
 function commandText(method: string, { command, args, script, cwd, input, env, stdin }: JsonObject): string {

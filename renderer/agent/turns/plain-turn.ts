@@ -1,6 +1,5 @@
 // One message of the user, answered: words as they come, actions as they happen, and one end.
 import type { ChatMessageStatus } from '../../../config/contracts/agents/chat-message.ts';
-import { validateAgentMediaContentItems } from '../../../config/contracts/agents/media-content.ts';
 import type {
   DispatchBudgetPolicy,
   ProviderToolResult,
@@ -23,7 +22,15 @@ import type { AgentTransport, ChosenProvider, TurnAnswer, TurnRequest } from './
 import { refusesRequest } from './refused-pictures.ts';
 import type { ShownTurn } from './shown-turn.ts';
 import { type NormalizedToolCall, runToolLoop, type ToolResultEntry } from './tool-loop.ts';
-import { answerFor, contentFor, createTurnCalls, STEERED } from './turn-calls.ts';
+import {
+  answerFor,
+  createTurnCalls,
+  hasPictures,
+  resultFor,
+  STEERED,
+  withinPictureBounds,
+  withoutPictures,
+} from './turn-calls.ts';
 import { createTurnCompletion, type TurnCompletionPorts } from './turn-completion.ts';
 import { createWrittenReplies, promptOfResults } from './written-replies.ts';
 
@@ -141,7 +148,7 @@ export async function runPlainTurn(turn: PlainTurn): Promise<void> {
       threadKey,
       seedBeforeMessageId: shown.messageId,
       tools: offered,
-      toolResults: withinBounds([...media, ...own]),
+      toolResults: withinPictureBounds([...media, ...own]),
       toolChoice: tools.allowsTools ? 'auto' : 'none',
       ...(policy && {
         budget: { ...(rootRequestId && { rootRequestId }), rootThreadKey: threadKey, policy },
@@ -158,8 +165,8 @@ export async function runPlainTurn(turn: PlainTurn): Promise<void> {
       answerCall,
     };
     const answered = await turn.transport.stream(request).catch((error) => {
-      if (media.length === 0 || !refusesRequest(error)) throw error;
-      return turn.transport.stream({ ...request, toolResults: own });
+      if (!hasPictures(request.toolResults) || !refusesRequest(error)) throw error;
+      return turn.transport.stream({ ...request, toolResults: withoutPictures(own) });
     });
     delivered = modelMessages.length;
     const reply = written.withCalls(answered);
@@ -244,24 +251,4 @@ export async function runPlainTurn(turn: PlainTurn): Promise<void> {
     steering.close(turn.signal.aborted ? 'cancelled' : 'completed');
     shown.unheard((steering.snapshot().steering?.pending ?? []).map(({ id }) => id));
   }
-}
-
-const resultFor = (entry: ToolResultEntry): ProviderToolResult => ({
-  callId: entry.callId,
-  content: contentFor(entry),
-  ...(entry.contentItems && { contentItems: entry.contentItems.map((item) => ({ ...item })) }),
-});
-
-/** A turn carries only so many pictures: what comes too late is told without them. */
-function withinBounds(results: readonly ProviderToolResult[]): ProviderToolResult[] {
-  let shown: unknown[] = [];
-  return results.map(({ contentItems, ...result }) => {
-    if (!contentItems) return result;
-    try {
-      shown = validateAgentMediaContentItems([...shown, ...contentItems]);
-      return { ...result, contentItems };
-    } catch {
-      return result;
-    }
-  });
 }

@@ -11,6 +11,7 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import { plainMessage } from '../../../config/contracts/messages/message-for.ts';
 import type { ReceiptError, ToolReceipt } from '../actions/tool-receipt.ts';
+import { mediaInspectionContentItems } from '../answers/inspection-memory.ts';
 import { mediaResultLinks } from '../answers/media-result-links.ts';
 import { resultText } from '../intent/tool-projections.ts';
 
@@ -122,8 +123,10 @@ function spokenReason({ code = '', message = '' }: Partial<ReceiptError> = {}): 
 }
 
 export function entryOf(receipt: ToolReceipt): ToolResultEntry {
-  const { callId, method: tool, status, data, error, contentItems = [] } = receipt;
-  const pictures = contentItems.length > 0 && { contentItems };
+  const { callId, method: tool, status, data, error } = receipt;
+  const pictures = receipt.contentItems?.length
+    ? { contentItems: receipt.contentItems }
+    : mediaInspectionContentItems(receipt);
   if (status === 'succeeded') {
     return { callId, tool, ok: true, result: resultText(tool, withPreviews(receipt)), ...pictures };
   }

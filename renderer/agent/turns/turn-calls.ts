@@ -1,4 +1,6 @@
 // Carries out what a provider asks for within a turn, in the sight of the user.
+import { validateAgentMediaContentItems } from '../../../config/contracts/agents/media-content.ts';
+import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import type { ActionDescription, HostToolRequest } from '../../../config/contracts/agents/turn-events.ts';
 import type { CallOptions, RequestActions } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
@@ -87,3 +89,33 @@ export const contentFor = (entry: ToolResultEntry): string => {
       : { ok, method, error, errorCode, errorMessage, ...(recovery && { recovery }) },
   );
 };
+
+/** In the place of its call, with what there is to see of it. */
+export const resultFor = (entry: ToolResultEntry): ProviderToolResult => ({
+  callId: entry.callId,
+  content: contentFor(entry),
+  ...(entry.contentItems && { contentItems: entry.contentItems.map((item) => ({ ...item })) }),
+});
+
+export const hasPictures = (results: readonly ProviderToolResult[] = []): boolean =>
+  results.some(({ contentItems = [] }) => contentItems.length > 0);
+
+/** For a model that takes none. What there was only to see is left out. */
+export const withoutPictures = (results: readonly ProviderToolResult[]): ProviderToolResult[] =>
+  results
+    .filter(({ compatibilityContext }) => !compatibilityContext)
+    .map(({ contentItems: _, ...result }) => result);
+
+/** A turn carries only so many pictures: what comes too late is told without them. */
+export function withinPictureBounds(results: readonly ProviderToolResult[]): ProviderToolResult[] {
+  let shown: unknown[] = [];
+  return results.flatMap((result) => {
+    if (!result.contentItems) return [result];
+    try {
+      shown = validateAgentMediaContentItems([...shown, ...result.contentItems]);
+      return [result];
+    } catch {
+      return withoutPictures([result]);
+    }
+  });
+}

@@ -86,6 +86,10 @@ export function createAgentMedia(
           data: { ...node.data, ...mediaActionNodePatch(actionId, settings) },
         });
       }
+      if (actionId === 'video.draw-animation') {
+        const drawn = { ...mediaActionNodePatch(actionId), editorSettings: settings };
+        return generate(nodeId, { ...node, data: { ...node.data, ...drawn } });
+      }
       if (actionId.startsWith('video.')) {
         const result = await generate(nodeId, { ...node, data: videoActionData(node, actionId, settings) });
         const recipe = { editorSettings: settings, editorTool: undefined, editorRecipeActionId: actionId };

@@ -139,7 +139,7 @@ const canvasReadText = reading(
     const { document, revision } = await openCanvas(call);
     const content = objectOf(nodesById(document).get(String(nodeId))?.data)[String(field)];
     if (!isText(content)) throw failure('canvas_text_target_not_found');
-    const window = textWindow(content, { offset: start, length });
+    const window = textWindow({ text: content }, 'text', { offset: start, length });
     const { nextOffset } = window;
     const nextRead = {
       method: 'canvas.read_text',

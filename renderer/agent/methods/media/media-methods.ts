@@ -5,6 +5,10 @@ import { besideAllNodes } from '../../../../config/canvas-model/geometry/node-pl
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../../../config/contracts/cloud-media/provider-protocol.ts';
+import {
+  drawingAnimationExportContract,
+  resolveDrawingAnimationExportSettings,
+} from '../../../../config/contracts/drawingAnimation.ts';
 import { failure, messageOf } from '../../../../config/contracts/failure.ts';
 import {
   isNonBlank,
@@ -69,8 +73,8 @@ import { SOUND_PARAMETERS, soundParameters } from './sound-parameters.ts';
 
 const PLUGIN = 'core-canvas';
 const NODE = text(240, 1);
-/** What else they need, or leave behind, has no proof yet. */
-const NOT_OFFERED = ['video.draw-animation'];
+/** It shows what its card holds, and no other film. */
+const DRAWN = 'video.draw-animation';
 const NO_ROUTE: MediaRoute = { source: 'local', providerId: '', modelId: '' };
 
 const refuse = (reason: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS: ${reason}` });
@@ -224,12 +228,15 @@ async function edit(kind: CloudMediaKind, given: JsonObject, call: MethodCall): 
   if (!action) throw refuse(`actionId must be one of ${idsOf(kind).join(', ')}`);
   // Without any the tool does what it is set to at its card.
   const { editorSettings } = given.actionId === undefined ? dataOf(node) : {};
-  const settings = checkedSettings(action, objectOf(params.settings ?? editorSettings));
+  const settings =
+    action.id === DRAWN
+      ? drawingSettings(node, params.settings)
+      : checkedSettings(action, objectOf(params.settings ?? editorSettings));
   const sourceAssetId = currentProjectMediaAssetId(node);
   const { expectedSourceAssetId: expected, validateOnly } = given;
   if (expected !== undefined && expected !== sourceAssetId) throw failure('MEDIA_SOURCE_ASSET_MISMATCH');
   if (validateOnly === true) {
-    if (!sourceAssetId) throw failure('MEDIA_SOURCE_ASSET_REQUIRED');
+    if (!sourceAssetId && action.id !== DRAWN) throw failure('MEDIA_SOURCE_ASSET_REQUIRED');
     const checked = { sourceNodeId: node.id, sourceAssetId, actionId: action.id, settings };
     return { data: { status: 'validation_only', validateOnly, persisted: false, ...checked } };
   }
@@ -259,8 +266,15 @@ async function changeVoice(given: JsonObject, call: MethodCall): Promise<MethodR
 }
 
 const actionsOf = (kind: CloudMediaKind): MediaActionSpec[] =>
-  MEDIA_ACTIONS.filter((action) => action.kind === kind && !NOT_OFFERED.includes(action.id));
+  MEDIA_ACTIONS.filter((action) => action.kind === kind);
 const idsOf = (kind: CloudMediaKind): string[] => actionsOf(kind).map(({ id }) => id);
+
+/** The drawing as it is saved, unless the call has one of its own. Who has put it over a film means to see both. */
+function drawingSettings(node: CanvasNode, given: unknown): JsonObject {
+  const { narrationSource: over } = dataOf(node);
+  const settings = resolveDrawingAnimationExportSettings(node, given);
+  return { ...settings, ...(given === undefined && over && { over }) };
+}
 
 /** A refusal tells what there is to set. */
 function checkedSettings({ id, kind, settings: complete }: MediaActionSpec, given: JsonObject): JsonObject {
@@ -344,7 +358,7 @@ const editing = (kind: CloudMediaKind): AgentMethod => ({
       .map(({ id, english }) => `${id}: ${english}`)
       .join(
         '; ',
-      )}. settings are those of the action; a refusal names them all. What a model is to do goes into settings.prompt. With validateOnly the call is only checked, and nothing is made. expectedSourceAssetId is what the card has to show.`,
+      )}. settings are those of the action; a refusal names them all. What a model is to do goes into settings.prompt. With validateOnly the call is only checked, and nothing is made. expectedSourceAssetId is what the card has to show.${kind === 'video' ? ` ${drawingAnimationExportContract().description}` : ''}`,
     inputSchema: closed(
       {
         sourceNodeId: NODE,

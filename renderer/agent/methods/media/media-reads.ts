@@ -2,7 +2,6 @@
 // files the project has.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
-import { validateAgentMediaContentItems } from '../../../../config/contracts/agents/media-content.ts';
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import {
@@ -22,6 +21,7 @@ import {
   nodeOwnMediaRoute,
   resolveNodeMediaRoute,
 } from '../../../model-routes/media-routes.ts';
+import { rememberMediaInspection } from '../../answers/inspection-memory.ts';
 import { mediaKindOf } from '../../answers/media-links.ts';
 import { type AgentMethod, type MethodCall, withOwnParamsOnly } from '../agent-method.ts';
 import { openCanvas } from '../canvas/canvas-write.ts';
@@ -147,8 +147,7 @@ async function inspect({ nodeId, assetId: named, ...look }: JsonObject, call: Me
   }
   const { projectId } = place;
   const report: unknown = await backend.mediaInspect({ maxDim: SIDE, ...look, projectId, assetId });
-  const { contentItems, ...told } = objectOf(report);
-  return { data: told, contentItems: validateAgentMediaContentItems(contentItems) };
+  return { data: rememberMediaInspection(report) };
 }
 
 const METHODS: readonly AgentMethod[] = [
