@@ -129,7 +129,8 @@ test('a picture that a message names is seen by who works and by who checks', as
   const { toolResults } = await newest();
   assert.deepEqual(
     toolResults?.map(({ method }) => method),
-    ['media.inspect', 'canvas.edit'],
+    // Whoever checks looks at it anew.
+    ['media.inspect', 'canvas.edit', 'media.inspect'],
   );
   const working = JSON.stringify(endpoint.requests.at(-2)!.body.messages);
   for (const messages of [working, reviewed()]) assert.ok(/image_url.*data:image/.test(messages));

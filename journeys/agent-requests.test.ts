@@ -64,6 +64,17 @@ test('a change is checked before the answer counts, and talk is not', async () =
     run.toolResults?.map(({ method }) => method),
     ['canvas.edit', 'canvas.get'],
   );
+  const events = run.events.map(({ type }) => type);
+  assert.deepEqual(events.slice(0, 5), [
+    'run.started',
+    'creative-skill.resolved',
+    'workflow.resolved',
+    'media-agent.route.resolved',
+    'route.selected',
+  ]);
+  const started = run.events.find(({ type }) => type === 'tool.started')?.detail;
+  assert.deepEqual([started?.method, started?.loopScope], ['canvas.edit', 'request']);
+  assert.ok(run.loopFingerprints?.includes(`request|${started?.fingerprint}`));
 });
 
 test('a verdict without its proof is sent back once; what was done stays', async () => {

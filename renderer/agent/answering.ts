@@ -44,7 +44,13 @@ import {
   vexloVideoTurnInputs,
 } from './methods/media/agentVexloVideoInput.ts';
 import { type AgentServiceState, createOneAtATime, type RunningAnswer } from './one-at-a-time.ts';
-import { checkpointController, children, toolbox } from './page-tools.ts';
+import {
+  bindApproval,
+  checkpointController,
+  children,
+  toolbox,
+  trackRequestSurfaceOwnership,
+} from './page-tools.ts';
 import { createRequestTurns, type RequestTurn } from './request-turns.ts';
 import { createAgentSkillHost } from './skills/skill-host.ts';
 import { settleSkill } from './skills/unclear-skill.ts';
@@ -82,6 +88,7 @@ export function createAnswering(host: AnsweringHost) {
     savePage: place.savePage,
     guardExit: registerExitGuard,
     isClosing: isPersistencePreparing,
+    bindApproval,
   });
   const backend = () => getLocalBackend({ projectId, canvasId });
   const owner = { projectId, threadKey: conversation.id };
@@ -116,7 +123,12 @@ export function createAnswering(host: AnsweringHost) {
     recall: learning.recall,
   });
   const records = { projectId, ledger, backend, checkpointController };
-  const forsaken = createForsakenWork({ ...records, conversation, lock });
+  const forsaken = createForsakenWork({
+    ...records,
+    conversation,
+    lock,
+    cancelProvider: transport.cancel,
+  });
   const stoppedRequests = createStoppedRequests({ ...records, threadKey: conversation.id });
   const turns = createOneAtATime({ state, conversation, lock, forsaken, stoppedRequests });
   const { atWork, now, settle } = turns;
@@ -164,14 +176,16 @@ export function createAnswering(host: AnsweringHost) {
         const prompt = [providerPrompt, styles.context].filter(Boolean).join('\n\n');
         const at = { projectId, canvasId, threadKey: conversation.id };
         const request =
-          needsVerifiedAnswer(text, skill?.isNamed) && newRequest(at, text, prompt, skill?.decision);
+          needsVerifiedAnswer(text, skill?.isNamed) &&
+          newRequest(at, text, prompt, skill?.isNamed ? skill.decision.skillId : undefined);
         const systemPrompt = turn.systemPrompt + (skill?.instructions ?? '');
         const { agentDispatchBudgetPolicy: policy } = readApplicationSettings({});
         const whole = { ...turn, shown, systemPrompt };
         if (!request) {
           const seen = async () => [...(await media()), ...styles.media];
           const said = { userText: text, prompt, media: seen, ...(policy && { policy }) };
-          return answerAtOnce(own, { ...whole, ...said }, skill?.decision.skillId);
+          const remembering = { ...whole, systemPrompt: systemPrompt + turn.memory };
+          return answerAtOnce(own, { ...remembering, ...said }, skill?.decision.skillId);
         }
         const run = newControllerRun(request, chosen.provider, ROLE_TEXTS, policy);
         await verify(own, run, {
@@ -210,10 +224,15 @@ export function createAnswering(host: AnsweringHost) {
       questions: userQuestions,
       checkpointController,
       goalPauseReason,
-      async media(context) {
+      async media(context, callIdPrefix) {
         const open = backend();
-        const named = open ? await mediaNamedIn(context, { projectId, canvasId, backend: open }) : [];
-        return [...named, ...(turn.styles ?? [])];
+        if (!open) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
+        const { results, receipts } = await mediaNamedIn(context, callIdPrefix, {
+          projectId,
+          canvasId,
+          backend: open,
+        });
+        return { results: [...results, ...(turn.styles ?? [])], receipts };
       },
       skillFor: skills.skillFor,
       isUnchangedSince: (ledgerId) => isUnchangedSince(backend(), projectId, ledgerId),
@@ -221,7 +240,12 @@ export function createAnswering(host: AnsweringHost) {
       onRun: ({ goalLoop: goal }) => state.getState().goal !== goal && state.setState({ goal }),
     });
     own.target = controlled;
-    stoppedRequests.hold(await controlled.ended);
+    const at = { projectId, canvasId, requestId: run.requestId };
+    const letGo = trackRequestSurfaceOwnership(
+      at,
+      place.nodes().map(({ id }) => id),
+    );
+    stoppedRequests.hold(await controlled.ended.finally(letGo));
   }
 
   /** What is said at once belongs to the request at work. One that has just ended leaves it for the next. */
@@ -278,9 +302,10 @@ export function createAnswering(host: AnsweringHost) {
       work.stop.signal,
     );
     const turn = await turnOf(work, said, own);
-    const { skillId } = objectOf(run.route?.creativeSkill);
+    const { skillId } = run.creativeSkill ?? objectOf(run.route?.creativeSkill);
     const skill = isText(skillId) ? await skills.instructions(skillId, userText) : '';
-    await verify(work, run, { ...turn, systemPrompt: turn.systemPrompt + skill, shown, receipts: heard });
+    const whole = { ...turn, systemPrompt: turn.systemPrompt + skill, shown, receipts: heard };
+    await verify(work, run, whole).catch((error: unknown) => shown.fail(error, requestId));
   }
 
   /** What was left when a window closed. */

@@ -34,16 +34,12 @@ export function createDirectAnswers({ conversation, at, ledger, backend, skills,
     const context = added.map(({ executionContext = '' }) => executionContext).join('\n\n');
     const place = { projectId: at.projectId, canvasId: at.canvasId };
     const [media, skill] = await Promise.all([
-      open ? mediaNamedIn(context, { ...place, backend: open }) : [],
+      open && mediaNamedIn(context, `attachment:${added[0]?.id}`, { ...place, backend: open }),
       skills.skillFor(added.map(agentSteeringAuthoredText).join('\n\n')),
     ]);
-    const [first] = added;
     return {
-      instructions: skill && skill.decision.skillId !== skillId ? skill.instructions : '',
-      media: media.map(({ callId, ...read }, index) => ({
-        ...read,
-        callId: `attachment:${first?.id}:${index + 1}`,
-      })),
+      instructions: skill.decision.skillId === skillId ? '' : skill.instructions,
+      media: media?.results ?? [],
     };
   }
 

@@ -49,7 +49,9 @@ export function createRequestTurns({ place, conversation, transport, actions, ba
     const tools = toolsFor({ userText: text, earlierText, provider: chosen.provider });
     return {
       chosen,
-      systemPrompt: systemPromptFor(chosen) + memory + canvas,
+      systemPrompt: systemPromptFor(chosen) + canvas,
+      memory,
+      recall,
       transport,
       actions: actions.begin(tools.refusalOf, said, helperOf(chosen)),
       tools,

@@ -17,7 +17,7 @@ export interface AgentControllerEvent {
   readonly at: number;
   readonly type: string;
   readonly stage?: string;
-  readonly detail?: JsonObject;
+  readonly detail?: JsonObject | null;
 }
 
 /** What came of one call of a tool. */
@@ -126,8 +126,12 @@ export interface AgentControllerRun {
   readonly stage: string;
   readonly route?: JsonObject & { readonly routeOwner?: string; readonly artifact?: string };
   readonly plan?: ControllerPlan;
-  /** Whose stages it has. */
-  readonly workflow?: JsonObject;
+  /** Whose stages it has; null where it was looked for, and none fits. */
+  readonly workflow?: JsonObject | null;
+  /** The skill that it is a job for. */
+  readonly creativeSkill?: JsonObject & { readonly status?: string; readonly skillId?: string };
+  /** A router says which way it goes, whatever its words are. */
+  readonly routingMode?: 'semantic';
   /** What was read for the stage at work. */
   readonly loadedReferences?: readonly { readonly path: string; readonly sha256: string }[];
   readonly pending?: JsonObject;
@@ -148,6 +152,9 @@ export interface AgentControllerRun {
   readonly verifierSupplement?: VerifierSupplementGrant;
   readonly workingLanguage?: 'zh-CN' | 'en';
   readonly loopFingerprints?: readonly string[];
+  /** That its work was offered last; what was chosen before that event counts no more. */
+  readonly providerToolNames?: readonly string[];
+  readonly toolSelectionResetAt?: number;
   readonly goalLoop?: GoalLoopState;
   /** With which it ended. */
   readonly finalText?: string;

@@ -70,6 +70,22 @@ export const AGENT_COMPOSER_MESSAGES: MessageTable = {
     '“{name}” is larger than 64 MiB and can’t be added.',
   ],
   CHAT_ATTACHMENT_IMPORT_FAILED: ['附件导入失败：{reason}', 'The files could not be added. {reason}'],
+  AGENT_ATTACHMENT_NODE_MISSING: [
+    '附件“{name}”对应的画布节点已不存在，请重新选择。',
+    'The card of “{name}” is no longer on the canvas. Choose it again.',
+  ],
+  AGENT_ATTACHMENT_ASSET_IDENTITY_MISSING: [
+    '附件“{name}”没有可读取的素材，请重新选择。',
+    '“{name}” has no file to look at. Choose it again.',
+  ],
+  AGENT_ATTACHMENT_MEDIA_UNAVAILABLE: [
+    '附件“{name}”的图片内容读取失败：{reason}',
+    'The agent could not look at “{name}”: {reason}',
+  ],
+  AGENT_MEDIA_CONTENT_INVALID: [
+    '图片和视频附件过多或无法读取。一次最多 8 个。',
+    'There are too many pictures and films, or one of them can’t be read. Up to 8 can go with a message.',
+  ],
   CHAT_ATTACHMENT_IMPORT_UNAVAILABLE: [
     '当前项目的素材导入服务暂时不可用。',
     'Files can’t be brought into the project at the moment.',

@@ -35,6 +35,10 @@ const PROGRAM_AWAY: Sentence = [
   'The agent’s program has ended unexpectedly, and this answer is incomplete. Check that it runs in a terminal.',
 ];
 
+const NO_PLAN: Sentence = [
+  '模型没能给出可用的制作计划。可以重试，或更换模型。',
+  'The model had no plan that can be used. Try again, or choose another model.',
+];
 const NOT_VERIFIED: Sentence = [
   '操作记录已保留，但最终回复尚未通过本轮核验。',
   'What was done stays, but the final answer could not be verified.',
@@ -137,6 +141,25 @@ export const AGENT_TURN_MESSAGES: MessageTable = {
     '这个请求的步骤已用完。已完成的操作会保留，可以发送消息继续。',
     'The agent has used all its steps for this. What it has done stays; send a message to go on.',
   ],
+  AGENT_CONTROLLER_STATE_INVALID: [
+    '这个请求的记录已损坏，无法继续。已完成的操作会保留，可以重新发送。',
+    'The record of this request is damaged, so it can’t go on. What was done stays; send it again.',
+  ],
+  AGENT_AUXILIARY_REQUEST_FORBIDDEN: [
+    '当前的请求预算只用于你发送的消息，后台任务没有开始。',
+    'Your budget is for your own messages only, so this task was not begun.',
+  ],
+  AGENT_ROUTE_INVALID: NO_PLAN,
+  STAGE_PLAN_JSON_REQUIRED: NO_PLAN,
+  STAGE_PLAN_CONCURRENCY_INVALID: NO_PLAN,
+  STAGE_PLAN_DEPENDENCY_CYCLE: NO_PLAN,
+  STAGE_PLAN_DEPENDENCY_INVALID: NO_PLAN,
+  STAGE_PLAN_DEPENDENCY_UNKNOWN: NO_PLAN,
+  STAGE_PLAN_ID_DUPLICATE: NO_PLAN,
+  STAGE_PLAN_ID_INVALID: NO_PLAN,
+  STAGE_PLAN_WORK_ITEM_ID_DUPLICATE: NO_PLAN,
+  STAGE_PLAN_WORK_ITEM_ID_INVALID: NO_PLAN,
+  STAGE_PLAN_WORK_ITEM_SLOTS_INVALID: NO_PLAN,
   AGENT_PROVIDER_EMPTY_RESPONSE: [
     '模型没有返回内容，请重试或更换模型。',
     'The model has answered with nothing. Try again, or choose another model.',

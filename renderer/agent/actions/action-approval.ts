@@ -12,12 +12,14 @@ import type { ActionWork } from './action-dispatch.ts';
 import type { ActionStep } from './action-record.ts';
 import type { ApprovalGrants } from './approval-grants.ts';
 import type { ApprovalChoice, ApprovalQuestions } from './approval-questions.ts';
+import type { BindApproval } from './approved-dispatch.ts';
 import type { ReceiptError } from './tool-receipt.ts';
 
 export interface ApprovalHost {
   /** What the page hasn't saved yet comes first. */
   savePage(projectId: string): Promise<void>;
   isClosing(): boolean;
+  readonly bindApproval?: BindApproval;
 }
 
 export type ApprovalWord =
@@ -71,6 +73,8 @@ export async function askUser(
   let edits: IntentEdits | undefined;
   let shown: Partial<MethodPreview> = first;
 
+  const stillBound = host.bindApproval?.(record.now());
+
   const putToUser = () => {
     const { documentHash } = shown;
     return record.advance({
@@ -104,6 +108,8 @@ export async function askUser(
     const now = choice && (await lookAt(host, work));
     if (!now || call.signal.aborted) return endedBy(waits);
     if ('code' in now) return withdrawn(now);
+    const lost = await stillBound?.();
+    if (lost) return withdrawn(lost);
     // The user has agreed to what he saw, and to nothing else.
     if (now.documentHash !== shown.documentHash) {
       if (!now.asksAgain) return withdrawn(now.ifChanged ? faultIn(failure(now.ifChanged)) : CHANGED);
@@ -117,7 +123,8 @@ export async function askUser(
   }
 
   if (!(await putToUser())) return { isAllowed: false };
-  work.onQuestion?.();
+  const { targets = namedTargets(method, params), intent } = first;
+  work.onQuestion?.({ actionId, preview: { targets, ...(intent && { intent }) } });
   const step = await decided();
   return {
     isAllowed: (await record.advance(step)) && step.canonicalState === 'approved',

@@ -1,6 +1,7 @@
 // Has an action done, once the project knows of it, and writes down how it ended. What can't be confirmed stays unknown; nobody
 // repeats it by himself.
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { type AgentMethod, isOutcomeUnknown, type MethodCall } from '../methods/agent-method.ts';
 import type { ActionRecord, ActionStep } from './action-record.ts';
 import { evidenceOf, newestEntries } from './project-evidence.ts';
@@ -14,6 +15,12 @@ export interface DispatchHost {
   guardExit(message: string): () => void;
 }
 
+/** What the user has to decide about, as he sees it. */
+export interface AskedAction {
+  readonly actionId: string;
+  readonly preview: JsonObject;
+}
+
 /** One call on its way. */
 export interface ActionWork {
   readonly method: AgentMethod;
@@ -22,7 +29,7 @@ export interface ActionWork {
   /** For a provider that gives up some time. */
   readonly askWithinMs?: number;
   /** The user is asked. */
-  onQuestion?(): void;
+  onQuestion?(asked: AskedAction): void;
   /** It has ended after all, and nobody waited any more. */
   onLateReceipt?(receipt: ToolReceipt): void;
 }

@@ -18,7 +18,7 @@ import { type ActionWork, type DispatchHost, dispatchAction } from './action-dis
 import { createActionRecord } from './action-record.ts';
 import { type ApprovalGrants, createApprovalGrants } from './approval-grants.ts';
 import { type ApprovalQuestions, createApprovalQuestions } from './approval-questions.ts';
-import { createToolLoopGuard } from './tool-loop-guard.ts';
+import { createToolLoopGuard, type GuardVerdict, type ToolLoopGuard } from './tool-loop-guard.ts';
 import { type ReceiptError, refusalOf as refusal, type ToolReceipt } from './tool-receipt.ts';
 
 export interface ActionHost extends DispatchHost, ApprovalHost {
@@ -33,11 +33,17 @@ export interface CallOptions extends Pick<ActionWork, 'askWithinMs' | 'onQuestio
   readonly signal: AbortSignal;
   /** Within which the same call may be made so often; the whole request where nothing is said. */
   readonly loopScope?: string;
+  /** Counted by whoever makes the call. */
+  readonly isAdmitted?: boolean;
 }
 
 /** The calls of one request: what the user allowed for it, and what was asked too often, ends with it. */
 export interface RequestActions {
   invoke(place: Place, call: NormalizedToolCall, options: CallOptions): Promise<ToolReceipt>;
+  /** Counts a call that is about to be made, unless it was made too often. */
+  admit(call: Pick<NormalizedToolCall, 'method' | 'params' | 'argsDelta'>, loopScope?: string): GuardVerdict;
+  /** What was called so far, for a request that goes on after a reload. */
+  readonly calls: Pick<ToolLoopGuard, 'snapshot' | 'restore'>;
   /** The cards that it has added or changed. */
   changedNodeIds(): readonly string[];
   /** Why no further call is carried out. */
@@ -55,7 +61,7 @@ export interface ActionRuntime {
   ): RequestActions;
 }
 
-const REPEATED = {
+export const REPEATED = {
   code: 'AGENT_LOOP_BLOCKED',
   message:
     'The same call was made three times, and its outcome is known. Do not repeat it: use what it answered, or go another way.',
@@ -117,17 +123,22 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
     const changed = new Set<string>();
     let stopped: ReturnType<RequestActions['stopped']>;
 
+    const admit: RequestActions['admit'] = ({ method, params, argsDelta }, loopScope) => {
+      const verdict = guard.check(method, params ?? argsDelta, loopScope);
+      if (!verdict.ok) {
+        if (repeated.has(verdict.scopedFingerprint)) stopped = 'repetition';
+        repeated.add(verdict.scopedFingerprint);
+      }
+      return verdict;
+    };
+
     /** Why it can't be done, whatever the user says. */
     function faultOf(
-      { method, params, argsDelta, validation }: NormalizedToolCall,
-      loopScope?: string,
+      call: NormalizedToolCall,
+      { loopScope, isAdmitted }: CallOptions,
     ): ReceiptError | undefined {
-      const { ok, scopedFingerprint } = guard.check(method, params ?? argsDelta, loopScope);
-      if (!ok) {
-        if (repeated.has(scopedFingerprint)) stopped = 'repetition';
-        repeated.add(scopedFingerprint);
-        return REPEATED;
-      }
+      const { method, params, validation } = call;
+      if (!isAdmitted && !admit(call, loopScope).ok) return REPEATED;
       if (!host.methods.has(method)) {
         return { code: 'AGENT_TOOL_UNAVAILABLE', message: validation.error ?? `unknown tool: ${method}` };
       }
@@ -158,9 +169,9 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
         ...(helper && { helper }),
       };
       let wasAsked = false;
-      const onQuestion = () => {
+      const onQuestion: ActionWork['onQuestion'] = (asked) => {
         wasAsked = true;
-        options.onQuestion?.();
+        options.onQuestion?.(asked);
       };
       const work = {
         method,
@@ -193,7 +204,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
         if (stopped) return refusal(call, APPROVAL_STOPPED, 'cancelled');
         const key = JSON.stringify([place.projectId, place.threadKey, place.requestId, call.callId]);
         if (underWay.has(key)) return refusal(call, UNDER_WAY);
-        const fault = faultOf(call, options.loopScope);
+        const fault = faultOf(call, options);
         if (fault) return refusal(call, fault);
         underWay.add(key);
         try {
@@ -202,6 +213,8 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
           underWay.delete(key);
         }
       },
+      admit,
+      calls: guard,
       changedNodeIds: () => [...changed],
       stopped: () => stopped,
     });

@@ -1,5 +1,6 @@
 // A model that learns nothing new asks for the same thing again and again. Three times it may, among its last twelve calls.
 import { isObject, isText } from '../../../config/contracts/json-values.ts';
+import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 
 export interface GuardVerdict {
   readonly ok: boolean;
@@ -21,6 +22,7 @@ export interface ToolLoopGuard {
 const WINDOW = 12;
 const REPEATS = 3;
 const KEPT = 50;
+const MAX_ASKED = 200;
 
 export function createToolLoopGuard(): ToolLoopGuard {
   let calls: string[] = [];
@@ -49,9 +51,11 @@ export function createToolLoopGuard(): ToolLoopGuard {
   });
 }
 
-/** The same for two calls that ask for the same thing, however they write it. */
-export const callFingerprint = (method: string, params: unknown): string =>
-  `${method}:${JSON.stringify(normalForm(params)) ?? ''}`;
+/** The same for two calls that ask for the same thing, however they write it. It is kept with each step: a long one is digested. */
+export function callFingerprint(method: string, params: unknown): string {
+  const asked = JSON.stringify(normalForm(params)) ?? '';
+  return `${method}:${asked.length > MAX_ASKED ? sha256Hex(asked) : asked}`;
+}
 
 function normalForm(value: unknown): unknown {
   if (isText(value)) return normalText(value);

@@ -33,16 +33,18 @@ export function createCallBatches(host: CallBatchesHost) {
   let results: readonly ProviderToolResult[] = [];
 
   /** One after the other; what comes after one that went wrong may rest on it. */
-  async function carryOut(calls: readonly Call[], settled: readonly ToolReceipt[] = []): Promise<Next> {
+  async function carryOut(calls: readonly Call[], resumed?: readonly ToolReceipt[]): Promise<Next> {
+    const isResumed = resumed !== undefined;
     const asked = questionIn(calls);
     if (asked) return answerQuestion(asked, calls);
     const receipts: ToolReceipt[] = [];
     let stopped: ToolReceipt['error'];
     let priorCallId = '';
     for (const call of calls) {
-      const known = settled.find(({ callId }) => callId === call.callId);
+      const known = resumed?.find(({ callId }) => callId === call.callId);
       if (!known && !stopped && steering.hasPending()) stopped = STEERED;
-      const receipt = known ?? (stopped ? refusalOf(call, stopped) : await toolCalls.invokeTool(call));
+      const receipt =
+        known ?? (stopped ? refusalOf(call, stopped) : await toolCalls.invokeTool(call, { isResumed }));
       receipts.push(receipt);
       if (!isWanted()) return undefined;
       if (stopped === DEFERRED && !known) await noteDeferred(log, call, priorCallId);
@@ -103,7 +105,7 @@ export function createCallBatches(host: CallBatchesHost) {
     if (steering.hasPending()) return answerFor(refusalOf(call as unknown as Call, STEERED));
     const asked = questionIn([call as unknown as Partial<ProviderToolCall>]);
     if (!asked) {
-      const receipt = await toolCalls.invokeTool(call as unknown as Call, stillWaits);
+      const receipt = await toolCalls.invokeTool(call as unknown as Call, { stillWaits });
       if (toolCalls.unsettled() || actions.stopped() === 'repetition') ending.abort();
       return answerFor(receipt);
     }

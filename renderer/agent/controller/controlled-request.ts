@@ -1,9 +1,9 @@
 // A message that is taken to a verified answer, in the sight of the user: how it begins, how it is taken up again after its window
 // has closed, and how its end reads.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
-import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
+import { markAgentRequestDispatched } from '../../media-generation/progress/generation-progress.ts';
 import type { RequestActions } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { appendMediaResultLinks, mediaResultLinks } from '../answers/media-result-links.ts';
@@ -18,11 +18,13 @@ import { stoppedText } from '../turns/plain-turn.ts';
 import type { ShownTurn } from '../turns/shown-turn.ts';
 import { createTurnCalls } from '../turns/turn-calls.ts';
 import { createAgentController } from './controller.ts';
+import type { ReadNamedMedia } from './named-media.ts';
 import { isStagePlan, loopScopeOf } from './plans/stage-plan.ts';
 import type { MediaPrompts } from './prompt-guide.ts';
 import type { ControllerHost } from './provider-turns.ts';
 import type { FindSource } from './readbacks.ts';
-import type { RoleTexts } from './roles.ts';
+import { restoredRun } from './restoring.ts';
+import type { AgentControllerConfig, RoleTexts } from './roles.ts';
 import { createRunLog, type RunLog } from './run-log.ts';
 import { hasOpenCall } from './settled-results.ts';
 import type { SteeringTarget } from './steering.ts';
@@ -54,7 +56,8 @@ export interface ControlledHost {
   onRun?(run: AgentControllerRun): void;
   /** Once it is stopped: what comes of the word to its provider. */
   told?(): Promise<unknown> | undefined;
-  media?(context: string): Promise<readonly ProviderToolResult[]>;
+  readonly media?: ReadNamedMedia;
+  recall?: ControllerHost['recall'];
   onRequestId(requestId: string): void;
 }
 
@@ -63,7 +66,13 @@ export interface ControlledRequest extends SteeringTarget {
   readonly ended: Promise<RunLog | undefined>;
 }
 
-export function controlRequest(first: AgentControllerRun, host: ControlledHost): ControlledRequest {
+/** Whoever takes it up again counts no more of them. */
+const MAX_FINGERPRINTS = 50;
+
+/** Fails for a stored one that nobody can go on counting from. */
+export function controlRequest(given: AgentControllerRun, host: ControlledHost): ControlledRequest {
+  const isRestored = given.sequence > 0;
+  const first = isRestored ? restoredRun(given, host.texts) : given;
   const { shown, signal, actions, tools } = host;
   const { projectId, threadKey, requestId, provider, canvasId = projectId } = first;
   let plan: AgentControllerRun['plan'];
@@ -74,7 +83,12 @@ export function controlRequest(first: AgentControllerRun, host: ControlledHost):
     const parts = run.plan.workItems.map(({ id, goal: text, status }) => ({ id, text, status }));
     shown.parts(run.requestId, parts);
   }
-  const log = createRunLog(first, host.checkpointController, { onChange: onRun });
+  const log = createRunLog(first, host.checkpointController, {
+    onChange: onRun,
+    loopFingerprints: () => actions.calls.snapshot().slice(-MAX_FINGERPRINTS),
+  });
+  actions.calls.restore(first.loopFingerprints ?? []);
+  markAgentRequestDispatched(projectId, requestId, first.events[0]?.at);
   const asked = new Set<string>();
   const calls = createTurnCalls({
     shown,
@@ -82,9 +96,9 @@ export function controlRequest(first: AgentControllerRun, host: ControlledHost):
     tools,
     place: () => ({ projectId, canvasId, threadKey, requestId, provider }),
     loopScope: () => loopScopeOf(log.run().plan),
-    onQuestion({ callId, method, params }) {
+    onQuestion({ callId, method, params }, { actionId, preview }) {
       asked.add(callId);
-      const pending = { callId, method, params };
+      const pending = { requestId, threadKey, callId, method, params, actionId, preview };
       void log
         .event('tool.awaiting-approval', pending, { status: 'waiting-approval', pending })
         .catch(() => {});
@@ -94,6 +108,9 @@ export function controlRequest(first: AgentControllerRun, host: ControlledHost):
   shown.change({ requestId, status: 'running', kind: 'message', error: false, data: undefined });
   const controller = createAgentController({
     ...host,
+    ...(isRestored && {
+      restoredContracts: (given.configuration ?? first.configuration) as AgentControllerConfig,
+    }),
     log,
     calls,
     wasAsked: (callId) => asked.has(callId),
@@ -119,12 +136,12 @@ export function controlRequest(first: AgentControllerRun, host: ControlledHost):
 
   async function endWith(error: unknown): Promise<void> {
     if (log.hasPending()) return showOpen('AGENT_CONTROLLER_CHECKPOINT_FAILED');
-    const { code, reason } = publicAgentFailure(error, 'AGENT_SEND_FAILED', requestId);
+    const { code, reason, httpStatus } = publicAgentFailure(error, 'AGENT_SEND_FAILED', requestId);
     const detail = { code: code ?? failureOf(error).code, message: reason };
     const isOpen = isOutcomeUnknown(error) || hasOpenCall(log.run(), tools.isRead);
     await (isOpen
       ? log.event('run.outcome-unknown', detail, { status: 'outcome-unknown' })
-      : controller.fail(detail.code, reason)
+      : controller.fail(detail.code, reason, httpStatus)
     ).catch(() => {});
     if (log.hasPending()) showOpen('AGENT_CONTROLLER_CHECKPOINT_FAILED');
     else if (isOpen) showOpen(detail.code, reason);

@@ -1,7 +1,7 @@
 // Takes one request of the user to a verified answer: the work, then the check of what was done, and again while something is
 // missing. Each step is in the project before the next one is made, so a request goes on where it was left.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
-import { messageOf } from '../../../config/contracts/failure.ts';
+import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { normalizeProviderToolCalls } from '../turns/tool-loop.ts';
 import { createWrittenReplies } from '../turns/written-replies.ts';
 import { createAsking } from './asking.ts';
@@ -14,10 +14,11 @@ import { createPlanning } from './planning.ts';
 import { createPromptGuide } from './prompt-guide.ts';
 import { type ControllerHost, takeTurn } from './provider-turns.ts';
 import { createReadbacks } from './readbacks.ts';
-import { createRequestEnd, type Next } from './request-end.ts';
+import { createRequestEnd, type Next, type RequestEnd } from './request-end.ts';
 import { createRetries, type Retry } from './retries.ts';
-import { currentPolicy, refreshContracts } from './roles.ts';
+import { currentPolicy, noteContracts } from './roles.ts';
 import { createSkillOfRequest } from './skill-of-request.ts';
+import { startRequest } from './starting.ts';
 import { type ControllerSteering, createSteering } from './steering.ts';
 import { takeUp } from './taking-up.ts';
 import { appended, type Call, createToolCalls, type ToolCalls } from './tool-calls.ts';
@@ -31,7 +32,7 @@ export interface AgentController {
   /** Fails when the request hears nothing more. */
   steer: ControllerSteering['accept'];
   /** Something went wrong beside its work. */
-  fail(code: string, message: string): Promise<void>;
+  fail: RequestEnd['fail'];
   /** With what comes of the word to its provider. */
   stop(told?: Promise<unknown>): Promise<AgentControllerRun>;
 }
@@ -69,25 +70,36 @@ export function createAgentController(host: ControllerHost): AgentController {
   });
   const check = createCheck({ ...host, readbacks, ends, isWanted, show: batches.add });
 
+  const start = {
+    ...{ log, asking, ends, makeDirectly },
+    resolveCreative: skill.begin,
+    answered: planning.answered,
+  };
+
   /** What needs nothing but one medium is made before any model hears of it. */
-  async function begun(): Promise<Next> {
-    const first = await planning.begin();
-    const call = first === '' && (await directCall(host));
-    if (!call) return first;
+  async function makeDirectly(): Promise<{ readonly next: Next } | undefined> {
+    const call = await directCall(host);
+    if (!call) return undefined;
     const receipt = await toolCalls.invokeTool(call);
-    if (!isWanted()) return undefined;
-    if (unsettled() || actions.stopped()) return ends.stopped(receipt);
-    if (receipt.status !== 'succeeded') return refusedStart(receipt);
+    if (!isWanted()) return { next: undefined };
+    if (unsettled() || actions.stopped()) return { next: await ends.stopped(receipt) };
+    if (receipt.status !== 'succeeded') return { next: refusedStart(receipt) };
     await noteMade(log, call);
-    return check.handOver(CLAIM);
+    return { next: await check.handOver(CLAIM) };
   }
 
   /** Where a request is taken up again. */
   async function resumed(): Promise<Next> {
     for (const receipt of host.receipts ?? []) {
       // What was never allowed is asked about again.
-      if (receipt.status !== 'invalidated')
-        await log.event('tool.result', { ...resultOf(receipt) }, appended(receipt));
+      if (receipt.status === 'invalidated') continue;
+      const { status, pending } = log.run();
+      const wasAsked = status === 'waiting-approval' && pending?.callId === receipt.callId;
+      const type = wasAsked ? 'tool.approval.reconciled' : 'tool.result';
+      await log.event(type, { ...resultOf(receipt) }, (run) => ({
+        ...appended(receipt)(run),
+        ...(wasAsked && { status: 'running', pending: undefined }),
+      }));
     }
     const inPlace = await goOnInPlace({
       log,
@@ -112,8 +124,8 @@ export function createAgentController(host: ControllerHost): AgentController {
     const { stage } = log.run();
     if (text.trim() === '') return retry('AGENT_PROVIDER_EMPTY_RESPONSE', '', SILENT);
     if (stage === 'verifier') return check.judged(text, retry);
-    if (stage === 'router') return planning.routed(text);
-    if (stage === 'planner') return planning.planned(text);
+    if (stage === 'router') return planning.routed(text, retry);
+    if (stage === 'planner') return planning.planned(text, retry);
     if (!planning.isStageAtWork()) return check.handOver(text);
     // What came of a stage stays where it was told.
     host.shown.keepWords();
@@ -121,20 +133,28 @@ export function createAgentController(host: ControllerHost): AgentController {
   }
 
   /** What the user has added goes before whatever the model was to be told. */
-  async function withSteering(instruction: string): Promise<string> {
+  async function withSteering(instruction: string): Promise<Next> {
     const steered = await steering.apply();
-    if (steered === undefined) return instruction;
-    const told = await skill.after(steered);
-    if (log.run().stage === 'verifier')
-      await log.event('verifier.interrupted', undefined, { stage: 'executor' });
-    return log.run().goalLoop ? `${instruction}\n\n${told}` : told;
+    const told = steered && (await skill.after(steered));
+    if (!isWanted()) return undefined;
+    return told && log.run().goalLoop ? `${instruction}\n\n${told}` : told || instruction;
+  }
+
+  /** What a turn is told that nothing came before. */
+  async function entered(first: Next): Promise<Next> {
+    if (host.restoredContracts && first !== undefined) await noteContracts(log, host.restoredContracts);
+    const instruction = first === undefined ? first : await withSteering(first);
+    try {
+      return await readbacks.withSource(instruction, host.sourceNode);
+    } catch (error) {
+      return ends.fail(failureOf(error).code);
+    }
   }
 
   async function pump(first: Next): Promise<void> {
     const retry = createRetries(log, ends.fail);
-    let instruction = first;
+    let instruction = await entered(first);
     while (instruction !== undefined && isWanted()) {
-      instruction = await withSteering(instruction);
       const turn = {
         instruction,
         guide: await promptGuide.reading(),
@@ -161,6 +181,7 @@ export function createAgentController(host: ControllerHost): AgentController {
       // Whatever was answered, the user's last word isn't in it.
       else if (steering.hasPending()) instruction = '';
       else instruction = await said(answered.text, retry);
+      if (instruction !== undefined) instruction = await withSteering(instruction);
     }
   }
 
@@ -169,18 +190,11 @@ export function createAgentController(host: ControllerHost): AgentController {
     async work() {
       if (isEnded(log.run()) && !wayOn(log.run())) return log.run();
       const isNew = log.run().sequence === 0;
-      if (isNew) await log.event('run.started');
-      if (isNew) await skill.begin();
-      const first = await (isNew ? begun() : resumed());
-      if (!isNew && first !== undefined) await refreshContracts(log, host.texts);
-      await pump(await readbacks.withSource(first, host.sourceNode));
+      await pump(await (isNew ? startRequest(start) : resumed()));
       return log.run();
     },
     steer: steering.accept,
-    async fail(code: string, message: string) {
-      await planning.stageFailed(code);
-      await ends.end('failed', 'run.failed', { code, message });
-    },
+    fail: ends.fail,
     async stop(told?: Promise<unknown>) {
       const refused = await told?.then(
         () => undefined,

@@ -25,7 +25,7 @@ export interface PendingNativeBatch {
 }
 
 const TOLD = ['stage.prompt.selected', 'controller.continued'];
-const OUTCOMES = ['tool.result', 'tool.approval.resolved', 'tool.deferred'];
+const OUTCOMES = ['tool.result', 'tool.approval.resolved', 'tool.approval.reconciled', 'tool.deferred'];
 const UNHEARD = {
   code: 'HOST_TOOL_OUTCOME_UNCONFIRMED',
   message:

@@ -1,56 +1,57 @@
-// How a request begins: whose words it is made of, what belongs to them, and which way it takes.
+// A message as a request: whose words it is made of, what belongs to them, and what it may cost.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import type { DispatchBudgetPolicy } from '../../../config/contracts/agents/run-request.ts';
+import { agentAuthoredUserText } from '../../../config/contracts/agents/steering.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
-import { type CreativeSkillChoice, decideAgentRoute } from '../intent/route-decision.ts';
-import { skillRequiredCapabilities } from '../intent/route-refinement.ts';
-import { resolveStagedWorkflow, type StagedWorkflow } from '../intent/staged-workflows.ts';
+import { AUXILIARY_EXECUTION_CONTEXT_PREFIX } from '../intent/execution-contexts.ts';
 import type { Place } from '../methods/agent-method.ts';
-import { SKILL_CATALOG } from '../skills/skill-presentation.ts';
 import { parseGoalCommand } from './goal-loop.ts';
 import { newRequestId } from './other-provider.ts';
 import { agentControllerConfig, type RoleTexts } from './roles.ts';
 
-export interface NewRequest {
+export interface NewRequest extends Pick<AgentControllerRun, 'requestedSkillId' | 'routingMode'> {
   readonly place: Omit<Place, 'requestId' | 'provider'>;
   /** The user's own words. */
   readonly text: string;
   /** What the workspace adds to them. */
   readonly context: string;
-  readonly route?: JsonObject;
-  /** In whose stages it is worked on. */
-  readonly workflow?: StagedWorkflow;
   /** Rounds at most; none for a request without a goal. */
   readonly goal?: { readonly maxRounds?: number };
 }
 
 const CHINESE = /[\u3400-\u9fff]/;
 
+export const workingLanguageOf = (userText: string): 'zh-CN' | 'en' =>
+  CHINESE.test(agentAuthoredUserText(userText)) ? 'zh-CN' : 'en';
+
+/** Fails for work of the workspace's own where the budget leaves room for messages only. */
 export function newControllerRun(
-  { place, text, context, route, workflow, goal }: NewRequest,
+  { place, text, context, goal, ...request }: NewRequest,
   provider: string,
   texts: RoleTexts,
   dispatchBudgetPolicy?: DispatchBudgetPolicy,
 ): AgentControllerRun {
+  const isAuxiliary = context.startsWith(AUXILIARY_EXECUTION_CONTEXT_PREFIX);
+  if (isAuxiliary && dispatchBudgetPolicy?.auxiliaryProviderRequests === 0)
+    throw failure('AGENT_AUXILIARY_REQUEST_FORBIDDEN');
   return {
     kind: 'agent-controller',
     requestId: newRequestId(),
     ...place,
     provider,
     userText: text,
+    ...request,
     ...(context && { executionContext: context }),
-    workingLanguage: CHINESE.test(text) ? 'zh-CN' : 'en',
+    workingLanguage: workingLanguageOf(text),
     configuration: agentControllerConfig(texts, Date.now()),
-    ...(route && { route }),
-    ...(workflow && { workflow: { ...workflow } }),
-    ...(dispatchBudgetPolicy && { dispatchBudgetPolicy }),
+    ...(dispatchBudgetPolicy && { dispatchBudgetPolicy: { ...dispatchBudgetPolicy } }),
     ...(goal && { goalLoop: { round: 1, roundStartSequence: 0, ...goal } }),
     status: 'running',
     stage: 'router',
     sequence: 0,
     providerTurnCount: 0,
     roleStepCounts: {},
+    loadedSkills: [],
     loopFingerprints: [],
     toolResults: [],
     events: [],
@@ -62,27 +63,16 @@ export function newRequest(
   place: NewRequest['place'],
   said: string,
   prompt: string,
-  creativeSkill?: CreativeSkillChoice,
+  requestedSkillId?: string,
 ): NewRequest {
   const goal = parseGoalCommand(said);
   if (goal && 'error' in goal) throw failure(goal.error);
   if (goal && 'control' in goal) throw failure('AGENT_GOAL_NONE');
-  const text = goal ? goal.objective : said;
-  const workflow = resolveStagedWorkflow(text, creativeSkill !== undefined);
-  const decision = decideAgentRoute({
-    userText: text,
-    workflow,
-    ...(creativeSkill && { creativeSkill }),
-    skillCapabilities: (skillId, asked) =>
-      skillRequiredCapabilities(skillId, asked, { cleanupSkills: SKILL_CATALOG.skills }),
-  });
-  const route = decision.kind === 'owned-route' ? decision.route : undefined;
   return {
     place,
-    text,
+    text: goal ? goal.objective : said,
     context: contextIn(prompt, said),
-    ...(workflow && !route && { workflow }),
-    ...(route && { route: { ...route, ...(creativeSkill && { routeOwner: 'skill-owned' }) } }),
+    ...(requestedSkillId && { requestedSkillId }),
     ...(goal && { goal: goal.maxRounds === undefined ? {} : { maxRounds: goal.maxRounds } }),
   };
 }

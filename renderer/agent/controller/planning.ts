@@ -29,9 +29,9 @@ import {
 } from './plans/stage-plan.ts';
 import { loadWorkflowStageReferences, type StageDocuments } from './plans/stage-references.ts';
 import { validateQuestionParams } from './questions.ts';
+import type { Next } from './request-end.ts';
+import type { Retry } from './retries.ts';
 import type { RunLog } from './run-log.ts';
-
-type Next = string | undefined;
 
 export interface PlanningHost {
   readonly log: RunLog;
@@ -52,46 +52,11 @@ const INTERRUPTED = {
 };
 
 export function createPlanning({ log, asking, documents, check }: PlanningHost) {
-  /** A reply of the router or the planner that can't be used is asked for once more. */
-  let corrections = 0;
   const planNow = (): AgentStageExecutionPlan | undefined => {
     const { plan } = log.run();
     return isStagePlan(plan) ? plan : undefined;
   };
   const language = () => log.run().workingLanguage ?? 'zh-CN';
-
-  /** Only what can't be known is asked; everything else begins at once. */
-  async function begin(): Promise<Next> {
-    const { userText, route, workflow, requestId, goalLoop } = log.run();
-    const opening =
-      route?.routeOwner === 'skill-owned' || goalLoop ? undefined : openingQuestionOf(userText, language());
-    if (opening) {
-      const { kind, question, header, options } = opening;
-      const asked = validateQuestionParams(`${requestId}:${kind}`.slice(-120), {
-        question,
-        header,
-        options: options.map(({ label, description }) => ({ label, description })),
-      });
-      if (asked) {
-        const artifact = kind === 'short-video-plan' ? kind : 'video';
-        const selected = {
-          routeKind: 'ask',
-          routeOwner: 'direct',
-          artifact,
-          requiredCapabilities: ['canvas'],
-        };
-        await log.event('route.selected', selected, { route: selected });
-        const answer = await asking.ask(asked, { kind });
-        return answer === undefined ? undefined : answered(kind, answer);
-      }
-    }
-    if (workflow && !route) {
-      await log.event('route.requested', { authority: 'agent', toolsAllowed: false });
-      return ROUTE_PROMPT;
-    }
-    await log.event('route.selected', route, { stage: 'executor' });
-    return '';
-  }
 
   /** What the user said to a question of the workspace's own. */
   async function answered(kind: HostQuestionKind, answer: string): Promise<Next> {
@@ -116,44 +81,31 @@ export function createPlanning({ log, asking, documents, check }: PlanningHost) 
       requiredCapabilities: ['canvas', 'media', 'clip'],
     };
     await log.event('route.selected', route, { route, workflow: { ...workflow }, stage: 'planner' });
-    return [said, planPrompt(workflow)].filter(Boolean).join('\n');
+    return said || 'Plan the request.';
   }
 
-  async function correct(code: string, reply: string, correction: string): Promise<Next> {
-    corrections += 1;
-    await log.event('provider.response.invalid', {
-      code,
-      attempt: corrections,
-      preview: reply.slice(0, 500),
-    });
-    return correction;
-  }
-
-  async function routed(reply: string): Promise<Next> {
+  async function routed(reply: string, retry: Retry): Promise<Next> {
     const decided = parseWholeJsonObject(reply);
     const { requestId, workflow, events } = log.run();
-    const own = workflowById(decided?.workflowId) ?? workflowById(workflow?.id);
     if (decided?.routeKind === 'ask') {
       const { questions } = decided;
-      const asked = validateQuestionParams(`${requestId}:route-${events.length}`.slice(-120), { questions });
+      const asked = validateQuestionParams(`${requestId}:route-${events.length}`, { questions });
       const answer = asked && (await asking.ask(asked, { questionTransport: 'compatibility' }));
       if (asked && answer === undefined) return undefined;
-      if (answer !== undefined) return `The user answered: ${answer}\nAsk nothing more.\n${ROUTE_PROMPT}`;
+      if (answer !== undefined) return `The user answered: ${answer}\nAsk nothing more.`;
     }
-    const isDirect = decided?.routeKind === 'direct';
-    if (!isDirect && own && (decided?.routeKind === 'workflow' || corrections > 0)) {
-      corrections = 0;
-      return toPlanner(own);
-    }
-    if (!isDirect && corrections === 0) return correct('AGENT_ROUTE_INVALID', reply, ROUTE_PROMPT);
-    const artifact = textOf(decided?.artifact) || 'general';
-    const wanted = listOf(decided?.requiredCapabilities);
+    const own = workflowById(decided?.workflowId) ?? workflowById(workflow?.id);
+    if (decided?.routeKind === 'workflow' && own) return toPlanner(own);
+    if (decided?.routeKind !== 'direct')
+      return retry('AGENT_ROUTE_INVALID', reply, 'That is no route. Return exactly one JSON object.');
+    const artifact = textOf(decided.artifact) || 'general';
+    const wanted = listOf(decided.requiredCapabilities);
     const requiredCapabilities = ROUTE_CAPABILITIES.filter((each) => wanted.includes(each));
     await selectRoute({ routeKind: 'direct', routeOwner: 'direct', artifact, requiredCapabilities });
     return 'Do what the user asked for.';
   }
 
-  async function planned(reply: string): Promise<Next> {
+  async function planned(reply: string, retry: Retry): Promise<Next> {
     const workflow = log.run().workflow as unknown as StagedWorkflow;
     let plan: AgentStageExecutionPlan;
     try {
@@ -162,9 +114,7 @@ export function createPlanning({ log, asking, documents, check }: PlanningHost) 
       plan = createStageExecutionPlan(workflow, authored);
     } catch (error) {
       const code = messageOf(error);
-      if (corrections === 0)
-        return correct(code, reply, `That plan was refused: ${code}.\n${planPrompt(workflow)}`);
-      plan = createStageExecutionPlan(workflow);
+      return retry(code, reply, `That plan was refused: ${code}. Return exactly one JSON object.`);
     }
     await log.event('plan.created', { planRevision: plan.revision }, { plan, stage: 'executor' });
     return nextStage();
@@ -221,7 +171,6 @@ export function createPlanning({ log, asking, documents, check }: PlanningHost) 
   }
 
   return Object.freeze({
-    begin,
     answered,
     routed,
     planned,
@@ -256,6 +205,7 @@ export function createPlanning({ log, asking, documents, check }: PlanningHost) 
   });
 }
 
+/** In which form a router answers, and a planner. */
 const ROUTE_PROMPT = [
   'Classify the request of the user. Return exactly one JSON object and nothing else:',
   '{"routeKind":"direct|workflow|ask","artifact":"…","requiredCapabilities":[],"workflowId":"…","questions":[]}',
@@ -269,8 +219,11 @@ const planPrompt = ({ stages }: StagedWorkflow): string =>
     `Use these stages and no others, in this order: ${JSON.stringify(stages)}`,
   ].join('\n');
 
-/** What whoever works on a stage has before him in each turn. */
-export function planningSection({ plan, userText }: AgentControllerRun, documents: StageDocuments): string {
+/** What whoever routes, plans or works on a stage has before him in each turn. */
+export function planningSection(run: AgentControllerRun, documents: StageDocuments): string {
+  const { plan, userText, stage, workflow } = run;
+  if (stage === 'router') return ROUTE_PROMPT;
+  if (stage === 'planner') return planPrompt(workflow as unknown as StagedWorkflow);
   if (!isStagePlan(plan) || !plan.activeStageId) return '';
   const { activeStageId, workflowId } = plan;
   const work = plan.workItems

@@ -6,17 +6,11 @@ import {
   controllerContextPrompt,
   FORMAT,
 } from '../../../config/contracts/agents/controller-context.ts';
-import type {
-  AgentControllerRun,
-  GoalPauseReason,
-} from '../../../config/contracts/agents/controller-runs.ts';
+import type { GoalPauseReason } from '../../../config/contracts/agents/controller-runs.ts';
 import { AGENT_FINAL_OUTPUT_SCHEMA } from '../../../config/contracts/agents/final-verdict.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
-import {
-  acceptedSteeringInputs,
-  effectiveControllerUserText,
-} from '../../../config/contracts/agents/steering.ts';
-import { type JsonObject, listOf, objectOf, parsedJson } from '../../../config/contracts/json-values.ts';
+import { effectiveControllerUserText } from '../../../config/contracts/agents/steering.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { RequestActions } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import type { RequestTools } from '../intent/request-tools.ts';
@@ -31,15 +25,16 @@ import {
   withinPictureBounds,
   withoutPictures,
 } from '../turns/turn-calls.ts';
-import { attachmentReadEvidence } from './evidence/attachment-reads.ts';
 import { executionScopeBlock } from './evidence/evidence-summary.ts';
 import { planningExecutionContext } from './evidence/planning-texts.ts';
 import { keptCalls } from './left-at-work.ts';
+import { namedMediaFor, type ReadNamedMedia } from './named-media.ts';
 import { type OfferedTool, onDemandContext, selectKnowledgeProfiles } from './on-demand-context.ts';
 import { planningSection } from './planning.ts';
 import type { MediaPrompts } from './prompt-guide.ts';
 import type { FindSource } from './readbacks.ts';
 import {
+  type AgentControllerConfig,
   type ControllerRolePolicy,
   controllerRoleForStage,
   isOnlyChecked,
@@ -61,13 +56,16 @@ export interface ControllerHost {
   readonly shown: ShownTurn;
   readonly questions: Pick<UserQuestions, 'ask'>;
   readonly signal: AbortSignal;
+  /** By which it was worked on before this window took it up again. */
+  readonly restoredContracts?: AgentControllerConfig;
   /** How actions ended that were under way when its window closed. */
   readonly receipts?: readonly ToolReceipt[];
   /** The skill that the request is a job for, and the one that a new word of the user asks for. */
   readonly creativeSkill?: CreativeSkillDecision;
   skillFor?: AgentSkillHost['skillFor'];
-  /** What there is to see of the media that the workspace has listed there. */
-  media?(context: string): Promise<readonly ProviderToolResult[]>;
+  readonly media?: ReadNamedMedia;
+  /** What is remembered that bears on the user's last word. */
+  recall?(text: string): Promise<string>;
   /** So that it can be stopped at the provider. */
   onRequestId(requestId: string): void;
   /** Why a goal waits after its round. */
@@ -100,37 +98,6 @@ const PLANNING = '正在规划…';
 
 const BLIND = 'provider.pictures.refused';
 
-/** Whether the user has named something more since then. */
-function addsReferences(events: AgentControllerRun['events'], at: number): boolean {
-  const applied = events.slice(at + 1).filter(({ type }) => type === 'user.steering.applied');
-  const ids = applied.flatMap(({ detail }) => listOf(detail?.inputIds));
-  const inputs = acceptedSteeringInputs(events);
-  return ids.some((id) => inputs.get(String(id))?.message?.references?.length);
-}
-
-/** Whoever works or checks sees what the message names, once in each stage. */
-async function namedMedia({ log, media }: ControllerHost, run: AgentControllerRun) {
-  const { events, stage, executionContext = '' } = run;
-  const at = events.findLastIndex(({ type }) => type === 'provider.turn.completed');
-  const isSeen = events[at]?.stage === stage && !addsReferences(events, at);
-  if (isSeen || stage === 'router' || stage === 'planner') return [];
-  const found = (await media?.(executionContext)) ?? [];
-  for (const { callId, content } of found) {
-    const isKnown = log.run().toolResults?.some((each) => each.callId === callId);
-    const data = parsedJson(String(content));
-    const { asset, method } = objectOf(data);
-    // Frames of a style that is to be followed prove nothing of the work.
-    if (isKnown || method === 'media.analyze_video') continue;
-    const { assetId } = objectOf(asset);
-    const read = { ...run, assetId, result: { callId, method: 'media.inspect', status: 'succeeded', data } };
-    const receipt = attachmentReadEvidence(read, run);
-    await log.event('tool.result', { ...receipt }, (run) => ({
-      toolResults: [...(run.toolResults ?? []), receipt],
-    }));
-  }
-  return found;
-}
-
 /** Nothing when the role has no steps left. */
 export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Promise<TurnAnswer | undefined> {
   const { log, tools, shown, chosen, signal, systemPrompt } = host;
@@ -150,7 +117,8 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
     { stage, toolWhitelist: offered.map(({ method }) => method) },
     { roleStepCounts: { ...roleStepCounts, [role]: steps }, providerTurnCount: providerTurnCount + 1 },
   );
-  const media = isBlind ? [] : await namedMedia(host, run);
+  const turnId = `provider-turn-${stage}-${Date.now()}-${Math.random().toString(36).slice(2, 7)}`;
+  const media = isBlind ? [] : await namedMediaFor(turnId, log, host.media);
   const found = [...media, ...turn.toolResults];
   const toolResults = isBlind ? withoutPictures(found) : withinPictureBounds(found);
   const { prompt, controllerContext } = await preparedContext(
@@ -199,7 +167,7 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
 }
 
 async function preparedContext(
-  { log, texts, systemPrompt }: ControllerHost,
+  { log, texts, systemPrompt, recall }: ControllerHost,
   role: keyof RoleTexts['roles'],
   { instruction, guide, policy }: ControllerTurn,
   offered: readonly OfferedTool[],
@@ -207,6 +175,7 @@ async function preparedContext(
   const run = log.run();
   const { stage, requestId, projectId, threadKey, providerTurnCount = 1 } = run;
   const request = effectiveControllerUserText(run);
+  const humanMessages = controllerContextHumanMessages(run);
   const known = selectKnowledgeProfiles(role, request, texts);
   // What its role is told anyway isn't told twice.
   const reading = onDemandContext(
@@ -220,7 +189,7 @@ async function preparedContext(
     evidence: run.toolResults?.length ? executionScopeBlock(run) : '',
     planning: [reading, guide, planningSection(run, texts.documents)].filter(Boolean).join('\n\n'),
     execution: planningExecutionContext(run) ?? '',
-    memory: '',
+    memory: ((await recall?.(humanMessages.at(-1)!.text)) ?? '').trim(),
   };
   const snapshot = {
     format: FORMAT,
@@ -230,7 +199,7 @@ async function preparedContext(
     stage,
     startedAt: String(run.events[0]?.at),
     providerTurnCount,
-    humanMessages: controllerContextHumanMessages(run),
+    humanMessages,
     sections,
   };
   const prompt = controllerContextPrompt(sections);

@@ -15,7 +15,8 @@ export interface RequestEnd {
     detail?: JsonObject,
     text?: string,
   ): Promise<undefined>;
-  fail(code: string, message?: string): Promise<undefined>;
+  /** What it waited for stays in its record. */
+  fail(code: string, message?: string, httpStatus?: number): Promise<undefined>;
   /** Against the user's word, or in circles, nothing more is tried. */
   stopped(receipt: ToolReceipt | undefined, text?: string): Promise<undefined>;
 }
@@ -33,9 +34,12 @@ export function createRequestEnd({ log, actions, unsettled, stageFailed }: Reque
     await log.event(type, detail, { status, pending: undefined, ...(text && { finalText: text }) });
     return undefined;
   };
-  const fail: RequestEnd['fail'] = async (code, message) => {
-    await stageFailed(code);
-    return end('failed', 'run.failed', { code, ...(message && { message }) }, message);
+  const fail: RequestEnd['fail'] = async (code, message, httpStatus) => {
+    // Whatever keeps its stage from failing doesn't keep the request from it.
+    await stageFailed(code).catch(() => {});
+    const detail = { code, ...(message && { message }), ...(httpStatus && { httpStatus }) };
+    await log.event('run.failed', detail, { status: 'failed', ...(message && { finalText: message }) });
+    return undefined;
   };
   return Object.freeze({
     end,

@@ -46,7 +46,7 @@ const VERSION = '1';
 const ROLES: Readonly<Record<ControllerRole, RoleEntry>> = {
   router: { maxSteps: 3, tools: [], contracts: ['semantic-judgement'] },
   planner: { maxSteps: 4, tools: [], contracts: ['semantic-judgement'] },
-  executor: { maxSteps: 60, tools: ['*'], contracts: [] },
+  executor: { maxSteps: 60, tools: ['*'], contracts: ['internal-protocol'] },
   verifier: {
     maxSteps: 8,
     tools: ['canvas.get', 'canvas.read_text', 'canvas.snapshot', 'media.inspect', 'media.status'],
@@ -55,9 +55,13 @@ const ROLES: Readonly<Record<ControllerRole, RoleEntry>> = {
   'comfyui-agent': {
     maxSteps: 40,
     tools: ['canvas.*', 'workflow.*', 'backend.*', 'model.*', 'media.*', 'tool.search', 'agent.question'],
-    contracts: ['media-evidence'],
+    contracts: ['internal-protocol', 'media-evidence'],
   },
-  'media-agent': { maxSteps: 60, tools: ['*'], contracts: ['semantic-judgement', 'media-evidence'] },
+  'media-agent': {
+    maxSteps: 60,
+    tools: ['*'],
+    contracts: ['internal-protocol', 'semantic-judgement', 'media-evidence'],
+  },
 };
 
 export function controllerRoleForStage(stage: string, route?: JsonObject): ControllerRole {
@@ -96,25 +100,22 @@ export function agentControllerConfig(
   };
 }
 
-/** A request that is taken up again works by the texts of today, and never gets more steps than it had. */
-export async function refreshContracts(log: RunLog, texts: RoleTexts): Promise<void> {
-  const run = log.run();
-  const before = run.configuration as AgentControllerConfig | undefined;
-  const configuration = agentControllerConfig(texts, Date.now(), run);
-  const shown = (config: AgentControllerConfig = configuration) =>
+/** A request that is taken up again works by the texts of today; its record says what has changed. */
+export async function noteContracts(log: RunLog, before: AgentControllerConfig): Promise<void> {
+  const now = log.run().configuration as AgentControllerConfig;
+  const shown = ({ rolePolicies }: AgentControllerConfig) =>
     Object.fromEntries(
-      Object.entries(config.rolePolicies).map(([role, { version, hash, contractHash, tools }]) => [
+      Object.entries(rolePolicies).map(([role, { version, hash, contractHash, tools }]) => [
         role,
         { version, hash, contractHash, tools },
       ]),
     );
-  const detail = {
-    previousCapturedAt: (before ?? configuration).capturedAt,
-    capturedAt: configuration.capturedAt,
+  await log.event('execution.contracts.refreshed', {
+    previousCapturedAt: before.capturedAt,
+    capturedAt: now.capturedAt,
     previous: shown(before),
-    current: shown(),
-  };
-  await log.event('execution.contracts.refreshed', detail, { configuration });
+    current: shown(now),
+  });
 }
 
 /** Of whoever serves the stage at hand. */

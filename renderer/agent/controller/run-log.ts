@@ -21,7 +21,11 @@ export type RunChange = (run: AgentControllerRun) => RunChanges;
 export interface RunLog {
   run(): AgentControllerRun;
   /** Fails when the project doesn't take it; the request stands still from then on. */
-  event(type: string, detail?: JsonObject, changes?: RunChanges | RunChange): Promise<AgentControllerRun>;
+  event(
+    type: string,
+    detail?: JsonObject | null,
+    changes?: RunChanges | RunChange,
+  ): Promise<AgentControllerRun>;
   /**
    * Writes the step that waits. True when the request stands as it stood then; false when nothing waited, or when nobody knows what
    * has become of it since. Fails when it still can't be written.
@@ -57,7 +61,7 @@ export function createRunLog(
     onChange?.(next);
   };
 
-  async function take(type: string, detail: JsonObject | undefined, change: RunChanges | RunChange) {
+  async function take(type: string, detail: JsonObject | null | undefined, change: RunChanges | RunChange) {
     const changes = typeof change === 'function' ? change(run) : change;
     const sequence = run.sequence + 1;
     const event: AgentControllerEvent = {
@@ -65,7 +69,7 @@ export function createRunLog(
       at: Date.now(),
       type,
       stage: run.stage,
-      ...(detail && { detail }),
+      ...(detail !== undefined && { detail }),
     };
     const events = [...run.events, event];
     const isSteering = type.startsWith('user.steering.');
@@ -81,7 +85,7 @@ export function createRunLog(
     return run;
   }
 
-  function event(type: string, detail?: JsonObject, changes: RunChanges | RunChange = {}) {
+  function event(type: string, detail?: JsonObject | null, changes: RunChanges | RunChange = {}) {
     const taken = last.then(() => take(type, detail, changes));
     last = taken.catch(() => {});
     return taken;

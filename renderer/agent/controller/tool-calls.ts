@@ -1,10 +1,13 @@
 // Every call that a request makes, whoever asks for it: what may be called, what was answered before, and what is written down of it.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import type { HostToolRequest, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { REPEATED } from '../actions/action-runtime.ts';
 import { refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
 import type { NormalizedToolCall } from '../turns/tool-loop.ts';
 import { makesMedia } from './evidence/media-delivery.ts';
 import { refusedMaking } from './evidence/validation-only.ts';
+import { loopScopeOf } from './plans/stage-plan.ts';
 import type { PromptGuide } from './prompt-guide.ts';
 import type { ControllerHost } from './provider-turns.ts';
 import type { Readbacks } from './readbacks.ts';
@@ -14,20 +17,32 @@ import { FORBIDDEN, faultOf, resultOf } from './tool-results.ts';
 
 export type Call = NormalizedToolCall & Partial<ProviderToolCall>;
 
+export interface CallWays {
+  /** Of a provider that waits for the result. */
+  readonly stillWaits?: AbortSignal | undefined;
+  /** It stands in a reply that was being carried out when its window closed. */
+  readonly isResumed?: boolean;
+}
+
 export interface ToolCalls {
-  /** With all that is asked of a call before it runs. `stillWaits` belongs to a provider that waits for the result. */
-  invokeTool(call: Call, stillWaits?: AbortSignal): Promise<ToolReceipt>;
+  /** With all that is asked of a call before it runs. */
+  invokeTool(call: Call, how?: CallWays): Promise<ToolReceipt>;
   /** The workspace's own calls: nobody has to allow them. */
-  runTool(call: Call, stillWaits?: AbortSignal): Promise<ToolReceipt>;
+  runTool(call: Call): Promise<ToolReceipt>;
   /** Media that may have been ordered: whoever made them again would pay twice. */
   unsettled(): ToolReceipt | undefined;
 }
 
 export interface ToolCallsHost
-  extends Pick<ControllerHost, 'log' | 'tools' | 'calls' | 'signal' | 'wasAsked' | 'isUnchangedSince'> {
+  extends Pick<
+    ControllerHost,
+    'log' | 'tools' | 'actions' | 'calls' | 'signal' | 'wasAsked' | 'isUnchangedSince'
+  > {
   readonly promptGuide: Pick<PromptGuide, 'checked'>;
   settledEdit: Readbacks['settledEdit'];
 }
+
+const REQUEST_SCOPE = 'request';
 
 /** For the step in which a receipt is written down. */
 export const appended = (receipt: ToolReceipt) => (run: AgentControllerRun) => ({
@@ -35,10 +50,10 @@ export const appended = (receipt: ToolReceipt) => (run: AgentControllerRun) => (
 });
 
 export function createToolCalls(host: ToolCallsHost): ToolCalls {
-  const { log, tools, calls: turnCalls, signal, promptGuide, settledEdit } = host;
+  const { log, tools, actions, calls: turnCalls, signal, promptGuide, settledEdit } = host;
   let unsettled: ToolReceipt | undefined;
 
-  async function invokeTool(call: Call, stillWaits?: AbortSignal): Promise<ToolReceipt> {
+  async function invokeTool(call: Call, { stillWaits, isResumed }: CallWays = {}): Promise<ToolReceipt> {
     if (isOnlyChecked(log.run()) || !roleAdmits(currentPolicy(log.run()), call.method))
       return refusalOf(call, FORBIDDEN);
     const refused = refusedMaking(log.run(), call) ?? refusedRepeat(log.run(), call);
@@ -54,24 +69,40 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
     }
     const checked = await promptGuide.checked(call, stillWaits !== undefined);
     if ('refused' in checked) return refusalOf(call, checked.refused);
-    return runTool({ ...call, ...checked }, stillWaits);
+    const own = { ...call, ...checked };
+    const loopScope = loopScopeOf(log.run().plan) ?? REQUEST_SCOPE;
+    const { ok, code, fingerprint } = actions.admit(own, loopScope);
+    if (!ok) {
+      await log.event('tool.repeat.rejected', { callId, method, code, fingerprint, loopScope });
+      return refusalOf(call, REPEATED);
+    }
+    const started = { fingerprint, loopScope, ...(isResumed && { resumedNativeBatch: true }) };
+    return run(own, started, stillWaits);
   }
 
-  async function runTool(call: Call, stillWaits?: AbortSignal): Promise<ToolReceipt> {
+  async function run(call: Call, started: JsonObject, stillWaits?: AbortSignal): Promise<ToolReceipt> {
     const { callId, method, params } = call;
-    await log.event('tool.started', { callId, method, params });
+    const { requestId, threadKey, plan } = log.run();
+    const planStageId = plan?.activeStageId;
+    const envelope = { requestId, threadKey, callId, method, params };
+    await log.event('tool.started', { ...envelope, ...(planStageId && { planStageId }), ...started });
+    const isAdmitted = 'fingerprint' in started;
     const receipt = await (stillWaits
-      ? turnCalls.answer(call as unknown as HostToolRequest, stillWaits)
-      : turnCalls.execute(call, { signal }));
+      ? turnCalls.answer(call as unknown as HostToolRequest, stillWaits, isAdmitted)
+      : turnCalls.execute(call, { signal, isAdmitted }));
     if (receipt.status === 'outcome-unknown' && makesMedia(method)) unsettled = receipt;
     const wasAsked = host.wasAsked(callId);
     const type = wasAsked ? 'tool.approval.resolved' : 'tool.result';
-    await log.event(type, { ...resultOf(receipt) }, (run) => ({
-      ...appended(receipt)(run),
+    await log.event(type, { ...resultOf(receipt) }, (now) => ({
+      ...appended(receipt)(now),
       ...(wasAsked && { status: 'running', pending: undefined }),
     }));
     return receipt;
   }
 
-  return Object.freeze({ invokeTool, runTool, unsettled: () => unsettled });
+  return Object.freeze({
+    invokeTool,
+    runTool: (call: Call) => run(call, {}),
+    unsettled: () => unsettled,
+  });
 }

@@ -70,13 +70,17 @@ export function wayOn(run: AgentControllerRun | undefined): WayOn | undefined {
   return status === 'outcome-unknown' && !verifierSupplement ? 'outcome' : undefined;
 }
 
+/** That was at work when its request failed, and never heard of it. */
+export const unsettledStage = (plan: AgentControllerRun['plan']): string | undefined =>
+  plan?.stages?.find(({ id, status }) => id === plan.activeStageId && status === 'running')?.id;
+
 function failedPartOf({
   status,
   stage,
   plan,
 }: AgentControllerRun): Pick<RunRecovery, 'retryableFailedStageId'> {
   if (status !== 'failed') return {};
-  const failed = plan?.stages?.find((each) => each.status === 'failed')?.id;
+  const failed = plan?.stages?.find((each) => each.status === 'failed')?.id ?? unsettledStage(plan);
   const isUnchecked = stage === 'verifier' && plan?.status === 'completed';
   const id = failed ?? (isUnchecked ? 'verifier' : undefined);
   return id === undefined ? {} : { retryableFailedStageId: id };

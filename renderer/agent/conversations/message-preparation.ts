@@ -1,15 +1,11 @@
-// Before a message goes to a model: what it points at is looked up in the project as it is now, and its pictures are made ready.
-import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
-import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { ComposerReference } from '../../../config/contracts/agents/composer-references.ts';
 import { type ComposerToken, draftOf } from '../../../config/contracts/agents/composer-tokens.ts';
-import { validateAgentMediaContentItems } from '../../../config/contracts/agents/media-content.ts';
 import type { ResponseAnnotation } from '../../../config/contracts/agents/response-annotation.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import { agentMessageAnnotationContext } from '../../../config/contracts/agents/steering.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isText, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import {
@@ -18,6 +14,7 @@ import {
   parseProjectReferencesAppendix,
   projectReferencesAppendix,
 } from './provider-prompt.ts';
+import { type InspectedMedia, readAttachmentMedia } from './references/attachment-media.ts';
 import {
   type CheckedReference,
   type CheckReadability,
@@ -46,7 +43,13 @@ export interface PreparedMessage {
   readonly providerPrompt: string;
   readonly references: readonly CheckedReference[];
   /** What there is to see of them. */
-  media(): Promise<ProviderToolResult[]>;
+  media(): Promise<readonly ProviderToolResult[]>;
+}
+
+export interface NamedMedia {
+  readonly results: readonly ProviderToolResult[];
+  /** How each was looked at. */
+  readonly receipts: readonly InspectedMedia[];
 }
 
 export interface MessagePlace {
@@ -58,7 +61,6 @@ export interface MessagePlace {
   readonly ignoreStaleSelection?: boolean;
 }
 
-const MAX_PICTURES = 8;
 const PICTURE_SIDE = 1024;
 
 export async function prepareMessage(
@@ -105,21 +107,22 @@ export async function prepareMessage(
   return {
     providerPrompt: withNotes(all),
     references: valid,
-    media: () => inspectMedia(backend, projectId, document, meant),
+    media: async () => (await inspectMedia(backend, projectId, document, meant, 'attachment')).results,
   };
 }
 
 /** What a request names, also in what was added to it: as it looks now. */
 export async function mediaNamedIn(
   context: string,
+  callIdPrefix: string,
   { projectId, canvasId, backend }: Pick<MessagePlace, 'projectId' | 'canvasId' | 'backend'>,
-): Promise<ProviderToolResult[]> {
+): Promise<NamedMedia> {
   const references = `\n${context}`
     .split(/(?=\n\[Project references\]\n)/)
     .flatMap((part) => parseProjectReferencesAppendix(part, projectId));
-  if (references.length === 0) return [];
+  if (references.length === 0) return { results: [], receipts: [] };
   const { document } = await openedCanvas(backend, projectId, canvasId);
-  return inspectMedia(backend, projectId, document, references);
+  return inspectMedia(backend, projectId, document, references, callIdPrefix);
 }
 
 /** The chosen cards are listed like those that were named. */
@@ -160,34 +163,30 @@ async function inspectMedia(
   { mediaInspect }: LocalBackend,
   projectId: string,
   document: CanvasDocument,
-  references: readonly Pick<ComposerReference, 'nodeId' | 'assetId'>[],
-): Promise<ProviderToolResult[]> {
-  const nodes = nodesById(document);
-  const ids = references.map(({ nodeId, assetId }) => {
-    const node = nodeId ? nodes.get(nodeId) : undefined;
-    return node ? currentProjectMediaAssetId(node) : assetId;
-  });
-  const results: ProviderToolResult[] = [];
-  let pictures: unknown[] = [];
-  for (const assetId of new Set(ids.filter(isText).filter(Boolean))) {
-    if (!mediaInspect || pictures.length >= MAX_PICTURES) break;
-    // What can't be shown is still named.
-    const report = await mediaInspect({ projectId, assetId, maxDim: PICTURE_SIDE }).catch(() => undefined);
-    if (!report || !('contentItems' in report) || report.contentItems.length === 0) continue;
-    const { contentItems, ...told } = report;
-    try {
-      pictures = validateAgentMediaContentItems([...pictures, ...contentItems]);
-    } catch {
-      break;
-    }
-    results.push({
-      callId: `attachment:${results.length + 1}`,
-      content: JSON.stringify(told),
-      contentItems: contentItems.map((item) => ({ ...item })),
-      compatibilityContext: true,
-    });
+  references: readonly ComposerReference[],
+  callIdPrefix: string,
+): Promise<NamedMedia> {
+  const receipts: InspectedMedia[] = [];
+  async function inspect(assetId: string, callId: string): Promise<InspectedMedia> {
+    if (!mediaInspect) throw failure('MEDIA_INSPECTION_UNAVAILABLE');
+    const report = await mediaInspect({ projectId, assetId, maxDim: PICTURE_SIDE });
+    const { contentItems, ...data } = objectOf(report);
+    const receipt = {
+      ...{ callId, method: 'media.inspect', status: 'succeeded', target: { projectId }, data },
+      contentItems: listOf(contentItems),
+    };
+    receipts.push(receipt);
+    return receipt;
   }
-  return results;
+  const named = [...new Map(references.map((reference) => [reference.id, reference])).values()];
+  const results = await readAttachmentMedia({
+    projectId,
+    references: named,
+    document,
+    callIdPrefix,
+    inspect,
+  });
+  return { results, receipts };
 }
 
 /** As it stands in the conversation. */

@@ -22,7 +22,7 @@ export interface RegisteredTool {
 }
 
 export interface NativeToolRequest {
-  readonly run: AgentControllerRun & { readonly toolSelectionResetAt?: number };
+  readonly run: AgentControllerRun;
   readonly registered: readonly RegisteredTool[];
   readonly catalog: readonly CatalogTool[];
   readonly searchText: string;

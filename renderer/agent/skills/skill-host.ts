@@ -18,7 +18,10 @@ export interface AgentSkillHost {
   /** What a model is told to follow; fails when it isn't what the user has switched on. */
   instructions(skillId: string, text: string): Promise<string>;
   /** Of a request that has got a new word: the skill that it is a job for now, with what its model is told. */
-  skillFor(text: string): Promise<{ decision: CreativeSkillDecision; instructions: string } | undefined>;
+  skillFor(
+    text: string,
+    requestedSkillId?: string,
+  ): Promise<{ decision: CreativeSkillDecision; instructions: string }>;
 }
 
 type Backend = Pick<LocalBackend, 'skillCatalog' | 'skillFileContent'> | undefined;
@@ -74,10 +77,10 @@ export function createAgentSkillHost(backend: () => Backend): AgentSkillHost {
       return told;
     },
 
-    async skillFor(text) {
-      const decision = await host.resolveCreative(text);
-      if (decision.status !== 'selected') return undefined;
-      return { decision, instructions: await host.instructions(decision.skillId!, text) };
+    async skillFor(text, requestedSkillId) {
+      const decision = await host.resolveCreative(text, requestedSkillId);
+      const isFound = decision.status === 'selected';
+      return { decision, instructions: isFound ? await host.instructions(decision.skillId!, text) : '' };
     },
   };
   return Object.freeze(host);

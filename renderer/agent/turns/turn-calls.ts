@@ -2,6 +2,7 @@
 import { validateAgentMediaContentItems } from '../../../config/contracts/agents/media-content.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import type { ActionDescription, HostToolRequest } from '../../../config/contracts/agents/turn-events.ts';
+import type { AskedAction } from '../actions/action-dispatch.ts';
 import type { CallOptions, RequestActions } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import type { RequestTools } from '../intent/request-tools.ts';
@@ -15,7 +16,7 @@ export interface TurnCallsHost {
   tools: Pick<RequestTools, 'noteResult'>;
   /** Of the request that asks. */
   place(): Place;
-  onQuestion?(call: NormalizedToolCall): void;
+  onQuestion?(call: NormalizedToolCall, asked: AskedAction): void;
   /** Where a request is worked on in stages: each may ask anew. */
   loopScope?(): string | undefined;
 }
@@ -35,7 +36,7 @@ export const STEERED = {
 export function createTurnCalls({ shown, actions, tools, place, onQuestion, loopScope }: TurnCallsHost) {
   async function execute(
     call: TurnCall,
-    waits: Pick<CallOptions, 'signal' | 'askWithinMs'>,
+    waits: Pick<CallOptions, 'signal' | 'askWithinMs' | 'isAdmitted'>,
   ): Promise<ToolReceipt> {
     const own = place();
     const card = shown.call(call, own.requestId);
@@ -43,9 +44,9 @@ export function createTurnCalls({ shown, actions, tools, place, onQuestion, loop
     const receipt = await actions.invoke(own, call, {
       ...waits,
       ...(scope && { loopScope: scope }),
-      onQuestion() {
+      onQuestion(asked) {
         card.status('waiting-approval');
-        onQuestion?.(call);
+        onQuestion?.(call, asked);
       },
       onLateReceipt: card.receipt,
     });
@@ -57,8 +58,8 @@ export function createTurnCalls({ shown, actions, tools, place, onQuestion, loop
   return Object.freeze({
     execute,
     /** For a provider that waits for the result, as long as it does. */
-    answer: (call: HostToolRequest, stillWaits: AbortSignal) =>
-      execute(call, { signal: stillWaits, askWithinMs: PATIENCE_MS }),
+    answer: (call: HostToolRequest, stillWaits: AbortSignal, isAdmitted = false) =>
+      execute(call, { signal: stillWaits, askWithinMs: PATIENCE_MS, isAdmitted }),
   });
 }
 

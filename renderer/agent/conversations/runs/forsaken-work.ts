@@ -23,6 +23,8 @@ export interface ForsakenWorkHost {
   ledger: ProviderRequestLedger;
   backend(): LocalBackend | undefined;
   readonly checkpointController: CheckpointController;
+  /** Ends what its provider may still be at. */
+  cancelProvider(requestId: string, projectId: string): Promise<unknown>;
 }
 
 /** A request that can go on where it was left. */
@@ -45,6 +47,7 @@ export interface ForsakenWork {
 }
 
 const INTERRUPTED = 'AGENT_ANSWER_INTERRUPTED';
+const RESTORED = 'controller restored while provider request was still unsettled';
 
 export function createForsakenWork(host: ForsakenWorkHost): ForsakenWork {
   const { projectId, conversation, lock, ledger, backend } = host;
@@ -83,8 +86,12 @@ export function createForsakenWork(host: ForsakenWorkHost): ForsakenWork {
     const said = messagesNow().flatMap(
       (message) => (isUnderWay(message) && !isLeft(message) && message.requestId) || [],
     );
+    // A request that goes on asks anew: nobody would hear the answer to what it had asked before.
+    for (const requestId of run ? (records?.requestIds ?? []) : [])
+      await host.cancelProvider(requestId, projectId).catch(() => {});
     for (const requestId of new Set([...said, ...(records?.requestIds ?? [])])) {
-      await ledger.markUnknownIfUnsettled(requestId, INTERRUPTED, projectId).catch(() => {});
+      const reason = run ? RESTORED : INTERRUPTED;
+      await ledger.markUnknownIfUnsettled(requestId, reason, projectId).catch(() => {});
     }
     const outcomes =
       records && (await settleForsakenActions(ledger, backend(), records.actions).catch(() => undefined));

@@ -33,7 +33,7 @@ export interface ToolCallRecord extends ShownDescription {
   readonly completedAt?: number;
 }
 
-const RESULTS = ['tool.result', 'tool.approval.resolved'];
+const RESULTS = ['tool.result', 'tool.approval.resolved', 'tool.approval.reconciled'];
 const ENDED: readonly string[] = ['completed', 'failed', 'cancelled', 'outcome-unknown'];
 const TARGET = [
   'projectId',

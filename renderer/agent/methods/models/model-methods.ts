@@ -109,6 +109,14 @@ const rows: readonly AgentMethod[] = [
     },
   ),
   row(
+    'model.image_catalog',
+    'Tell whether the Codex program is signed in, and list the picture models that it brings along. They depend neither on the model of the chat nor on any cloud service.',
+    {},
+    [],
+    ['codexImageCatalog'],
+    (_params, { codexImageCatalog }) => codexImageCatalog(),
+  ),
+  row(
     'model.read_text',
     'Read a text file that lies with a model, such as its description or its settings.',
     { modelId: TEXT, path: TEXT },
