@@ -42,7 +42,8 @@ const numbersIn = (record: object): JsonObject =>
     Object.entries(pick(record as JsonObject, SHAPE)).filter(([, value]) => isFiniteNumber(value)),
   );
 
-function usableArtifacts(assets: Assets, hidden: ReadonlySet<string>): JsonObject[] {
+/** What the project has to show, the newest first. */
+function registeredArtifactSummary(assets: Assets, hidden: ReadonlySet<string>): JsonObject[] {
   return Object.entries(assets)
     .filter(([id, asset]) => {
       const {
@@ -86,16 +87,16 @@ function registeredAssets(assets: Assets, { nodes }: CanvasDocument): JsonObject
 export function mediaStatusSnapshot(
   document: CanvasDocument,
   assets: Assets | undefined,
-  projectId: string,
+  projectId?: string,
   lastUsed: MediaRouteMap = {},
 ): JsonObject {
   const settings = objectOf(document.settings);
   const routes = objectOf(settings.mediaRoutes);
   const hidden = new Set((document.hiddenAssetIds ?? []) as readonly string[]);
-  const artifacts = usableArtifacts(assets ?? {}, hidden);
+  const artifacts = registeredArtifactSummary(assets ?? {}, hidden);
   const registered = registeredAssets(assets ?? {}, document);
   return {
-    projectId,
+    ...(projectId && { projectId }),
     routes,
     defaultRoutes: routes,
     nodeDefaultRoutes: lastUsed,

@@ -11,13 +11,16 @@ import {
 import { renderGeometry } from '../../../../config/contracts/motion/render-geometry.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import type { MotionRuntime } from '../../../drawing/motion/new-motion-project.ts';
+import { flushPersistenceScope, registerExitGuard } from '../../../persistence/persistence-registry.ts';
 import { type AgentMethod, type MethodCall, withOwnParamsOnly } from '../agent-method.ts';
-import { openCanvas, requireUnlocked } from '../canvas/canvas-write.ts';
+import { openCanvas } from '../canvas/canvas-write.ts';
 import { motionRenderInputSchema } from './media-schemas.ts';
 
 const RUNTIMES: readonly MotionRuntime[] = ['script', 'remotion', 'three'];
 const MAX_TITLE = 100;
 const MAX_SOURCE = 60_000;
+const LOCKED = 'CANVAS_LOCKED: 当前画布已锁定，不能保存动效';
+const AT_WORK = '正在保存并导出 Agent 动效工程。';
 
 /** As a file can be called on every system. */
 export function motionTitle(given: unknown): string {
@@ -30,13 +33,14 @@ async function renderAgentMotion(params: JsonObject, call: MethodCall) {
   const { place, actionId, backend, signal } = call;
   const { projectId, canvasId } = place;
   const { sourceNodeId, source, expectedMotionProjectAssetId: expected } = params;
-  const runtime = RUNTIMES.find((known) => known === params.runtime);
+  if (!projectId || !canvasId || !actionId) throw failure('MOTION_RENDER_PROJECT_AUTHORITY_REQUIRED');
   const { document } = await openCanvas(call);
-  requireUnlocked(document);
+  if (document.canvasLocked) throw failure('CANVAS_LOCKED', { text: LOCKED });
   const node = nodesById(document).get(String(sourceNodeId));
   if (!node || !isDrawingAnimationNode(node)) throw failure('MOTION_RENDER_DRAWING_NODE_REQUIRED');
   const render = backend.renderMotionScript;
   if (!render) throw failure('MOTION_RENDER_DESKTOP_REQUIRED');
+  const runtime = RUNTIMES.find((known) => known === params.runtime);
   const title = motionTitle(params.title);
   const isSound = isNonBlank(source) && source.length <= MAX_SOURCE;
   if (!runtime || !isSound) throw failure('MOTION_RENDER_INPUT_INVALID');
@@ -53,38 +57,45 @@ async function renderAgentMotion(params: JsonObject, call: MethodCall) {
   const archive = await packMotionProjectArchive(
     createMotionProjectFromScript(title, runtime, source, geometry),
   );
-  signal.throwIfAborted();
-  const { assetId: motionProjectAssetId } = await saveMotionProject(
-    { projectId, canvasId, nodeId: node.id },
-    archive,
-    { canSave: () => !signal.aborted, expectedBinding: bound ? { assetId: bound } : {} },
-  );
-  signal.throwIfAborted();
-  const { assetId, nodeId, revision, ledgerId } = await render({
-    projectId,
-    canvasId,
-    sourceNodeId: node.id,
-    motionProjectAssetId,
-    agentActionId: actionId,
-  });
-  if (!assetId || !isWholeNumber(ledgerId)) throw failure('MOTION_RENDER_SETTLEMENT_UNAVAILABLE');
-  const historyRef = `project-ledger:${ledgerId}`;
-  return {
-    data: {
-      status: 'succeeded',
-      placedOnCanvas: true,
-      backend: 'motion-script-render',
-      runtime,
+  const release = registerExitGuard(AT_WORK);
+  try {
+    await flushPersistenceScope({ projectId, resource: 'canvas' });
+    signal.throwIfAborted();
+    const { assetId: motionProjectAssetId } = await saveMotionProject(
+      { projectId, canvasId, nodeId: node.id },
+      archive,
+      { canSave: () => !signal.aborted, expectedBinding: bound ? { assetId: bound } : {} },
+    );
+    signal.throwIfAborted();
+    const { ok, assetId, nodeId, revision, ledgerId } = await render({
       projectId,
+      canvasId,
       sourceNodeId: node.id,
       motionProjectAssetId,
-      assetId,
-      nodeId,
-      canonicalRevision: revision,
-      ledgerId,
-      historyRef,
-    },
-  };
+      agentActionId: actionId,
+    });
+    if (!ok || !assetId || !isWholeNumber(ledgerId)) {
+      throw failure('MOTION_RENDER_SETTLEMENT_UNAVAILABLE');
+    }
+    return {
+      data: {
+        status: 'succeeded',
+        placedOnCanvas: true,
+        backend: 'motion-script-render',
+        runtime,
+        projectId,
+        sourceNodeId: node.id,
+        motionProjectAssetId,
+        assetId,
+        nodeId,
+        canonicalRevision: revision,
+        ledgerId,
+        historyRef: `project-ledger:${ledgerId}`,
+      },
+    };
+  } finally {
+    release();
+  }
 }
 
 const DESCRIPTION = [
