@@ -10,6 +10,7 @@ import { systemPromptFor } from '../turns/system-prompt.ts';
 import { type ControlledHost, controlRequest } from './controlled-request.ts';
 import { type NewRequest, newControllerRun } from './new-request.ts';
 import { ROLE_TEXTS } from './role-texts.ts';
+import { scopeTaskToolPorts, type ToolPorts } from './task-ports.ts';
 
 export interface AgentTask {
   /** What the conversation shows of it. */
@@ -31,12 +32,23 @@ interface TaskHost
   readonly conversation: ConversationStore;
   readonly actions: ActionRuntime;
   catalog(): readonly CatalogTool[];
+  /** By which the user's word reaches its actions. */
+  onPorts(ports: ToolPorts): void;
 }
 
 export async function runAgentTask(task: AgentTask, host: TaskHost): Promise<void> {
   const { said, context, systemPrompt, methods, requestId, onRun } = task;
   const { place, conversation, catalog, chosen, actions } = host;
-  const tools = createTaskTools(catalog, methods, chosen.provider);
+  const own = actions.begin(undefined, { userText: said, providerPrompt: said });
+  const ports = scopeTaskToolPorts(
+    {
+      tools: createTaskTools(catalog, chosen.provider),
+      invokeTool: own.invoke,
+      approveTool: (...word) => void actions.questions.decide(...word),
+    },
+    (method) => methods.includes(method),
+  );
+  host.onPorts(ports);
   const begun = newControllerRun({ place, text: said, context }, chosen.provider, ROLE_TEXTS);
   const shown = showTurn(conversation, { text: said });
   const { ended } = controlRequest(
@@ -44,8 +56,8 @@ export async function runAgentTask(task: AgentTask, host: TaskHost): Promise<voi
     {
       ...host,
       systemPrompt: `${systemPromptFor(chosen)}\n\n${systemPrompt}`,
-      actions: actions.begin(tools.refusalOf, { userText: said, providerPrompt: said }),
-      tools,
+      actions: { ...own, invoke: ports.invokeTool },
+      tools: ports.tools,
       shown,
       onRun,
       texts: ROLE_TEXTS,

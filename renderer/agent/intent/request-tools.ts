@@ -123,23 +123,16 @@ export function createRequestTools(catalogNow: () => readonly CatalogTool[]) {
   };
 }
 
-const OUT_OF_SCOPE = { code: 'AGENT_TASK_TOOL_FORBIDDEN', message: 'This task has no such tool.' };
-
-/** Of work that the workspace has begun: these and no others, whatever anybody asks for on the way. */
-export function createTaskTools(
-  catalogNow: () => readonly CatalogTool[],
-  methods: readonly string[],
-  provider: string,
-): RequestTools {
-  const own = () => catalogNow().filter(({ method }) => methods.includes(method));
+/** All that there are, for work that names its own. */
+export function createTaskTools(catalogNow: () => readonly CatalogTool[], provider: string): RequestTools {
   return {
     allowsTools: true,
     keepsTools: KEEPS_TOOLS.includes(provider),
-    isRead: (method) => own().find((tool) => tool.method === method)?.nature === 'read',
+    isRead: (method) => catalogNow().find((tool) => tool.method === method)?.nature === 'read',
     offered: () =>
-      own().map(({ method, description, inputSchema }) => ({ method, description, inputSchema })),
+      catalogNow().map(({ method, description, inputSchema }) => ({ method, description, inputSchema })),
     noteResult() {},
     noteRequest() {},
-    refusalOf: (method) => (methods.includes(method) ? undefined : OUT_OF_SCOPE),
+    refusalOf: () => undefined,
   };
 }

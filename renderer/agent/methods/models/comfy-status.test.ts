@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
-import { summarizeComfyRuns } from './comfy-status.ts';
+import { answerComfyStatusMethod, summarizeComfyRuns } from './comfy-status.ts';
 
 test('the films of ComfyUI are listed page by page, and no pictures among them', () => {
   const document = { nodes: [{ id: 'shot', type: 'clip' }] } as unknown as Pick<CanvasDocument, 'nodes'>;
@@ -10,13 +10,34 @@ test('the films of ComfyUI are listed page by page, and no pictures among them',
     { runId: 'own', workflowId: 'w', sourceNodeId: 'shot', inputs: [{ parameter: 'Text', value: 'a boat' }] },
     { runId: 'picture', workflowId: 'w', outputs: [{ mediaType: 'image' }] },
     { runId: 'old' },
+    { runId: 'shipped', workflowId: 'bundled:ltx2.json' },
     ...Array.from({ length: 60 }, (_, index) => ({ runId: `v${index}`, workflowId: 'Video upscale' })),
   ];
   const page = (params: JsonObject) => summarizeComfyRuns({ projectId: 'film', runs }, params, document);
   const first = page({ limit: 0 });
-  assert.deepEqual([first.total, first.limit], [62, 20]);
+  assert.deepEqual([first.total, first.limit], [63, 20]);
   const [own, old] = first.runs as JsonObject[];
   assert.deepEqual([own!.runId, own!.prompt, old!.runId], ['own', 'a boat', 'old']);
   assert.equal((page({ limit: 500 }).runs as unknown[]).length, 50);
-  assert.equal((page({ offset: 61 }).runs as unknown[]).length, 1);
+  assert.equal((page({ offset: 62 }).runs as unknown[]).length, 1);
+});
+
+test('who can’t read how ComfyUI is doing says why, and nothing is made here', async () => {
+  const ask = (method: string, backend: object | undefined, params: JsonObject = {}) =>
+    answerComfyStatusMethod(method, { nodes: [] }, params, 'film', backend as never);
+  const cases: [method: string, backend: object | undefined, params: JsonObject, message: string][] = [
+    ['backend.status', undefined, {}, 'Media backend authority unavailable'],
+    ['backend.status', {}, {}, 'runtime status authority unavailable'],
+    ['video.status', {}, { runId: 'r' }, 'ComfyUI run status authority unavailable'],
+    ['video.status', {}, { runId: ' ' }, 'ComfyUI run-list authority unavailable'],
+  ];
+  for (const [method, backend, params, message] of cases) {
+    await assert.rejects(ask(method, backend, params), { code: 'PROJECT_AUTHORITY_UNAVAILABLE', message });
+  }
+  await assert.rejects(ask('video.generate', {}), { code: 'MEDIA_ROUTE_REQUIRED' });
+  const backend = {
+    comfyRunStatus: async ({ runId }: { runId: string }) => ({ runId, workflowId: 'paint' }),
+  };
+  const { data } = await ask('video.status', backend, { runId: ' r ', offset: 5 });
+  assert.partialDeepStrictEqual(data, { runId: 'r' });
 });

@@ -11,7 +11,9 @@ import {
   textOf,
   withoutAbsent,
 } from '../../../../config/contracts/json-values.ts';
-import type { AgentMethod } from '../agent-method.ts';
+import films from '../../../../config/model-products/video.json' with { type: 'json' };
+import type { LocalBackend } from '../../../backend/local-backend.ts';
+import type { AgentMethod, MethodCall } from '../agent-method.ts';
 import { openCanvas } from '../canvas/canvas-write.ts';
 import { reading } from '../method-rows.ts';
 import { text, whole } from '../parameter-schemas.ts';
@@ -34,6 +36,14 @@ const TOLD = [
   'completedAt',
 ];
 const PROMPTS = ['prompt', 'text'];
+const MOST_ASKED = 100_000;
+
+/** Those that come along to make films. */
+const FILM_WORKFLOWS: ReadonlySet<unknown> = new Set(
+  films.executionProfiles.flatMap(({ templateBindings }) =>
+    Object.values(templateBindings).map(({ workflowId }) => workflowId),
+  ),
+);
 
 function runSummary(run: JsonObject): JsonObject {
   const inputs = listOf(run.inputs).filter(isObject);
@@ -52,23 +62,27 @@ export function isVideoComfyRun(run: JsonObject, videoNodes: ReadonlySet<unknown
   return (
     !workflowId ||
     [kind, mediaKind].includes('video') ||
+    FILM_WORKFLOWS.has(workflowId) ||
     [sourceNodeId, ...listOf(sourceNodeIds)].some((id) => videoNodes.has(id)) ||
     made.some((output) => [output.mediaType, output.kind].includes('video')) ||
     /video/i.test(`${workflowId} ${workflowTitle}`)
   );
 }
 
-const countIn = (given: unknown): number => Math.max(0, Math.trunc(Number(given)) || 0);
+const wholeIn = (given: unknown): number => Math.trunc(Number(given)) || 0;
 
+/** A list by its page, and one run by itself. */
 export function summarizeComfyRuns(
-  { projectId, runs }: { projectId: string; runs: readonly unknown[] },
+  answer: { readonly projectId?: unknown; readonly runs?: unknown },
   params: JsonObject,
   { nodes }: Pick<CanvasDocument, 'nodes'>,
 ): JsonObject {
+  if (!Array.isArray(answer.runs)) return runSummary({ ...answer });
+  const { projectId } = answer;
   const films = new Set(nodes.filter(({ type }) => type === 'video' || type === 'clip').map(({ id }) => id));
-  const found = runs.filter(isObject).filter((run) => isVideoComfyRun(run, films));
-  const offset = countIn(params.offset);
-  const limit = Math.min(countIn(params.limit) || PAGE.usual, PAGE.most);
+  const found = answer.runs.filter(isObject).filter((run) => isVideoComfyRun(run, films));
+  const offset = Math.max(0, wholeIn(params.offset));
+  const limit = Math.min(Math.max(wholeIn(params.limit) || PAGE.usual, 1), PAGE.most);
   const page = found.slice(offset, offset + limit).map(runSummary);
   return { projectId, total: found.length, offset, limit, runs: page };
 }
@@ -76,33 +90,55 @@ export function summarizeComfyRuns(
 const unavailable = (what: string) =>
   failure('PROJECT_AUTHORITY_UNAVAILABLE', { text: `${what} authority unavailable` });
 
+/** Films are ordered at their cards, never here. */
+export async function answerComfyStatusMethod(
+  method: string,
+  document: Pick<CanvasDocument, 'nodes'>,
+  params: JsonObject,
+  projectId: string,
+  backend: ComfyReads | undefined,
+): Promise<{ readonly method: string; readonly data: unknown }> {
+  if (!backend) throw unavailable('Media backend');
+  const { runtimeStatus, comfyRunStatus, comfyRunList } = backend;
+  if (method === 'backend.status') {
+    if (!runtimeStatus) throw unavailable('runtime status');
+    return { method, data: await runtimeStatus() };
+  }
+  if (method !== 'video.status') {
+    const text = 'Video generation uses the selected canvas media route';
+    throw failure('MEDIA_ROUTE_REQUIRED', { text });
+  }
+  const runId = textOf(params.runId).trim();
+  if (runId) {
+    if (!comfyRunStatus) throw unavailable('ComfyUI run status');
+    const run = await comfyRunStatus({ projectId, runId });
+    return { method, data: summarizeComfyRuns({ ...run }, params, document) };
+  }
+  if (!comfyRunList) throw unavailable('ComfyUI run-list');
+  return { method, data: summarizeComfyRuns(await comfyRunList({ projectId }), params, document) };
+}
+
+type ComfyReads = Pick<LocalBackend, 'runtimeStatus' | 'comfyRunStatus' | 'comfyRunList'>;
+
+const answered =
+  (method: string) =>
+  async (params: JsonObject, call: MethodCall): Promise<unknown> => {
+    const { backend, place } = call;
+    const isList = method === 'video.status' && !isNonBlank(params.runId);
+    const { nodes } = isList ? (await openCanvas(call)).document : { nodes: [] };
+    return (await answerComfyStatusMethod(method, { nodes }, params, place.projectId, backend)).data;
+  };
+
 export const COMFY_STATUS_METHODS: readonly AgentMethod[] = [
   reading({
     method: 'backend.status',
     description: 'Read which programs of this machine run at the moment, as ComfyUI.',
-    read(_params, { backend }) {
-      if (!backend.runtimeStatus) throw unavailable('runtime status');
-      return backend.runtimeStatus();
-    },
+    read: answered('backend.status'),
   }),
   reading({
     method: 'video.status',
     description: 'Read the films that ComfyUI makes or has made here, the newest first, or one by its runId.',
-    properties: { runId: text(240), offset: whole(0, 100_000), limit: whole(0, PAGE.most) },
-    async read(params, call) {
-      const { backend, place } = call;
-      const { projectId } = place;
-      const { runId } = params;
-      if (isNonBlank(runId)) {
-        if (!backend.comfyRunStatus) throw unavailable('ComfyUI run status');
-        return runSummary({ ...(await backend.comfyRunStatus({ projectId, runId: runId.trim() })) });
-      }
-      if (!backend.comfyRunList) throw unavailable('ComfyUI run-list');
-      const [answer, { document }] = await Promise.all([
-        backend.comfyRunList({ projectId }),
-        openCanvas(call),
-      ]);
-      return summarizeComfyRuns(answer, params, document);
-    },
+    properties: { runId: text(240), offset: whole(0, MOST_ASKED), limit: whole(0, MOST_ASKED) },
+    read: answered('video.status'),
   }),
 ];
