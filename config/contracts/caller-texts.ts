@@ -9,6 +9,7 @@ export const CALLER_TEXTS: Readonly<Record<string, string>> = {
   AGENT_BRIDGE_PORT_INVALID: 'QUILLION_AGENT_PORT is "{port}", but has to be a port from 1 to 65535.',
   AGENT_BRIDGE_START_FAILED: 'AGENT_BRIDGE_START_FAILED:{reason}',
   AGENT_BRIDGE_STOP_FAILED: 'AGENT_BRIDGE_STOP_FAILED:{reason}',
+  AGENT_CONVERSATION_UPSERT_FAILED: 'AGENT_CONVERSATION_UPSERT_FAILED:{reason}',
   AGENT_CLI_EXIT: 'CLI 退出码 {exit}',
   AGENT_CLI_SESSION_EXIT: 'Agent CLI 退出码 {exit}',
   AGENT_CLI_STATUS: 'Agent CLI 返回 {status}',

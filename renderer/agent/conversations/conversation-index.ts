@@ -15,6 +15,8 @@ export interface ThreadEntry {
   id: string;
   title: string;
   createdAt: number;
+  /** When it was last used. */
+  updatedAt: number;
   canvasId: string;
 }
 
@@ -22,18 +24,30 @@ export interface ThreadEntry {
 const MAX_ID = 120;
 const MAX_LISTED = 100;
 
+/** What one has worked with last stands first. */
+export const newestFirst = (entries: readonly ThreadEntry[]): ThreadEntry[] =>
+  entries.toSorted((one, other) => other.updatedAt - one.updatedAt || other.createdAt - one.createdAt);
+
 export function createConversationIndex(projectId: string, backend: () => LocalBackend | undefined) {
   const key = `quillion.agent-threads.v1:${projectId}`;
   const taken = new Set<unknown>();
   let stored: ReadonlySet<string> = new Set();
+  let usual = `chat_default_${projectId}`;
+  let canvasOfUsual = projectId;
 
   return Object.freeze({
     remembered: (): ThreadEntry[] =>
       listOf(parsedJson(recall(key) ?? ''))
         .map(objectOf)
-        .flatMap(({ id, title, createdAt, canvasId }) =>
+        .flatMap(({ id, title, createdAt, updatedAt, canvasId }) =>
           isText(id) && isText(title) && isFiniteNumber(createdAt) && isText(canvasId)
-            ? { id, title, createdAt, canvasId }
+            ? {
+                id,
+                title,
+                createdAt,
+                updatedAt: isFiniteNumber(updatedAt) ? updatedAt : createdAt,
+                canvasId,
+              }
             : [],
         ),
     remember: (entries: readonly ThreadEntry[]) =>
@@ -45,22 +59,30 @@ export function createConversationIndex(projectId: string, backend: () => LocalB
       const all = listOf(index.conversations).map(objectOf);
       for (const id of [...all.map((entry) => entry.id), ...listOf(index.deleted)]) taken.add(id);
       stored = new Set(all.map((entry) => String(entry.id)));
-      return all
+      usual = textOf(index.defaultSessionId) || usual;
+      canvasOfUsual = textOf(all.find(({ id }) => id === usual)?.canvasId) || projectId;
+      const open = all
         .filter((entry) => entry.status === 'open')
         .map((entry) => ({
           id: String(entry.id),
           title: textOf(entry.title),
           createdAt: Number(entry.createdAt),
+          updatedAt: Number(entry.updatedAt) || Number(entry.createdAt),
           canvasId: textOf(entry.canvasId) || projectId,
         }));
+      return newestFirst(open);
     },
     isStored: (id: string) => stored.has(id),
     take: (id: string) => void taken.add(id),
     leave: (id: string) => void taken.delete(id),
-    /** The usual one, while nobody has had it. */
-    freeId(usual: string, now: number): string {
-      const isFree = usual !== '' && usual.length <= MAX_ID && !taken.has(usual);
-      return isFree ? usual : `chat_${now}_${Math.random().toString(36).slice(2, 7)}`;
+    newId: (now: number): string => `chat_${now}_${Math.random().toString(36).slice(2, 7)}`,
+    /** Of the conversation that a canvas begins with: every window gives it the same one. Nobody has had it before. */
+    defaultId(canvasId: string): string | undefined {
+      const isUsual = canvasId === projectId && canvasOfUsual === canvasId;
+      const base = isUsual ? usual : `chat_canvas_${projectId}_${canvasId}`;
+      let id = base;
+      for (let number = 1; taken.has(id); number += 1) id = `${base}_${number}`;
+      return id.length <= MAX_ID ? id : undefined;
     },
   });
 }

@@ -8,13 +8,12 @@ import {
 } from '../../../config/contracts/agents/chat-message.ts';
 import { retainedRecoverySummary } from '../../../config/contracts/agents/conversation-seed.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
-import { isObject, isText, type JsonObject, objectOf, pick } from '../../../config/contracts/json-values.ts';
+import { equalJson, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { pause } from '../../persistence/pause.ts';
-import { writeOnNewest } from '../journal/write-on-newest.ts';
+import { createConversationWriter } from './conversation-writer.ts';
 import { mergedConversation, withLeft } from './merged-conversation.ts';
-import { recoverToolAuditOnRead } from './runs/tool-audit-recovery.ts';
-import { createMessageNormalizer, readableMessages } from './stored-message.ts';
+import { createMessageNormalizer } from './stored-message.ts';
 import type { UnsavedConversation, UnsavedCopies } from './unsaved-copies.ts';
 
 export interface ConversationState {
@@ -91,27 +90,21 @@ export function createConversationStore(host: ConversationHost): ConversationSto
   let failures = 0;
   let retry: ReturnType<typeof setTimeout> | undefined;
   const normalize = createMessageNormalizer(projectId);
+  const writer = createConversationWriter(backend, projectId, ownId);
 
-  async function read(
-    id: string,
-  ): Promise<{ conversation: AgentConversation; bodyHash: string } | undefined> {
-    const answer = objectOf(
-      await backend()?.projectAgentConversation?.({ projectId, conversationId: id, includeMetadata: true }),
-    );
-    const { conversation, bodyHash: hash } = answer;
-    if (!isObject(conversation) || !isText(hash)) return undefined;
-    const messages = readableMessages(conversation.messages);
-    const stored = { ...conversation, messages } as unknown as AgentConversation;
-    return {
-      conversation: await recoverToolAuditOnRead(stored, backend()?.projectAgentRuns),
-      bodyHash: hash,
-    };
+  let loading: Promise<void> | undefined;
+  /** Whoever asks while it is read waits for the same. */
+  function load(): Promise<void> {
+    loading ??= readBody().finally(() => {
+      loading = undefined;
+    });
+    return loading;
   }
 
-  async function load(): Promise<void> {
+  async function readBody(): Promise<void> {
     if (state.getState().status === 'ready') return;
     try {
-      const stored = await read(ownId);
+      const stored = await writer.read();
       bodyHash = stored?.bodyHash;
       written = stored?.conversation;
       const conversation = left ? withLeft(left, written) : written;
@@ -133,8 +126,21 @@ export function createConversationStore(host: ConversationHost): ConversationSto
     const before = conversation.messages;
     const changed = change(before);
     if (changed === before) return;
-    const messages = changed.map((message, at) => (message === before[at] ? message : normalize(message)));
-    const isSaid = messages.slice(before.length).some(({ role }) => role === 'user');
+    let byId: ReadonlyMap<string, AgentChatMessage> | undefined;
+    const known = (id: string) => {
+      byId ??= new Map(before.map((message) => [message.id, message]));
+      return byId.get(id);
+    };
+    const messages = changed.map((message, at) => {
+      if (message === before[at]) return message;
+      const next = normalize(message);
+      const old = before[at]?.id === next.id ? before[at] : known(next.id);
+      return old && equalJson(old, next) ? old : next;
+    });
+    if (messages.length === before.length && messages.every((message, at) => message === before[at])) return;
+    const isSaid = messages.some(
+      (message, at) => message !== before[at] && message.role === 'user' && !known(message.id),
+    );
     edit({
       messages,
       ...(isSaid && { updatedAt: Date.now() }),
@@ -208,7 +214,7 @@ export function createConversationStore(host: ConversationHost): ConversationSto
   async function takeNews(): Promise<void> {
     if (!hasNews) return;
     hasNews = false;
-    await takeOthers(ownId).catch(() => {});
+    await takeOthers().catch(() => {});
   }
 
   /** It was put away, here or elsewhere, and everything that was said is in it. */
@@ -235,7 +241,8 @@ export function createConversationStore(host: ConversationHost): ConversationSto
     if (!conversation || conversation === written) return;
     try {
       const isView = isOnlyView(conversation);
-      if (!isView || !(await sendView(conversation))) await send();
+      if (isView && (await writer.writeView(conversation, bodyHash))) written = conversation;
+      else await send();
       failures = 0;
       if (state.getState().saveFailure) state.setState({ saveFailure: undefined });
       if (isView || isStreaming(conversation)) await restBetweenWrites();
@@ -252,45 +259,29 @@ export function createConversationStore(host: ConversationHost): ConversationSto
       (name) => VIEW_KEYS.includes(name) || written?.[name] === conversation[name],
     );
 
-  /** A draft goes without the words that were said; false where they must go along. */
-  async function sendView(conversation: AgentConversation): Promise<boolean> {
-    const view = pick(conversation, VIEW_KEYS);
-    const answer = await writeOnNewest(backend(), projectId, (expectedRevision) =>
-      backend()?.projectUpdateAgentConversationView?.({
-        projectId,
-        conversationId: ownId,
-        view,
-        bodyHash,
-        expectedRevision,
-      }),
-    );
-    if (answer.ok === true) written = conversation;
-    return answer.ok === true;
-  }
-
   async function send(): Promise<void> {
+    let isUnconfirmed = false;
     for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
       const conversation = state.getState().conversation!;
-      const answer = await writeOnNewest(backend(), projectId, (expectedRevision) => {
-        // Of none: another window may have begun one under the same name since.
-        const given = { projectId, conversation, expectedRevision, baseBodyHash: bodyHash ?? '' };
-        return backend()?.projectUpsertAgentConversation?.(given);
-      });
-      if (answer.ok === true) {
-        bodyHash = String(answer.bodyHash);
-        written = conversation;
-        host.onWritten?.(ownId);
-        return;
+      const hash = await writer.write(conversation, bodyHash);
+      if (hash === undefined) {
+        await takeOthers();
+        continue;
       }
-      if (answer.error !== 'conversation_body_conflict') throw failure(String(answer.error));
-      await takeOthers(conversation.id);
+      bodyHash = hash;
+      // What is still being said is written again at once.
+      isUnconfirmed = !isStreaming(conversation) && !(await writer.isStored(conversation, hash));
+      if (isUnconfirmed) continue;
+      written = conversation;
+      host.onWritten?.(ownId);
+      return;
     }
-    throw failure('AGENT_CONVERSATION_BUSY');
+    throw failure(isUnconfirmed ? 'AGENT_CONVERSATION_WRITE_NOT_CONFIRMED' : 'AGENT_CONVERSATION_BUSY');
   }
 
   /** Ours on top of what another window has written meanwhile. */
-  async function takeOthers(id: string): Promise<void> {
-    const stored = await read(id);
+  async function takeOthers(): Promise<void> {
+    const stored = await writer.read();
     if (!stored && written) state.setState({ status: 'gone' });
     if (!stored || stored.bodyHash === bodyHash) return;
     bodyHash = stored.bodyHash;
@@ -318,7 +309,8 @@ export function createConversationStore(host: ConversationHost): ConversationSto
         hurry();
         await writing;
       } else {
-        await takeOthers(conversation.id);
+        // Where the project can't be read, what is here stays.
+        await takeOthers().catch(() => {});
         if (isTouched && isUnsaved()) schedule();
       }
       leaveClosed();

@@ -100,6 +100,7 @@ test('a conversation is branched, put away and taken up again, and none is writt
 
   // What is gone elsewhere gives its place to the next one, and its name to none.
   const { id } = page.shown();
+  await page.shown().flush();
   const { revision: expectedRevision } = await manager.openProject('film');
   await manager.deleteAgentConversation('film', { conversationId: id, expectedRevision });
   await page.shown().refresh();
@@ -117,6 +118,56 @@ test('a conversation is branched, put away and taken up again, and none is writt
   await until(() => page.said()?.join() === 'new');
   await page.shown().flush();
   assert.deepEqual((await open()).said(), ['new']);
+});
+
+test('the conversation that was used last is the first one, and one that is missing keeps nobody out', async (t) => {
+  const { open, backend, manager } = await openWindows(t);
+  const page = await open();
+  page.say('one');
+  await page.shown().flush();
+  const { id } = page.shown();
+  assert.equal(id, 'chat_default_film');
+  await page.threads.create();
+  page.say('two');
+  await page.shown().flush();
+  assert.deepEqual((await open()).said(), ['two']);
+  await page.threads.select(id);
+  await page.shown().flush();
+  assert.deepEqual((await open()).said(), ['one']);
+
+  // Its words are away for a moment: it is neither taken for empty nor for deleted.
+  const { projectAgentConversation } = backend;
+  backend.projectAgentConversation = async (wanted) =>
+    (wanted as { conversationId: string }).conversationId === id ? null : projectAgentConversation!(wanted);
+  const next = await open();
+  assert.deepEqual(next.said(), ['two']);
+  await next.threads.select(id);
+  assert.deepEqual(
+    [next.said(), next.threads.state.getState().problem],
+    [['two'], '对话记录暂时无法读取，请重试切换。'],
+  );
+  await page.shown().refresh();
+  assert.deepEqual(page.said(), ['one']);
+  backend.projectAgentConversation = projectAgentConversation!;
+  await next.threads.select(id);
+  assert.deepEqual(next.said(), ['one']);
+  assert.equal((await manager.agentSessionIndex('film')).conversations.length, 2);
+});
+
+test('what the project has not taken as it was said is written again', async (t) => {
+  const { open, backend } = await openWindows(t);
+  const page = await open();
+  const { projectUpsertAgentConversation } = backend;
+  let writes = 0;
+  backend.projectUpsertAgentConversation = (write) => {
+    writes += 1;
+    const { conversation } = write as unknown as { conversation: AgentConversation };
+    const cut = { ...(write as object), conversation: { ...conversation, messages: [] } };
+    return projectUpsertAgentConversation!((writes === 1 ? cut : write) as never);
+  };
+  page.say('one');
+  await page.shown().flush();
+  assert.deepEqual([writes, (await open()).said()], [2, ['one']]);
 });
 
 test('a new conversation that was asked for stays in sight whatever is written in others', async (t) => {

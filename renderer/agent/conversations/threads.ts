@@ -3,11 +3,13 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
 import { NEW_CONVERSATION_TITLE } from '../../../config/contracts/agents/conversation-title.ts';
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { listOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { withExitGuard } from '../../persistence/persistence-registry.ts';
 import { branchOf } from './conversation-branch.ts';
-import { createConversationIndex, type ThreadEntry } from './conversation-index.ts';
+import { createConversationIndex, newestFirst, type ThreadEntry } from './conversation-index.ts';
 import { type ConversationStore, createConversationStore } from './conversation-store.ts';
 import { normalizeQueuedMessages } from './message-queue.ts';
 import { followConversations, takeWantedConversation } from './open-conversations.ts';
@@ -24,7 +26,7 @@ export interface Thread {
 
 export interface ThreadsState<Own extends Thread> {
   status: 'loading' | 'ready' | 'unavailable';
-  /** The newest first. */
+  /** What was used last stands first. */
   entries: readonly ThreadEntry[];
   active: Own | undefined;
   /** What the last wish met with. */
@@ -63,6 +65,7 @@ const UNSAVED = '当前对话的草稿暂时无法保存，请稍后重试切换
 const UNREADABLE = '对话记录暂时无法读取，请重试切换。';
 const NOT_PUT_AWAY = '对话暂时无法归档，请稍后重试。';
 const GONE = '当前对话已归档或删除，请选择其他对话或新建对话。';
+const BODY_MISSING = 'AGENT_CONVERSATION_BODY_MISSING';
 const SWITCHING = '对话正在切换或归档，请稍后重试退出。';
 /** Beside those that are in sight, at work or unsaved. */
 const MAX_LOADED = 5;
@@ -110,32 +113,42 @@ export function createThreads<Own extends Thread>({
     index.take(conversation.id);
     conversation.state.subscribe(({ status, conversation: now }, before) => {
       if (status === 'gone' && before.status !== 'gone') void leave(thread);
-      else if (now && now.title !== before.conversation?.title) list(entryOf(now));
+      else if (now && isListedOtherwise(now, before.conversation)) list(entryOf(now));
     });
     return thread;
   }
 
-  const entryOf = ({ id, title, createdAt }: AgentConversation): ThreadEntry => ({
+  const entryOf = ({ id, title, createdAt, updatedAt }: AgentConversation): ThreadEntry => ({
     id,
     title,
     createdAt,
+    updatedAt,
     canvasId,
   });
+  const isListedOtherwise = (now: AgentConversation, before: AgentConversation | undefined) =>
+    now.title !== before?.title || now.updatedAt !== before.updatedAt;
 
   function list(...entries: readonly ThreadEntry[]): void {
     const ids = new Set(entries.map(({ id }) => id));
     const others = state.getState().entries.filter(({ id }) => !ids.has(id));
-    state.setState({ entries: [...entries, ...others].sort((a, b) => b.createdAt - a.createdAt) });
+    state.setState({ entries: newestFirst([...entries, ...others]) });
   }
 
   function start(members: Partial<AgentConversation> = {}): void {
-    const active = add(members, `chat_canvas_${projectId}_${canvasId}`);
-    state.setState({ status: 'ready', active, problem: undefined });
+    state.setState({ status: 'ready', active: add(members), problem: undefined });
   }
 
-  function add(members: Partial<AgentConversation>, usual = ''): Own {
+  /** The one that a canvas has without anybody asking for it. */
+  function ensure(): void {
+    const id = index.defaultId(canvasId);
+    start(id ? { id } : {});
+  }
+
+  function add(members: Partial<AgentConversation>): Own {
+    if (!PROJECT_ID.test(projectId)) throw failure('AGENT_CONVERSATION_PROJECT_INVALID');
+    if (!PROJECT_ID.test(canvasId)) throw failure('AGENT_CONVERSATION_CANVAS_INVALID');
     const now = Date.now();
-    const id = index.freeId(usual, now);
+    const id = index.newId(now);
     const own = { id, projectId, canvasId, title: NEW_CONVERSATION_TITLE, createdAt: now, updatedAt: now };
     const conversation = { ...own, providerSessions: {}, status: 'open', messages: [], ...members } as const;
     const thread = keep(conversation);
@@ -202,22 +215,34 @@ export function createThreads<Own extends Thread>({
     if (state.getState().active !== thread) return;
     const [next] = ofThisCanvas(entries);
     if (next) await show(next.id);
-    else start();
+    else ensure();
     if (thread !== putAwayHere) state.setState({ problem: GONE });
   }
 
-  async function show(id: string): Promise<void> {
+  /** Answers why it is not shown: its words are missing for now, or something else keeps it. */
+  async function show(id: string): Promise<'missing' | 'kept' | undefined> {
     wishes += 1;
     const own = wishes;
     const thread = known.get(id) ?? keep(id);
     await thread.open();
-    if (own !== wishes) return;
-    const isThere = thread.conversation.state.getState().status === 'ready';
+    if (own !== wishes) return undefined;
+    const { status, saveFailure } = thread.conversation.state.getState();
+    const isThere = status === 'ready';
     if (!isThere) known.delete(id);
     const before = state.getState().active;
     state.setState(isThere ? { active: thread, problem: undefined } : { problem: UNREADABLE });
     if (isThere && before !== thread && isUnused(before)) forgetUnused(before!);
     trim();
+    if (isThere) return undefined;
+    return status === 'unavailable' && failureOf(saveFailure).code === BODY_MISSING ? 'missing' : 'kept';
+  }
+
+  /** It is the one to begin with the next time. */
+  function touch(id: string): void {
+    const thread = known.get(id);
+    if (thread && thread === state.getState().active && !isUnused(thread)) {
+      thread.conversation.edit({ updatedAt: Date.now() });
+    }
   }
 
   /** One that was begun and not used leaves no trace. */
@@ -243,13 +268,20 @@ export function createThreads<Own extends Thread>({
   async function read(): Promise<void> {
     try {
       const entries = await index.read();
-      state.setState({ entries: entries.toSorted((one, other) => other.createdAt - one.createdAt) });
+      state.setState({ entries });
       await takeUpLeft(entries);
       const own = ofThisCanvas();
       const wanted = takeWantedConversation(projectId, canvasId);
-      const shown = own.find(({ id }) => id === wanted) ?? own[0];
-      if (!shown) return start();
-      await show(shown.id);
+      // One whose words can't be found keeps nobody from the others.
+      let isMissing = true;
+      for (const { id } of own.toSorted(
+        (one, other) => Number(other.id === wanted) - Number(one.id === wanted),
+      )) {
+        isMissing = (await show(id)) === 'missing';
+        if (!isMissing) break;
+      }
+      if (isMissing) ensure();
+      if (isMissing && own.length > 0) state.setState({ problem: UNREADABLE });
       state.setState({ status: state.getState().active ? 'ready' : 'unavailable' });
     } catch {
       state.setState({ status: 'unavailable' });
@@ -280,7 +312,7 @@ export function createThreads<Own extends Thread>({
       if (id !== active?.conversation.id && !(await saved())) return;
       const entry = entries.find((each) => each.id === id);
       if (entry && entry.canvasId !== canvasId) openCanvas?.(entry.canvasId, id);
-      else await show(id);
+      else if (!(await show(id))) touch(id);
     }, SWITCHING),
     isBusy: (id: string) => known.get(id)?.isBusy() === true,
     isAsking: (id: string) => known.get(id)?.isAsking() === true,
@@ -324,7 +356,7 @@ export function createThreads<Own extends Thread>({
     const ids = new Set(entries.map(({ id }) => id));
     const isHere = (id: string) => known.get(id)?.conversation.state.getState().status === 'ready';
     const unsaved = state.getState().entries.filter(({ id }) => !ids.has(id) && isHere(id));
-    state.setState({ entries: [...entries, ...unsaved].sort((a, b) => b.createdAt - a.createdAt) });
+    state.setState({ entries: newestFirst([...entries, ...unsaved]) });
     const [newest] = ofThisCanvas(entries);
     const isSpare = active !== begunByHand && isUnused(active) && !ids.has(active?.conversation.id ?? '');
     if (isSpare && newest) await show(newest.id);
