@@ -21,6 +21,7 @@ import type { AgentTask } from './controller/agent-task.ts';
 import { type GoalControl, parseGoalCommand } from './controller/goal-loop.ts';
 import { createRequestControls } from './controller/request-controls.ts';
 import type { UserQuestions } from './controller/user-questions.ts';
+import { registerComposerQuitGuard, whileLoading } from './conversations/composer-quit-guard.ts';
 import { type ComposerSession, createComposerSession } from './conversations/composer-session.ts';
 import type { ContextMemory } from './conversations/context-memory.ts';
 import type { ConversationStore } from './conversations/conversation-store.ts';
@@ -30,7 +31,7 @@ import {
   type WrittenMessage,
 } from './conversations/message-preparation.ts';
 import { holdPendingQueue, type MessageQueue, queued } from './conversations/message-queue.ts';
-import { shareConversations } from './conversations/open-conversations.ts';
+import { keepCopiesWhenHidden, shareConversations } from './conversations/open-conversations.ts';
 import { createQueueOwners, type QueueOwners } from './conversations/queue-owners.ts';
 import { waitingMessage } from './conversations/queued-request.ts';
 import { assetRecommendationRequest } from './conversations/references/asset-recommendation.ts';
@@ -112,6 +113,7 @@ export type AgentThreads = Threads<AgentService>;
 export function createAgentServices(placeOf: (projectId: string, canvasId: string) => AgentPlace) {
   const canvases = new Map<string, AgentThreads>();
   const copies = createUnsavedCopies(window);
+  keepCopiesWhenHidden(window);
   const owners = createQueueOwners(isPersistencePreparing);
   onPersistencePreparationChange(owners.pump);
   const tellOthers = shareConversations(new BroadcastChannel('fabrio-conversations'));
@@ -174,18 +176,25 @@ export function createAgentService(
   const controls = createRequestControls({ conversation, answering });
   const isOpen = (question?: { isDecided?: true }) => question !== undefined && !question.isDecided;
   const waiting = createWaitingMessages({ place, conversation, composer, answering, owners });
+  registerComposerQuitGuard({ projectId, conversation, state });
+  let opening: Promise<void> | undefined;
 
   return Object.freeze({
     conversation,
     state,
     isBusy: isRunning,
     isAsking: () => [questions, userQuestions].some((asked) => asked.state.getState().waiting !== undefined),
-    async open() {
-      if (conversation.state.getState().status === 'ready') return;
-      waiting.hold();
-      await conversation.load();
-      await answering.settle();
-      await waiting.takeUp();
+    open() {
+      if (conversation.state.getState().status === 'ready' && !opening) return Promise.resolve();
+      opening ??= whileLoading(async () => {
+        waiting.hold();
+        await conversation.load();
+        await answering.settle();
+        await waiting.takeUp();
+      }).finally(() => {
+        opening = undefined;
+      });
+      return opening;
     },
     changeQueue: waiting.change,
     sendNow: waiting.sendNow,

@@ -27,6 +27,7 @@ import {
 import { type Failure, failure, failureOf, finding } from '../../../config/contracts/failure.ts';
 import { isNonBlank, textOf } from '../../../config/contracts/json-values.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
+import { SENDING } from './composer-quit-guard.ts';
 import type { ConversationStore } from './conversation-store.ts';
 import { type ImportFiles, importChatAttachments, requireAttachable } from './references/attachments.ts';
 
@@ -79,7 +80,6 @@ export interface ComposerSession {
 }
 
 const GOAL = /^\s*\/(?:goal|loop)\b/i;
-const IMPORTING = '对话任务或附件导入仍在进行，请完成后重试退出。';
 const OWN = ['draft', 'composerReferences', 'composerTokens'];
 
 export function createComposerSession(
@@ -100,7 +100,7 @@ export function createComposerSession(
     const stored = conversation.state.getState().conversation;
     const references = composerReferencesOf(stored?.composerReferences, projectId);
     for (const reference of references) seen.set(reference.id, reference);
-    const draft = textOf(stored?.draft);
+    const draft = textOf(stored?.draft).slice(0, MAX_DRAFT);
     const tokens = reboundTokens(stored?.composerTokens, references);
     return { references, tokens: draftOf(tokens) === draft ? tokens : tokensOfText(draft) };
   }
@@ -146,7 +146,7 @@ export function createComposerSession(
     state.setState(({ importing }) => ({ importing: importing + files.length, problem: undefined }));
     let release = () => {};
     try {
-      release = registerExitGuard(IMPORTING);
+      release = registerExitGuard(SENDING);
       const references = await importChatAttachments({ projectId, files, importFiles, motionStyleExamples });
       return references.every((reference) => addReference(reference, at));
     } catch (error) {

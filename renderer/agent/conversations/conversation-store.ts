@@ -42,6 +42,8 @@ export interface ConversationStore {
   /** Settles when everything that was said is in the project. */
   flush(): Promise<void>;
   isSaved(): boolean;
+  /** What no project has yet is kept beside it, at once. */
+  keepCopy(): Promise<void>;
   /** Out of memory, until it is loaded again. False while the project lacks anything of it. */
   unload(): boolean;
 }
@@ -156,6 +158,10 @@ export function createConversationStore(host: ConversationHost): ConversationSto
     const { conversation } = state.getState();
     if (!conversation) return;
     isTouched = true;
+    const isSame = Object.entries(members).every(
+      ([name, value]) => name !== 'messages' && equalJson(conversation[name], value),
+    );
+    if (isSame && conversation === written) return;
     state.setState({ conversation: { ...conversation, ...members } });
     void keepCopy();
     schedule();
@@ -178,7 +184,7 @@ export function createConversationStore(host: ConversationHost): ConversationSto
 
   async function copyUnsaved(): Promise<void> {
     const { conversation } = state.getState();
-    if (!copies || !conversation || !isUnsaved()) return;
+    if (!copies || !conversation || !isTouched || !isUnsaved()) return;
     const known = new Set(written?.messages);
     const { messages, ...rest } = conversation;
     const members = Object.entries(rest).filter(([name, value]) => written?.[name] !== value);
@@ -337,7 +343,8 @@ export function createConversationStore(host: ConversationHost): ConversationSto
       const { saveFailure, conversation } = state.getState();
       if (saveFailure && conversation !== written) throw saveFailure;
     },
-    isSaved: () => !isUnsaved() && !writing,
+    isSaved: () => !(isTouched && isUnsaved()) && !writing,
+    keepCopy: copyUnsaved,
     unload() {
       if (isUnsaved() || writing || state.getState().status !== 'ready') return false;
       if (!bodyHash) return false;

@@ -5,6 +5,7 @@ import {
   VIEW_KEYS,
 } from '../../../config/contracts/agents/chat-message.ts';
 import { equalJson } from '../../../config/contracts/json-values.ts';
+import { type MessageQueue, normalizeQueuedMessages, queueMessageAccepted } from './message-queue.ts';
 import type { UnsavedConversation } from './unsaved-copies.ts';
 
 /** Ours on top of what others have stored since the last common state; the stored one itself where nothing is ours. */
@@ -24,8 +25,11 @@ export function mergedConversation(
       (VIEW_KEYS.includes(name) || (base !== undefined && base[name] !== own[name])) &&
       !equalJson(own[name], stored[name]),
   );
-  if (isSame && mine.length === 0) return stored;
-  const kept = Object.fromEntries(mine.map((name) => [name, own[name]]));
+  const queue = mine.includes('queue') ? mergedQueue(base?.queue, own.queue, stored.queue, merged) : [];
+  const isSameQueue = !mine.includes('queue') || equalJson(queue, normalizeQueuedMessages(stored.queue));
+  const names = mine.filter((name) => name !== 'queue' || !isSameQueue);
+  if (isSame && names.length === 0) return stored;
+  const kept = Object.fromEntries(names.map((name) => [name, name === 'queue' ? queue : own[name]]));
   // The very list: otherwise two windows would write to each other for ever.
   return { ...stored, ...kept, messages: isSame ? theirs : merged };
 }
@@ -37,7 +41,31 @@ export function withLeft(
 ): AgentConversation | undefined {
   // What the project had and has no more was deleted.
   if (!stored) return bodyHash ? undefined : ({ ...members, messages } as unknown as AgentConversation);
-  return { ...stored, ...members, messages: mergedMessages([], messages, stored.messages) };
+  const merged = mergedMessages([], messages, stored.messages);
+  const queue = members.queue ? mergedQueue([], members.queue, stored.queue, merged) : undefined;
+  return { ...stored, ...members, ...(queue && { queue }), messages: merged };
+}
+
+/** What one window has sent or taken out stays out, and of the others the latest word counts. */
+function mergedQueue(
+  base: unknown,
+  own: unknown,
+  stored: unknown,
+  messages: readonly AgentChatMessage[],
+): MessageQueue {
+  const before = new Set(normalizeQueuedMessages(base).map(({ id }) => id));
+  const theirs = new Map(normalizeQueuedMessages(stored).map((item) => [item.id, item]));
+  const mine = normalizeQueuedMessages(own);
+  const known = new Set(mine.map(({ id }) => id));
+  const kept = mine.flatMap((item) => {
+    const other = theirs.get(item.id);
+    if (!other) return before.has(item.id) ? [] : item;
+    return other.revision > item.revision ? other : item;
+  });
+  const added = [...theirs.values()].filter(({ id }) => !known.has(id) && !before.has(id));
+  return [...kept, ...added]
+    .filter((item) => !queueMessageAccepted(item, messages))
+    .map((item, order) => ({ ...item, order }));
 }
 
 /** What we have changed or added since the last common state, and everything else as it is stored now. */

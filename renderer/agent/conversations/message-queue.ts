@@ -33,6 +33,7 @@ import {
   listOf,
   objectOf,
 } from '../../../config/contracts/json-values.ts';
+import type { ConversationStore } from './conversation-store.ts';
 import type { WrittenMessage } from './message-preparation.ts';
 import { normalizeQueuedRequestSnapshot, type QueuedRequest } from './queued-request.ts';
 
@@ -58,7 +59,13 @@ export type MessageQueue = readonly AgentQueuedMessage[];
 export const MAX_QUEUED = 100;
 const STATUSES: readonly unknown[] = ['queued', 'sending', 'cancelled', 'failed'];
 
-export function normalizeQueuedMessages(stored: unknown): MessageQueue {
+export const queueIn = ({ state }: Pick<ConversationStore, 'state'>): MessageQueue => {
+  const { conversation } = state.getState();
+  return normalizeQueuedMessages(conversation?.queue, conversation?.projectId);
+};
+
+/** References to other projects are left out where one is named. */
+export function normalizeQueuedMessages(stored: unknown, projectId?: string): MessageQueue {
   const now = Date.now();
   return listOf(stored)
     .filter((item) => isObject(item) && isNonEmptyText(item.id) && isText(item.text))
@@ -69,7 +76,7 @@ export function normalizeQueuedMessages(stored: unknown): MessageQueue {
       return {
         id: String(id),
         text: String(text),
-        references: composerReferencesOf(rest.references),
+        references: composerReferencesOf(rest.references, projectId),
         ...(snapshot && { snapshot }),
         annotations: responseAnnotations(rest.annotations),
         revision: isWholeNumber(revision) && revision >= 1 ? revision : 1,

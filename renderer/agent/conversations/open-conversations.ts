@@ -7,6 +7,8 @@ export interface OpenConversations {
   readonly projectId: string;
   readonly canvasId: string;
   flush(): Promise<unknown>;
+  /** What is in no project yet is kept for the next window. */
+  keepCopies(): void;
   refresh(): Promise<void>;
   /** Another window has written to it. */
   refreshOne(conversationId: string): Promise<void>;
@@ -27,14 +29,47 @@ const ofProject = (projectId: string) => [...canvases].filter((own) => own.proje
 /** For as long as the window lives. */
 export const followConversations = (own: OpenConversations): void => void canvases.add(own);
 
+interface Refresh {
+  /** Something has changed since it began. */
+  isOld: boolean;
+  done: Promise<void>;
+}
+
+const refreshes = new Map<string, Refresh>();
+
+/** However many changes are told of meanwhile, they are read once more. */
+async function refreshAll(projectId: string, refresh: Refresh): Promise<void> {
+  do {
+    refresh.isOld = false;
+    await Promise.all(ofProject(projectId).map((own) => own.refresh()));
+  } while (refresh.isOld);
+}
+
+/** A window that is hidden may be closed without another word. */
+export function keepCopiesWhenHidden(page: Window): void {
+  const keep = openConversations.flushAgentConversationBrowserCache;
+  page.addEventListener('pagehide', keep);
+  page.document.addEventListener('visibilitychange', () => page.document.hidden && keep());
+}
+
 const openConversations: ConversationPort = Object.freeze({
   async flushAllAgentConversationPersistence() {
     await Promise.all([...canvases].map((own) => own.flush()));
   },
   async flushAgentUserMemoryPersistence() {},
-  flushAgentConversationBrowserCache() {},
-  async refreshRemoteConversations(projectId: string) {
-    await Promise.all(ofProject(projectId).map((own) => own.refresh()));
+  flushAgentConversationBrowserCache() {
+    for (const own of canvases) own.keepCopies();
+  },
+  refreshRemoteConversations(projectId: string) {
+    const running = refreshes.get(projectId);
+    if (running) {
+      running.isOld = true;
+      return running.done;
+    }
+    const refresh = { isOld: false, done: Promise.resolve() };
+    refreshes.set(projectId, refresh);
+    refresh.done = refreshAll(projectId, refresh).finally(() => refreshes.delete(projectId));
+    return refresh.done;
   },
   releaseProjectBodies(projectId: string) {
     const own = ofProject(projectId);

@@ -6,8 +6,7 @@ import {
   type AgentQueuedMessage,
   claimNextQueued,
   headOfQueue,
-  type MessageQueue,
-  normalizeQueuedMessages,
+  queueIn,
   recoverClaimedQueue,
   settleClaimedQueue,
 } from './message-queue.ts';
@@ -64,9 +63,6 @@ interface Entry {
 
 const keyOf = ({ projectId, conversation }: QueueOwner): string =>
   JSON.stringify([projectId, conversation.id]);
-
-export const queueIn = (conversation: ConversationStore): MessageQueue =>
-  normalizeQueuedMessages(conversation.state.getState().conversation?.queue);
 
 export function createQueueOwners(isQuitting: () => boolean): QueueOwners {
   const entries = new Map<string, Entry>();

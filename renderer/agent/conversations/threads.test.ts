@@ -6,6 +6,7 @@ import { canvas } from '../../../local-backend/repositories/database/test-projec
 import { openTestManager } from '../../../local-backend/repositories/manager/test-film.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { archivedChats } from './archived-chats.ts';
+import { queueIn } from './message-queue.ts';
 import { loadConversations } from './open-conversations.ts';
 import { createThreads } from './threads.ts';
 import type { UnsavedConversation, UnsavedCopies } from './unsaved-copies.ts';
@@ -270,6 +271,26 @@ test('two windows with words of their own in one conversation come to rest', asy
     }
   }
   assert.deepEqual([writes, page.said()], [0, other.said()]);
+});
+
+test('two windows that both change what waits bring nothing back that was sent or taken out', async (t) => {
+  const { open } = await openWindows(t);
+  const page = await open();
+  const waiting = (...texts: string[]) =>
+    texts.map((text) => ({ id: text, text, status: 'queued', revision: 1, createdAt: 1, updatedAt: 1 }));
+  page.shown().edit({ queue: waiting('a', 'b', 'c') });
+  await page.shown().flush();
+  const other = await open();
+  // Here the first one is sent, there the second is taken out and one more is written.
+  page.say('a');
+  page.shown().change('a', (message) => ({ ...message, data: { queueItemId: 'a' } }));
+  page.shown().edit({ queue: waiting('b', 'c') });
+  await page.shown().flush();
+  other.shown().edit({ queue: waiting('a', 'c', 'd') });
+  await other.shown().flush();
+  await page.shown().refresh();
+  const texts = queueIn(page.shown()).map(({ text }) => text);
+  assert.deepEqual(texts, ['c', 'd']);
 });
 
 test('a conversation of another canvas opens that canvas', async (t) => {

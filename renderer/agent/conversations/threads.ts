@@ -11,7 +11,7 @@ import { withExitGuard } from '../../persistence/persistence-registry.ts';
 import { branchOf } from './conversation-branch.ts';
 import { createConversationIndex, newestFirst, type ThreadEntry } from './conversation-index.ts';
 import { type ConversationStore, createConversationStore } from './conversation-store.ts';
-import { normalizeQueuedMessages } from './message-queue.ts';
+import { holdPendingQueue, queueIn } from './message-queue.ts';
 import { followConversations, takeWantedConversation } from './open-conversations.ts';
 import type { UnsavedConversation, UnsavedCopies } from './unsaved-copies.ts';
 
@@ -181,9 +181,7 @@ export function createThreads<Own extends Thread>({
 
   const isIdle = (thread: Own): boolean =>
     !thread.isBusy() &&
-    normalizeQueuedMessages(thread.conversation.state.getState().conversation?.queue).every(
-      ({ status }) => status !== 'queued' && status !== 'sending',
-    );
+    queueIn(thread.conversation).every(({ status }) => status !== 'queued' && status !== 'sending');
 
   /** What a window that was killed has left goes into the project. */
   async function takeUpLeft(entries: readonly ThreadEntry[]): Promise<void> {
@@ -338,7 +336,10 @@ export function createThreads<Own extends Thread>({
       try {
         if (isUnused(active)) return;
         putAwayHere = active;
-        conversation.edit({ status: 'closed', archivedAt: now, updatedAt: now });
+        // Whoever takes it up again has forgotten what waits in it.
+        const queue = holdPendingQueue(queueIn(conversation));
+        const held = queue.length > 0 && { queue };
+        conversation.edit({ status: 'closed', archivedAt: now, updatedAt: now, ...held });
         await conversation.flush();
       } catch {
         putAwayHere = undefined;
@@ -368,6 +369,9 @@ export function createThreads<Own extends Thread>({
     canvasId,
     select: threads.select,
     flush: () => Promise.all([...known.values()].map(({ conversation }) => conversation.flush())),
+    keepCopies() {
+      for (const { conversation } of known.values()) void conversation.keepCopy();
+    },
     async refresh() {
       if (!(await refreshIndex())) return;
       await Promise.all([...known.values()].map(({ conversation }) => conversation.refresh()));

@@ -9,8 +9,8 @@ import type { ChosenProvider } from '../turns/agent-transport.ts';
 import type { ComposerSession } from './composer-session.ts';
 import type { ConversationState, ConversationStore } from './conversation-store.ts';
 import type { WrittenMessage } from './message-preparation.ts';
-import { holdPendingQueue, queued } from './message-queue.ts';
-import { createQueueOwners, queueIn } from './queue-owners.ts';
+import { holdPendingQueue, queued, queueIn } from './message-queue.ts';
+import { createQueueOwners } from './queue-owners.ts';
 import { waitingMessage } from './queued-request.ts';
 import { createWaitingMessages } from './waiting-messages.ts';
 

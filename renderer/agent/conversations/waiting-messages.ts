@@ -14,13 +14,14 @@ import {
   type MessageQueue,
   messageOf,
   prioritizeQueued,
+  queueIn,
   recoverClaimedQueue,
   restoreQueuedToComposer,
   retryTerminalQueue,
   settleClaimedQueue,
   settleQueuedSteering,
 } from './message-queue.ts';
-import { QueueOutcomeError, type QueueOwners, queueIn } from './queue-owners.ts';
+import { QueueOutcomeError, type QueueOwners } from './queue-owners.ts';
 import { providerOfSnapshot } from './queued-request.ts';
 
 export interface WaitingMessages {
@@ -63,6 +64,7 @@ export function createWaitingMessages(host: WaitingMessagesHost): WaitingMessage
   const messages = () => conversation.state.getState().conversation?.messages ?? [];
 
   function change(next: (queue: MessageQueue) => MessageQueue): void {
+    if (!conversation.state.getState().conversation) throw failure('AGENT_QUEUE_CONVERSATION_NOT_FOUND');
     const queue = queueIn(conversation);
     const changed = next(queue);
     if (changed !== queue && changed.length + queue.length > 0) conversation.edit({ queue: changed });

@@ -83,8 +83,9 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   参数取值: 'Value',
   '{label}说明': 'About {label}',
   '修改后会立即应用到本次运行参数。': 'A change holds for this run at once.',
+  '对话正在载入，请稍后重试退出。': 'A conversation is being opened. Close the window when it is there.',
   '对话任务或附件导入仍在进行，请完成后重试退出。':
-    'Files are still coming into the chat. Quit again when they are there.',
+    'A message or files are still on their way into the chat. Quit again when they are there.',
   '正在重新连接会话…': 'Connecting again…',
   '与本地会话服务的连接已断开，正在第 {attempt} 次重试；期间已发生的对话不会丢失。':
     'The connection to the service on this computer broke off. This is attempt {attempt}; nothing that is said meanwhile gets lost.',
