@@ -100,7 +100,7 @@ export function createComposerSession(
     const stored = conversation.state.getState().conversation;
     const references = composerReferencesOf(stored?.composerReferences, projectId);
     for (const reference of references) seen.set(reference.id, reference);
-    const draft = textOf(stored?.draft).slice(0, MAX_DRAFT);
+    const draft = textOf(stored?.draft);
     const tokens = reboundTokens(stored?.composerTokens, references);
     return { references, tokens: draftOf(tokens) === draft ? tokens : tokensOfText(draft) };
   }
