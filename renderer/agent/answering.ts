@@ -185,7 +185,10 @@ export function createAnswering(host: AnsweringHost) {
         if (!request) {
           const seen = async () => [...(await media()), ...styles.media];
           const said = { userText: text, prompt, media: seen, ...(policy && { policy }) };
-          const remembering = { ...whole, systemPrompt: systemPrompt + turn.memory };
+          const remembering = {
+            ...whole,
+            systemPrompt: [systemPrompt, turn.memory].filter(Boolean).join('\n\n'),
+          };
           return answerAtOnce(own, { ...remembering, ...said }, skill?.decision.skillId);
         }
         const run = newControllerRun(request, chosen.provider, ROLE_TEXTS, policy);

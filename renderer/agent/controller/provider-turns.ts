@@ -189,7 +189,7 @@ async function preparedContext(
     evidence: run.toolResults?.length ? executionScopeBlock(run) : '',
     planning: [reading, guide, planningSection(run, texts.documents)].filter(Boolean).join('\n\n'),
     execution: planningExecutionContext(run) ?? '',
-    memory: ((await recall?.(humanMessages.at(-1)!.text)) ?? '').trim(),
+    memory: (await recall?.(humanMessages.at(-1)!.text)) ?? '',
   };
   const snapshot = {
     format: FORMAT,

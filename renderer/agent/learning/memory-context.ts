@@ -34,13 +34,12 @@ export function persistentMemoryContext(
   for (const entry of relevantMemories(entries, query, { withPreferences: true, ...all })) {
     const scope = entry.scope === 'project' ? `project:${projectId}` : 'user';
     const { name, description, body } = entry;
-    const more = body && body !== description ? `\n${body}` : '';
-    const text = `- [${scope}/${kindOf(entry)}] ${name}: ${description}${more}`;
+    const text = `- [${scope}/${kindOf(entry)}] ${name}: ${description}\n${body}`;
     const cost = sizeOf(text) + 1;
     if (size + cost > budget && taken.length === 0) continue;
     if (size + cost > budget) break;
     taken.push(text);
     size += cost;
   }
-  return taken.length > 0 ? `\n\n${[HEAD, ...taken].join('\n')}` : '';
+  return taken.length > 0 ? [HEAD, ...taken].join('\n') : '';
 }
