@@ -1,5 +1,7 @@
 // The agent cuts a film from the films on the canvas, and puts it beside them.
 import assert from 'node:assert/strict';
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { AssetImportItem } from '../config/contracts/asset-operations.ts';
 import type { CanvasNode } from '../config/contracts/canvas-document.ts';
@@ -19,13 +21,47 @@ interface Told {
 const media = createTestMedia({ after });
 const endpoint = await startChatEndpoint();
 after(() => endpoint.close());
-const { page } = await applicationCanvas({ after });
+const shared = await applicationCanvas({ after });
+const { setup } = shared;
+let { page } = shared;
 
 const heard = (callId: string) => {
   const answer = heardOf(endpoint, callId);
   assert.ok(answer.ok, JSON.stringify(answer));
   return JSON.parse(answer.result);
 };
+
+interface EditorTrack {
+  id: string;
+  locked: boolean;
+}
+
+interface Timeline {
+  brevloProject: { timeline: { tracks: EditorTrack[] } };
+  tracks: { v1: { duration: number; transition: string }[] };
+  transitions: object[];
+  trackStates: { v1: { locked: boolean } };
+}
+
+/** As its own editor would change it. */
+const changeTimeline = (change: string): Promise<Timeline> =>
+  page.evaluate(async (source) => {
+    const backend = window.localBackend!;
+    const { document } = await backend.projectOpen!({ projectId: 'default' });
+    const card = (document.nodes as CanvasNode[]).find(({ data }) => data.pluginId === 'clip-studio')!;
+    const state = structuredClone(card.data.legacyPluginState) as unknown as Timeline;
+    if (source === '') return state;
+    if (source === 'lock') {
+      const track = state.brevloProject.timeline.tracks.find(({ id }) => id === 'v1')!;
+      track.locked = !track.locked;
+      state.trackStates.v1 = { locked: track.locked };
+    } else state.tracks.v1[0]!.duration = 0.5;
+    const place = { projectId: 'default', pluginId: 'clip-studio', nodeId: card.id };
+    const baseline = await backend.pluginStateBaseline!(place);
+    await backend.pluginCommitState!({ ...place, baseline, state });
+    return state;
+  }, change);
+
 const timesIn = (callId: string) => heard(callId).clips.map(({ fromSec, toSec }: Told) => [fromSec, toSec]);
 
 test('three films become one with a title, and a cut is taken back', async () => {
@@ -57,19 +93,25 @@ test('three films become one with a title, and a cut is taken back', async () =>
   ]);
 
   const [clipAId, clipBId, clipId] = heard('read').clips.map((clip: Told) => clip.clipId);
-  const operations = [
-    { op: 'add_transition', clipAId, clipBId, kind: 'crossfade', durationSec: 0.4 },
-    { op: 'trim_clip', clipId, durationSec: 1 },
-    { op: 'add_text', text: 'Sea', atSec: 0, durationSec: 1 },
+  const operations: object[] = [
+    { type: 'add_transition', clipAId, clipBId, kind: 'crossfade', durationSec: 0.4 },
+    { type: 'trim_clip', clipId, durationSec: 1 },
+    { type: 'add_text', text: 'Sea', atSec: 0, durationSec: 1 },
   ];
+  const never = { type: 'split_clip', clipId: 'nobody', atSec: 1 };
   endpoint.play(
+    toolCall('project.edit', { description: '剪短结尾', operations: operations.with(2, never) }, 'refused'),
     toolCall('project.edit', { description: '剪短结尾，加上标题', operations }, 'cut'),
     toolCall('project.export', {}, 'film'),
     { pieces: ['The film is there.'] },
   );
   await sayInChat(page, '最后一段剪短到一秒，加上标题，然后导出成片');
   await seenInChat(page, 'The film is there.');
-  heard('cut');
+  assert.match(JSON.stringify(heardOf(endpoint, 'refused')), /rolled back.*no clip is called nobody/);
+  assert.deepEqual(heard('cut').nonUndoable, []);
+  const { tracks, transitions } = await changeTimeline('');
+  const fades = tracks.v1.filter(({ transition }) => transition !== 'cut');
+  assert.deepEqual([transitions.length, fades.length], [1, 0], 'it fades once');
   const film = heard('film');
   const made = (await nodesOf(page)).find(({ id }) => id === film.nodeId)!;
   assert.equal(made.type, 'video');
@@ -77,6 +119,9 @@ test('three films become one with a title, and a cut is taken back', async () =>
 
   // Its editor may be open meanwhile.
   await page.click('[aria-label="适应全部节点"]');
+  const plays = (id: string) =>
+    document.querySelector<HTMLVideoElement>(`[data-node-id="${id}"] video`)?.readyState === 4;
+  await page.waitForFunction(plays, {}, film.nodeId);
   await page.locator('[data-action-ui-id="canvas.plugin-node.open-launcher"]').click();
   const editor = await (await page.waitForSelector('.clip-editor iframe'))!.contentFrame();
   const shown = () => editor.$$eval('tr', (rows) => rows.map(({ textContent }) => textContent?.trim()));
@@ -117,17 +162,19 @@ test('pauses are cut out of a recording, and frames show what the film will show
       isThere = answer.ok;
     }
   }, sourcePath);
-  const placed = { op: 'import_media', assetId: 'node:speech', trackId: 'a1', atSec: 0 };
+  const placed = { type: 'import_media', assetId: 'node:speech', trackId: 'a1', atSec: 0 };
   endpoint.play(toolCall('project.edit', { description: '放入录音', operations: [placed] }, 'voice'), {
     pieces: ['It is there.'],
   });
   await sayInChat(page, '把录音放到时间线上');
   await seenInChat(page, 'It is there.');
   const [clipId] = heard('voice').affectedClipIds;
-  const cut = { op: 'cut_silences', clipId, trackIds: ['a1'] };
+  const cut = { type: 'cut_silences', clipId };
+  await changeTimeline('lock');
   endpoint.play(
     toolCall('project.edit', { description: '剪掉停顿', operations: [cut] }, 'paced'),
     toolCall('project.get', { trackId: 'a1' }, 'pieces'),
+    toolCall('project.get', { trackId: 'v1' }, 'locked'),
     toolCall('project.snapshot', { times: [0, 99], maxDim: 320 }, 'frames'),
     { pieces: ['No pause is left.'] },
   );
@@ -136,6 +183,8 @@ test('pauses are cut out of a recording, and frames show what the film will show
   assert.match(heard('paced').results[0].detail, /^cut 2 silence/);
   const lengths = heard('pieces').clips.map(({ fromSec, toSec }: Told) => Math.round(toSec - fromSec));
   assert.deepEqual(lengths, [2, 1, 1]);
+  assert.deepEqual(timesIn('locked'), timesIn('again'), 'a locked track stays');
+  await changeTimeline('lock');
   const { frames } = heard('frames');
   assert.deepEqual(
     frames.map(({ atSec, width }: { atSec: number; width: number }) => [atSec, width]),
@@ -148,20 +197,11 @@ test('pauses are cut out of a recording, and frames show what the film will show
 
 test('what the user trims while an edit waits for his word stands, and the edit is refused', async () => {
   const [clip] = heard('again').clips;
-  const operations = [{ op: 'delete_clip', clipId: clip.clipId }];
+  const operations = [{ type: 'delete_clip', clipId: clip.clipId }];
   endpoint.play(toolCall('project.edit', { description: '删掉第一段', operations }, 'late'));
   await sayInChat(page, '删掉时间线上的第一段');
   await page.waitForSelector('[data-action-ui-id="chat.approval-once"]:enabled');
-  await page.evaluate(async () => {
-    const backend = window.localBackend!;
-    const { document } = await backend.projectOpen!({ projectId: 'default' });
-    const card = (document.nodes as CanvasNode[]).find(({ data }) => data.pluginId === 'clip-studio')!;
-    const state = structuredClone(card.data.legacyPluginState) as { tracks: { v1: { duration: number }[] } };
-    state.tracks.v1[0]!.duration = 0.5;
-    const place = { projectId: 'default', pluginId: 'clip-studio', nodeId: card.id };
-    const baseline = await backend.pluginStateBaseline!(place);
-    await backend.pluginCommitState!({ ...place, baseline, state });
-  });
+  await changeTimeline('trim');
   await page.click('[data-action-ui-id="chat.approval-once"]');
   await seenInChat(page, '工程画布内容已变化');
   endpoint.play(toolCall('project.get', { view: 'clips', trackId: 'v1' }, 'kept'), {
@@ -170,4 +210,42 @@ test('what the user trims while an edit waits for his word stands, and the edit 
   await sayInChat(page, '时间线现在怎么样？');
   await seenInChat(page, 'As you left it.');
   assert.deepEqual(timesIn('kept')[0], [0, 0.5]);
+});
+
+test('a reply that is nothing but edits of the timeline is carried out', async () => {
+  const batch = { timelineOperations: [{ op: 'add_marker', atSec: 1, label: 'Here' }] };
+  endpoint.play({ pieces: [JSON.stringify(batch)] });
+  await sayInChat(page, '在一秒处加一个标记');
+  await seenInChat(page, '时间线操作已应用。');
+  assert.match(JSON.stringify(await changeTimeline('')), /"label":"Here"/);
+});
+
+test('an application that is taken away while it renders leaves no half film, and makes a whole one later', async () => {
+  const exports = join(setup.folder, 'profile', 'Fabrio', 'projects', 'default', 'exports');
+  const films = async () =>
+    (await nodesOf(page)).filter(({ id }) => id.startsWith('agent_clip_export_')).length;
+  const before = await films();
+  const large = { width: 3840, height: 2160, fps: 60 };
+  endpoint.play(toolCall('project.export', large, 'lost'));
+  await sayInChat(page, '导出一版最清晰的成片');
+  await until(
+    () => readdirSync(exports).some((name) => name.endsWith('.tmp.mp4')),
+    'the half film',
+    async () => heardOf(endpoint, 'lost'),
+  );
+  await setup.kill();
+  page = await setup.start();
+  await page.waitForSelector('.canvas-view');
+  if (!(await page.$('.agent-chat'))) await openChat(page);
+  await seenInChat(page, '结果待核对');
+  assert.equal(await films(), before);
+  endpoint.play(toolCall('project.export', {}, 'whole'), { pieces: ['Now it is there.'] });
+  await sayInChat(page, '再导出一次');
+  await seenInChat(page, 'Now it is there.');
+  heard('whole');
+  assert.equal(await films(), before + 1);
+  assert.deepEqual(
+    readdirSync(exports).filter((name) => name.includes('.tmp.')),
+    [],
+  );
 });

@@ -31,7 +31,7 @@ test('a reply that is nothing but calls or edits is carried out, and prose never
     [`请执行 ${JSON.stringify([move])}。`, ['canvas.edit']],
     [{ method: 'canvas.edit', params: { operations: [move] } }, ['canvas.edit']],
     [{ timelineOperations: [{ type: 'x' }] }, ['project.edit']],
-    [[{ type: 'addClip' }], ['project.edit']],
+    [[{ type: 'split_clip' }], ['project.edit']],
     [{ method: 'scene.edit', params: { operations: [{ type: 'x' }] } }, ['scene.edit']],
     [[{ name: 'Ada', type: 'person' }], []],
     [[], []],

@@ -28,6 +28,7 @@ const BATCH_TEXTS: Readonly<Record<string, Readonly<Record<string, string>>>> = 
   },
   'project.edit': {
     done: '时间线操作已应用。',
+    SURFACE_EDIT_REJECTED: '时间线操作校验未通过。项目内容没有改变，请检查操作目标后重试。',
     STALE_PROJECT_AUTHORITY: STALE,
     CANVAS_BUSY: BUSY,
     CANVAS_LOCKED: '画布编辑已锁定；未应用时间线操作。',
@@ -76,7 +77,7 @@ export function createWrittenReplies(tools: Pick<RequestTools, 'isRead' | 'allow
     const edits = writtenOperations(text);
     if (edits) {
       batch = newCallId();
-      return [callOf(batch, edits.method, { operations: edits.operations })];
+      return [callOf(batch, edits.method, edits.params)];
     }
     if (!envelopes) return [];
     const { code, message } = envelopes.error;

@@ -140,6 +140,8 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
     'The canvas has changed meanwhile, so nothing was done. Ask again for the canvas as it is now.',
   '画布操作校验未通过。项目内容没有改变，请检查操作目标后重试。':
     'These edits don’t fit the canvas. Nothing has changed. Check what they are meant for and try again.',
+  '时间线操作校验未通过。项目内容没有改变，请检查操作目标后重试。':
+    'These edits don’t fit the timeline. Nothing has changed. Check what they are meant for and try again.',
   '画布编辑已锁定；未应用画布操作。': 'The canvas is locked. Nothing has changed.',
   '画布编辑已锁定；未应用时间线操作。': 'The canvas is locked. The timeline has not changed.',
   '画布编辑已锁定；未应用导演台操作。': 'The canvas is locked. The stage has not changed.',

@@ -7,6 +7,7 @@ import {
   objectOf,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
+import { timelineBatchFromText } from '../clip-studio/written-batch.ts';
 import { isCanvasOperationKind } from './canvas-operations.ts';
 
 export type OperationDomain = 'timeline' | 'director' | 'canvas';
@@ -14,7 +15,7 @@ export type OperationDomain = 'timeline' | 'director' | 'canvas';
 export interface WrittenOperations {
   readonly domain: OperationDomain;
   readonly method: string;
-  readonly operations: readonly unknown[];
+  readonly params: { readonly operations: readonly unknown[]; readonly description?: string };
 }
 
 const METHODS: Readonly<Record<OperationDomain, string>> = {
@@ -22,23 +23,31 @@ const METHODS: Readonly<Record<OperationDomain, string>> = {
   director: 'scene.edit',
   canvas: 'canvas.edit',
 };
+/** What the project notes down of it, where it notes a reason. */
+const DESCRIPTIONS: Readonly<Partial<Record<OperationDomain, string>>> = {
+  timeline: '批准 Agent 时间线编辑',
+  director: '批准 Agent 导演台编辑',
+};
 /** By which an edit tells what it is for, where the batch doesn't. */
-const KINDS: Readonly<Record<OperationDomain, (kind: string) => boolean>> = {
-  timeline: (kind) => /clip|track|transition|marker|subtitle/iu.test(kind),
+const KINDS: Readonly<Record<Exclude<OperationDomain, 'timeline'>, (kind: string) => boolean>> = {
   director: (kind) => /camera|light|actor|pose|campath|stage/iu.test(kind),
   canvas: isCanvasOperationKind,
 };
 
+const written = (domain: OperationDomain, operations: readonly unknown[]): WrittenOperations => {
+  const description = DESCRIPTIONS[domain];
+  const params = { ...(description && { description }), operations };
+  return { domain, method: METHODS[domain], params };
+};
+
 export function writtenOperations(text: string): WrittenOperations | undefined {
+  const timeline = timelineBatchFromText(text);
+  if (timeline) return written('timeline', timeline);
   const value = parseOperationJsonValue(text);
-  return (
-    batchIn(value, 'timeline', 'timelineOperations') ??
-    batchIn(value, 'director', 'directorOperations') ??
-    batchIn(value, 'canvas', 'canvasOperations')
-  );
+  return batchIn(value, 'director', 'directorOperations') ?? batchIn(value, 'canvas', 'canvasOperations');
 }
 
-function batchIn(value: unknown, domain: OperationDomain, member: string): WrittenOperations | undefined {
+function batchIn(value: unknown, domain: keyof typeof KINDS, member: string): WrittenOperations | undefined {
   const method = METHODS[domain];
   const { method: named, params, ...members } = isObject(value) ? value : { operations: value };
   if (named !== undefined && named !== method) return undefined;
@@ -46,7 +55,7 @@ function batchIn(value: unknown, domain: OperationDomain, member: string): Writt
   const operations = listOf(source[member] ?? source.operations).filter(isObject);
   const isExplicit = named === method || Object.hasOwn(members, member);
   const isOfDomain = isExplicit || operations.some((each) => KINDS[domain](kindOf(each)));
-  return operations.length > 0 && isOfDomain ? { domain, method, operations } : undefined;
+  return operations.length > 0 && isOfDomain ? written(domain, operations) : undefined;
 }
 
 const kindOf = ({ op, type }: JsonObject): string => textOf(op) || textOf(type);

@@ -6,6 +6,7 @@ import {
   type JsonObject,
   listOf,
   objectOf,
+  pick,
 } from '../../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../../config/contracts/media/clip-caption-presentation.ts';
 import {
@@ -54,6 +55,7 @@ export function withEditorProject(
     const differing = Object.entries(to).filter(([name, value]) => !equalJson(from[name], value));
     return { ...editors, ...Object.fromEntries(differing), trackId };
   };
+  const keys = trackKeysOf(repaired, after);
   const transitions = listOf(after.transitions).filter(isObject);
   const listed = new Set(
     editorTracksOf(repaired).flatMap((track) => listOf(track.transitions).map((each) => objectOf(each).id)),
@@ -66,7 +68,8 @@ export function withEditorProject(
     const own = new Set(clips.map(({ id }) => id));
     const ids = new Set(listOf(track.transitions).map((each) => objectOf(each).id));
     const isOwn = ({ id, clipAId }: JsonObject) => ids.has(id) || (!listed.has(id) && own.has(clipAId));
-    return { ...track, clips, transitions: transitions.filter(isOwn) };
+    const key = keys[String(track.id)]!;
+    return { ...track, ...flagsChanged(before, after, key), clips, transitions: transitions.filter(isOwn) };
   });
   const brevloProject = {
     ...repaired,
@@ -82,6 +85,16 @@ export function withEditorProject(
     brevloUpdatedAt: Date.now(),
     brevloTrackIds: trackKeysOf(brevloProject, after),
   };
+}
+
+/** What a step of the history says of a track: whether it is locked, seen and heard, and its name. */
+function flagsChanged(before: DezuDezuruTimeline, after: DezuDezuruTimeline, key: string): JsonObject {
+  const toldOf = ({ trackStates, trackNames }: DezuDezuruTimeline): JsonObject => ({
+    ...objectOf(objectOf(trackStates)[key]),
+    ...pick(objectOf({ name: objectOf(trackNames)[key] }), ['name']),
+  });
+  const [old, now] = [toldOf(before), toldOf(after)];
+  return Object.fromEntries(Object.entries(now).filter(([name, value]) => old[name] !== value));
 }
 
 /** With the tracks that there are now, and without the clips that lie on another one: they are put there anew. */
