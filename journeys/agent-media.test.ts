@@ -81,6 +81,14 @@ test('a picture is made on a new card and edited; a film is confirmed first, and
   assert.ok(heardOf(endpoint, 'look').ok, JSON.stringify(heardOf(endpoint, 'look')));
   assert.match(JSON.stringify(endpoint.requests.at(-1)!.body.messages), /image_url.*data:image/);
 
+  // A model without tools writes its calls down, and sees as much.
+  const call = { callId: 'once-more', method: 'media.inspect', params: { nodeId: boat.id } };
+  endpoint.play({ pieces: [JSON.stringify(call)] }, { pieces: ['It is still red.'] });
+  await sayInChat(page, '再看一眼这张图片');
+  await sees('It is still red.');
+  const seen = endpoint.requests.at(-1)!.body.messages.slice(-2);
+  assert.match(JSON.stringify(seen), /image_url.*data:image/);
+
   const flip = (settings: object, id: string) =>
     toolCall('image.edit', { sourceNodeId: boat.id, actionId: 'image.flip', settings }, id);
   endpoint.play(flip({ sideways: true }, 'wrong'), flip({}, 'flipped'), { pieces: ['It is mirrored.'] });

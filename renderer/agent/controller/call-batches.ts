@@ -6,7 +6,7 @@ import { textOf } from '../../../config/contracts/json-values.ts';
 import { refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
 import { NO_TEXT } from '../turns/plain-turn.ts';
 import { entryOf } from '../turns/tool-loop.ts';
-import { answerFor, contentFor, resultFor, STEERED } from '../turns/turn-calls.ts';
+import { answerFor, contentFor, picturesOf, resultFor, STEERED } from '../turns/turn-calls.ts';
 import { promptOfResults, type WrittenReplies } from '../turns/written-replies.ts';
 import type { Asking } from './asking.ts';
 import type { ControllerHost } from './provider-turns.ts';
@@ -63,8 +63,9 @@ export function createCallBatches(host: CallBatchesHost) {
         : ends.end('completed', 'run.completed', undefined, batch?.text ?? NO_TEXT);
     }
     const entries = receipts.map(entryOf);
-    results = entries.filter((entry) => !written.isWritten(entry)).map(resultFor);
     const read = entries.filter(written.isWritten);
+    const called = entries.filter((entry) => !written.isWritten(entry));
+    results = [...called.map(resultFor), ...picturesOf(read)];
     return read.length > 0 ? promptOfResults(read) : '';
   }
 

@@ -26,6 +26,7 @@ import {
   answerFor,
   createTurnCalls,
   hasPictures,
+  picturesOf,
   resultFor,
   STEERED,
   withinPictureBounds,
@@ -134,7 +135,8 @@ export async function runPlainTurn(turn: PlainTurn): Promise<void> {
     if (!isFirst && !steered && results.length === 0 && last?.text.trim()) return last;
     const media = [...((isFirst && (await turn.media?.())) || []), ...(steered?.media ?? [])];
     const read = results.filter(written.isWritten);
-    const own = results.filter((entry) => !written.isWritten(entry)).map(resultFor);
+    const called = results.filter((entry) => !written.isWritten(entry));
+    const own = [...called.map(resultFor), ...picturesOf(read)];
     shown.forgetWords();
     const offered = tools.offered();
     const methods = offered.map(({ method }) => method);

@@ -98,6 +98,14 @@ export const resultFor = (entry: ToolResultEntry): ProviderToolResult => ({
   ...(entry.contentItems && { contentItems: entry.contentItems.map((item) => ({ ...item })) }),
 });
 
+/** Of calls that were written into a text: their results stand there as well, and only what there is to see goes along. */
+export const picturesOf = (entries: readonly ToolResultEntry[]): ProviderToolResult[] =>
+  entries.map(resultFor).flatMap(({ callId, contentItems }) => {
+    if (!contentItems?.length) return [];
+    const content = JSON.stringify({ callId, receiptLocation: 'user-continuation' });
+    return [{ callId, content, contentItems, compatibilityContext: true }];
+  });
+
 export const hasPictures = (results: readonly ProviderToolResult[] = []): boolean =>
   results.some(({ contentItems = [] }) => contentItems.length > 0);
 
