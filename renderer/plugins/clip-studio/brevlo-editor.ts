@@ -26,7 +26,7 @@ import {
 import { defaultClipState } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import {
   brevloProjectFromState,
-  mergeBrevloProject,
+  rebaseEditorProject,
   repairBrevloProject,
 } from '../../../config/contracts/plugins/clip-project/project-from-clip-state.ts';
 import { withEditorStep } from '../../../config/contracts/plugins/clip-project/timeline-history.ts';
@@ -244,7 +244,7 @@ export function createBrevloEditor(host: BrevloEditorHost) {
       tell({ save: 'saving' });
       const current = nodeState();
       const own = withImportedMedia(reported, imported);
-      const merged = mergeBrevloProject(own, baseline, current, key);
+      const merged = rebaseEditorProject(own, baseline, current, key);
       const edited = withEditorStep(current, clipStateFromBrevloProject(merged, current));
       const committed = await commit(current, edited, payload);
       if (committed.ok) {

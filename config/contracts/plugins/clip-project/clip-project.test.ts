@@ -5,7 +5,7 @@ import { clipStateFromBrevloProject } from './clip-state-from-project.ts';
 import { type DezuDezuruTimeline, defaultClipState } from './clip-timeline.ts';
 import {
   brevloProjectFromState,
-  mergeBrevloProject,
+  rebaseEditorProject,
   repairBrevloProject,
 } from './project-from-clip-state.ts';
 import { assignTrackKeys, editorTrackIdentity } from './track-identity.ts';
@@ -80,7 +80,7 @@ test('what was added to the card meanwhile joins the report of the editor, and a
   const project = brevloProjectFromState(base, 'film:cut');
   const baseline = clipStateFromBrevloProject(project, base);
   const tracks = { ...baseline.tracks, v1: [...baseline.tracks.v1!, clip('new', 4)] };
-  const merged = mergeBrevloProject(project, baseline, { ...baseline, tracks }, 'film:cut');
+  const merged = rebaseEditorProject(project, baseline, { ...baseline, tracks }, 'film:cut');
   const after = clipStateFromBrevloProject(merged, baseline);
   assert.deepEqual(
     after.tracks.v1!.map(({ id, startTime }) => [id, startTime]),
@@ -89,9 +89,9 @@ test('what was added to the card meanwhile joins the report of the editor, and a
       ['new', 4],
     ],
   );
-  assert.equal(mergeBrevloProject(project, baseline, clone(baseline), 'film:cut'), project);
+  assert.equal(rebaseEditorProject(project, baseline, clone(baseline), 'film:cut'), project);
   const trimmed = { ...baseline, tracks: { ...baseline.tracks, v1: [clip('one', 0, { duration: 1 })] } };
-  assert.throws(() => mergeBrevloProject(project, baseline, trimmed, 'film:cut'), /clip_changed_elsewhere/);
+  assert.throws(() => rebaseEditorProject(project, baseline, trimmed, 'film:cut'), /clip_changed_elsewhere/);
 });
 
 test('tracks of the editor get keys of their kind, and none twice', () => {

@@ -22,6 +22,7 @@ export const BREVLO_SCHEMA = 'brevlo-project.v1';
 const COLOURS = { audio: '#facc15', text: '#f97316', video: '#3b82f6', graphic: '#22c55e' };
 const GRAPHIC_SIDE = 200;
 const POSITIONS = ['top', 'center', 'bottom'] as const;
+type CaptionPosition = (typeof POSITIONS)[number];
 
 export function clipStateFromBrevloProject(project: JsonObject, current: JsonObject): DezuDezuruTimeline {
   const keys = trackKeysOf(project, current);
@@ -52,9 +53,7 @@ export function clipStateFromBrevloProject(project: JsonObject, current: JsonObj
     for (const item of listOf(project[`${kind}Clips`]).filter(isObject)) {
       const key = keys[String(item.trackId)] ?? 'v1';
       tracks[key] ??= [];
-      tracks[key].push(
-        graphicClipFromEditor(item, { ...before.get(item.id), kind }, key, tracks[key].length, frame),
-      );
+      tracks[key].push(graphicClipFromEditor(item, { kind }, key, tracks[key].length, frame));
     }
   }
   const flags = editorTracksOf(project).map(({ id, name, locked, hidden, muted, solo }) => ({
@@ -186,19 +185,24 @@ function caption(item: JsonObject, frame: FrameSize, before: JsonObject | undefi
   };
 }
 
-/** Which of the three places of a caption is nearest to where the editor shows it. */
+/** Which of the three places of a caption is where the editor shows it; what was known before, where it doesn't say. */
 export function captionPositionOfTextClip(
   item: JsonObject,
   frameHeight: number,
   compact?: JsonObject,
-): (typeof POSITIONS)[number] {
-  const { y } = objectOf(objectOf(item.transform).position);
-  if (!isFiniteNumber(y)) {
-    const known = objectOf(compact?.subtitleStyle).position;
-    return POSITIONS.find((position) => position === known) ?? 'bottom';
-  }
+): CaptionPosition {
+  if (isFiniteNumber(heightOf(item))) return nearestCaptionPosition(item, frameHeight);
+  const known = objectOf(compact?.subtitleStyle).position;
+  return POSITIONS.find((position) => position === known) ?? 'bottom';
+}
+
+const heightOf = ({ transform }: JsonObject): unknown => objectOf(objectOf(transform).position).y;
+
+/** Of two that are as near, the upper one. */
+export function nearestCaptionPosition(item: JsonObject, frameHeight: number): CaptionPosition {
+  const y = finite(heightOf(item), 1);
   const fontSizePx = finite(objectOf(item.style).fontSize, 48);
-  const distance = (position: (typeof POSITIONS)[number]) => {
+  const distance = (position: CaptionPosition) => {
     const clip = { subtitle: item.text, subtitleStyle: { fontSizePx, position } };
     return Math.abs(exportCaptionPresentation(clip, frameHeight).transform.position.y - y);
   };
@@ -241,7 +245,7 @@ export function graphicClipFromEditor(
       rotationDeg: finite(transform.rotation),
       blendMode: textOf(item.blendMode) || 'normal',
     },
-    graphic: { kind: graphic.kind },
+    graphic,
     color: COLOURS.graphic,
   };
 }

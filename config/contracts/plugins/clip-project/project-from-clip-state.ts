@@ -113,7 +113,7 @@ export function repairBrevloProject(given: JsonObject, state: JsonObject, key: s
  * What the editor reports, together with what others have added to the card since. They may have changed a clip that the editor
  * has changed too: nobody's work may get lost over that, so it is refused.
  */
-export function mergeBrevloProject(
+export function rebaseEditorProject(
   reported: JsonObject,
   baseline: JsonObject,
   current: JsonObject,

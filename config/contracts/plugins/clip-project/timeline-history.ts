@@ -102,8 +102,9 @@ function seenIn(projection: unknown) {
       .filter(isObject)
       .map((clip) => (key.startsWith('t') ? editorCaption(clip, key, FRAME) : editorClip(clip, key, FRAME))),
   );
-  const shown = { clips: Object.fromEntries(clips.map((clip) => [clip.id, clip])), transitions, markers };
-  return clone(shown);
+  // None of them is the same as no list of them.
+  const others = { transitions: listOf(transitions), markers: listOf(markers) };
+  return clone({ clips: Object.fromEntries(clips.map((clip) => [clip.id, clip])), ...others });
 }
 
 const isSeenTheSame = (one: unknown, other: unknown): boolean => equalJson(seenIn(one), seenIn(other));
@@ -146,7 +147,9 @@ function wholeHistory(timeline: JsonObject, current: JsonObject): TimelineHistor
   const history = historyOf(timeline);
   const { cursor, entries } = history;
   const expected = entries[cursor]?.after ?? entries[0]?.before;
-  if (expected === undefined || isSeenTheSame(expected, current)) return history;
+  if (expected === undefined) return history;
+  // What a step doesn't speak of stays as it is when that is taken back.
+  if (isSeenTheSame(expected, pick(current, Object.keys(expected)))) return history;
   return recordTimelineChange({ ...timeline, ...expected }, current, EDITED).timelineHistory;
 }
 
