@@ -113,10 +113,11 @@ export const provenBy =
     }
   };
 
-/** Of a tool. Where the call names none, its card has said with what it works. */
+/** Of a tool. Where an edit names none, its card has said with what it works. */
 export function toolSettingsOf(claim: ActionClaim): JsonObject {
-  const { params, result } = claim;
-  const card = params.actionId === undefined ? nodeOf(claim, result.sourceNodeId) : undefined;
+  const { action, params, result } = claim;
+  const isOpenTool = params.actionId === undefined && action.method.endsWith('.edit');
+  const card = isOpenTool ? nodeOf(claim, result.sourceNodeId) : undefined;
   return objectOf(params.settings ?? objectOf(card?.data).editorSettings);
 }
 

@@ -18,6 +18,7 @@ import {
   isOwnFileImported,
   isPluginInstantiated,
 } from './project-proofs.ts';
+import { audioTranscriptionEvidence } from './transcript-proof.ts';
 
 interface ProofRule {
   readonly methods: readonly string[];
@@ -65,6 +66,7 @@ const RULES: readonly ProofRule[] = [
   rule(['video.generate'], 'agent_action_video_evidence_invalid', isFilmMade),
   rule(['video.render_motion'], 'agent_action_motion_evidence_invalid', isMotionRenderSettled),
   rule(AGENT_SETTLEMENT_METHODS.media, 'agent_action_media_evidence_invalid', isMediaMade),
+  rule(['audio.transcribe'], 'agent_action_media_evidence_invalid', audioTranscriptionEvidence),
   rule(['workflow.queue', 'workflow.interrupt'], 'agent_action_comfy_evidence_invalid', isPromptKnown, ''),
   rule(['project.export'], 'agent_action_clip_export_evidence_invalid', isClipExported),
   rule(['plugin.instantiate'], 'agent_action_plugin_instantiate_evidence_invalid', isPluginInstantiated),

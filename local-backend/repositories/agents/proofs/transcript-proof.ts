@@ -28,6 +28,7 @@ import {
 } from './action-claim.ts';
 
 const ACTION = 'audio.transcribe';
+const METHODS = ['audio.edit', ACTION];
 const SOURCE = 'local-audio-transcription';
 const MAX_TEXT_BYTES = 8 * 1024 ** 2;
 const SHOWN_TEXT = 12_000;
@@ -59,7 +60,7 @@ export const audioTranscriptionEvidence = provenBy((claim) => {
   const shown = objectOf(target?.data);
   const isReuse = response.reused === true;
   const isOwn =
-    action.method === 'audio.edit' &&
+    METHODS.includes(action.method) &&
     allAre(ACTION, params.actionId ?? ACTION, result.actionId, response.actionId) &&
     result.backend === 'native-runtime' &&
     response.kind === 'file' &&

@@ -75,6 +75,7 @@ const PLUGIN = 'core-canvas';
 const NODE = text(240, 1);
 /** It shows what its card holds, and no other film. */
 const DRAWN = 'video.draw-animation';
+const TRANSCRIBE = 'audio.transcribe';
 const NO_ROUTE: MediaRoute = { source: 'local', providerId: '', modelId: '' };
 
 const refuse = (reason: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS: ${reason}` });
@@ -386,5 +387,16 @@ export const MEDIA_METHODS = [
       inputSchema: closed({ sourceNodeId: NODE, voiceId: text(240, 1) }),
     },
     execute: changeVoice,
+  } satisfies AgentMethod,
+  {
+    mutates: true,
+    pluginId: PLUGIN,
+    declaration: {
+      method: 'audio.transcribe',
+      description:
+        'Write down what is said in a recording: a card with the text comes beside it, with its subtitles as a file. settings.language is the language that is spoken, as "zh" or "en".',
+      inputSchema: closed({ sourceNodeId: NODE, settings: ANY_OBJECT }),
+    },
+    execute: (params, call) => edit('audio', { settings: {}, ...params, actionId: TRANSCRIBE }, call),
   } satisfies AgentMethod,
 ].map(withOwnParamsOnly);
