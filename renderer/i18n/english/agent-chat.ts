@@ -48,6 +48,8 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   'Agent 一直重复同一个操作，本次执行已停止。': 'The agent kept repeating itself and was stopped.',
   '对话任务仍在进行，请完成后重试退出。': 'The agent is still at work. Quit again when it has finished.',
   '正在保存并导出 Agent 动效工程。': 'The agent is filming a script. Quit again when it has finished.',
+  '此任务不允许执行该操作。': 'This task may not do that.',
+  '审批不属于当前任务。': 'This task has not asked for that.',
   '用户已取消当前请求。': 'You stopped this request.',
   'Fabrio正在退出，审批已取消': 'Fabrio is closing, so this was not done.',
   '前一项审批操作未完成，本次执行已停止。': 'The action before it wasn’t done, so the agent has stopped.',
