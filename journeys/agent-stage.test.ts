@@ -58,6 +58,49 @@ test('a figure is moved and looked at, and taken away only when its user agrees'
   assert.deepEqual((await scene()).actors, []);
 });
 
+test('the camera goes around a figure, and a line that leads nowhere is named', async () => {
+  const guards = ['guard-one', 'guard-two'].map((id, x) => ({
+    type: 'add_character',
+    id,
+    position: [x, 0, 0],
+  }));
+  const around = (distance: number) => {
+    const lines = [
+      'campath "Around"',
+      '  look at 0 1 0',
+      `  from 0 1 ${distance} fov 50`,
+      '  orbit right 90 4s',
+    ];
+    return { type: 'set_path', source: lines.join('\n') };
+  };
+  const turned = { type: 'set_transform', id: 'guard', position: [9, 0, 9] };
+  endpoint.play(
+    toolCall('scene.edit', { description: '两名守卫', operations: guards }, 'guards'),
+    toolCall('scene.edit', { description: '环绕守卫', operations: [around(5)] }, 'around'),
+    toolCall('scene.edit', { description: '贴近环绕', operations: [around(0.3)] }, 'close'),
+    toolCall('scene.edit', { description: '移动守卫', operations: [turned] }, 'which'),
+    { pieces: ['It goes around him.'] },
+  );
+  await sayInChat(page, '在导演台让镜头绕着守卫走');
+  await seenInChat(page, 'It goes around him.');
+  for (const callId of ['guards', 'around']) heard(callId);
+  const { camPaths, actors } = await scene();
+  const { position } = objectOf(listOf(objectOf(listOf(camPaths).at(-1)).points).at(-1));
+  assert.deepEqual(
+    listOf(position).map((value) => Math.round(Number(value)) + 0),
+    [5, 1, 0],
+  );
+  assert.match(JSON.stringify(heardOf(endpoint, 'close')), /line 4 ORBIT_TOO_CLOSE/);
+  assert.match(JSON.stringify(heardOf(endpoint, 'which')), /guard-one.*guard-two/);
+  assert.deepEqual(
+    listOf(actors).map((actor) => objectOf(actor).position),
+    [
+      [0, 0, 0],
+      [1, 0, 0],
+    ],
+  );
+});
+
 test('a model is built and looked at from four sides, and compared with nothing but what was taken of it', async () => {
   const leg = { id: 'leg', primitive: 'cylinder', dimensions: [0.1, 1] };
   const plate = { id: 'plate', primitive: 'box', dimensions: [1, 0.1, 1], position: [0, 0.5, 0] };

@@ -14,6 +14,8 @@ test('what ffmpeg reports as silence is told in seconds of the file', () => {
     { fromSec: 11.25, toSec: 12.25, durationSec: 1 },
   ]);
   assert.deepEqual(readSilences(report('1', '1.5'), 0, 0.25), [], 'nothing is left of a short one');
+  assert.equal(readSilences(report('4.5e-05', '9'), 0, 0.1)[0]!.toSec, 8.9);
+  assert.ok(readSilences(report('4.5e-05', '9'), 0, 0.1)[0]!.fromSec < 0.11);
   assert.deepEqual(readSilences(report('-0.01', '2'), 0, 0.1), []);
 });
 

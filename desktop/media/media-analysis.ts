@@ -98,12 +98,12 @@ export function createMediaAnalysis(tools: MediaTools, snapshotFolder: string) {
   return Object.freeze({ probeMedia, analyzeSilences, renderWaveform, captureMediaFrame });
 }
 
-/** ffmpeg counts from where it begins to read. */
+/** ffmpeg counts from where it begins to read, and writes the very first moments as 4.5e-05. */
 export function readSilences(report: string, cropStart: number, padSec: number): SilenceRange[] {
   const ranges: SilenceRange[] = [];
   let open: number | undefined;
   for (const line of report.split(/\r?\n/)) {
-    const start = /silence_start:\s*([\d.]+)/.exec(line)?.[1];
+    const start = /silence_start:\s*([\d.]+(?:e-?\d+)?)/.exec(line)?.[1];
     if (start !== undefined) {
       open = Number(start);
       continue;

@@ -199,6 +199,8 @@ const STAGING = [
   'model.compare',
   'scene.history',
   'scene.diagnostics',
+  'campath.read',
+  'motion.read',
 ];
 const ABOUT_STAGE = /导演台|(?:3D|三维)\s*(?:场景|舞台|模型)|\b(?:director|3d) (?:stage|scene|model)\b/iu;
 const CARDS = ['canvas.add-node', 'canvas.split-script', 'canvas.arrange'];

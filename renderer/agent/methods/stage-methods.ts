@@ -20,7 +20,10 @@ function requireDone(data: JsonObject): void {
   const faults = listOf(data.results)
     .filter(isObject)
     .filter(({ ok }) => ok === false)
-    .map(({ index, type, code, detail }) => `operations[${index}] ${type}: ${code} ${detail}`);
+    .map(({ index, type, code, detail, candidates }) => {
+      const meant = listOf(candidates).length > 0 ? `, it may be ${listOf(candidates).join(' or ')}` : '';
+      return `operations[${index}] ${type}: ${code} ${detail}${meant}`;
+    });
   const text = faults.join('; ') || String(data.note ?? data.detail ?? data.error);
   throw failure('SURFACE_EDIT_REJECTED', { text });
 }

@@ -55,7 +55,7 @@ function freePlace(document: CanvasDocument, { pluginId, sourceNodeIds }: Plugin
   return source ? placeDerived(document, source, size) : besideAllNodes(document, size);
 }
 
-export async function instantiatePlugin(params: JsonObject, call: MethodCall) {
+export async function instantiatePluginNode(params: JsonObject, call: MethodCall) {
   const { projectId, canvasId } = call.place;
   const { pluginInstantiate } = call.backend;
   if (!pluginInstantiate || !call.backend.projectOpen) {
@@ -117,7 +117,7 @@ export const PLUGIN_NODE_METHODS: readonly AgentMethod[] = [
         document: _,
         canvasUpdate: __,
         ...answer
-      }: JsonObject = { ...(await instantiatePlugin(params, call)) };
+      }: JsonObject = { ...(await instantiatePluginNode(params, call)) };
       const { ledgerId, revision } = answer;
       const historyRef = `project-ledger:${ledgerId}`;
       const canonicalRevision = Number(revision);

@@ -39,7 +39,7 @@ import { readPluginNodeState } from '../../../plugins/editing/plugin-node-state.
 import { untilWritten } from '../../journal/write-on-newest.ts';
 import type { MethodCall, MethodResult } from '../agent-method.ts';
 import { requireUnlocked } from '../canvas/canvas-write.ts';
-import { checkPluginInstantiateParams, instantiatePlugin } from '../canvas/plugin-nodes.ts';
+import { checkPluginInstantiateParams, instantiatePluginNode } from '../canvas/plugin-nodes.ts';
 import { clipCardIn, clipCardsIn } from './clip-card.ts';
 
 const FPS = { least: 1, usual: 24, most: 60 };
@@ -152,7 +152,7 @@ async function newTimeline(
   if (checkPluginInstantiateParams(document, wanted).sourceNodeIds.length === 0) {
     throw failure('CLIP_EXPORT_SOURCE_REQUIRED');
   }
-  const made = await instantiatePlugin(wanted, call).catch((error) => {
+  const made = await instantiatePluginNode(wanted, call).catch((error) => {
     throw CONFLICTS.includes(failureOf(error).code) ? failure('CLIP_EXPORT_REVISION_CONFLICT') : error;
   });
   if (!isNonEmptyText(made.nodeId)) throw failure('CLIP_EXPORT_TIMELINE_CREATE_FAILED');
