@@ -120,7 +120,7 @@ function OpenThread({ service, chosen, nameOf, isKnown, onFork }: OpenThreadProp
     })),
   );
   const { conversation } = service.conversation.state.getState();
-  const { isAnswering, isElsewhere, hasUnfinished, stopped, goal } = useStore(service.state);
+  const { isAnswering, isElsewhere, hasUnfinished, stopped, goal, activities } = useStore(service.state);
   const messages = conversation?.messages ?? [];
   const queue = normalizeQueuedMessages(conversation?.queue);
   const isWaiting = waitingIn(queue).some(({ manualOnly }) => !manualOnly);
@@ -166,6 +166,7 @@ function OpenThread({ service, chosen, nameOf, isKnown, onFork }: OpenThreadProp
           onPlace={onPlace}
           onFork={onFork}
           isAnswering={isAnswering}
+          activity={activities.at(-1)}
           onRetry={retryPrompt && retryPrompt.messageId !== retried ? retry : undefined}
         />
       ) : (

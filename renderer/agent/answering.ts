@@ -33,6 +33,7 @@ import {
 import { normalizeQueuedMessages, waitingIn } from './conversations/message-queue.ts';
 import { awaitOrders } from './conversations/runs/awaited-orders.ts';
 import { createForsakenWork, type UnfinishedRequest } from './conversations/runs/forsaken-work.ts';
+import { type SetActivities, watched } from './conversations/runs/live-activities.ts';
 import { showChild } from './delegation/shown-children.ts';
 import { createDirectAnswers } from './direct-answers.ts';
 import { needsVerifiedAnswer } from './intent/request-engine.ts';
@@ -78,7 +79,10 @@ export function createAnswering(host: AnsweringHost) {
     isPreparing: false,
     isElsewhere: false,
     hasUnfinished: false,
+    activities: [],
   }));
+  const setActivities: SetActivities = (change) =>
+    state.setState(({ activities }) => ({ activities: change(activities) }));
   const lock = lockOfConversation(projectId, conversation.id);
   const transport = createPageTransport(place.catalogProblem);
   const actions = createActionRuntime({
@@ -187,6 +191,7 @@ export function createAnswering(host: AnsweringHost) {
           const said = { userText: text, prompt, media: seen, ...(policy && { policy }) };
           const remembering = {
             ...whole,
+            shown: watched(shown, setActivities),
             systemPrompt: [systemPrompt, turn.memory].filter(Boolean).join('\n\n'),
           };
           return answerAtOnce(own, { ...remembering, ...said }, skill?.decision.skillId);
@@ -226,6 +231,7 @@ export function createAnswering(host: AnsweringHost) {
       ...turn,
       texts: ROLE_TEXTS,
       questions: userQuestions,
+      setActivities,
       checkpointController,
       goalPauseReason,
       async media(context, callIdPrefix) {

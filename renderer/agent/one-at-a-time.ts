@@ -3,6 +3,7 @@ import type { StoreApi } from 'zustand/vanilla';
 import type { GoalLoopState } from '../../config/contracts/agents/controller-runs.ts';
 import { failure } from '../../config/contracts/failure.ts';
 import { pause } from '../persistence/pause.ts';
+import type { AgentActivity } from './answers/activities.ts';
 import type { SteeringTarget } from './controller/steering.ts';
 import type { createStoppedRequests, StoppedRequest } from './controller/stopped-requests.ts';
 import type { lockOfConversation } from './conversations/conversation-lock.ts';
@@ -20,6 +21,8 @@ export interface AgentServiceState {
   hasUnfinished: boolean;
   /** The last request has stopped, and can go on if the user wants it. */
   stopped?: StoppedRequest | undefined;
+  /** What the request at work is doing. */
+  activities: readonly AgentActivity[];
   /** That is worked on. */
   goal?: GoalLoopState | undefined;
 }
@@ -80,7 +83,7 @@ export function createOneAtATime({ state, conversation, lock, forsaken, stoppedR
       throw failure('AGENT_CONVERSATION_ELSEWHERE');
     }
     const isOurs = { isElsewhere: false, hasUnfinished: false, stopped: undefined };
-    state.setState({ isAnswering: true, isPreparing: true, ...isOurs });
+    state.setState({ isAnswering: true, isPreparing: true, activities: [], ...isOurs });
     try {
       await work(own);
       await conversation.flush().catch(() => {});

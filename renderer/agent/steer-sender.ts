@@ -7,7 +7,7 @@ import { contextIn } from './controller/new-request.ts';
 import type { SteeringTarget } from './controller/steering.ts';
 import type { ConversationStore } from './conversations/conversation-store.ts';
 import { type PreparedMessage, saidWith, type WrittenMessage } from './conversations/message-preparation.ts';
-import { steeringMessageId } from './conversations/runs/run-messages.ts';
+import { steeringMessageId } from './conversations/runs/steering-messages.ts';
 
 export interface SteerSenderHost {
   readonly conversation: ConversationStore;

@@ -159,6 +159,8 @@ export interface AgentControllerRun {
   /** With which it ended. */
   readonly finalText?: string;
   readonly checkpointFailure?: CheckpointFailure;
+  /** The first step that the project hasn't taken yet; never stored. */
+  readonly checkpointPendingSequence?: number;
   /** Added for whoever reads a failed run; never stored. */
   readonly verifierRecoverySourceBinding?: string;
   /** Added likewise where leave to check again was never used. */

@@ -123,7 +123,8 @@ function rowsOf(messages: readonly JsonObject[], withReceipts: boolean): SeedRow
       const content = toolOutcomeNote(message, withReceipts);
       return content ? [{ role: 'assistant', content }] : [];
     }
-    if (kind !== 'message') return [];
+    // An answer that was checked is an answer.
+    if (kind !== 'message' && kind !== 'verification') return [];
     const content = [textOf(message.text).trim(), attachmentIdentity(references)].filter(Boolean).join('\n');
     return content ? [{ role, content }] : [];
   });

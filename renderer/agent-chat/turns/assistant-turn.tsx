@@ -1,15 +1,24 @@
 import { memo, useEffect, useState } from 'react';
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import { type FailureValues, finding } from '../../../config/contracts/failure.ts';
-import { isObject, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
 import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import { type AgentActivity, activityPhrase, activityValues } from '../../agent/answers/activities.ts';
 import { failureTitle } from '../../agent/answers/failure-title.ts';
 import type { QuestionChain } from '../../agent/answers/question-chain.ts';
+import { isRunReason } from '../../agent/conversations/runs/run-card.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Spinner } from '../../ui/controls/spinner.tsx';
 import { SaidText } from '../../ui/text/said-text.tsx';
 import { CommentaryProgressMessage } from '../parts/commentary-message.tsx';
+import { QuestionHistoryCard, type QuestionHistoryEntry } from '../questions/question-history.tsx';
 import { QuestionToolCard } from '../questions/question-tool-card.tsx';
 import { ChatMessageBody } from '../text/chat-message-body.tsx';
 import { HelperTurn, MessageName, MessageParts, Reasoning } from './message-parts.tsx';
@@ -17,10 +26,16 @@ import { HelperTurn, MessageName, MessageParts, Reasoning } from './message-part
 export interface AssistantTurnProps {
   message: AgentChatMessage;
   projectId: string;
+  /** What the agent does right now. */
+  activity?: AgentActivity | undefined;
 }
 
 /** One thing that the agent said, and how it ended. */
-export const AssistantTurn = memo(function AssistantTurn({ message, projectId }: AssistantTurnProps) {
+export const AssistantTurn = memo(function AssistantTurn({
+  message,
+  projectId,
+  activity,
+}: AssistantTurnProps) {
   const t = useTranslate();
   const { text, status, kind } = message;
   const data = objectOf(message.data);
@@ -29,6 +44,9 @@ export const AssistantTurn = memo(function AssistantTurn({ message, projectId }:
   if (kind === 'thinking') return <Reasoning text={text} />;
   // The card counts them itself.
   if (kind === 'todo') return <MessageParts data={data} projectId={projectId} />;
+  if (kind === 'question' && data.questionHistory !== undefined) {
+    return <QuestionHistoryCard entries={listOf(data.questionHistory) as QuestionHistoryEntry[]} />;
+  }
   if (kind === 'question' && isObject(data.questionChain)) {
     return <QuestionToolCard chain={data.questionChain as QuestionChain} />;
   }
@@ -37,7 +55,9 @@ export const AssistantTurn = memo(function AssistantTurn({ message, projectId }:
     <>
       <MessageName message={message} />
       {text.trim() !== '' && <ChatMessageBody text={t(text)} projectId={projectId} isGrowing={isRunning} />}
-      {isRunning && <AtWork text={text} notice={textOf(data.notice)} />}
+      {isRunning && !message.parentId && (
+        <AtWork text={text} notice={textOf(data.notice)} activity={activity} />
+      )}
       {message.data && <MessageParts data={message.data} projectId={projectId} />}
       {status === 'cancelled' && !data.errorReceipt && <FailureNote code="AGENT_REQUEST_CANCELLED" />}
       {(kind === 'failure' || kind === 'unknown-outcome') && <Failure data={data} kind={kind} />}
@@ -48,7 +68,11 @@ export const AssistantTurn = memo(function AssistantTurn({ message, projectId }:
 const QUIET_MS = 2000;
 
 /** Seen while nothing is said: from the beginning, and whenever the words rest. */
-function AtWork({ text, notice }: { text: string; notice: string }) {
+function AtWork({
+  text,
+  notice,
+  activity,
+}: Pick<AssistantTurnProps, 'activity'> & { text: string; notice: string }) {
   const t = useTranslate();
   const [rested, setRested] = useState('');
   useEffect(() => {
@@ -59,16 +83,17 @@ function AtWork({ text, notice }: { text: string; notice: string }) {
   return (
     <p className="chat-note" role="status">
       <Spinner />
-      {t(notice || '正在回复…')}
+      {notice || !activity ? t(notice || '正在回复…') : t(activityPhrase(activity), activityValues(activity))}
     </p>
   );
 }
 
 function Failure({ data, kind }: { data: JsonObject; kind: 'failure' | 'unknown-outcome' }) {
-  const { code: given, reason, values } = objectOf(data.errorReceipt ?? data.failure);
+  const { code: given, reason, values } = objectOf(data.failure ?? data.errorReceipt);
   const code = textOf(given) || (kind === 'unknown-outcome' ? 'AGENT_CONNECTION_INTERRUPTED' : '');
   if (!code && !reason) return null;
-  const told = ownReason(code, objectOf(values) as FailureValues) ?? textOf(reason);
+  const own = isRunReason(reason) ? undefined : ownReason(code, objectOf(values) as FailureValues);
+  const told = own ?? textOf(reason);
   const said =
     told === code ? '' : told || (kind === 'unknown-outcome' ? '连接中断，本次回复的结果未知。' : '');
   return <FailureNote code={code} reason={said} />;

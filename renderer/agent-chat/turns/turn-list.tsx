@@ -11,6 +11,7 @@ import {
   useRef,
 } from 'react';
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
+import type { AgentActivity } from '../../agent/answers/activities.ts';
 import {
   type ChatTurn,
   chatTurns,
@@ -46,6 +47,8 @@ export interface TurnListProps {
   onRetry?: () => void;
   /** What came along with the user's words. */
   attached?: ReactNode;
+  /** What the agent does right now. */
+  activity?: AgentActivity | undefined;
 }
 
 const AT_END: ReadingPlace = { scrollTop: null, scrollIndex: null };
@@ -65,6 +68,7 @@ export function TurnList({
   isAnswering = false,
   onRetry,
   attached,
+  activity,
 }: TurnListProps) {
   const t = useTranslate();
   const list = useRef<HTMLDivElement>(null);
@@ -129,6 +133,7 @@ export function TurnList({
                 onFork={onFork}
                 isAnswering={isAnswering}
                 onRetry={index === turns.length - 1 ? onRetry : undefined}
+                activity={index === turns.length - 1 ? activity : undefined}
                 attached={attached}
               />
             );
@@ -153,7 +158,7 @@ export function TurnList({
 }
 
 interface TurnProps
-  extends Pick<TurnListProps, 'projectId' | 'onFork' | 'isAnswering' | 'onRetry' | 'attached'> {
+  extends Pick<TurnListProps, 'projectId' | 'onFork' | 'isAnswering' | 'onRetry' | 'attached' | 'activity'> {
   turn: ChatTurn;
 }
 
@@ -193,13 +198,14 @@ function Turn({ turn, attached, ...rest }: TurnProps) {
   return <MessageTurn message={message} isFinal={isFinalReply(turn)} {...rest} />;
 }
 
-interface MessageTurnProps extends Pick<TurnListProps, 'projectId' | 'onFork' | 'isAnswering' | 'onRetry'> {
+interface MessageTurnProps
+  extends Pick<TurnListProps, 'projectId' | 'onFork' | 'isAnswering' | 'onRetry' | 'activity'> {
   message: AgentChatMessage;
   isFinal: boolean;
 }
 
 const MessageTurn = memo(function MessageTurn(props: MessageTurnProps) {
-  const { message, projectId, isFinal, onFork, isAnswering, onRetry } = props;
+  const { message, projectId, isFinal, onFork, isAnswering, onRetry, activity } = props;
   const t = useTranslate();
   const { id, parentId, text, createdAt, error } = message;
   return (
@@ -210,7 +216,7 @@ const MessageTurn = memo(function MessageTurn(props: MessageTurnProps) {
       data-agent-message-role="assistant"
       data-agent-final-reply={isFinal}
     >
-      <AssistantTurn message={message} projectId={projectId} />
+      <AssistantTurn message={message} projectId={projectId} activity={activity} />
       {error && onRetry && (
         <Button size="s" icon={RotateCw} className="chat-retry" actionId="chat.retry" onClick={onRetry}>
           {t('重试')}

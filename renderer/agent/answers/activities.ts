@@ -1,6 +1,8 @@
 // What the agent did, as lines of the conversation.
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
-import { listOf, objectOf, parsedJson, textOf } from '../../../config/contracts/json-values.ts';
+import { type FailureValues, filledText } from '../../../config/contracts/failure.ts';
+import { objectOf, parsedJson, textOf } from '../../../config/contracts/json-values.ts';
+import { messageCall } from '../conversations/runs/message-call.ts';
 import { messageToolAuditRecovery } from '../conversations/runs/tool-audit-recovery.ts';
 import { toolActivityPhrase, toolLabel } from './tool-labels.ts';
 
@@ -11,10 +13,32 @@ export interface AgentActivity {
   readonly label: string;
   /** "running", "waiting" and "error"; what isn't known to have ended well keeps its own word; else it is done. */
   readonly status: string;
+  readonly updatedAt?: number;
   readonly method?: string;
+  /** How often the project had changed. */
+  readonly revision?: number;
   /** The agent's own words for it. */
   readonly description?: string;
 }
+
+/** What happens while a request is at work. */
+export interface ActivityEvent {
+  readonly type: string;
+  readonly requestId: string;
+  readonly at: number;
+  readonly text?: string;
+  readonly method?: string;
+  readonly detail?: string;
+  readonly revision?: number;
+  readonly itemId?: string;
+}
+
+const MAX_ACTIVITIES = 80;
+const SHOWN_THOUGHTS = 600;
+const THINKING = '思考过程 · {text}';
+const REASONING = 'assistant.reasoning.delta';
+const COMMITTED = '画布已更新至 revision {revision}';
+const COMMENTARY = 'assistant.commentary.';
 
 /** Ended, but nobody may call it done. */
 const UNSETTLED: readonly string[] = ['cancelled', 'outcome-unknown'];
@@ -22,8 +46,14 @@ const UNSETTLED: readonly string[] = ['cancelled', 'outcome-unknown'];
 export const activityLabel = ({ method, label }: AgentActivity): string =>
   method ? toolLabel(method) : label;
 
-export const activityPhrase = ({ method, label, status }: AgentActivity): string =>
-  method ? toolActivityPhrase(method, status) : label;
+export const activityPhrase = ({ method, label, status, revision }: AgentActivity): string => {
+  if (method) return toolActivityPhrase(method, status);
+  return revision === undefined ? label : COMMITTED;
+};
+
+/** For the places in its phrase. */
+export const activityValues = ({ revision }: AgentActivity): FailureValues =>
+  revision === undefined ? {} : { revision };
 
 /** The few words beside an activity; a phrase that tells it already needs none. */
 export function activityState(
@@ -33,6 +63,76 @@ export function activityState(
   if (status === 'waiting') return '等待确认';
   if (status === 'running' || status === 'error') return words[status];
   return UNSETTLED.includes(status) ? '' : words.done;
+}
+
+type Told = readonly [label: string, status: string];
+
+const TOLD: Readonly<Record<string, Told>> = {
+  'run.started': ['Agent 正在处理', 'running'],
+  'conversation.bound': ['会话已连接', 'running'],
+  'question.requested': ['Agent 等待你的回答', 'waiting'],
+  'question.answered': ['已回答 Agent 问题', 'done'],
+  'run.completed': ['Agent 已完成', 'done'],
+  'run.cancelled': ['Agent 已停止', 'done'],
+};
+
+const OF_TOOLS: Readonly<Record<string, Told>> = {
+  'tool.started': ['正在调用 {method}', 'running'],
+  'tool.awaiting-approval': ['{method} 等待确认', 'waiting'],
+  'tool.completed': ['{method} 已完成', 'done'],
+  'tool.failed': ['{method} 调用失败', 'error'],
+};
+
+function toldOf({ type, method = '', revision = 0, text = '' }: ActivityEvent, earlier = ''): Told {
+  if (Object.hasOwn(TOLD, type)) return TOLD[type]!;
+  if (Object.hasOwn(OF_TOOLS, type)) {
+    const [label, status] = OF_TOOLS[type]!;
+    return [filledText(label, { method }, String), status];
+  }
+  if (type === 'canvas.committed') return [filledText(COMMITTED, { revision }, String), 'done'];
+  if (type === REASONING) {
+    const [begin] = THINKING.split('{');
+    const thoughts = (earlier.startsWith(begin!) ? earlier.slice(begin!.length) : '') + text;
+    return [begin + thoughts.slice(-SHOWN_THOUGHTS), 'running'];
+  }
+  if (type.startsWith(COMMENTARY)) return ['Agent 进度更新', 'running'];
+  if (type.startsWith('assistant.')) return ['正在生成回复', 'running'];
+  const status = type.endsWith('failed') ? 'error' : type.endsWith('completed') ? 'done' : 'running';
+  return ['Agent 运行失败', status];
+}
+
+function activityId({ type, requestId, method, itemId }: ActivityEvent): string {
+  if (type.startsWith(COMMENTARY) && itemId) return `${requestId}:commentary:${itemId}`;
+  if (type === REASONING) return `${requestId}:assistant-reasoning`;
+  if (type.startsWith('assistant.')) return `${requestId}:assistant`;
+  if (type.startsWith('tool.')) return `${requestId}:tool:${method}`;
+  return `${requestId}:${type.startsWith('question.') ? 'question' : type}`;
+}
+
+/** The newest last, and only so many. */
+export function reduceAgentActivity(
+  activities: readonly AgentActivity[],
+  event: ActivityEvent,
+): readonly AgentActivity[] {
+  const { type, requestId, at, method, detail, revision } = event;
+  const id = activityId(event);
+  const [label, status] = toldOf(event, activities.find((known) => known.id === id)?.label);
+  const isOfRun = type.startsWith('run.');
+  const others = activities.filter(
+    (known) =>
+      known.id !== id && !(isOfRun && known.requestId === requestId && known.kind.startsWith('run.')),
+  );
+  const activity: AgentActivity = {
+    id,
+    requestId,
+    kind: type,
+    label: detail ? `${label} · ${detail}` : label,
+    status,
+    updatedAt: at,
+    ...(type.startsWith('tool.') && method && { method }),
+    ...(revision !== undefined && { revision }),
+  };
+  return [...others, activity].slice(-MAX_ACTIVITIES);
 }
 
 /** Texts with places for what was done; each of them is translated by itself. */
@@ -65,10 +165,8 @@ const STATUSES: Readonly<Record<string, string>> = {
 
 /** Nothing for a message that tells of no action. */
 export function activityOf(message: AgentChatMessage): AgentActivity | undefined {
-  if (message.kind !== 'tool') return undefined;
-  const data = objectOf(message.data);
-  // A request that works by stages keeps its calls in a list.
-  const call = objectOf(listOf(data.toolCalls)[0] ?? data);
+  const call = messageCall(message);
+  if (!call) return undefined;
   // What was only tried has changed nothing.
   const isTrial = objectOf(parsedJson(textOf(call.args))).validateOnly === true;
   const method = isTrial ? 'tool.validate' : textOf(call.method);

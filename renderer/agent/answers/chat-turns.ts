@@ -1,6 +1,10 @@
 // A conversation as one reads it, from the first question to the newest words.
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
+import type { ControllerToolResult } from '../../../config/contracts/agents/controller-runs.ts';
+import { listOf } from '../../../config/contracts/json-values.ts';
 import { type AgentActivity, activityOf } from './activities.ts';
+import { mediaLinkIdentity } from './media-links.ts';
+import { linkedMediaKeys, mediaResultLinks } from './media-result-links.ts';
 
 export type ChatTurn =
   | { readonly kind: 'activity'; readonly id: string; readonly activity: AgentActivity }
@@ -29,9 +33,11 @@ export interface HistorySignal {
 
 const REPLY_KINDS: readonly (string | undefined)[] = [undefined, 'message', 'verification'];
 const REPLY_STATUSES: readonly (string | undefined)[] = [undefined, 'completed', 'succeeded'];
+/** Without words there is nothing to them. */
+const SILENT_KINDS: readonly string[] = ['message', 'verification', 'thinking', 'progress'];
 const MAX_EXCERPT = 200;
 
-/** What was done for an answer stands above it, whenever it was written down. */
+/** What was said and done for an answer stands above it, in the order in which it happened. */
 function inReadingOrder(messages: readonly AgentChatMessage[]): readonly AgentChatMessage[] {
   const parts = new Map<string, AgentChatMessage[]>();
   for (const message of messages) {
@@ -41,6 +47,7 @@ function inReadingOrder(messages: readonly AgentChatMessage[]): readonly AgentCh
     else parts.set(message.parentId, [message]);
   }
   if (parts.size === 0) return messages;
+  for (const own of parts.values()) own.sort((one, other) => one.createdAt - other.createdAt);
   return messages.flatMap((message) => (message.parentId ? [] : [...(parts.get(message.id) ?? []), message]));
 }
 
@@ -48,18 +55,39 @@ function inReadingOrder(messages: readonly AgentChatMessage[]): readonly AgentCh
 export const isHiddenMessage = ({ role, kind, text, status, data }: AgentChatMessage): boolean =>
   role === 'assistant' &&
   text.trim() === '' &&
-  (kind === undefined || kind === 'message' || kind === 'thinking' || kind === 'progress') &&
+  (kind === undefined || SILENT_KINDS.includes(kind)) &&
   status !== 'running' &&
   status !== 'cancelled' &&
   !hasViewsOfItsOwn(data);
 
+const VIEWS = ['mediaResults', 'timelineEntries', 'todos', 'questionHistory'];
 const hasViewsOfItsOwn = (data: AgentChatMessage['data']): boolean =>
-  data !== undefined && ['mediaResults', 'timelineEntries', 'todos'].some((name) => name in data);
+  data !== undefined && VIEWS.some((name) => name in data);
+
+/** Media that an answer links show there, and not once more by themselves. */
+function mediaLinkedIn(messages: readonly AgentChatMessage[]): ReadonlySet<string> {
+  const made = new Set(messages.filter(({ kind }) => kind === 'media').map(({ requestId }) => requestId));
+  const said = messages.filter(({ kind, requestId }) => kind !== 'media' && made.has(requestId));
+  return new Set(said.flatMap(({ text, requestId }) => [...linkedMediaKeys(text, '')].map(keyOf(requestId))));
+}
+
+const keyOf = (requestId: string | undefined) => (identity: string) => `${requestId} ${identity}`;
+
+function isLinked({ kind, data, requestId }: AgentChatMessage, linked: ReadonlySet<string>): boolean {
+  if (kind !== 'media') return false;
+  const links = listOf(data?.mediaResults).flatMap((result) =>
+    mediaResultLinks(result as ControllerToolResult),
+  );
+  const keys = links.map(({ href }) => keyOf(requestId)(mediaLinkIdentity(href)));
+  return keys.length > 0 && keys.every((key) => linked.has(key));
+}
 
 export function chatTurns(messages: readonly AgentChatMessage[]): ChatTurn[] {
   const turns: ChatTurn[] = [];
   let group: { of: string | undefined; activities: AgentActivity[] } | undefined;
+  const linked = mediaLinkedIn(messages);
   for (const message of inReadingOrder(messages)) {
+    if (isLinked(message, linked)) continue;
     const activity = activityOf(message);
     if (activity) {
       const of = message.parentId ?? message.requestId;

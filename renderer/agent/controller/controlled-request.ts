@@ -6,8 +6,9 @@ import { objectOf } from '../../../config/contracts/json-values.ts';
 import { markAgentRequestDispatched } from '../../media-generation/progress/generation-progress.ts';
 import type { RequestActions } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
-import { appendMediaResultLinks, mediaResultLinks } from '../answers/media-result-links.ts';
 import { publicAgentFailure } from '../answers/public-failure.ts';
+import type { SetActivities } from '../conversations/runs/live-activities.ts';
+import { showRun } from '../conversations/runs/shown-run.ts';
 import type { RequestTools } from '../intent/request-tools.ts';
 import type { CheckpointController } from '../journal/controller-checkpoints.ts';
 import { isOutcomeUnknown } from '../methods/agent-method.ts';
@@ -19,7 +20,7 @@ import type { ShownTurn } from '../turns/shown-turn.ts';
 import { createTurnCalls } from '../turns/turn-calls.ts';
 import { createAgentController } from './controller.ts';
 import type { ReadNamedMedia } from './named-media.ts';
-import { isStagePlan, loopScopeOf } from './plans/stage-plan.ts';
+import { loopScopeOf } from './plans/stage-plan.ts';
 import type { MediaPrompts } from './prompt-guide.ts';
 import type { ControllerHost } from './provider-turns.ts';
 import type { FindSource } from './readbacks.ts';
@@ -52,6 +53,8 @@ export interface ControlledHost {
   readonly sourceNode?: FindSource;
   readonly mediaPrompts?: MediaPrompts;
   readonly standsAlone?: boolean;
+  /** What it does right now. */
+  readonly setActivities?: SetActivities;
   /** With each step. */
   onRun?(run: AgentControllerRun): void;
   /** Once it is stopped: what comes of the word to its provider. */
@@ -73,15 +76,12 @@ const MAX_FINGERPRINTS = 50;
 export function controlRequest(given: AgentControllerRun, host: ControlledHost): ControlledRequest {
   const isRestored = given.sequence > 0;
   const first = isRestored ? restoredRun(given, host.texts) : given;
-  const { shown, signal, actions, tools } = host;
+  const { signal, actions, tools } = host;
   const { projectId, threadKey, requestId, provider, canvasId = projectId } = first;
-  let plan: AgentControllerRun['plan'];
+  const shown = showRun(host.shown, requestId, host.setActivities ?? (() => {}));
   function onRun(run: AgentControllerRun): void {
     host.onRun?.(run);
-    if (run.plan === plan || !isStagePlan(run.plan)) return;
-    plan = run.plan;
-    const parts = run.plan.workItems.map(({ id, goal: text, status }) => ({ id, text, status }));
-    shown.parts(run.requestId, parts);
+    shown.project(run);
   }
   const log = createRunLog(first, host.checkpointController, {
     onChange: onRun,
@@ -111,6 +111,7 @@ export function controlRequest(given: AgentControllerRun, host: ControlledHost):
     ...(isRestored && {
       restoredContracts: (given.configuration ?? first.configuration) as AgentControllerConfig,
     }),
+    shown,
     log,
     calls,
     wasAsked: (callId) => asked.has(callId),
@@ -126,7 +127,7 @@ export function controlRequest(given: AgentControllerRun, host: ControlledHost):
       if (signal.aborted) {
         const stopped = await controller.stop(host.told?.()).catch(() => undefined);
         if (stopped?.status === 'outcome-unknown') showOpen('AGENT_CANCEL_UNCONFIRMED');
-        else shown.change({ text: shown.words(), status: 'cancelled', data: undefined });
+        else if (!stopped) shown.change({ status: 'cancelled' });
       } else await endWith(error);
     }
     const last = log.run();
@@ -135,7 +136,7 @@ export function controlRequest(given: AgentControllerRun, host: ControlledHost):
   }
 
   async function endWith(error: unknown): Promise<void> {
-    if (log.hasPending()) return showOpen('AGENT_CONTROLLER_CHECKPOINT_FAILED');
+    if (log.hasPending()) return;
     const { code, reason, httpStatus } = publicAgentFailure(error, 'AGENT_SEND_FAILED', requestId);
     const detail = { code: code ?? failureOf(error).code, message: reason };
     const isOpen = isOutcomeUnknown(error) || hasOpenCall(log.run(), tools.isRead);
@@ -143,40 +144,27 @@ export function controlRequest(given: AgentControllerRun, host: ControlledHost):
       ? log.event('run.outcome-unknown', detail, { status: 'outcome-unknown' })
       : controller.fail(detail.code, reason, httpStatus)
     ).catch(() => {});
-    if (log.hasPending()) showOpen('AGENT_CONTROLLER_CHECKPOINT_FAILED');
-    else if (isOpen) showOpen(detail.code, reason);
-    else shown.fail(error, requestId);
   }
 
   /** What was said stays; how it would have gone on, nobody knows. */
-  const showOpen = (code: string, reason?: string) =>
+  const showOpen = (code: string) =>
     shown.change({
       kind: 'unknown-outcome',
       status: 'outcome-unknown',
       error: true,
-      data: { failure: { code, ...(reason && { reason }) } },
+      data: { failure: { code } },
     });
 
-  function showEnd({ status, finalText = '', events, toolResults = [] }: AgentControllerRun): void {
-    const detail = events.at(-1)?.detail;
-    const code = String(detail?.code ?? '');
+  /** What its record alone doesn't tell. */
+  function showEnd({ status, finalText = '', events }: AgentControllerRun): void {
     const stopped = actions.stopped();
+    const usual = { kind: 'message', error: false, data: undefined } as const;
     // A goal between two rounds: below the conversation it says how it can go on.
-    if (status === 'waiting-question') shown.change({ status: 'pending', data: undefined });
+    if (status === 'waiting-question') shown.change({ ...usual, status: 'pending' });
     else if (status === 'outcome-unknown') showOpen('AGENT_MEDIA_ORDER_OPEN');
-    else if (status === 'completed') {
-      const text = appendMediaResultLinks(finalText, toolResults.flatMap(mediaResultLinks), projectId);
-      shown.change({ text, status: 'completed', data: undefined });
-      shown.settle(text);
-    } else if (stopped) {
-      shown.change({
-        text: finalText || stoppedText(stopped, String(objectOf(detail?.error).code)),
-        status: 'completed',
-        data: undefined,
-      });
-    } else {
-      const failure = { failure: { code } };
-      shown.change({ text: finalText, kind: 'failure', status: 'failed', error: true, data: failure });
+    else if (status !== 'completed' && stopped) {
+      const code = String(objectOf(events.at(-1)?.detail?.error).code);
+      shown.change({ ...usual, text: finalText || stoppedText(stopped, code), status: 'completed' });
     }
   }
 

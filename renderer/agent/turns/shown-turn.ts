@@ -9,7 +9,7 @@ import type { QuestionChain } from '../answers/question-chain.ts';
 import type { ConversationStore } from '../conversations/conversation-store.ts';
 import { settleFinalAnswer } from '../conversations/runs/final-answers.ts';
 import { messageStatus } from '../conversations/runs/forsaken-messages.ts';
-import { safeId } from '../conversations/runs/run-messages.ts';
+import { safeId } from '../conversations/runs/protocol-messages.ts';
 import type { AgentTransportEvent } from './agent-transport.ts';
 import type { NormalizedToolCall } from './tool-loop.ts';
 
@@ -26,6 +26,7 @@ export interface ShownTurn {
   /** Of the message that is answered. */
   readonly messageId: string;
   readonly answerId: string;
+  readonly mutateMessages: ConversationStore['mutateMessages'];
   change(members: Partial<AgentChatMessage>): void;
   /** Pieces of the answer, and what is told beside it. */
   onEvent(event: AgentTransportEvent): void;
@@ -121,6 +122,7 @@ function showAnswer(conversation: ConversationStore, messageId: string, answerId
   return Object.freeze({
     messageId,
     answerId,
+    mutateMessages: conversation.mutateMessages,
     change,
     onEvent(event: AgentTransportEvent) {
       if ('itemId' in event) {

@@ -237,4 +237,18 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '这次请求适合不同的 Skill。要用哪一个？': 'Different skills fit this. Which one should it be?',
   '选择Skill后会添加到当前输入，Agent将按照Skill的说明完成任务。':
     'The chosen skill is added to your message, and the agent works as it says.',
+  会话已连接: 'The conversation is connected',
+  'Agent 进度更新': 'The agent tells how far it is',
+  正在生成回复: 'Writing the answer',
+  '画布已更新至 revision {revision}': 'The canvas is at revision {revision}',
+  'Agent 等待你的回答': 'The agent waits for your answer',
+  '已回答 Agent 问题': 'You have answered the agent',
+  'Agent 已完成': 'The agent is done',
+  'Agent 已停止': 'The agent has stopped',
+  'Agent 运行失败': 'The agent couldn’t go on',
+  '思考过程 · {text}': 'Thinking · {text}',
+  '正在调用 {method}': 'Using {method}',
+  '{method} 等待确认': '{method} waits for your word',
+  '{method} 已完成': '{method} is done',
+  '{method} 调用失败': '{method} didn’t work',
 };

@@ -3,9 +3,9 @@ import type {
   AgentChatMessage,
   ChatMessageStatus,
 } from '../../../../config/contracts/agents/chat-message.ts';
-import { objectOf } from '../../../../config/contracts/json-values.ts';
 import type { ForsakenOutcome } from '../../actions/forsaken-actions.ts';
 import type { ToolReceipt } from '../../actions/tool-receipt.ts';
+import { messageCall, withCallOutcome } from './message-call.ts';
 
 export const isUnderWay = ({ status }: AgentChatMessage): boolean =>
   status === 'running' || status === 'waiting-approval' || status === 'waiting-question';
@@ -15,12 +15,12 @@ export function settledCall(
   message: AgentChatMessage,
   outcomes: readonly (ToolReceipt & { readonly requestId?: string })[],
 ): AgentChatMessage {
+  const call = messageCall(message);
   const outcome = outcomes.find(
-    ({ requestId, callId }) =>
-      message.kind === 'tool' && requestId === message.requestId && callId === objectOf(message.data).callId,
+    ({ requestId, callId }) => call && requestId === message.requestId && callId === call.callId,
   );
   const status = outcome ? messageStatus(outcome.status) : message.status;
-  return status === message.status ? message : { ...message, status };
+  return status === message.status ? message : withCallOutcome(message, status);
 }
 
 /** The same message where there is nothing to settle. */
@@ -30,7 +30,7 @@ export function settledMessage(
 ): AgentChatMessage {
   if (message.kind === 'tool') {
     const settled = settledCall(message, outcomes);
-    return isUnderWay(settled) ? { ...settled, status: 'outcome-unknown' } : settled;
+    return isUnderWay(settled) ? withCallOutcome(settled, 'outcome-unknown') : settled;
   }
   if (!isUnderWay(message)) return message;
   const wasAsking = outcomes.some(

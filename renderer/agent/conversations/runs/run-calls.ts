@@ -1,5 +1,6 @@
 // The calls of a request, as its events tell of them: each with what came of it.
 import type {
+  AgentControllerEvent,
   AgentControllerRun,
   ControllerToolResult,
 } from '../../../../config/contracts/agents/controller-runs.ts';
@@ -33,6 +34,8 @@ export interface ToolCallRecord extends ShownDescription {
   readonly completedAt?: number;
 }
 
+type ToldResult = ControllerToolResult & { readonly summary?: unknown };
+
 const RESULTS = ['tool.result', 'tool.approval.resolved', 'tool.approval.reconciled'];
 const ENDED: readonly string[] = ['completed', 'failed', 'cancelled', 'outcome-unknown'];
 const TARGET = [
@@ -50,50 +53,73 @@ const TARGET = [
 const MAX_TEXT = 2000;
 const NO_RECEIPT = '当前请求已停止或中断；工具尚未返回最终回执，实际结果未确认。';
 
+export const isToolResult = (type: string): boolean => RESULTS.includes(type);
+
 export const hasRunEnded = ({ status }: AgentControllerRun): boolean => ENDED.includes(status);
 
 const shownJson = (value: unknown): string => JSON.stringify(boundedPreviewValue(value)).slice(0, MAX_TEXT);
 
+/** What was last told of a call, and from what: a long request would else be told anew with each of its steps. */
+const told = new WeakMap<AgentControllerEvent, Told>();
+
+interface Told {
+  readonly ended: AgentControllerEvent | undefined;
+  readonly status: string;
+  readonly record: ToolCallRecord;
+}
+
+/** The same record for a call of which nothing new is known. */
 export function toolCallRecords(run: AgentControllerRun): ToolCallRecord[] {
   const results = new Map(
     run.events
-      .filter(({ type, detail }) => RESULTS.includes(type) && isText(detail?.callId))
+      .filter(({ type, detail }) => isToolResult(type) && isText(detail?.callId))
       .map((event) => [String(event.detail!.callId), event]),
   );
+  const isOver = hasRunEnded(run);
   return run.events.flatMap((started) => {
     if (started.type !== 'tool.started') return [];
-    const { callId: id, method, params } = objectOf(started.detail);
-    const callId = textOf(id);
-    const found = results.get(callId);
+    const found = results.get(textOf(started.detail?.callId));
     const ended = found && found.sequence > started.sequence ? found : undefined;
-    const result =
-      ended && (objectOf(ended.detail) as unknown as ControllerToolResult & { summary?: unknown });
-    const texts = { ...objectOf(params), ...objectOf(result?.target) };
-    const own = Object.entries(pick(texts, TARGET)).filter(([, value]) => isText(value));
-    const args = objectOf(params);
-    return [
-      {
-        callId,
-        method: textOf(method),
-        stageId: started.stage ?? run.stage,
-        status: result?.status ?? (hasRunEnded(run) ? 'outcome-unknown' : 'running'),
-        target: Object.fromEntries(own),
-        args: Object.keys(args).length > 0 ? shownJson(args) : '',
-        ...outcomeOf(result, hasRunEnded(run)),
-        resultData: boundedPreviewValue(result?.data ?? {}),
-        resultDataProjected: true as const,
-        startedSequence: started.sequence,
-        startedAt: started.at,
-        ...(ended && { resultSequence: ended.sequence, completedAt: ended.at }),
-        ...publicActionDescription(objectOf(started.detail)),
-      },
-    ];
+    const status = textOf(ended?.detail?.status) || (isOver ? 'outcome-unknown' : 'running');
+    const known = told.get(started);
+    if (known && known.ended === ended && known.status === status) return [known.record];
+    const record = recordOf(started, ended, status, isOver);
+    told.set(started, { ended, status, record });
+    return [record];
   });
+}
+
+function recordOf(
+  started: AgentControllerEvent,
+  ended: AgentControllerEvent | undefined,
+  status: string,
+  isOver: boolean,
+): ToolCallRecord {
+  const { callId, method, params } = objectOf(started.detail);
+  const args = objectOf(params);
+  const result = ended && (objectOf(ended.detail) as unknown as ToldResult);
+  const texts = { ...args, ...objectOf(result?.target) };
+  const own = Object.entries(pick(texts, TARGET)).filter(([, value]) => isText(value));
+  return {
+    callId: textOf(callId),
+    method: textOf(method),
+    stageId: textOf(started.stage),
+    status,
+    target: Object.fromEntries(own),
+    args: Object.keys(args).length > 0 ? shownJson(args) : '',
+    ...outcomeOf(result, isOver),
+    resultData: boundedPreviewValue(result?.data ?? {}),
+    resultDataProjected: true,
+    startedSequence: started.sequence,
+    startedAt: started.at,
+    ...(ended && { resultSequence: ended.sequence, completedAt: ended.at }),
+    ...publicActionDescription(objectOf(started.detail)),
+  };
 }
 
 /** What went wrong with it, or what it has answered. */
 function outcomeOf(
-  result: (ControllerToolResult & { summary?: unknown }) | undefined,
+  result: ToldResult | undefined,
   isOver: boolean,
 ): Pick<ToolCallRecord, 'result' | 'error'> {
   if (!result) return { result: isOver ? NO_RECEIPT : '' };

@@ -12,10 +12,13 @@ import {
   type JsonObject,
   listOf,
   objectOf,
+  textOf,
   withoutAbsent,
 } from '../../../../config/contracts/json-values.ts';
 import { appendMediaResultLinks, mediaResultLinks } from '../../answers/media-result-links.ts';
 import { type PublicAgentFailure, publicAgentFailure } from '../../answers/public-failure.ts';
+import { projectAgentMessageData } from '../stored-message.ts';
+import { isToolResult, toolCallRecords } from './run-calls.ts';
 
 export interface ErrorReceipt extends Omit<PublicAgentFailure, 'code'> {
   readonly code?: string;
@@ -25,14 +28,19 @@ export interface ErrorReceipt extends Omit<PublicAgentFailure, 'code'> {
   readonly diagnosticDetails?: string;
 }
 
+/** What the answer to a request takes from it. */
 export interface RunCard {
   readonly kind: ChatMessageKind;
+  readonly requestId: string;
+  readonly status: AgentControllerRun['status'];
   readonly text: string;
   readonly error: boolean;
   readonly stageId: string;
   readonly attempt?: number;
-  readonly errorReceipt?: ErrorReceipt;
+  readonly data: JsonObject;
 }
+
+export const SCHEMA = 'agent-message-protocol.v1';
 
 const UNCONFIRMED = 'VERIFIER_COMPLETION_NOT_CONFIRMED';
 const INTERRUPTED = 'AGENT_CONNECTION_INTERRUPTED';
@@ -40,7 +48,7 @@ const STOPPED = '本次 Agent 请求已停止；已提交的媒体任务可能�
 const PAUSED =
   '项目进度保存暂时失败，当前请求已暂停。已完成的媒体操作不会自动重做；请检查项目存储后恢复同一请求。';
 const CUT_OFF = '模型服务连接在当前推理轮结束前中断，最后一步是否完成尚未得到确认。';
-const WITHOUT_MODEL: Readonly<Record<string, string>> = {
+export const WITHOUT_MODEL: Readonly<Record<string, string>> = {
   image: '尚未配置图像模型，暂时无法完成这次图像操作。请打开“设置 → 生成模型”，选择图像模型后重试。',
   video: '尚未配置视频模型，暂时无法完成这次视频操作。请打开“设置 → 生成模型”，选择视频模型后重试。',
   audio: '尚未配置音频模型，暂时无法完成这次音频操作。请打开“设置 → 生成模型”，选择音频模型后重试。',
@@ -79,15 +87,17 @@ export function controllerCardKind(run: AgentControllerRun): ChatMessageKind {
 }
 
 /** For a picture, film, sound or model that nothing here can make. */
-export function mediaModelMissingText({ route, toolResults = [] }: AgentControllerRun): string | undefined {
-  const kind = route?.artifact?.split('.')[0] ?? '';
+export function mediaModelMissingText({ route, events, toolResults = [] }: AgentControllerRun) {
+  const kind = textOf(route?.artifact).split('.')[0]!;
   if (!Object.hasOwn(WITHOUT_MODEL, kind)) return undefined;
-  const error = toolResults.at(-1)?.error;
+  const last = events.findLast(({ type }) => isToolResult(type))?.detail ?? toolResults.at(-1);
+  const { code, message } = objectOf(last?.error);
   const isRefused =
-    error?.code === 'MEDIA_MODEL_NOT_CONFIGURED' ||
-    error?.code === 'MEDIA_ROUTE_REQUIRED' ||
-    error?.message.includes(`MEDIA_ROUTE_REQUIRED:${kind}`);
-  return isRefused || (!error && mediaRouteMissing({ route, toolResults })) ? WITHOUT_MODEL[kind] : undefined;
+    code === 'MEDIA_MODEL_NOT_CONFIGURED' ||
+    code === 'MEDIA_ROUTE_REQUIRED' ||
+    textOf(message).includes(`MEDIA_ROUTE_REQUIRED:${kind}`);
+  const isMissing = !isNonBlank(code) && mediaRouteMissing({ route, toolResults });
+  return isRefused || isMissing ? WITHOUT_MODEL[kind] : undefined;
 }
 
 /** The model has looked for one, and neither the project nor a card of it has any. */
@@ -123,7 +133,7 @@ export function controllerErrorReceipt(run: AgentControllerRun): ErrorReceipt {
   return withoutAbsent({
     ...told,
     reason: reasonOf(run, message !== undefined, told.reason),
-    stage: plan?.activeStageId ?? stage ?? 'agent',
+    stage: plan?.activeStageId || stage || 'agent',
     event: last?.type ?? 'run.failed',
     ...(checkpointFailure && diagnosisOf(checkpointFailure)),
   });
@@ -134,6 +144,10 @@ const diagnosisOf = ({ diagnosticCode, diagnosticDetails }: CheckpointFailure) =
   diagnosticDetails: diagnosticDetails || '',
 });
 
+/** These tell how it stands with the request itself, and not what a service has said. */
+export const isRunReason = (reason: unknown): boolean =>
+  [STOPPED, PAUSED, CUT_OFF, ...Object.values(WITHOUT_MODEL)].includes(reason as string);
+
 function reasonOf(run: AgentControllerRun, isTold: boolean, told: string): string {
   if (run.status === 'cancelled') return STOPPED;
   if (run.checkpointFailure) return PAUSED;
@@ -141,30 +155,46 @@ function reasonOf(run: AgentControllerRun, isTold: boolean, told: string): strin
   return run.status === 'outcome-unknown' ? CUT_OFF : (mediaModelMissingText(run) ?? told);
 }
 
+/** Why it ended is told beside it. */
+function cardText(run: AgentControllerRun): string {
+  const { status, finalText = '', toolResults = [], projectId, events } = run;
+  if (status === 'completed')
+    return appendMediaResultLinks(finalText, toolResults.flatMap(mediaResultLinks), projectId);
+  return finalText === lastEvent(events)?.detail?.message ? '' : finalText;
+}
+
 export function projectControllerCard(run: AgentControllerRun): RunCard {
-  const { plan, stage, status, finalText = '', toolResults = [], projectId } = run;
+  const { plan, stage, status, requestId, route, provider, providerTurnCount = 0, pending } = run;
+  const { toolResults = [], loadedReferences = [], events } = run;
   const stages = plan?.stages ?? [];
   const own =
     stages.find(({ id }) => id === plan?.activeStageId) ??
     stages.find((each) => each.status === 'failed') ??
     stages.find((each) => each.status === 'blocked');
-  const isComplete = status === 'completed';
   const isFailed = status === 'failed' && !isMerelyUnconfirmed(run);
   const isExplained = isFailed || status === 'cancelled' || status === 'outcome-unknown';
   return {
     kind: controllerCardKind(run),
-    text: isComplete
-      ? appendMediaResultLinks(finalText, toolResults.flatMap(mediaResultLinks), projectId)
-      : finalText,
+    requestId,
+    status,
+    text: cardText(run),
     error: isFailed,
     stageId: own?.id ?? stage,
     ...(own?.attempt !== undefined && { attempt: own.attempt }),
-    ...(isExplained && { errorReceipt: controllerErrorReceipt(run) }),
+    data: projectAgentMessageData(
+      withoutAbsent({
+        schema: SCHEMA,
+        route,
+        plan,
+        provider,
+        providerTurnCount,
+        toolCalls: toolCallRecords(run),
+        toolResults,
+        references: loadedReferences.map(({ path, sha256 }) => ({ path, sha256 })),
+        pending,
+        finalEvent: lastEvent(events),
+        errorReceipt: isExplained ? controllerErrorReceipt(run) : undefined,
+      }),
+    ),
   };
 }
-
-/** How often something was tried again, as the events tell. */
-export const retryEventsOf = ({ events }: AgentControllerRun): JsonObject[] =>
-  events
-    .filter(({ type }) => /retry|outcome-reconciled/i.test(type))
-    .map(({ type, at, detail }) => ({ type, at, ...(detail && { detail }) }));

@@ -69,7 +69,14 @@ test('what a request has said and done is read from the project where its window
 test('what stands there is brought to its end, and an action without an answer stays unknown', () => {
   const own = { role: 'assistant', requestId: 'run_1', text: '', createdAt: 1001 } as const;
   const call = (callId: string) =>
-    ({ ...own, id: callId, parentId: 'msg', kind: 'tool', status: 'running', data: { callId } }) as const;
+    ({
+      ...own,
+      id: `msg:tool:${callId}`,
+      parentId: 'msg',
+      kind: 'tool',
+      status: 'running',
+      data: { callId },
+    }) as const;
   const known: readonly AgentChatMessage[] = [
     { id: 'said', role: 'user', text: 'Call it Spring', createdAt: 1000 },
     { ...own, id: 'msg', text: 'I will rename it', status: 'running' },
@@ -84,11 +91,12 @@ test('what stands there is brought to its end, and an action without an answer s
     'assistant tool succeeded',
     'assistant tool outcome-unknown',
   ]);
-  assert.match(String(messages[3]?.data?.result), /工具尚未返回最终回执/);
+  const [unknown] = messages[3]!.data!.toolCalls as [{ result: string }];
+  assert.match(unknown.result, /工具尚未返回最终回执/);
   // One that goes on keeps its words, and gets what is missing of its actions.
   const going = projectControllerRun(known.slice(0, 3), request('running', steps));
   assert.deepEqual(told(going).slice(1), [
-    'assistant running I will rename it',
+    'assistant message running I will rename it',
     'assistant tool succeeded',
     'assistant tool running',
   ]);

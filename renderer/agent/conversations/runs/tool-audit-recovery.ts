@@ -15,6 +15,7 @@ import {
   objectOf,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
+import { messageCall } from './message-call.ts';
 
 export interface ToolAuditRecovery extends JsonObject {
   readonly schema: typeof SCHEMA;
@@ -96,10 +97,8 @@ export function toolAuditRecoveryRecord(action: JsonObject): ToolAuditRecovery |
 }
 
 /** The call that a message of an action stands for. */
-function toolCallOf({ kind, data }: AgentChatMessage): { callId: string; method: string } | undefined {
-  if (kind !== 'tool') return undefined;
-  const [first] = listOf(data?.toolCalls);
-  const { callId, method } = objectOf(first ?? data);
+function toolCallOf(message: AgentChatMessage): { callId: string; method: string } | undefined {
+  const { callId, method } = objectOf(messageCall(message));
   return isNonEmptyText(callId) ? { callId, method: textOf(method) } : undefined;
 }
 
