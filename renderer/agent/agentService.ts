@@ -208,7 +208,7 @@ export function createAgentService(
         return false;
       }
       const { unattached } = composer.state.getState();
-      if (unattached.length > 0 && !(await composer.attachAgain())) return false;
+      if (unattached.length > 0 && !(await composer.attachForSending())) return false;
       const selection = { projectId, canvasId, nodeIds: place.selectedNodes() };
       const message = { ...composer.content(), selection };
       const command = parseGoalCommand(draftOf(message.tokens));

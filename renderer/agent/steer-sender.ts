@@ -2,11 +2,12 @@
 import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
 import type { AgentControllerRun } from '../../config/contracts/agents/controller-runs.ts';
 import { agentMessageAuthoredText } from '../../config/contracts/agents/steering.ts';
-import { failureOf } from '../../config/contracts/failure.ts';
+import { failure, failureOf } from '../../config/contracts/failure.ts';
 import { contextIn } from './controller/new-request.ts';
 import type { SteeringTarget } from './controller/steering.ts';
 import type { ConversationStore } from './conversations/conversation-store.ts';
 import { type PreparedMessage, saidWith, type WrittenMessage } from './conversations/message-preparation.ts';
+import { isReferenceFault } from './conversations/references/reference-checks.ts';
 import { steeringMessageId } from './conversations/runs/steering-messages.ts';
 
 export interface SteerSenderHost {
@@ -36,9 +37,13 @@ export function createSteerSender({ conversation, target, prepared, skillNamedIn
     const own = target();
     if (!isLive(own)) return false;
     const { requestId } = own.run();
+    if (conversation.state.getState().status !== 'ready') throw failure('AGENT_STEER_CONTEXT_NOT_READY');
     const text = draftOf(message.tokens).trim();
     const [{ providerPrompt, references }, skillId] = await Promise.all([
-      prepared(message, queueItemId !== undefined),
+      prepared(message, queueItemId !== undefined).catch((error) => {
+        if (!isReferenceFault(error)) throw error;
+        throw failure('AGENT_STEER_REFERENCE_INVALID', {}, { cause: error });
+      }),
       skillNamedIn(text),
     ]);
     if (target() !== own || !isLive(own)) return false;

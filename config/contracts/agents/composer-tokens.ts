@@ -150,6 +150,48 @@ export const withoutReference = ({ tokens, references }: ComposerState, id: stri
   ),
 });
 
+/** With the references where they stood when it was written. */
+export function snapshotTokens(
+  stored: unknown,
+  text: string,
+  references: readonly ComposerReference[],
+): ComposerToken[] {
+  const tokens = reboundTokens(stored, references);
+  if (tokens.length > 0 && draftOf(tokens) === text) return tokens;
+  return [...tokensOfText(text), ...references.map((reference) => referenceToken(reference))];
+}
+
+export interface MessageWords {
+  /** Of a message that has waited. */
+  readonly snapshot?: { readonly tokens?: unknown } | undefined;
+  readonly commandText: string;
+  readonly references: readonly ComposerReference[];
+  /** Said in place of what is being written. */
+  readonly overrideText?: string | undefined;
+  readonly promptTokens?: readonly ComposerToken[];
+  readonly draft?: string;
+}
+
+/** What a message says, from wherever it comes. */
+export function messagePromptTokens({
+  snapshot,
+  commandText,
+  references,
+  overrideText,
+  promptTokens = [],
+  draft = '',
+}: MessageWords): ComposerToken[] {
+  if (snapshot) return snapshotTokens(snapshot.tokens, commandText, references);
+  if (overrideText !== undefined) {
+    const now = Date.now();
+    return normalizeComposerTokens([
+      textToken(overrideText, `answer_${now}`),
+      ...references.map((reference, index) => referenceToken(reference, `home_ref_${now}_${index}`)),
+    ]);
+  }
+  return promptTokens.length > 0 ? [...promptTokens] : [textToken(draft, 'draft_text')];
+}
+
 export function insertSkillCommand(
   draft: string,
   tokens: readonly ComposerToken[],

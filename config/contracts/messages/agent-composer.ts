@@ -87,8 +87,16 @@ export const AGENT_COMPOSER_MESSAGES: MessageTable = {
     'There are too many pictures and films, or one of them can’t be read. Up to 8 can go with a message.',
   ],
   CHAT_ATTACHMENT_IMPORT_UNAVAILABLE: [
-    '当前项目的素材导入服务暂时不可用。',
-    'Files can’t be brought into the project at the moment.',
+    '当前项目的素材导入服务暂时不可用。创作请求尚未发送，需求和参考文件已保留；请稍后点击发送重试。',
+    'Files can’t be brought into the project at the moment, so nothing was sent. Your words and files are still there: send them again in a while.',
+  ],
+  AGENT_STEER_CONTEXT_NOT_READY: [
+    '对话正在恢复，补充消息仍保留，请稍后发送。',
+    'The conversation is being read again. Your message is still there: send it in a while.',
+  ],
+  AGENT_STEER_REFERENCE_INVALID: [
+    '补充消息仍保留。附件暂不可用，请核对附件后发送。',
+    'Your message is still there. Something that it names can’t be used: look after it, then send it.',
   ],
   ATTACHMENT_COMMIT_PENDING: [
     '附件仍在写入当前工程，请等待导入完成后再发送。',

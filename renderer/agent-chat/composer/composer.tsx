@@ -2,8 +2,10 @@ import { ArrowUp, Paperclip, RotateCw, Square, X } from 'lucide-react';
 import { type ChangeEvent, type KeyboardEvent as PressedKey, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useStore } from 'zustand';
-import { finding } from '../../../config/contracts/failure.ts';
+import { callerText, finding } from '../../../config/contracts/failure.ts';
+import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
 import type { AgentService } from '../../agent/agentService.ts';
+import { humanizeAgentFailureText } from '../../agent/answers/humanized-failure.ts';
 import type { ChosenProvider } from '../../agent/turns/agent-transport.ts';
 import { APPLICATION_MENU } from '../../chat/application-menu.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -143,14 +145,17 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
       {problem && (
         <p className="chat-note" data-trouble="" role="alert">
           <span>
-            <SaidText said={problem} />
+            <SaidText
+              said={hasMessage(problem) ? problem : humanizeAgentFailureText(callerText(problem))}
+              section="agentModels"
+            />
           </span>
         </p>
       )}
       {unattached.length > 0 && (
         <p className="chat-note">
           <span className="chat-composer-space">{unattached.map(({ name }) => name).join(', ')}</span>
-          <IconButton icon={RotateCw} label="重试" onClick={() => void composer.attachAgain()} />
+          <IconButton icon={RotateCw} label="重试" onClick={() => void composer.attachForSending()} />
           <IconButton icon={X} label="移除" onClick={composer.dropUnattached} />
         </p>
       )}

@@ -53,7 +53,7 @@ const MEANINGS: readonly [code: string, words: RegExp, status: (status: number) 
 ];
 
 const BUDGET = '本次任务已达到调用次数上限，请结束本次任务后重新发起。';
-const REASONS: Readonly<Record<string, string>> = {
+export const REASONS: Readonly<Record<string, string>> = {
   WORKSPACE_DIRECTORY_AUTHORIZATION_REQUIRED:
     '当前本机访问范围未包含此目录。可在“设置 → 语言模型”顶部的“Agent 本机访问”选择并授权目录，也可填写“授权根目录”后点击“保存授权根”。目录授权无需开启“允许完整操作”。原失败记录会保留。',
   WORKSPACE_FULL_ACCESS_REQUIRED:

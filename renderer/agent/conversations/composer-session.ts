@@ -24,7 +24,7 @@ import {
   MAX_QUOTE,
   type ResponseAnnotation,
 } from '../../../config/contracts/agents/response-annotation.ts';
-import { type Failure, failure, failureOf, finding } from '../../../config/contracts/failure.ts';
+import { callerText, type Failure, failureOf, finding } from '../../../config/contracts/failure.ts';
 import { isNonBlank, textOf } from '../../../config/contracts/json-values.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { SENDING } from './composer-quit-guard.ts';
@@ -68,8 +68,8 @@ export interface ComposerSession {
     offset?: number,
     motionStyleExamples?: boolean,
   ): Promise<boolean>;
-  /** What could not come in before. */
-  attachAgain(): Promise<boolean>;
+  /** What the message needs before it can be sent: the given files, or those that could not come in before. */
+  attachForSending(files?: readonly File[]): Promise<boolean>;
   dropUnattached(): void;
   annotate(quote: string, targetMessageId: string): void;
   changeAnnotations(change: (known: readonly ResponseAnnotation[]) => readonly ResponseAnnotation[]): void;
@@ -81,6 +81,10 @@ export interface ComposerSession {
 
 const GOAL = /^\s*\/(?:goal|loop)\b/i;
 const OWN = ['draft', 'composerReferences', 'composerTokens'];
+
+/** The message waits for its files. */
+const unsentFor = (reason: Failure): Failure =>
+  finding('HOME_REFERENCE_IMPORT_FAILED', { text: `HOME_REFERENCE_IMPORT_FAILED:${callerText(reason)}` });
 
 export function createComposerSession(
   conversation: ConversationStore,
@@ -133,6 +137,7 @@ export function createComposerSession(
     files: readonly File[],
     offset?: number,
     motionStyleExamples = false,
+    faultOf = (reason: Failure): Failure => finding('CHAT_ATTACHMENT_IMPORT_FAILED', { reason }),
   ): Promise<boolean> {
     if (files.length === 0) return true;
     const held = read().references.length + state.getState().importing;
@@ -151,7 +156,7 @@ export function createComposerSession(
       return references.every((reference) => addReference(reference, at));
     } catch (error) {
       state.setState(({ unattached }) => ({ unattached: [...unattached, ...files] }));
-      report(failure('CHAT_ATTACHMENT_IMPORT_FAILED', { reason: failureOf(error) }));
+      report(faultOf(failureOf(error)));
       return false;
     } finally {
       release();
@@ -193,10 +198,9 @@ export function createComposerSession(
       keep({ references, tokens: [...tokens, textToken(added.slice(0, MAX_DRAFT - draft.length))] });
     },
     importComposerFiles,
-    async attachAgain() {
-      const { unattached } = state.getState();
+    async attachForSending(files: readonly File[] = state.getState().unattached) {
       state.setState({ unattached: [] });
-      return importComposerFiles(unattached);
+      return importComposerFiles(files, undefined, false, unsentFor);
     },
     dropUnattached: () => state.setState({ unattached: [], problem: undefined }),
     annotate(quote: string, targetMessageId: string) {

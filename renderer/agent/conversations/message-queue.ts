@@ -11,12 +11,11 @@ import {
   type ComposerToken,
   draftOf,
   MAX_DRAFT,
+  messagePromptTokens,
   normalizeComposerTokens,
   reboundTokens,
   referenceIdsIn,
-  referenceToken,
   textToken,
-  tokensOfText,
 } from '../../../config/contracts/agents/composer-tokens.ts';
 import {
   type ResponseAnnotation,
@@ -105,12 +104,8 @@ export function queued(queue: MessageQueue, message: NewMessage, isNext = false)
   return isNext ? [item, ...queue] : [...queue, item];
 }
 
-/** With the references where they stood when it was written. */
-export const tokensOfQueued = ({ text, references, snapshot }: AgentQueuedMessage): ComposerToken[] => {
-  const tokens = reboundTokens(snapshot?.tokens, references);
-  if (tokens.length > 0 && draftOf(tokens) === text) return tokens;
-  return [...tokensOfText(text), ...references.map((reference) => referenceToken(reference))];
-};
+const tokensOfQueued = ({ text, references, snapshot }: AgentQueuedMessage): ComposerToken[] =>
+  messagePromptTokens({ snapshot: snapshot ?? {}, commandText: text, references });
 
 /** As it was written. */
 export function messageOf(item: AgentQueuedMessage): WrittenMessage {

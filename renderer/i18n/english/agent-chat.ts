@@ -251,4 +251,38 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '{method} 等待确认': '{method} waits for your word',
   '{method} 已完成': '{method} is done',
   '{method} 调用失败': '{method} didn’t work',
+  '参考文件无法读取，创作请求尚未发送。需求和参考文件已保留；请确认文件仍可读取后点击发送重试。':
+    'A file can’t be read, so nothing was sent. Your words and files are still there: look whether the file can be read, then send them again.',
+  '项目正在同步，参考素材暂未导入。创作请求尚未发送，需求和参考文件已保留；请稍后点击发送重试。':
+    'The project is being saved, so the files have not come in and nothing was sent. Your words and files are still there: send them again in a while.',
+  '参考素材导入失败，创作请求尚未发送。需求和参考文件已保留；请点击发送重试。':
+    'The files could not be brought into the project, so nothing was sent. Your words and files are still there: send them again.',
+  '当前项目的素材导入服务暂时不可用。创作请求尚未发送，需求和参考文件已保留；请稍后点击发送重试。':
+    'Files can’t be brought into the project at the moment, so nothing was sent. Your words and files are still there: send them again in a while.',
+  '操作记录已保留，但现有证据不足以完成最终核验。可以仅重试核验，不会重复执行已经完成的操作。':
+    'What was done stays, but there is not enough to prove it. The check alone can be made again; nothing is done twice.',
+  '对话正在恢复，补充消息仍保留，请稍后发送。':
+    'The conversation is being read again. Your message is still there: send it in a while.',
+  '补充消息仍保留。附件暂不可用，请核对附件后发送。':
+    'Your message is still there. Something that it names can’t be used: look after it, then send it.',
+  '引用的画布节点已变化，请重新选择后发送。': 'The chosen cards have changed. Choose them again.',
+  '对话暂时无法恢复，本次内容尚未发送。请重试加载当前工程。':
+    'The conversation can’t be read, and nothing was sent. Load the project again.',
+  '当前工程对话仍在准备中，本次内容尚未发送。请稍候再试。':
+    'The conversation isn’t ready yet, and nothing was sent. Try again in a while.',
+  '附件仍在写入当前工程，请等待导入完成后再发送。':
+    'Files are still coming in. Send the message when they are there.',
+  '附件已经导入，当前工程仍在同步。请稍候再发送，不需要重复导入。':
+    'The files are in, and the project is being saved. Send the message in a while; there is no need to add them again.',
+  '本次操作尚未完成确认。已完成内容会保留，请核对当前工程后再试。':
+    'This hasn’t been confirmed yet. What was done stays: look at the project, then try again.',
+  '当前阶段暂时无法恢复。已完成阶段不会重放，请稍后从未完成阶段继续。':
+    'This part can’t go on right now. Nothing that is done is done again: go on with the rest in a while.',
+  '不能把其他工程的资源附加到当前对话。': 'This belongs to another project and can’t be named here.',
+  '已移除 {count} 个失效项目引用；请重新选择仍然可用的工程内容后发送。':
+    'What was no longer there has been taken out: {count}. Choose again what is there, then send the message.',
+  '画布操作未通过校验。项目内容没有改变，请检查操作目标后重试。':
+    'The canvas could not be changed that way, and stays as it is. Look what was meant, then try again.',
+  '本次操作未能完成。已成功的项目内容会保留；请检查当前提示并从未完成步骤继续。':
+    'This could not be finished. What has worked stays in the project: go on with the rest.',
 };

@@ -6,7 +6,7 @@ import {
   type ComposerReference,
   nodeReference,
 } from '../../../config/contracts/agents/composer-references.ts';
-import { referenceToken, textToken } from '../../../config/contracts/agents/composer-tokens.ts';
+import { messagePromptTokens } from '../../../config/contracts/agents/composer-tokens.ts';
 import { failure, failureOf, finding } from '../../../config/contracts/failure.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { AgentService, AgentThreads } from '../../agent/agentService.ts';
@@ -81,8 +81,8 @@ export function useChatDoors(doors: ChatDoors): void {
       const service = active();
       const chosen = await readChosenProvider();
       if (!service || !chosen) throw failure('AGENT_MODEL_MISSING');
-      const named = references.flatMap((reference) => [textToken(' '), referenceToken(reference)]);
-      await service.send({ tokens: [textToken(prompt), ...named], references, annotations: [] }, chosen);
+      const tokens = messagePromptTokens({ commandText: prompt, references, overrideText: prompt });
+      await service.send({ tokens, references, annotations: [] }, chosen);
     }
 
     const report = (error: unknown) => showToast(failureOf(error), { tone: 'error' });
@@ -199,7 +199,7 @@ async function beginWith(
   const service = threads.state.getState().active;
   if (!service) return;
   if (prompt) service.composer.append(prompt);
-  const isWhole = await service.composer.importComposerFiles(attachmentFiles);
+  const isWhole = await service.composer.attachForSending(attachmentFiles);
   const chosen = await readChosenProvider();
   // Where these words stood is gone: one writes on beside the canvas.
   if (document.activeElement === document.body) {

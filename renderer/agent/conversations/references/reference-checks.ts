@@ -11,6 +11,7 @@ import {
   MAX_REFERENCES,
 } from '../../../../config/contracts/agents/composer-references.ts';
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
+import { failureOf } from '../../../../config/contracts/failure.ts';
 import {
   isFiniteNumber,
   isNonBlank,
@@ -99,8 +100,9 @@ function targetOf(reference: ComposerReference, surroundings: Surroundings): Out
   const isSame = identityFields(kind).every(
     (field) => reference[field] === undefined || reference[field] === target?.[field],
   );
-  if (!target || !isSame) return 'REFERENCE_NOT_FOUND';
+  if (!target) return 'REFERENCE_NOT_FOUND';
   if (target.available !== true) return 'REFERENCE_NOT_READY';
+  if (!isSame) return 'REFERENCE_NOT_FOUND';
   return { ...reference, authoritativeLabel: target.label ?? reference.label };
 }
 
@@ -169,6 +171,10 @@ export async function checkComposerReferencesReadable(
     invalid: [...checked.invalid, ...refused],
   };
 }
+
+/** Whether something that a message names keeps it from being sent. */
+export const isReferenceFault = (error: unknown): boolean =>
+  /^(?:INVALID_|CROSS_PROJECT_)?REFERENCE(?:_|$)/.test(failureOf(error).code);
 
 export const isValidComposerReference = (
   document: Document,
