@@ -135,3 +135,60 @@ test('why a request ended is said by what is known of it', () => {
   const checkpointFailure = { code: 'AGENT_CONTROLLER_CHECKPOINT_FAILED', sequence: 1 };
   assert.equal(projectControllerCard({ ...unconfirmed, checkpointFailure } as never).kind, 'failure');
 });
+
+test('an answer that was said already stands once, where it was said; another one stands below it', () => {
+  const known: readonly AgentChatMessage[] = [
+    { id: 'said', role: 'user', text: 'Call it Spring', createdAt: 1000 },
+    { id: 'msg', role: 'assistant', text: '', status: 'running', createdAt: 1001, requestId: 'run_1' },
+    {
+      id: 'msg:event:turn',
+      ...{ role: 'assistant', parentId: 'msg', requestId: 'run_1', createdAt: 1002, status: 'running' },
+      text: 'It is called Spring. ',
+      data: { streamedAnswer: true },
+    },
+  ];
+  const steps: readonly Step[] = [['run.started'], started('a'), done('a'), ['run.completed']];
+  const end = (finalText: string) =>
+    projectControllerRun(known, request('completed', steps, { finalText }), 'msg').slice(1, 3);
+  assert.deepEqual(told(end('It is called Spring.')), [
+    'assistant verification completed',
+    'assistant verification completed It is called Spring.',
+  ]);
+  const [below, above] = end('The title is Spring.');
+  assert.deepEqual([below?.text, above?.text], ['The title is Spring.', 'It is called Spring. ']);
+  assert.equal(below?.createdAt, 1003);
+});
+
+test('parts, retries, media and answers to questions stand by themselves, and stay where they are', () => {
+  const question = { callId: 'q:1', questions: [{ id: 'a', question: 'Which one?', options: [] }] };
+  const picture = {
+    callId: 'p',
+    method: 'image.generate',
+    status: 'succeeded',
+    data: { assetId: 'asset:a' },
+  };
+  const workItems = [
+    { id: '1', goal: 'Write', status: 'completed', attempt: 2 },
+    { id: '2', goal: 'Draw', status: 'completed' },
+    { id: '3', goal: 'Cut', status: 'pending' },
+  ];
+  const run = request('running', [['question.answered', { question, answer: 'Both' }]], {
+    userText: '画一张图，提示词为「雾」，steps = 12',
+    toolResults: [picture],
+    plan: { workItems, stages: [{ id: 'draw', status: 'running', attempt: 3 }], activeStageId: 'draw' },
+  });
+  const messages = projectControllerRun([], run, 'msg', 5000);
+  const own = messages.filter(({ id }) => id.includes(':protocol:'));
+  assert.deepEqual(
+    own.map(({ id, text, createdAt, stageId, attempt }) => [id, text, createdAt, stageId, attempt]),
+    [
+      ['run_1:protocol:media:p', '媒体结果', 5002.1, 'draw', 3],
+      ['run_1:protocol:retry', '我只重新处理没有成功的部分，已完成内容会保持不变。', 5003, 'draw', 3],
+      ['run_1:protocol:todo', '待办 2/3 项已完成', 5004, 'draw', 3],
+      ['run_1:protocol:question', '', 1000, 'draw', 3],
+    ],
+  );
+  const [made] = own[0]!.data!.mediaResults as [{ data: JsonObject }];
+  assert.deepEqual(made.data, { prompt: '雾', steps: 12, assetId: 'asset:a' });
+  assert.equal(projectControllerRun(messages, run, 'msg', 9000), messages);
+});
