@@ -45,7 +45,8 @@ export const AssistantTurn = memo(function AssistantTurn({
   // The card counts them itself.
   if (kind === 'todo') return <MessageParts data={data} projectId={projectId} />;
   if (kind === 'question' && data.questionHistory !== undefined) {
-    return <QuestionHistoryCard entries={listOf(data.questionHistory) as QuestionHistoryEntry[]} />;
+    const entries = listOf(data.questionHistory) as QuestionHistoryEntry[];
+    return <QuestionHistoryCard entries={entries} defaultExpanded />;
   }
   if (kind === 'question' && isObject(data.questionChain)) {
     return <QuestionToolCard chain={data.questionChain as QuestionChain} />;

@@ -57,9 +57,11 @@ export function showRun(shown: ShownTurn, requestId: string, setActivities: SetA
     keepWords() {},
     settle() {},
     parts() {},
-    question(_, __, state) {
+    question(callId, text, state, chain) {
       if (state === 'waiting-question') live.tell('question.requested');
       else if (state === 'completed') live.tell('question.answered');
+      // Nobody has answered it, so its record says nothing of it.
+      else shown.question(callId, text, state, chain);
     },
     call({ callId, method }) {
       live.tell('tool.started', { method });
