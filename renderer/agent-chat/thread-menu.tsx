@@ -17,7 +17,7 @@ export function ThreadMenu({ threads }: { threads: AgentThreads }) {
   const isPaused = active?.conversation.state.getState().conversation?.automaticPaused === true;
   const ownCanvas = active?.conversation.state.getState().conversation?.canvasId;
   const rows = (isMeant: (entry: ThreadEntry) => boolean, detail?: string): MenuItem[] =>
-    entries.filter(isMeant).map((entry) => ({
+    inOrderOfAge(entries.filter(isMeant)).map((entry) => ({
       id: entry.id,
       label: entry.title,
       detail: threads.isAsking(entry.id) ? t('等待确认') : threads.isBusy(entry.id) ? t('正在回复…') : detail,
@@ -58,7 +58,7 @@ export function ThreadMenu({ threads }: { threads: AgentThreads }) {
             id: 'goal',
             label: '开始目标任务',
             icon: Target,
-            disabled: !active || active.isBusy(),
+            disabled: !active || isPaused || active.isBusy(),
             onSelect: () => active?.composer.beginGoal(),
           },
           {
@@ -83,3 +83,7 @@ export function ThreadMenu({ threads }: { threads: AgentThreads }) {
     </>
   );
 }
+
+/** The newest first, whichever was used last: each stays where one has learned to find it. */
+const inOrderOfAge = (entries: readonly ThreadEntry[]): ThreadEntry[] =>
+  entries.toSorted((one, other) => other.createdAt - one.createdAt);

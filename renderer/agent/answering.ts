@@ -34,6 +34,7 @@ import { normalizeQueuedMessages, waitingIn } from './conversations/message-queu
 import { awaitOrders } from './conversations/runs/awaited-orders.ts';
 import { createForsakenWork, type UnfinishedRequest } from './conversations/runs/forsaken-work.ts';
 import { type SetActivities, watched } from './conversations/runs/live-activities.ts';
+import { projectToolAuditRecoveries } from './conversations/runs/tool-audit-recovery.ts';
 import { showChild } from './delegation/shown-children.ts';
 import { createDirectAnswers } from './direct-answers.ts';
 import { needsVerifiedAnswer } from './intent/request-engine.ts';
@@ -329,6 +330,7 @@ export function createAnswering(host: AnsweringHost) {
     const skill = isText(skillId) ? await skills.instructions(skillId, userText) : '';
     const whole = { ...turn, systemPrompt: turn.systemPrompt + skill, shown, receipts: heard };
     await verify(work, run, whole).catch((error: unknown) => shown.fail(error, requestId));
+    await projectToolAuditRecoveries(conversation, backend()?.projectAgentRuns);
   }
 
   /** What was left when a window closed. */

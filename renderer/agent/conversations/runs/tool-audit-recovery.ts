@@ -169,19 +169,36 @@ export async function recoverToolAuditOnRead(
   conversation: AgentConversation,
   listRuns: ListRuns | undefined,
 ): Promise<AgentConversation> {
-  const { id, projectId, messages } = conversation;
+  const actions = await actionsOf(conversation, listRuns);
+  return actions ? applyToolAuditRecoveries(conversation, actions, true) : conversation;
+}
+
+/** Once a request has read back how its calls ended. */
+export async function projectToolAuditRecoveries(
+  store: Parameters<typeof projectToolAuditRecovery>[0],
+  listRuns: ListRuns | undefined,
+): Promise<void> {
+  const { conversation } = store.state.getState();
+  const actions = conversation && (await actionsOf(conversation, listRuns));
+  for (const action of actions ?? []) projectToolAuditRecovery(store, action);
+}
+
+/** Nothing where no call of a conversation could be proved that way. */
+async function actionsOf(
+  { id, projectId, messages }: AgentConversation,
+  listRuns: ListRuns | undefined,
+): Promise<AgentAction[] | undefined> {
   const isConcerned = (message: AgentChatMessage) =>
     toolCallOf(message)?.method === METHOD || message.data?.toolAuditRecovery !== undefined;
   const calls = messages.filter(isConcerned).flatMap((message) => toolCallOf(message)?.callId ?? []);
   const callIds = [...new Set(calls)].slice(-MAX_CALLS);
-  if (callIds.length === 0) return conversation;
+  if (callIds.length === 0) return undefined;
   const wanted = { projectId, kind: 'agent-action', actionThreadKey: id, callIds, limit: MAX_CALLS };
   const runs = await listRuns?.(wanted).catch(() => []);
-  const actions = listOf(runs)
+  return listOf(runs)
     .slice(0, MAX_CALLS)
     .filter(isObject)
     .flatMap((run) => actionOf(run) ?? []);
-  return applyToolAuditRecoveries(conversation, actions, true);
 }
 
 /** Only when the record and its action say the same of it. */
