@@ -171,7 +171,14 @@ function OpenThread({ service, chosen, nameOf, isKnown, onFork }: OpenThreadProp
         />
       ) : (
         <div className="chat-messages chat-empty">
-          {status === 'loading' ? (
+          {status === 'unavailable' ? (
+            <p className="chat-note" data-trouble="" role="alert">
+              {t('对话正文暂时无法读取，请重试。')}
+              <Button look="quiet" size="s" onClick={() => void service.open()}>
+                {t('重试')}
+              </Button>
+            </p>
+          ) : status === 'loading' ? (
             <Spinner />
           ) : isKnown && !chosen ? (
             <EmptyState

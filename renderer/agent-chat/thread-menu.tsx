@@ -23,6 +23,15 @@ export function ThreadMenu({ threads }: { threads: AgentThreads }) {
       detail: threads.isAsking(entry.id) ? t('等待确认') : threads.isBusy(entry.id) ? t('正在回复…') : detail,
       checked: entry.id === shown,
       onSelect: () => void threads.select(entry.id),
+      also:
+        entry.id === shown || entry.canvasId !== ownCanvas
+          ? undefined
+          : {
+              icon: Archive,
+              label: '归档',
+              disabled: threads.isBusy(entry.id),
+              onSelect: () => void threads.putAway(entry.id),
+            },
     }));
   const elsewhere = rows(({ canvasId }) => canvasId !== ownCanvas, t('在另一个画布上'));
   const title = entries.find(({ id }) => id === shown)?.title ?? '';

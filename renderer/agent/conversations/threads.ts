@@ -11,8 +11,9 @@ import { withExitGuard } from '../../persistence/persistence-registry.ts';
 import { branchOf } from './conversation-branch.ts';
 import { createConversationIndex, newestFirst, type ThreadEntry } from './conversation-index.ts';
 import { type ConversationStore, createConversationStore } from './conversation-store.ts';
-import { holdPendingQueue, queueIn } from './message-queue.ts';
+import { queueIn } from './message-queue.ts';
 import { followConversations, takeWantedConversation } from './open-conversations.ts';
+import { putConversationAway, tellNotArchived } from './put-away.ts';
 import type { UnsavedConversation, UnsavedCopies } from './unsaved-copies.ts';
 
 /** What works on one conversation. */
@@ -43,11 +44,12 @@ export interface Threads<Own extends Thread> {
   /** Whether something is being answered in it. */
   isBusy(id: string): boolean;
   isAsking(id: string): boolean;
-  rename(title: string): Promise<boolean>;
+  /** The one in sight, unless another is named. False while it is at work. */
+  rename(title: string, id?: string): Promise<boolean>;
   /** A conversation of its own with everything up to a message. */
   fork(messageId: string): Promise<void>;
-  /** Into the list of those that can be taken up again. */
-  putAway(): Promise<void>;
+  /** Into the list of those that can be taken up again: the one in sight, unless another is named. */
+  putAway(id?: string): Promise<void>;
 }
 
 export interface ThreadsHost<Own extends Thread> {
@@ -218,11 +220,15 @@ export function createThreads<Own extends Thread>({
   }
 
   /** Answers why it is not shown: its words are missing for now, or something else keeps it. */
-  async function show(id: string): Promise<'missing' | 'kept' | undefined> {
+  async function show(id: string, isChosen = false): Promise<'missing' | 'kept' | undefined> {
     wishes += 1;
     const own = wishes;
+    const left = state.getState().active;
     const thread = known.get(id) ?? keep(id);
     await thread.open();
+    if (own !== wishes) return undefined;
+    const isLeft = isChosen && left !== thread && thread.conversation.state.getState().status === 'ready';
+    if (isLeft && (state.getState().active !== left || !(await saved()))) return 'kept';
     if (own !== wishes) return undefined;
     const { status, saveFailure } = thread.conversation.state.getState();
     const isThere = status === 'ready';
@@ -260,6 +266,16 @@ export function createThreads<Own extends Thread>({
       state.setState({ problem: UNSAVED });
       return false;
     }
+  }
+
+  /** With its words; the one in sight where none is named. */
+  async function named(id?: string): Promise<Own | undefined> {
+    const { active, entries } = state.getState();
+    if (id === undefined || id === active?.conversation.id) return active;
+    if (!entries.some((entry) => entry.id === id && entry.canvasId === canvasId)) return undefined;
+    const thread = known.get(id) ?? keep(id);
+    await thread.open();
+    return thread.conversation.state.getState().status === 'ready' ? thread : undefined;
   }
 
   let opening: Promise<void> | undefined;
@@ -306,19 +322,18 @@ export function createThreads<Own extends Thread>({
       return thread;
     },
     select: withExitGuard(async (id: string) => {
-      const { active, entries } = state.getState();
-      if (id !== active?.conversation.id && !(await saved())) return;
-      const entry = entries.find((each) => each.id === id);
-      if (entry && entry.canvasId !== canvasId) openCanvas?.(entry.canvasId, id);
-      else if (!(await show(id))) touch(id);
+      const entry = state.getState().entries.find((each) => each.id === id);
+      if (!entry || entry.canvasId === canvasId) {
+        if (!(await show(id, true))) touch(id);
+      } else if (await saved()) openCanvas?.(entry.canvasId, id);
     }, SWITCHING),
     isBusy: (id: string) => known.get(id)?.isBusy() === true,
     isAsking: (id: string) => known.get(id)?.isAsking() === true,
-    async rename(title: string) {
-      const { active } = state.getState();
-      if (!active || active.isBusy()) return false;
-      active.conversation.edit({ title });
-      await active.conversation.flush();
+    async rename(title: string, id?: string) {
+      const thread = await named(id);
+      if (!thread || thread.isBusy()) return false;
+      thread.conversation.edit({ title });
+      await thread.conversation.flush();
       return true;
     },
     async fork(messageId: string) {
@@ -328,24 +343,16 @@ export function createThreads<Own extends Thread>({
       const branch = branchOf(source, messageId, new Set(entries.map((entry) => entry.title)));
       if (branch) startWith(branch);
     },
-    putAway: withExitGuard(async () => {
-      const { active } = state.getState();
-      if (!active || active.isBusy()) return;
-      const { conversation } = active;
-      const now = Date.now();
-      try {
-        if (isUnused(active)) return;
-        putAwayHere = active;
-        // Whoever takes it up again has forgotten what waits in it.
-        const queue = holdPendingQueue(queueIn(conversation));
-        const held = queue.length > 0 && { queue };
-        conversation.edit({ status: 'closed', archivedAt: now, updatedAt: now, ...held });
-        await conversation.flush();
-      } catch {
+    putAway: withExitGuard(async (id?: string) => {
+      const thread = await named(id);
+      if (!thread || thread.isBusy() || isUnused(thread)) return;
+      const isInSight = thread === state.getState().active;
+      if (isInSight) putAwayHere = thread;
+      await putConversationAway(thread.conversation).catch((error) => {
+        if (!isInSight) return tellNotArchived(thread.conversation, error);
         putAwayHere = undefined;
-        conversation.edit({ status: 'open', archivedAt: undefined });
         state.setState({ problem: NOT_PUT_AWAY });
-      }
+      });
     }, SWITCHING),
   });
 

@@ -285,4 +285,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
     'The canvas could not be changed that way, and stays as it is. Look what was meant, then try again.',
   '本次操作未能完成。已成功的项目内容会保留；请检查当前提示并从未完成步骤继续。':
     'This could not be finished. What has worked stays in the project: go on with the rest.',
+  归档: 'Put away',
+  '对话正文暂时无法读取，请重试。': 'The conversation can’t be read right now. Please try again.',
+  '对话暂时无法归档，请重试。': 'The conversation can’t be put away right now. Please try again.',
 };

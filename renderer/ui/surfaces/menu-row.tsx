@@ -20,6 +20,15 @@ export interface MenuRowProps {
   checked?: boolean;
   testId?: string;
   actionId?: string;
+  /** What else can be done with what the row stands for. */
+  also?:
+    | {
+        readonly icon: LucideIcon;
+        readonly label: string;
+        readonly disabled?: boolean;
+        readonly onSelect: () => void;
+      }
+    | undefined;
   onClick: () => void;
 }
 
@@ -34,11 +43,12 @@ export function MenuRow({
   checked,
   testId,
   actionId,
+  also,
   onClick,
 }: MenuRowProps) {
   const t = useTranslate();
   const isChoice = checked !== undefined;
-  return (
+  const row = (
     // biome-ignore lint/a11y/useAriaPropsSupportedByRole: absent unless the row is a choice
     <button
       type="button"
@@ -59,5 +69,23 @@ export function MenuRow({
       {shortcut && <kbd className="ui-menu-shortcut">{shortcut}</kbd>}
       {isChoice && <span className="ui-menu-check">{checked && <Icon icon={Check} size="menu" />}</span>}
     </button>
+  );
+  if (!also) return row;
+  return (
+    <div className="ui-menu-pair" role="none">
+      {row}
+      <button
+        type="button"
+        className="ui-menu-item"
+        role="menuitem"
+        aria-label={`${t(also.label)}: ${t(label)}`}
+        title={t(also.label)}
+        disabled={also.disabled}
+        onPointerMove={(event) => focusQuietly(event.currentTarget)}
+        onClick={also.onSelect}
+      >
+        <Icon icon={also.icon} size="menu" />
+      </button>
+    </div>
   );
 }

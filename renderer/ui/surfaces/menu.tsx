@@ -77,6 +77,16 @@ export function Menu({
               onClose();
               entry.onSelect();
             }}
+            also={
+              entry.also && {
+                ...entry.also,
+                onSelect() {
+                  giveFocusBack();
+                  onClose();
+                  entry.also?.onSelect();
+                },
+              }
+            }
           />
         ),
       )}
