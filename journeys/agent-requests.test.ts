@@ -268,7 +268,7 @@ async function whileUnwritable(from: string, work: () => Promise<unknown>): Prom
   }, from);
   await work();
   await page.waitForSelector(AGAIN);
-  await sees('工程暂时无法写入');
+  await sees('项目进度保存暂时失败');
   await page.evaluate(() => {
     window.localBackend = (window as unknown as { whole: typeof window.localBackend }).whole!;
   });
