@@ -1,9 +1,55 @@
 // How the learning of a conversation is told.
+import { isPositiveWhole, withoutAbsent } from '../../../config/contracts/json-values.ts';
 
-export type MemoryOrganizingStatus =
-  | { readonly phase: 'idle' | 'organizing' | 'empty' }
-  | { readonly phase: 'learned'; readonly count: number }
-  | { readonly phase: 'failed'; readonly message: string };
+export interface MemoryOrganizingStatus {
+  readonly phase: 'idle' | 'organizing' | 'learned' | 'failed' | 'empty';
+  readonly learned: number;
+  readonly message: string;
+  /** What is told of another one doesn't change it. */
+  readonly operationId?: string;
+  readonly code?: string;
+  readonly stage?: string;
+}
+
+export interface MemoryLearningEvent {
+  readonly status: string;
+  readonly operationId?: string;
+  readonly learned?: number;
+  readonly message?: string;
+  readonly code?: string;
+  readonly stage?: string;
+}
+
+export const NOTHING_LEARNED: MemoryOrganizingStatus = { phase: 'idle', learned: 0, message: '' };
+
+export function reduceMemoryOrganizingStatus(
+  state: MemoryOrganizingStatus,
+  event: MemoryLearningEvent,
+): MemoryOrganizingStatus {
+  const { status, operationId, learned = 0, message, code, stage } = event;
+  const isOfOther = operationId && state.operationId && operationId !== state.operationId;
+  if (isOfOther && status !== 'organizing') return state;
+  const own = operationId !== undefined && { operationId };
+  switch (status) {
+    case 'organizing':
+      return { ...NOTHING_LEARNED, phase: status, ...own };
+    case 'learned':
+      return isPositiveWhole(learned)
+        ? { ...NOTHING_LEARNED, phase: status, learned, ...own }
+        : { ...NOTHING_LEARNED, ...own };
+    case 'failed': {
+      const why = withoutAbsent({ code, stage });
+      return { phase: status, learned: 0, message: message || '记忆整理失败', ...why, ...own };
+    }
+    case 'empty':
+      return { ...NOTHING_LEARNED, phase: status };
+    case 'dismiss':
+    case 'idle':
+      return { ...NOTHING_LEARNED, ...own };
+    default:
+      return state;
+  }
+}
 
 export interface MemoryNotice {
   readonly visible: boolean;
@@ -31,8 +77,7 @@ export function memoryOrganizingNotice(status: MemoryOrganizingStatus): MemoryNo
     case 'organizing':
       return told('loading', '正在整理记忆…');
     case 'learned': {
-      const isCount = Number.isInteger(status.count) && status.count > 0;
-      return told('success', isCount ? '已学习 {count} 条记忆' : '', { count: status.count });
+      return told('success', status.learned > 0 ? '已学习 {count} 条记忆' : '', { count: status.learned });
     }
     case 'failed':
       return {

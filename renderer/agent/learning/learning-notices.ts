@@ -1,7 +1,13 @@
 // What the user hears of it: each subject has one notice, which the next one replaces.
-import { finding } from '../../../config/contracts/failure.ts';
+import { failureOf, finding } from '../../../config/contracts/failure.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { pageToasts, type ToastOptions } from '../../ui/notices/toasts.ts';
+import {
+  type MemoryOrganizingStatus,
+  memoryOrganizingNotice,
+  NOTHING_LEARNED,
+  reduceMemoryOrganizingStatus,
+} from '../answers/memory-notice.ts';
 import type { LearningNotice } from './learning.ts';
 
 /** An offer waits for an answer, but not for ever. */
@@ -9,15 +15,22 @@ const OFFER_MS = 60_000;
 /** As long as a timer can wait. */
 const UNTIL_DONE_MS = 2 ** 31 - 1;
 
-function shownOf(notice: LearningNotice): [Said, ToastOptions] | undefined {
-  if ('learned' in notice) {
-    return [finding('agent_memory_learned', { count: notice.learned }), { tone: 'success' }];
-  }
+type Shown = [Said, ToastOptions] | undefined;
+type SkillNotice = Extract<LearningNotice, { about: 'skill' }>;
+
+function shownOfMemory(status: MemoryOrganizingStatus): Shown {
+  const { visible, label, tone } = memoryOrganizingNotice(status);
+  const { learned: count, message } = status;
+  if (!visible) return undefined;
+  if (tone === 'success') return [finding('agent_memory_learned', { count }), { tone }];
+  if (tone === 'error') return [finding('agent_memory_failed', { reason: failureOf(message) }), { tone }];
+  return [label, tone === 'loading' ? { milliseconds: UNTIL_DONE_MS } : {}];
+}
+
+function shownOfSkill(notice: SkillNotice): Shown {
   const { phase } = notice;
-  if (phase === 'failed') {
-    const code = notice.about === 'skill' ? 'agent_skill_failed' : 'agent_memory_failed';
-    return [finding(code, { reason: notice.reason }), { tone: 'error' }];
-  }
+  if (phase === 'failed')
+    return [finding('agent_skill_failed', { reason: notice.reason }), { tone: 'error' }];
   if (phase === 'organizing') return ['正在判断是否沉淀为 Skill…', { milliseconds: UNTIL_DONE_MS }];
   if (phase === 'idle') return undefined;
   const { name } = notice;
@@ -32,11 +45,17 @@ function shownOf(notice: LearningNotice): [Said, ToastOptions] | undefined {
 
 export function createLearningNotices(): (notice: LearningNotice) => void {
   const shown = new Map<string, string>();
+  let memory = NOTHING_LEARNED;
   return (notice) => {
+    if (notice.about === 'memory') {
+      const next = reduceMemoryOrganizingStatus(memory, notice);
+      if (next === memory) return;
+      memory = next;
+    }
     const before = shown.get(notice.about);
     if (before) pageToasts.dismiss(before);
     shown.delete(notice.about);
-    const next = shownOf(notice);
+    const next = notice.about === 'memory' ? shownOfMemory(memory) : shownOfSkill(notice);
     if (next) shown.set(notice.about, pageToasts.show(...next));
   };
 }

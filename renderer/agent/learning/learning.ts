@@ -4,12 +4,13 @@ import {
   MEMORY_INSTRUCTION,
   SKILL_INSTRUCTION,
 } from '../../../config/contracts/agents/learning-instructions.ts';
-import { failureOf } from '../../../config/contracts/failure.ts';
+import { callerText, failureOf } from '../../../config/contracts/failure.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { isPersistencePreparing } from '../../persistence/persistence-registry.ts';
 import type { ApplicationSettings } from '../../settings/application-settings.ts';
 import { ofScope } from '../../settings/memory/memory-entry.ts';
+import type { MemoryLearningEvent } from '../answers/memory-notice.ts';
 import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts';
 import { LearningCancelled, runBackgroundLearningTask } from './background-task.ts';
 import { jsonObjectIn } from './json-reply.ts';
@@ -38,7 +39,7 @@ export interface AnsweredMessage {
 
 /** Each replaces what was told of the same subject before. */
 export type LearningNotice =
-  | { readonly about: 'memory'; readonly learned: number }
+  | ({ readonly about: 'memory' } & MemoryLearningEvent)
   | { readonly about: 'skill'; readonly phase: 'idle' }
   | { readonly about: 'skill'; readonly phase: 'organizing' }
   | { readonly about: 'skill'; readonly phase: 'installing' | 'installed'; readonly name: string }
@@ -48,7 +49,7 @@ export type LearningNotice =
       readonly name: string;
       accept(): void;
     }
-  | { readonly about: 'memory' | 'skill'; readonly phase: 'failed'; readonly reason: Said };
+  | { readonly about: 'skill'; readonly phase: 'failed'; readonly reason: Said };
 
 export interface LearningHost extends MemoryPlace {
   readonly transport: Pick<AgentTransport, 'background'>;
@@ -89,7 +90,8 @@ export function createLearning(host: LearningHost): Learning {
       transport.background({ ...chosen, prompt, systemPrompt, projectId, threadKey: thread, signal });
   };
 
-  async function learnMemories(message: AnsweredMessage): Promise<void> {
+  /** How many things were new. */
+  async function learnMemories(message: AnsweredMessage): Promise<number> {
     const { loadUserMemory, memoryCompactionEnabled } = host.settings();
     const known = await readMemories(host, loadUserMemory !== false);
     const relevant = relevantMemories(known, message.userText, { limit: MAX_KNOWN, withPreferences: true });
@@ -107,7 +109,7 @@ export function createLearning(host: LearningHost): Learning {
       { ...limits, timeoutText: '整理记忆超时', onExit: 'cancel' },
     );
     const learned = learnedMemories(jsonObjectIn(reply));
-    if (learned.length === 0 || isPersistencePreparing()) return;
+    if (learned.length === 0 || isPersistencePreparing()) return 0;
     const compacts = memoryCompactionEnabled !== false;
     const timeoutText = `记忆保存或读回超时：${MEMORY_MS / 1000} 秒（阶段 persist）；未确认长期记忆已落盘`;
     await runBackgroundLearningTask(
@@ -117,7 +119,21 @@ export function createLearning(host: LearningHost): Learning {
       },
       { ...limits, timeoutText, onExit: 'finish' },
     );
-    tell({ about: 'memory', learned: learned.length });
+    return learned.length;
+  }
+
+  async function organizeMemories(message: AnsweredMessage): Promise<void> {
+    const own = { about: 'memory', operationId: randomUUID() } as const;
+    tell({ ...own, status: 'organizing' });
+    try {
+      const learned = await learnMemories(message);
+      tell({ ...own, status: learned > 0 ? 'learned' : 'dismiss', learned });
+    } catch (error) {
+      const { code } = failureOf(error);
+      const isCancelled = error instanceof LearningCancelled;
+      const why = { status: 'failed', message: callerText(failureOf(error)), code } as const;
+      tell({ ...own, ...(isCancelled ? { status: 'dismiss' } : why) });
+    }
   }
 
   async function findSkill(message: AnsweredMessage): Promise<void> {
@@ -181,12 +197,13 @@ export function createLearning(host: LearningHost): Learning {
     });
   }
 
-  async function quietly(about: 'memory' | 'skill', work: Promise<void>): Promise<void> {
+  async function lookForSkill(message: AnsweredMessage): Promise<void> {
     try {
-      await work;
+      await findSkill(message);
     } catch (error) {
-      if (!(error instanceof LearningCancelled)) tell({ about, phase: 'failed', reason: failureOf(error) });
-      else if (about === 'skill') tell({ about, phase: 'idle' });
+      const isCancelled = error instanceof LearningCancelled;
+      const failed = { about: 'skill', phase: 'failed', reason: failureOf(error) } as const;
+      tell(isCancelled ? { about: 'skill', phase: 'idle' } : failed);
     }
   }
 
@@ -212,10 +229,10 @@ export function createLearning(host: LearningHost): Learning {
       await host.quiet();
       const message = waiting.shift()!;
       const { autoMemoryFeedback, autoSkillCrystallization } = host.settings();
-      if (autoMemoryFeedback !== false) await quietly('memory', learnMemories(message));
+      if (autoMemoryFeedback !== false) await organizeMemories(message);
       // Without anything done there is no way of working to keep.
       const mayFind = autoSkillCrystallization !== false && message.evidence.length > 0;
-      if (mayFind && !isPersistencePreparing()) await quietly('skill', findSkill(message));
+      if (mayFind && !isPersistencePreparing()) await lookForSkill(message);
     }
     isLearning = false;
   }
