@@ -1,6 +1,7 @@
 // What a conversation shows of a request while it is taken to a verified answer: all of it follows from the record of the request, which
 // is told anew with each of its steps. Only the words of a model come faster.
 import type { AgentControllerRun } from '../../../../config/contracts/agents/controller-runs.ts';
+import { settleAgentRequestProgress } from '../../../media-generation/progress/generation-progress.ts';
 import type { ShownTurn } from '../../turns/shown-turn.ts';
 import { createTransportEventProjector } from './event-projector.ts';
 import { messageStatus } from './forsaken-messages.ts';
@@ -41,6 +42,7 @@ export function showRun(shown: ShownTurn, requestId: string, setActivities: SetA
     ...shown,
     change,
     project(run) {
+      settleAgentRequestProgress(run.projectId, requestId, run.status);
       mutateMessages((messages) => projectControllerRun(messages, run, answerId));
       const end = run.status === status ? undefined : ENDS[run.status];
       status = run.status;
