@@ -288,4 +288,5 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   归档: 'Put away',
   '对话正文暂时无法读取，请重试。': 'The conversation can’t be read right now. Please try again.',
   '对话暂时无法归档，请重试。': 'The conversation can’t be put away right now. Please try again.',
+  记忆整理失败: 'Learning failed',
 };
