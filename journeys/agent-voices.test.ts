@@ -104,16 +104,20 @@ test('a text is spoken, and said again in another voice', TIMEOUT, async () => {
       node.id === sourceNodeId ? { ...node, data: { ...node.data, deriveAudioVoice: true } } : node,
     ),
   }));
-  endpoint.play(toolCall('audio.generate', { sourceNodeId, prompt: 'Dear Ben.' }, 'derived'), {
-    pieces: ['Ben has a letter, too.'],
-  });
+  const ben = { sourceNodeId, prompt: 'Dear Ben.', speed: 1.2 };
+  endpoint.play(
+    toolCall('audio.generate', { ...ben, seed: 4 }, 'seeded'),
+    toolCall('audio.generate', ben, 'derived'),
+    { pieces: ['Ben has a letter, too.'] },
+  );
   await sayInChat(page, '用同样的声音读“Dear Ben.”');
   await sees('Ben has a letter, too.');
+  assert.match(heardOf(endpoint, 'seeded').errorMessage, /^不支持此参数：seed。/);
   const derived = resultOf('derived');
   assert.notEqual(derived.nodeId, sourceNodeId);
   assert.ok(derived.audioSettingsRevision > derived.canonicalRevision);
   const reply = (await nodesOf(page)).find(({ id }) => id === derived.nodeId)!.data;
-  assert.partialDeepStrictEqual(reply, { text: 'Dear Ben.', speakerVoice: 'Anna', sourceNodeId });
+  assert.partialDeepStrictEqual(reply, { text: 'Dear Ben.', speakerVoice: 'Anna', speed: 1.2, sourceNodeId });
   const [action] = (await page.evaluate(() =>
     window.localBackend!.projectAgentRuns!({ projectId: 'default', callIds: ['derived'] }),
   )) as AgentActionRecord[];
