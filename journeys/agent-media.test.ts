@@ -183,6 +183,12 @@ test('the agent makes a film of a drawing, and tells the shots of it from its fr
   assert.ok(shots.ok, JSON.stringify(shots));
   assert.equal(JSON.parse(shots.result).shotCount, 1);
   assert.match(JSON.stringify(endpoint.requests.at(-1)!.body.messages), /image_url.*data:image/);
+
+  // Nothing on this machine is fetched for a style, and the model hears that it hasn't seen it.
+  endpoint.play({ pieces: ['The style can’t be seen.'] });
+  await sayInChat(page, '说说这个风格。风格示例视频：http://127.0.0.1/style.mp4。');
+  await sees('The style can’t be seen.');
+  assert.match(JSON.stringify(endpoint.requests.at(-1)!.body.messages), /未能取得或分析这条视频/);
 });
 
 test('the agent films a script that draws', async () => {
