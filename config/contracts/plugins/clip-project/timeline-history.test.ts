@@ -1,7 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type JsonObject, objectOf } from '../../json-values.ts';
-import { recordTimelineChange, stepTimelineHistory, withEditorStep } from './timeline-history.ts';
+import {
+  recordTimelineChange,
+  stepTimelineHistory,
+  timelineHistoryProjection,
+  withEditorStep,
+} from './timeline-history.ts';
 
 const clip = (startTime: number): JsonObject => ({ id: 'one', startTime, duration: 1 });
 const timeline = (startTime: number, more: JsonObject = {}): JsonObject => ({
@@ -61,6 +66,8 @@ test('a history that was tampered with is refused', () => {
   for (const [timelineHistory, fault] of faults) {
     assert.throws(() => stepTimelineHistory({ ...moved(), timelineHistory }, 'undo'), fault);
   }
+  const endless = timeline(Number.POSITIVE_INFINITY);
+  assert.throws(() => timelineHistoryProjection(endless), /not finite JSON at \$\.totalDuration$/);
   for (const steps of [0, 21, 1.5]) {
     assert.throws(() => stepTimelineHistory(moved(), 'undo', steps), /steps 必须是 1–20 的正整数/);
   }

@@ -14,6 +14,7 @@ import {
   objectOf,
   pick,
 } from '../../json-values.ts';
+import { finiteTimelineNumber as finite } from '../../media/clip-caption-presentation.ts';
 import { assertPlainJson, copyPlainJson, hasExactKeys, isDenseList } from '../../values/plain-data.ts';
 import type { DezuDezuruTimeline } from './clip-timeline.ts';
 import { editorCaption, editorClip, FRAME } from './editor-records.ts';
@@ -36,21 +37,28 @@ export interface TimelineHistory extends JsonObject {
 const KEPT = ['trackStates', 'trackNames', 'transitions', 'mediaLibrary', 'markers'];
 const ENTRY = ['id', 'summary', 'createdAt', 'before', 'after'];
 const MAX_ENTRIES = 100;
-/** Of their text. */
-const MAX_LENGTH = 2_000_000;
+/** Of their text: the card is compared and sent with each edit. */
+const MAX_LENGTH = 1_000_000;
 const MAX_STEPS = 20;
 const EDITED = 'changed in the editor';
 
 export function timelineHistoryProjection(timeline: JsonObject): JsonObject {
   const { tracks } = workingCopy(timeline);
+  const clips = Object.values(tracks).flat();
   const projection = copyPlainJson({
-    totalDuration: durationOf({ tracks }),
+    totalDuration: clips.reduce(
+      (end, clip) => Math.max(end, timeOf(clip.startTime) + timeOf(clip.duration)),
+      0,
+    ),
     tracks,
     ...pick(timeline, KEPT),
   });
   requireProjection(projection);
   return projection;
 }
+
+/** A number that is none would be lost in what is kept: it has to show. */
+const timeOf = (value: unknown): number => (typeof value === 'number' ? value : finite(value));
 
 function requireProjection(projection: unknown): void {
   const isSound =
