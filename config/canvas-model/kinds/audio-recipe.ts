@@ -14,9 +14,8 @@ export interface AudioGenerationRecipe {
   data: JsonObject;
 }
 
-export const AUDIO_RECIPE_FIELDS = [
-  'text',
-  'prompt',
+/** In whose voice a text is spoken, and how. */
+export const VOICE_FIELDS = [
   'speakerVoice',
   'speakerVoicePath',
   'speakerVoiceText',
@@ -28,6 +27,12 @@ export const AUDIO_RECIPE_FIELDS = [
   'pitch',
   'voiceAdjustment',
   'emotion',
+] as const;
+
+export const AUDIO_RECIPE_FIELDS = [
+  'text',
+  'prompt',
+  ...VOICE_FIELDS,
   'language',
   'seed',
   'audioControls',

@@ -35,7 +35,7 @@ const NO_TEXT = '请为音频节点填写口播正文或连接可读取的文本
 export async function checkLocalAudioGeneration(
   document: CanvasDocument,
   { node, operation, route }: AudioGenerationContext,
-  { voiceId }: JsonObject,
+  { voiceId, duration, durationSeconds }: JsonObject,
   backend: VoiceServices,
 ): Promise<void> {
   if (operation === 'voice-change' && isText(voiceId)) {
@@ -69,6 +69,9 @@ export async function checkLocalAudioGeneration(
   if (isRecording) await recordingOfPath(path);
   const mustFit = !isReferenced && catalog.status === 'ready' && (isAdapter || Boolean(voice || path));
   if (mustFit) requireNoProblem(audioVoiceSelectionProblem(catalog, data, catalog.allowManual));
-  const issue = catalog.capabilities && audioControlInputIssue(data, catalog.capabilities);
+  // How long the sound is that the card shows is no wish.
+  const isWished = (duration ?? durationSeconds) !== undefined || !data.assetId;
+  const wishes = isWished ? data : { ...data, duration: undefined };
+  const issue = catalog.capabilities && audioControlInputIssue(wishes, catalog.capabilities);
   if (issue) throw new Error(issue);
 }

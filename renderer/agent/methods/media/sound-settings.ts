@@ -4,6 +4,7 @@ import {
   audioGenerationRecipe,
   audioGenerationRecipeData,
   audioOutputBinding,
+  VOICE_FIELDS,
 } from '../../../../config/canvas-model/kinds/audio-recipe.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failure, failureOf } from '../../../../config/contracts/failure.ts';
@@ -39,21 +40,7 @@ interface Made {
 
 type Writer = Pick<LocalBackend, 'projectOpen' | 'projectCanonicalPatch'>;
 
-const SETTINGS = [
-  'speakerVoice',
-  'speakerVoicePath',
-  'speakerVoiceText',
-  'voiceGenerationMode',
-  'voiceReferenceSource',
-  'voiceFileReference',
-  'voiceRecordedReference',
-  'speed',
-  'pitch',
-  'voiceAdjustment',
-  'emotion',
-  'audioControls',
-  'sourceAssetId',
-] as const;
+const SETTINGS = [...VOICE_FIELDS, 'audioControls', 'sourceAssetId'] as const;
 
 /** The document is the canvas as it was before; nothing is answered where nothing had to be written. */
 export async function commitAudioNodeSettings(
