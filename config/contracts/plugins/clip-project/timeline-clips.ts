@@ -36,7 +36,11 @@ export const randomMark = (length: number): string =>
     .slice(2, 2 + length)
     .padEnd(length, '0');
 
-export function newId(prefix: string, identity: EditIdentity | undefined): string {
+/** A part of a part of a clip would have a name that no operation takes any more. */
+const LONGEST_PREFIX = 80;
+
+export function newId(given: string, identity: EditIdentity | undefined): string {
+  const prefix = given.slice(0, LONGEST_PREFIX);
   if (!identity) return `${prefix}_${Date.now()}_${randomMark(5)}`;
   const id = `${prefix}_${identity.seed}_${identity.counter}`;
   identity.counter += 1;

@@ -132,9 +132,11 @@ function requireResult(result: unknown, index: number, { results }: ClipEditBatc
   const { type, ok, mediaId, affectedClipIds } = result;
   const isOwn = hasOnly(result, RESULT) && result.index === index && type === expected.type && ok === true;
   require(isOwn, `${name} does not match the approved operation`);
-  require(mediaId === undefined || isIdentifier(mediaId), `${name}.mediaId is invalid`);
+  // Editors of others name their clips as they like: those are known.
+  const known = [expected.mediaId, ...(expected.affectedClipIds ?? [])];
+  const isNamed = (id: unknown) => isIdentifier(id) || known.includes(id as string);
+  require(mediaId === undefined || isNamed(mediaId), `${name}.mediaId is invalid`);
   require(affectedClipIds === undefined ||
-    (isDenseList(affectedClipIds) &&
-      affectedClipIds.every(isIdentifier)), `${name}.affectedClipIds is invalid`);
+    (isDenseList(affectedClipIds) && affectedClipIds.every(isNamed)), `${name}.affectedClipIds is invalid`);
   require(strictJsonEqual(result, expected), `${name} differs from the approved canonical result`);
 }

@@ -145,6 +145,21 @@ test('an answer counts only when the same edit comes to it once more', async () 
     assert.throws(() => check(given), { message: `INVALID_SURFACE_ACK: ${fault}` });
   }
 
+  // What an editor of others calls "-片段 1" is its own matter.
+  const odd = { ...speech, id: '-片段 1' };
+  const timeline = { ...data, tracks: { a1: [odd] } };
+  const card = { ...document, nodes: [{ ...document.nodes[0]!, data: timeline }] } as CanvasDocument;
+  const cuts = Array.from({ length: 9 }, (_, index) => ({
+    type: 'delete_range',
+    fromSec: index,
+    toSec: index + 0.5,
+  }));
+  const { result } = runClipEditBatch(card, cuts, { identitySeed: SEED });
+  assert.ok(
+    verifySurfaceEditAck({ ...result, revision: 8, ledgerId: 3, historyRef: told.historyRef }, result, 7),
+  );
+  assert.ok(result.affectedClipIds.every((id) => id.length <= 120));
+
   const [entry] = evidence as [JsonObject];
   const evidences: [given: unknown, fault: string][] = [
     [undefined, 'silence evidence must be an array'],
