@@ -347,6 +347,10 @@ export function createThreads<Own extends Thread>({
       const thread = await named(id);
       if (!thread || thread.isBusy() || isUnused(thread)) return;
       const isInSight = thread === state.getState().active;
+      // It gives its place only to one that can be read.
+      const [next] = isInSight ? ofThisCanvas().filter((entry) => entry.id !== thread.conversation.id) : [];
+      if (next && !(await named(next.id))) return state.setState({ problem: NOT_PUT_AWAY });
+      if (isInSight && state.getState().active !== thread) return;
       if (isInSight) putAwayHere = thread;
       await putConversationAway(thread.conversation).catch((error) => {
         if (!isInSight) return tellNotArchived(thread.conversation, error);

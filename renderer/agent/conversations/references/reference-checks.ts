@@ -2,7 +2,6 @@
 // but whom it means.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
-import { nodeTypeLabel } from '../../../../config/canvas-model/kinds/node-catalog.ts';
 import {
   type ComposerReference,
   identityFields,
@@ -19,6 +18,7 @@ import {
   type JsonObject,
   listOf,
 } from '../../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 import { nodeDisplayTitle } from '../../../canvas-engine/scene/card-entries.ts';
 
@@ -116,7 +116,9 @@ function nodeTarget(
   const asset = assetsById[currentProjectMediaAssetId(node) || own];
   if (listOf(document.hiddenAssetIds).includes(own) || asset?.hidden) return 'REFERENCE_HIDDEN';
   if (asset?.tombstoned) return 'REFERENCE_TOMBSTONED';
-  const label = nodeDisplayTitle(node, nodeTypeLabel(node.type));
+  const { title, name } = dataOf(node);
+  // Two pictures without a name are told apart by their files.
+  const label = [title, name].find(isNonBlank) ?? nodeDisplayTitle(node);
   return { ...reference, authoritativeLabel: onOneLine(label) };
 }
 
