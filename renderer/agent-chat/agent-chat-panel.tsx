@@ -5,6 +5,7 @@ import type { AgentChatMessage, AgentConversation } from '../../config/contracts
 import { failureOf } from '../../config/contracts/failure.ts';
 import { isWholeNumber, textOf } from '../../config/contracts/json-values.ts';
 import type { AgentService, AgentThreads } from '../agent/agentService.ts';
+import { currentActivity } from '../agent/answers/activities.ts';
 import { retryPromptOf } from '../agent/answers/retry-prompt.ts';
 import { beforeWritten, normalizeQueuedMessages, waitingIn } from '../agent/conversations/message-queue.ts';
 import { useTranslate } from '../i18n/language.tsx';
@@ -121,6 +122,10 @@ function OpenThread({ service, chosen, nameOf, isKnown, onFork }: OpenThreadProp
   );
   const { conversation } = service.conversation.state.getState();
   const { isAnswering, isElsewhere, hasUnfinished, stopped, goal, activities } = useStore(service.state);
+  const isAsked = useStore(
+    service.questions.state,
+    ({ waiting }) => waiting !== undefined && !waiting.isDecided,
+  );
   const messages = conversation?.messages ?? [];
   const queue = normalizeQueuedMessages(conversation?.queue);
   const isWaiting = waitingIn(queue).some(({ manualOnly }) => !manualOnly);
@@ -166,7 +171,7 @@ function OpenThread({ service, chosen, nameOf, isKnown, onFork }: OpenThreadProp
           onPlace={onPlace}
           onFork={onFork}
           isAnswering={isAnswering}
-          activity={activities.at(-1)}
+          activity={currentActivity(activities, isAsked)}
           onRetry={retryPrompt && retryPrompt.messageId !== retried ? retry : undefined}
         />
       ) : (

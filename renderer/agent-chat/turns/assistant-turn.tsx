@@ -39,7 +39,9 @@ export const AssistantTurn = memo(function AssistantTurn({
   const t = useTranslate();
   const { text, status, kind } = message;
   const data = objectOf(message.data);
-  const isRunning = status === 'running';
+  // Its user has decided: what he has allowed is being done.
+  const isAllowed = status === 'waiting-approval' && activity?.status !== 'waiting';
+  const isRunning = status === 'running' || isAllowed;
   if (kind === 'progress') return <CommentaryProgressMessage message={message} />;
   if (kind === 'thinking') return <Reasoning text={text} />;
   // The card counts them itself.
@@ -54,7 +56,7 @@ export const AssistantTurn = memo(function AssistantTurn({
   if (kind === 'child-agent') return <HelperTurn message={message} projectId={projectId} />;
   return (
     <>
-      <MessageName message={message} />
+      {!isAllowed && <MessageName message={message} />}
       {text.trim() !== '' && <ChatMessageBody text={t(text)} projectId={projectId} isGrowing={isRunning} />}
       {isRunning && !message.parentId && (
         <AtWork text={text} notice={textOf(data.notice)} activity={activity} />

@@ -100,11 +100,12 @@ const NAMED: readonly (string | undefined)[] = ['production-plan', 'question', '
 export function MessageName({ message: { kind, status } }: { message: AgentChatMessage }) {
   const t = useTranslate();
   if (!NAMED.includes(kind)) return null;
+  const name = MESSAGE_KIND_LABELS[kind!]!;
   const state = MESSAGE_STATUS_LABELS[status ?? ''];
   return (
     <p className="agent-message-name">
-      <strong>{t(MESSAGE_KIND_LABELS[kind!]!)}</strong>
-      {state && <small>{t(state)}</small>}
+      <strong>{t(name)}</strong>
+      {state && state !== name && <small>{t(state)}</small>}
     </p>
   );
 }

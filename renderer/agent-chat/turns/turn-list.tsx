@@ -72,7 +72,8 @@ export function TurnList({
 }: TurnListProps) {
   const t = useTranslate();
   const list = useRef<HTMLDivElement>(null);
-  const turns = useMemo(() => chatTurns(messages), [messages]);
+  const waiting = activity?.status === 'waiting' ? activity.method : undefined;
+  const turns = useMemo(() => chatTurns(messages, waiting), [messages, waiting]);
   const signals = useHistorySignals(turns);
   const entering = useEnteringTurns(turns);
   // New ones would have all heights added up again.

@@ -163,8 +163,17 @@ const STATUSES: Readonly<Record<string, string>> = {
   'waiting-question': 'waiting',
 };
 
-/** Nothing for a message that tells of no action. */
-export function activityOf(message: AgentChatMessage): AgentActivity | undefined {
+/** What the request at work does right now. Once its user has decided, the call runs that had waited for him. */
+export function currentActivity(
+  activities: readonly AgentActivity[],
+  isAsked: boolean,
+): AgentActivity | undefined {
+  const last = activities.at(-1);
+  return last?.method && last.status === 'waiting' && !isAsked ? { ...last, status: 'running' } : last;
+}
+
+/** Nothing for a message that tells of no action. The call that its user has to decide about only seems to run. */
+export function activityOf(message: AgentChatMessage, waiting?: string): AgentActivity | undefined {
   const call = messageCall(message);
   if (!call) return undefined;
   // What was only tried has changed nothing.
@@ -173,12 +182,13 @@ export function activityOf(message: AgentChatMessage): AgentActivity | undefined
   const isProved = messageToolAuditRecovery(message) !== undefined;
   const status = isProved ? 'succeeded' : textOf(call.status) || message.status || 'succeeded';
   const description = textOf(call.actionDescription);
+  const isWaiting = status === 'running' && method === waiting;
   return {
     id: message.id,
     requestId: message.requestId ?? '',
     kind: 'tool',
     label: toolLabel(method),
-    status: Object.hasOwn(STATUSES, status) ? STATUSES[status]! : status,
+    status: isWaiting ? 'waiting' : Object.hasOwn(STATUSES, status) ? STATUSES[status]! : status,
     method: method || 'tool',
     ...(description && { description }),
   };

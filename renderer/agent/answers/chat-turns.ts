@@ -82,13 +82,14 @@ function isLinked({ kind, data, requestId }: AgentChatMessage, linked: ReadonlyS
   return keys.length > 0 && keys.every((key) => linked.has(key));
 }
 
-export function chatTurns(messages: readonly AgentChatMessage[]): ChatTurn[] {
+/** With the method that its user has to decide about, if there is one. */
+export function chatTurns(messages: readonly AgentChatMessage[], waiting?: string): ChatTurn[] {
   const turns: ChatTurn[] = [];
   let group: { of: string | undefined; activities: AgentActivity[] } | undefined;
   const linked = mediaLinkedIn(messages);
   for (const message of inReadingOrder(messages)) {
     if (isLinked(message, linked)) continue;
-    const activity = activityOf(message);
+    const activity = activityOf(message, waiting);
     if (activity) {
       const of = message.parentId ?? message.requestId;
       if (group && group.of === of) {
