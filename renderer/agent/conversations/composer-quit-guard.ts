@@ -19,7 +19,7 @@ export function registerComposerQuitGuard({ projectId, conversation, state }: Qu
   const leave = registerPersistenceParticipant({
     scope: { projectId, resource: 'agent-composer' },
     label: '对话草稿',
-    dirty: () => !conversation.isSaved(),
+    dirty: () => !conversation.isDraftSaved(),
     async flush() {
       // Whoever saves everything looks after what is being said himself, and hears what keeps it.
       if (!state.getState().isAnswering && !conversation.isSaved())

@@ -42,6 +42,8 @@ export interface ConversationStore {
   /** Settles when everything that was said is in the project. */
   flush(): Promise<void>;
   isSaved(): boolean;
+  /** Whether what is being written is in the project; what was said looks after itself. */
+  isDraftSaved(): boolean;
   /** What no project has yet is kept beside it, at once. */
   keepCopy(): Promise<void>;
   /** Out of memory, until it is loaded again. False while the project lacks anything of it. */
@@ -61,6 +63,7 @@ export interface ConversationHost {
   onWritten?(conversationId: string): void;
 }
 
+const DRAFT = ['draft', 'composerReferences', 'composerTokens'];
 const ATTEMPTS = 4;
 /** Words stream in much faster than anybody could lose them. */
 const STREAM_PAUSE_MS = 1000;
@@ -344,6 +347,10 @@ export function createConversationStore(host: ConversationHost): ConversationSto
       if (saveFailure && conversation !== written) throw saveFailure;
     },
     isSaved: () => !(isTouched && isUnsaved()) && !writing,
+    isDraftSaved() {
+      const { conversation } = state.getState();
+      return !isTouched || DRAFT.every((name) => conversation?.[name] === written?.[name]);
+    },
     keepCopy: copyUnsaved,
     unload() {
       if (isUnsaved() || writing || state.getState().status !== 'ready') return false;
