@@ -4,6 +4,7 @@ import type { HostToolRequest, ProviderToolCall } from '../../../config/contract
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { REPEATED } from '../actions/action-runtime.ts';
 import { refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
+import { publicActionDescription } from '../answers/answer-text.ts';
 import type { NormalizedToolCall } from '../turns/tool-loop.ts';
 import { makesMedia } from './evidence/media-delivery.ts';
 import { refusedMaking } from './evidence/validation-only.ts';
@@ -84,7 +85,7 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
     const { callId, method, params } = call;
     const { requestId, threadKey, plan } = log.run();
     const planStageId = plan?.activeStageId;
-    const envelope = { requestId, threadKey, callId, method, params };
+    const envelope = { requestId, threadKey, callId, method, params, ...publicActionDescription(call) };
     await log.event('tool.started', { ...envelope, ...(planStageId && { planStageId }), ...started });
     const isAdmitted = 'fingerprint' in started;
     const receipt = await (stillWaits
