@@ -10,7 +10,16 @@ import { answerJson, openTestProvider } from '../desktop/media/providers/test-pr
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import type { ApplicationSetup } from './application-setup.ts';
-import { chooseStandIn, heardOf, newestRun, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import {
+  answerInChat,
+  chooseStandIn,
+  heardOf,
+  newestRun,
+  openChat,
+  sayInChat,
+  seenInChat,
+  toolCall,
+} from './chat.ts';
 import { openCloudSetup, useCloudModel } from './cloud-setup.ts';
 import { takeShot } from './page-actions.ts';
 import { changeCanvas, nodesOf } from './stored-edit.ts';
@@ -142,9 +151,8 @@ test('a film that was replaced on its card is not called done; one that is only 
   endpoint.play(toolCall('video.generate', { prompt: 'the boat sails', title: 'Sailing' }, 'film'), {
     pieces: [{ wait: 3000 }, 'The film is there.'],
   });
-  const approve = '[data-action-ui-id="chat.approval-once"]:enabled';
   await sayInChat(page, '生成一段船航行的视频');
-  await page.locator(approve).click();
+  await answerInChat(page, '确认生成');
   const film = (await until(
     async () => (await nodes()).find(({ type, data }) => type === 'video' && data.assetId),
     'the film',
@@ -169,8 +177,10 @@ test('a film that was replaced on its card is not called done; one that is only 
   const said = `用视频节点 ${film.id} 的已保存配置生成一次视频`;
   endpoint.play(asItIs('saved'), asItIs('twice'));
   await sayInChat(page, said);
-  await page.locator('[data-action-ui-id="chat.approval-deny"]:enabled').click();
-  await ended(said);
+  await page.waitForSelector('.chat-question');
+  await sayInChat(page, '不用了');
+  assert.equal((await ended(said)).status, 'cancelled');
+  await sees('也没有下单');
   assert.equal(ordered(), orders + 1);
   assert.ok(/Bounded current canonical source/.test(JSON.stringify(endpoint.requests.at(-1)!.body.messages)));
 
@@ -242,7 +252,7 @@ test('an order whose answer was lost is told as open, and nobody orders it again
   const shoot = (id: string) => toolCall('video.generate', { prompt: 'an owl flies', title: 'Owl' }, id);
   endpoint.play(shoot('owl'), shoot('again'));
   await sayInChat(page, '生成一段猫头鹰飞行的视频');
-  await page.locator('[data-action-ui-id="chat.approval-once"]:enabled').click();
+  await answerInChat(page, '确认生成');
   const { status } = await ended('生成一段猫头鹰飞行的视频');
   assert.equal(status, 'outcome-unknown');
   await sees('它可能已经下单');

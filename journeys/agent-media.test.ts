@@ -2,19 +2,18 @@
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { after, before, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import type { ApplicationSetup } from './application-setup.ts';
-import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { answerInChat, chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { openCloudSetup, useCloudModel } from './cloud-setup.ts';
 import { takeShot } from './page-actions.ts';
 import { changeCanvas, nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
 
-const CARD = '[data-action-ui-id="chat.approval"]';
+const QUESTION = '.chat-question';
 const media = createTestMedia({ after });
 const endpoint = await startChatEndpoint();
 let setup: ApplicationSetup;
@@ -32,11 +31,10 @@ after(async () => {
 });
 
 const sees = (text: string) => seenInChat(page, text);
-const choose = (answer: string) =>
-  page.locator(`[data-action-ui-id="chat.approval-${answer}"]:enabled`).click();
-const asked = async () => {
-  await page.waitForSelector(CARD);
-  return page.$$eval(`${CARD} li`, (items) => items.map(({ textContent }) => textContent).join());
+const choose = (answer: string) => answerInChat(page, answer);
+const asked = async (text = '') => {
+  await page.waitForSelector(`${QUESTION} ::-p-text(${text || '生成配置'})`);
+  return page.$eval(QUESTION, ({ textContent }) => textContent);
 };
 const nodes = () => nodesOf(page);
 
@@ -103,22 +101,20 @@ test('a picture is made on a new card and edited; a film is confirmed first, and
     toolCall('video.generate', { prompt: 'the boat sails', title: 'Sailing' }, id);
   endpoint.play(shoot('declined'));
   await sayInChat(page, '生成一段船航行的视频');
-  assert.match(await asked(), /^Sailing：.*gen4/i);
-  await choose('deny');
-  await sees('工具操作未完成');
+  assert.match(await asked(), /gen4_turbo（runway）；单段时长 5秒/);
+  await sayInChat(page, '不用了');
+  await sees('也没有下单');
   assert.equal(orders(), 1);
   const longer = { prompt: 'the boat sails', title: 'Sailing', parameters: { duration: 10 } };
   endpoint.play(shoot('film'), toolCall('video.generate', longer, 'longer'), {
     pieces: ['The film is there.'],
   });
   await sayInChat(page, '还是生成这段视频吧');
-  assert.match(await asked(), /5/);
+  await asked();
   // Said in place of a yes, it is heard at once.
-  await page.click('.chat-composer-text');
-  await page.keyboard.type('改成 10 秒');
-  await page.keyboard.press('Enter');
-  await page.waitForSelector(`${CARD} li ::-p-text(10)`);
-  assert.equal(heardOf(endpoint, 'film').error, 'AGENT_STEERING_PENDING');
+  await sayInChat(page, '改成 10 秒');
+  assert.match(await asked('请再次确认'), /单段时长 10秒/);
+  assert.match(heardOf(endpoint, 'film').errorMessage, /改成 10 秒/);
   assert.equal(await page.$('.chat-messages ::-p-text(生成了视频)'), null);
   await page.evaluate(() =>
     window.localBackend!.comfyConnectionWrite!({
@@ -128,13 +124,13 @@ test('a picture is made on a new card and edited; a film is confirmed first, and
       },
     }),
   );
-  await choose('once');
-  await page.waitForSelector(`${CARD} ::-p-text(请再次确认)`);
-  assert.match(await asked(), /gen4\.5/i);
+  await choose('确认生成');
+  // He has agreed to another model.
+  await asked('gen4.5');
   assert.equal(orders(), 1);
   await takeShot(page, 'agent-film');
-  await sleep(700);
-  await page.click(`${CARD} [data-action-ui-id="chat.approval-once"]`, { count: 2 });
+  await page.locator(`${QUESTION} ::-p-text(确认生成)`).click();
+  await page.click('[data-action-ui-id="chat.question-answer"]', { count: 2 });
   await sees('The film is there.');
   assert.ok(heardOf(endpoint, 'longer').ok, JSON.stringify(heardOf(endpoint, 'longer')));
   assert.equal(orders(), 2);
@@ -241,7 +237,7 @@ test('a film that was ordered before the application was taken away ends its req
   endpoint.play(toolCall('video.generate', { prompt: 'the fox runs', title: 'Fox' }, 'fox'));
   await sayInChat(page, '生成一段狐狸奔跑的视频');
   await asked();
-  await choose('once');
+  await choose('确认生成');
   await until(
     () => provider.seen.some(({ url }) => url === '/v1/tasks/task-2'),
     'the first look at the film',

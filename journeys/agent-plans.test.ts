@@ -4,7 +4,7 @@ import { after, test } from 'node:test';
 import type { AgentControllerRun } from '../config/contracts/agents/controller-runs.ts';
 import { type ChatAnswer, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { browserCanvas } from './canvas-page.ts';
-import { chooseStandIn, openChat, sayInChat, seenInChat } from './chat.ts';
+import { answerInChat, chooseStandIn, openChat, sayInChat, seenInChat } from './chat.ts';
 import { until } from './until.ts';
 
 const endpoint = await startChatEndpoint();
@@ -20,10 +20,7 @@ const newest = async () =>
   )[0]!;
 const stages = async () =>
   Object.fromEntries((await newest()).plan!.stages!.map(({ id, status }) => [id, status]));
-const answer = async (text: string) => {
-  await page.locator(`.chat-question ::-p-text(${text})`).click();
-  await page.locator('[data-action-ui-id="chat.question-answer"]:enabled').click();
-};
+const answer = (text: string) => answerInChat(page, text);
 
 test('a drama is made stage by stage; one asks first, and one that failed is made again alone', async () => {
   endpoint.play(

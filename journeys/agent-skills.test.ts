@@ -4,7 +4,7 @@ import { after, test } from 'node:test';
 import type { AgentControllerRun } from '../config/contracts/agents/controller-runs.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { browserCanvas } from './canvas-page.ts';
-import { chooseStandIn, openChat, sayInChat, seenInChat } from './chat.ts';
+import { answerInChat, chooseStandIn, openChat, sayInChat, seenInChat } from './chat.ts';
 import { takeShot } from './page-actions.ts';
 
 const endpoint = await startChatEndpoint();
@@ -30,10 +30,7 @@ const lastRun = async () => {
 };
 const decision = async () =>
   (await lastRun())?.events.find(({ type }) => type === 'creative-skill.resolved')?.detail;
-const answer = async (text: string) => {
-  await page.locator(`.chat-question ::-p-text(${text})`).click();
-  await page.locator('[data-action-ui-id="chat.question-answer"]').click();
-};
+const answer = (text: string) => answerInChat(page, text);
 
 test('the skill that is named takes the request, also beside the word for a workflow', async () => {
   endpoint.play({ pieces: ['拆解好了。'] });

@@ -35,6 +35,12 @@ export async function sayInChat(page: Page, text: string): Promise<void> {
 export const seenInChat = (page: Page, text: string) =>
   page.waitForSelector(`.chat-messages ::-p-text(${text})`);
 
+/** Takes one of the answers that are offered to a question. */
+export async function answerInChat(page: Page, text: string): Promise<void> {
+  await page.locator(`.chat-question ::-p-text(${text})`).click();
+  await page.locator('[data-action-ui-id="chat.question-answer"]:enabled').click();
+}
+
 /** Has the endpoint answer in the conversations. */
 export const chooseStandIn = (page: Page, endpoint: ChatEndpoint): Promise<void> =>
   saveStandIn(page, endpoint, { id: 'local-test', label: 'Test', model: 'stand-in' });

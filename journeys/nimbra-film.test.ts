@@ -6,7 +6,7 @@ import type { Answer } from '../server/test-server.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { browserCanvas } from './canvas-page.ts';
-import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { answerInChat, chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
@@ -116,7 +116,7 @@ test('the agent has read how such prompts are written before it has a film made'
   const asked = endpoint.requests.length;
   await openChat(page);
   await sayInChat(page, '生成一段渔夫推绿船下水的视频');
-  await page.locator('[data-action-ui-id="chat.approval-once"]:enabled').click();
+  await answerInChat(page, '确认生成');
   await seenInChat(page, 'The boat leaves.');
   assert.match(
     JSON.stringify(endpoint.requests[asked]!.body.messages),

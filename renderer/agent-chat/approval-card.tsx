@@ -2,7 +2,6 @@ import { useId, useState } from 'react';
 import { useStore } from 'zustand';
 import type { ActionRuntime } from '../agent/actions/action-runtime.ts';
 import type { WaitingApproval } from '../agent/actions/approval-questions.ts';
-import type { ApprovalTarget } from '../agent/methods/agent-method.ts';
 import { type IntentEdits, intentConfirmationParams } from '../agent/methods/canvas/canvas-intents.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { Button } from '../ui/controls/button.tsx';
@@ -52,15 +51,6 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
   const { intent } = waiting;
   const decide = (choice: Parameters<typeof questions.decide>[1]) =>
     questions.decide(actionId, choice, intent && edits);
-  const shownTarget = ({ title, settings = [] }: ApprovalTarget) => {
-    const [first = '', ...rest] = settings.map(({ label, value, values }) =>
-      [t(label, values), value && t(value)].filter(Boolean).join(' '),
-    );
-    // A card without a name is called by its kind.
-    return title
-      ? { name: title, settings: [first, ...rest].join(' · ') }
-      : { name: first, settings: rest.join(' · ') };
-  };
   const count = targets.length;
   const yes = isDeletion ? '确认删除' : YES[method];
   return (
@@ -91,9 +81,7 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
         // biome-ignore lint/a11y/noNoninteractiveTabindex: a long list is scrolled by keys, too
         <ul tabIndex={0}>
           {targets.map((target) => (
-            <li key={target.id}>
-              {target.settings ? t('{name}：{settings}', shownTarget(target)) : target.title || target.id}
-            </li>
+            <li key={target.id}>{target.title || target.id}</li>
           ))}
         </ul>
       )}

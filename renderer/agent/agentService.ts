@@ -18,6 +18,7 @@ import type { ActionRuntime } from './actions/action-runtime.ts';
 import type { AgentPlace } from './agent-place.ts';
 import { createAnswering } from './answering.ts';
 import type { AgentTask } from './controller/agent-task.ts';
+import { isGenerationQuestion } from './controller/confirmed-films.ts';
 import { type GoalControl, parseGoalCommand } from './controller/goal-loop.ts';
 import { createRequestControls } from './controller/request-controls.ts';
 import type { UserQuestions } from './controller/user-questions.ts';
@@ -223,6 +224,14 @@ export function createAgentService(
         return false;
       }
       try {
+        const asked = userQuestions.state.getState().waiting;
+        const said = draftOf(message.tokens).trim();
+        if (asked && isGenerationQuestion(asked) && said !== '' && message.references.length === 0) {
+          // Said in place of a yes, it is about what was asked.
+          userQuestions.answer(asked.callId, said);
+          composer.clear();
+          return true;
+        }
         if (isRunning()) {
           // Said in place of a yes, it is about what was asked.
           const isAnswer = isOpen(questions.state.getState().waiting);

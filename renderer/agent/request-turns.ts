@@ -1,5 +1,6 @@
 // What every kind of answer needs: the model with all that it is told first, the tools of the request, and how they are used.
-import { textOf } from '../../config/contracts/json-values.ts';
+import { failure } from '../../config/contracts/failure.ts';
+import { type JsonObject, textOf } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../backend/local-backend.ts';
 import type { ActionRuntime } from './actions/action-runtime.ts';
 import type { AgentPlace } from './agent-place.ts';
@@ -7,6 +8,7 @@ import type { ConversationStore } from './conversations/conversation-store.ts';
 import { childExecutor } from './delegation/child-executor.ts';
 import { createRequestTools } from './intent/request-tools.ts';
 import { canvasNote } from './methods/canvas/canvas-summary.ts';
+import { readGenerationConfirmation } from './methods/media/media-methods.ts';
 import { resolveMediaSourceNode, type SaidByUser } from './methods/media/media-source.ts';
 import type { RunningAnswer } from './one-at-a-time.ts';
 import { mediaPromptsOf, toolbox } from './page-tools.ts';
@@ -62,6 +64,14 @@ export function createRequestTurns({ place, conversation, transport, actions, ba
         const opened = await backend()?.projectOpen?.({ projectId, canvasId });
         const bound = opened && resolveMediaSourceNode(method, opened.document, {}, said, projectId);
         return textOf(bound?.sourceNodeId) || undefined;
+      },
+      async readFilm(params: JsonObject, first: boolean) {
+        const open = backend();
+        if (!open) throw failure('GENERATION_CONFIGURATION_READ_FAILED');
+        const at = { projectId, canvasId, threadKey: conversation.id, provider: chosen.provider };
+        const place = { ...at, requestId: own.requestId ?? '' };
+        const call = { place, actionId: '', signal: own.stop.signal, backend: open, said };
+        return readGenerationConfirmation(params, call, first);
       },
       onRequestId(requestId: string) {
         own.requestId = requestId;

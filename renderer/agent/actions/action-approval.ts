@@ -44,6 +44,11 @@ const CHANGED = {
   message: 'canvas changed after approval was requested',
 };
 
+const OTHERWISE = {
+  code: 'GENERATION_SETTINGS_CHANGED',
+  message: 'What would be made has changed since the user agreed. Nothing was done: make the call anew.',
+};
+
 /** He will be asked again, when his words are heard. */
 export const ADJUSTED = {
   code: 'AGENT_STEERING_PENDING',
@@ -64,12 +69,14 @@ export async function askUser(
   work: ActionWork,
   grants: ApprovalGrants,
 ): Promise<ApprovalWord> {
-  const { record, call, askWithinMs } = work;
+  const { record, call, askWithinMs, agreedTo } = work;
   const { actionId, callId, method, params } = record.now();
   const first = await lookAt(host, work);
   if ('code' in first) return { refused: first };
-  if (first.isAllowed || (first.isAskedFor && grants.takeWord(method)))
-    return { isAllowed: true, documentHash: first.documentHash };
+  const { documentHash: hash } = first;
+  if (first.isAllowed) return { isAllowed: true, documentHash: hash };
+  if (agreedTo !== undefined)
+    return hash === agreedTo ? { isAllowed: true, documentHash: hash } : { refused: OTHERWISE };
   let edits: IntentEdits | undefined;
   let shown: Partial<MethodPreview> = first;
 

@@ -28,6 +28,8 @@ export interface ActionWork {
   readonly call: MethodCall;
   /** For a provider that gives up some time. */
   readonly askWithinMs?: number;
+  /** What the user has agreed to already, by its digest. */
+  readonly agreedTo?: string;
   /** The user is asked. */
   onQuestion?(asked: AskedAction): void;
   /** It has ended after all, and nobody waited any more. */

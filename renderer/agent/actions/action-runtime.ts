@@ -28,7 +28,8 @@ export interface ActionHost extends DispatchHost, ApprovalHost {
   media?: MediaWork;
 }
 
-export interface CallOptions extends Pick<ActionWork, 'askWithinMs' | 'onQuestion' | 'onLateReceipt'> {
+export interface CallOptions
+  extends Pick<ActionWork, 'askWithinMs' | 'agreedTo' | 'onQuestion' | 'onLateReceipt'> {
   /** Ends with whoever waits for the result. */
   readonly signal: AbortSignal;
   /** Within which the same call may be made so often; the whole request where nothing is said. */

@@ -13,8 +13,6 @@ export interface ApprovalGrants {
   isGrantable(method: string, params: JsonObject): boolean;
   grant(method: string, params: JsonObject): void;
   allows(method: string, params: JsonObject): boolean;
-  /** Whether the request itself has asked for it, and nothing was done on that word yet. */
-  takeWord(method: string): boolean;
   settle(method: string, params: JsonObject, status: ToolReceipt['status']): void;
 }
 
@@ -23,7 +21,6 @@ const WENT_WRONG: readonly string[] = ['failed', 'cancelled', 'invalidated', 'ou
 export function createApprovalGrants(): ApprovalGrants {
   const granted = new Set<ApprovalCategory>();
   const blocked = new Set<string>();
-  const taken = new Set<string>();
   const isGrantable = (method: string, params: JsonObject) =>
     !productDeletionRequired(method, params) &&
     !mustAskEachTime(method, params) &&
@@ -38,11 +35,6 @@ export function createApprovalGrants(): ApprovalGrants {
     allows: (method: string, params: JsonObject) =>
       isGrantable(method, params) &&
       approvalCategories(method, params).every((category) => granted.has(category)),
-    takeWord(method: string) {
-      const isFirst = !taken.has(method);
-      taken.add(method);
-      return isFirst;
-    },
     settle(method: string, params: JsonObject, status: ToolReceipt['status']) {
       if (!WENT_WRONG.includes(status)) return;
       blocked.add(callFingerprint(method, params));

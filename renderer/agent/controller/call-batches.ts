@@ -107,7 +107,7 @@ export function createCallBatches(host: CallBatchesHost) {
     const asked = questionIn([call as unknown as Partial<ProviderToolCall>]);
     if (!asked) {
       const receipt = await toolCalls.invokeTool(call as unknown as Call, { stillWaits });
-      if (toolCalls.unsettled() || actions.stopped() === 'repetition') ending.abort();
+      if (toolCalls.unsettled() || actions.stopped() === 'repetition' || !isWanted()) ending.abort();
       return answerFor(receipt);
     }
     await answerQuestion(asked, [call as unknown as Call], 'native-live-slot');

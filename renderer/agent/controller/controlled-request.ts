@@ -18,6 +18,7 @@ import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts
 import { stoppedText } from '../turns/plain-turn.ts';
 import type { ShownTurn } from '../turns/shown-turn.ts';
 import { createTurnCalls } from '../turns/turn-calls.ts';
+import type { ReadFilm } from './confirmed-films.ts';
 import { createAgentController } from './controller.ts';
 import type { ReadNamedMedia } from './named-media.ts';
 import { loopScopeOf } from './plans/stage-plan.ts';
@@ -52,6 +53,7 @@ export interface ControlledHost {
   isUnchangedSince: ControllerHost['isUnchangedSince'];
   readonly sourceNode?: FindSource;
   readonly mediaPrompts?: MediaPrompts;
+  readonly readFilm?: ReadFilm;
   readonly standsAlone?: boolean;
   /** What it does right now. */
   readonly setActivities?: SetActivities;
@@ -162,6 +164,8 @@ export function controlRequest(given: AgentControllerRun, host: ControlledHost):
     // A goal between two rounds: below the conversation it says how it can go on.
     if (status === 'waiting-question') shown.change({ ...usual, status: 'pending' });
     else if (status === 'outcome-unknown') showOpen('AGENT_MEDIA_ORDER_OPEN');
+    else if (status === 'cancelled' && finalText)
+      shown.change({ ...usual, text: finalText, status: 'completed' });
     else if (status !== 'completed' && stopped) {
       const code = String(objectOf(events.at(-1)?.detail?.error).code);
       shown.change({ ...usual, text: finalText || stoppedText(stopped, code), status: 'completed' });

@@ -7,6 +7,7 @@ import { createWrittenReplies } from '../turns/written-replies.ts';
 import { createAsking } from './asking.ts';
 import { createCallBatches } from './call-batches.ts';
 import { createCheck } from './check.ts';
+import { createConfirmedFilms } from './confirmed-films.ts';
 import { CLAIM, directCall, noteMade, refusedStart } from './direct-call.ts';
 import { verifierRetryPrompt } from './evidence/evidence-summary.ts';
 import { goOnInPlace } from './left-at-work.ts';
@@ -58,13 +59,20 @@ export function createAgentController(host: ControllerHost): AgentController {
   const readbacks = createReadbacks(log, (callId, method, params) =>
     toolCalls.runTool({ callId, method, params, argsDelta: '', validation: { ok: true } }),
   );
+  const ends = createRequestEnd({
+    log,
+    actions,
+    unsettled: () => toolCalls.unsettled(),
+    stageFailed: planning.stageFailed,
+  });
+  const films = createConfirmedFilms({ ...host, asking, isWanted, ends });
   const toolCalls: ToolCalls = createToolCalls({
     ...host,
     promptGuide,
+    films,
     settledEdit: readbacks.settledEdit,
   });
   const { unsettled } = toolCalls;
-  const ends = createRequestEnd({ log, actions, unsettled, stageFailed: planning.stageFailed });
   const batches = createCallBatches({
     ...{ log, actions, toolCalls, steering, asking, written, ends, ending, isWanted },
   });

@@ -10,6 +10,7 @@ import { isText, type JsonObject, listOf, objectOf, textOf } from '../../../conf
 import { refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
 import type { NormalizedToolCall } from '../turns/tool-loop.ts';
 import type { Asking, HostQuestionKind } from './asking.ts';
+import { GENERATION_QUESTION } from './confirmed-films.ts';
 import type { ControllerQuestionRequest } from './questions.ts';
 import type { RunLog } from './run-log.ts';
 import { isPausedGoal } from './ways-on.ts';
@@ -60,7 +61,10 @@ export function pendingNativeBatch(
   );
   const isWhole = envelopes.length > 0 && envelopes.every(({ callId }) => isText(callId) && callId !== '');
   if (!isWhole || since.some(({ type }) => TOLD.includes(type))) return undefined;
-  const answered = since.findLast(({ type }) => type === 'question.answered')?.detail?.answer;
+  // What the workspace itself had asked answers no call.
+  const answered = since.findLast(
+    ({ type, detail }) => type === 'question.answered' && objectOf(detail?.question).kind === undefined,
+  )?.detail?.answer;
   const results = envelopes.flatMap((call) => {
     const { callId } = call;
     const own = since.filter(({ detail }) => detail?.callId === callId);
@@ -104,21 +108,28 @@ export interface LeftAtWorkHost {
 /** Nothing for a request that had stopped; else what its model is told next. */
 export async function goOnInPlace(host: LeftAtWorkHost): Promise<{ next: string | undefined } | undefined> {
   const { log, asking, receipts, isRead, carryOut } = host;
-  const { status, pending } = log.run();
-  if (status === 'waiting-question' && !isPausedGoal(log.run())) {
+  const { status } = log.run();
+  let { pending } = log.run();
+  const isAsked = status === 'waiting-question' && !isPausedGoal(log.run());
+  if (isAsked) {
     const question = pending as unknown as ControllerQuestionRequest & {
       kind?: HostQuestionKind;
       questionTransport?: string;
     };
     const answer = await asking.hear(question);
     if (answer === undefined) return { next: undefined };
-    if (question.kind) return { next: await host.answered(question.kind, answer) };
+    const isOfCall = question.kind === GENERATION_QUESTION;
+    if (question.kind && !isOfCall) return { next: await host.answered(question.kind, answer) };
     const isLost = question.questionTransport === 'native-live-slot';
-    return {
-      next: isLost ? lostQuestionSlotNote(log.run().events) : host.answeredCall(question.callId, answer),
-    };
+    if (!isOfCall) {
+      return {
+        next: isLost ? lostQuestionSlotNote(log.run().events) : host.answeredCall(question.callId, answer),
+      };
+    }
+    // The call that it was about is made now, and hears the answer.
+    pending = objectOf(objectOf(pending).generationEnvelope);
   }
-  if (status !== 'running' && status !== 'waiting-approval') return undefined;
+  if (!isAsked && status !== 'running' && status !== 'waiting-approval') return undefined;
   const outcome = receipts.find(({ callId }) => callId === pending?.callId);
   const hasRun = outcome !== undefined && outcome.status !== 'invalidated';
   const neverRan = receipts.filter((receipt) => receipt.status === 'invalidated').map(({ callId }) => callId);

@@ -25,6 +25,7 @@ import {
   withinPictureBounds,
   withoutPictures,
 } from '../turns/turn-calls.ts';
+import type { ReadFilm } from './confirmed-films.ts';
 import { executionScopeBlock } from './evidence/evidence-summary.ts';
 import { planningExecutionContext } from './evidence/planning-texts.ts';
 import { keptCalls } from './left-at-work.ts';
@@ -75,6 +76,7 @@ export interface ControllerHost {
   /** Nothing for a task that has no user's words. */
   readonly sourceNode?: FindSource;
   readonly mediaPrompts?: MediaPrompts;
+  readonly readFilm?: ReadFilm;
   /** Nothing that was said before, or is remembered, bears on it. */
   readonly standsAlone?: boolean;
   /** Whether the user had to decide about a call. */

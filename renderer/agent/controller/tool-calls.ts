@@ -2,10 +2,12 @@
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import type { HostToolRequest, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
-import { REPEATED } from '../actions/action-runtime.ts';
+import { type CallOptions, REPEATED } from '../actions/action-runtime.ts';
 import { refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
 import { publicActionDescription } from '../answers/answer-text.ts';
 import type { NormalizedToolCall } from '../turns/tool-loop.ts';
+import { patienceOf } from '../turns/turn-calls.ts';
+import type { ConfirmedFilms } from './confirmed-films.ts';
 import { makesMedia } from './evidence/media-delivery.ts';
 import { refusedMaking } from './evidence/validation-only.ts';
 import { loopScopeOf } from './plans/stage-plan.ts';
@@ -25,6 +27,8 @@ export interface CallWays {
   readonly isResumed?: boolean;
 }
 
+type AgreedCall = Pick<CallOptions, 'agreedTo'>;
+
 export interface ToolCalls {
   /** With all that is asked of a call before it runs. */
   invokeTool(call: Call, how?: CallWays): Promise<ToolReceipt>;
@@ -40,6 +44,7 @@ export interface ToolCallsHost
     'log' | 'tools' | 'actions' | 'calls' | 'signal' | 'wasAsked' | 'isUnchangedSince'
   > {
   readonly promptGuide: Pick<PromptGuide, 'checked'>;
+  readonly films: ConfirmedFilms;
   settledEdit: Readbacks['settledEdit'];
 }
 
@@ -51,7 +56,7 @@ export const appended = (receipt: ToolReceipt) => (run: AgentControllerRun) => (
 });
 
 export function createToolCalls(host: ToolCallsHost): ToolCalls {
-  const { log, tools, actions, calls: turnCalls, signal, promptGuide, settledEdit } = host;
+  const { log, tools, actions, calls: turnCalls, signal, promptGuide, films, settledEdit } = host;
   let unsettled: ToolReceipt | undefined;
 
   async function invokeTool(call: Call, { stillWaits, isResumed }: CallWays = {}): Promise<ToolReceipt> {
@@ -77,11 +82,21 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
       await log.event('tool.repeat.rejected', { callId, method, code, fingerprint, loopScope });
       return refusalOf(call, REPEATED);
     }
+    // What is refused anyway is never put to the user.
+    const forbidden = tools.refusalOf(method);
+    if (forbidden) return refusalOf(call, forbidden);
+    const word = await films.wordFor(own, stillWaits && patienceOf(stillWaits));
+    if ('refused' in word) return refusalOf(call, word.refused);
     const started = { fingerprint, loopScope, ...(isResumed && { resumedNativeBatch: true }) };
-    return run(own, started, stillWaits);
+    return run(own, started, stillWaits, word);
   }
 
-  async function run(call: Call, started: JsonObject, stillWaits?: AbortSignal): Promise<ToolReceipt> {
+  async function run(
+    call: Call,
+    started: JsonObject,
+    stillWaits?: AbortSignal,
+    word: AgreedCall = {},
+  ): Promise<ToolReceipt> {
     const { callId, method, params } = call;
     const { requestId, threadKey, plan } = log.run();
     const planStageId = plan?.activeStageId;
@@ -89,8 +104,8 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
     await log.event('tool.started', { ...envelope, ...(planStageId && { planStageId }), ...started });
     const isAdmitted = 'fingerprint' in started;
     const receipt = await (stillWaits
-      ? turnCalls.answer(call as unknown as HostToolRequest, stillWaits, isAdmitted)
-      : turnCalls.execute(call, { signal, isAdmitted }));
+      ? turnCalls.answer(call as unknown as HostToolRequest, stillWaits, { isAdmitted, ...word })
+      : turnCalls.execute(call, { signal, isAdmitted, ...word }));
     if (receipt.status === 'outcome-unknown' && makesMedia(method)) unsettled = receipt;
     const wasAsked = host.wasAsked(callId);
     const type = wasAsked ? 'tool.approval.resolved' : 'tool.result';

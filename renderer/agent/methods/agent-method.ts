@@ -39,15 +39,6 @@ export interface MethodCall {
 export interface ApprovalTarget {
   readonly id: string;
   readonly title: string;
-  /** With what it will be made: texts of the page, each with its value. */
-  readonly settings?: readonly ShownSetting[];
-}
-
-export interface ShownSetting {
-  readonly label: string;
-  /** Either a text of the page, or as it stands. */
-  readonly value?: string;
-  readonly values?: Readonly<Record<string, number>>;
 }
 
 /** What a call would do. It names everything that goes or moves with it, members of groups too. */
@@ -66,8 +57,6 @@ export interface MethodPreview {
   readonly ifChanged?: string;
   /** The user's own rules have answered already. */
   readonly isAllowed?: boolean;
-  /** His request asks for just that, which counts once. */
-  readonly isAskedFor?: boolean;
   /** He can allow the very same for good. */
   readonly mayAllowForGood?: boolean;
 }

@@ -26,6 +26,10 @@ export type TurnCall = NormalizedToolCall & ActionDescription;
 /** A little before the provider gives up: what is allowed then still reaches it. */
 const PATIENCE_MS = 590_000;
 
+/** Ends with whoever waits, and in any case before he gives up. */
+export const patienceOf = (stillWaits: AbortSignal): AbortSignal =>
+  AbortSignal.any([stillWaits, AbortSignal.timeout(PATIENCE_MS)]);
+
 /** Why a call isn't made that the model asked for before it heard the user's last word. */
 export const STEERED = {
   code: 'AGENT_STEERING_PENDING',
@@ -36,7 +40,7 @@ export const STEERED = {
 export function createTurnCalls({ shown, actions, tools, place, onQuestion, loopScope }: TurnCallsHost) {
   async function execute(
     call: TurnCall,
-    waits: Pick<CallOptions, 'signal' | 'askWithinMs' | 'isAdmitted'>,
+    waits: Pick<CallOptions, 'signal' | 'askWithinMs' | 'isAdmitted' | 'agreedTo'>,
   ): Promise<ToolReceipt> {
     const own = place();
     const card = shown.call(call, own.requestId);
@@ -58,8 +62,11 @@ export function createTurnCalls({ shown, actions, tools, place, onQuestion, loop
   return Object.freeze({
     execute,
     /** For a provider that waits for the result, as long as it does. */
-    answer: (call: HostToolRequest, stillWaits: AbortSignal, isAdmitted = false) =>
-      execute(call, { signal: stillWaits, askWithinMs: PATIENCE_MS, isAdmitted }),
+    answer: (
+      call: HostToolRequest,
+      stillWaits: AbortSignal,
+      how: Pick<CallOptions, 'isAdmitted' | 'agreedTo'> = {},
+    ) => execute(call, { signal: stillWaits, askWithinMs: PATIENCE_MS, ...how }),
   });
 }
 

@@ -1,6 +1,7 @@
 // With which files and settings the maker's video model makes the clips of a canvas: its model nodes say it.
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { NIMBRA_CONTINUITY_WORKFLOW_MANIFEST } from '../../../config/contracts/comfy/nimbra-continuity.ts';
+import { type FailureValues, filledText } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { within } from '../../../config/contracts/values/number-grid.ts';
@@ -96,19 +97,26 @@ export function resolveGenerationModelConfiguration({
   return found;
 }
 
-export function describeGenerationModelConfiguration(configuration: GenerationModelConfiguration): string {
+/** In the language of whoever reads it. */
+type Say = (text: string, values?: FailureValues) => string;
+const asWritten: Say = (text, values = {}) => filledText(text, values, String);
+
+export function describeGenerationModelConfiguration(
+  configuration: GenerationModelConfiguration,
+  t: Say = asWritten,
+): string {
   const { family, steps, width, height, cfg, sampler, scheduler, loraStrength, ...files } = configuration;
   return [
     family,
-    `${steps} 步`,
+    t('{steps} 步', { steps }),
     `${width}×${height}`,
     `CFG ${cfg}`,
-    `采样器 ${sampler}/${scheduler}`,
+    t('采样器 {sampler}', { sampler: `${sampler}/${scheduler}` }),
     `UNET ${files.unet}`,
-    `文本编码器 ${files.textEncoder}`,
-    `视频 VAE ${files.videoVae}`,
-    `音频 VAE ${files.audioVae}`,
-    `LoRA ${files.lora}（强度 ${loraStrength}）`,
+    t('文本编码器 {file}', { file: files.textEncoder }),
+    t('视频 VAE {file}', { file: files.videoVae }),
+    t('音频 VAE {file}', { file: files.audioVae }),
+    t('LoRA {file}（强度 {strength}）', { file: files.lora, strength: loraStrength }),
   ].join('；');
 }
 
@@ -116,7 +124,11 @@ export function describeGenerationModelConfiguration(configuration: GenerationMo
 export function generationModelConfirmationText(
   configuration: GenerationModelConfiguration,
   first = true,
+  t: Say = asWritten,
 ): string {
-  const question = first ? '是否使用默认配置生成？当前配置为：' : '调整已写入，请再次确认当前配置：';
-  return `${question}${describeGenerationModelConfiguration(configuration)}。可调整：步数、分辨率、CFG、采样器，以及 UNET、文本编码器、视频/音频 VAE 和 LoRA。请选择“确认生成”，或直接告诉我要调整的项目；修改后我会再次请您确认。`;
+  const question = t(first ? '是否使用默认配置生成？当前配置为：' : '调整已写入，请再次确认当前配置：');
+  const more = t(
+    '。可调整：步数、分辨率、CFG、采样器，以及 UNET、文本编码器、视频/音频 VAE 和 LoRA。请选择“确认生成”，或直接告诉我要调整的项目；修改后我会再次请您确认。',
+  );
+  return question + describeGenerationModelConfiguration(configuration, t) + more;
 }

@@ -16,6 +16,7 @@ import {
   isText,
   type JsonObject,
   objectOf,
+  pick,
 } from '../../../../config/contracts/json-values.ts';
 import {
   nativeImageActionSettingsDefinition,
@@ -32,6 +33,7 @@ import { completeMediaRoute, type MediaRoute } from '../../../../config/contract
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
 import { newNodeGeometry, newNodeId } from '../../../canvas-engine/edits/node-factory.ts';
+import { type Translate, translateText } from '../../../i18n/translate.ts';
 import { collectConnectedMediaInputs } from '../../../media/connected-media-inputs.ts';
 import { isOutcomeOpen } from '../../../media-generation/failures/generation-failures.ts';
 import type { MediaGenerationResult } from '../../../media-generation/generation-request.ts';
@@ -65,7 +67,12 @@ import {
 } from '../agent-method.ts';
 import { openCanvas, requireUnlocked, writeCanvas } from '../canvas/canvas-write.ts';
 import { ANY_OBJECT, closed, FLAG, type Schema, text } from '../parameter-schemas.ts';
-import { generationSummary } from './generation-summary.ts';
+import { canvasBundle } from './canvas-bundle.ts';
+import {
+  type ConfirmedCard,
+  type GenerationConfirmation,
+  generationConfirmationFor,
+} from './generation-confirmation.ts';
 import { checkLocalAudioGeneration } from './local-audio-checks.ts';
 import { resolveMediaActionTarget, resolveMediaSourceNode } from './media-source.ts';
 import { configuredSoundCard, preparedSound } from './sound-generation.ts';
@@ -73,6 +80,7 @@ import { SOUND_PARAMETERS, soundParameters } from './sound-parameters.ts';
 
 const PLUGIN = 'core-canvas';
 const NODE = text(240, 1);
+const CHINESE = /[\u3400-\u9fff]/;
 /** It shows what its card holds, and no other film. */
 const DRAWN = 'video.draw-animation';
 const TRANSCRIBE = 'audio.transcribe';
@@ -90,12 +98,7 @@ const withSource = (
   { said, place }: MethodCall,
 ): JsonObject => (said ? resolveMediaSourceNode(method, document, params, said, place.projectId) : params);
 
-interface PlannedCard {
-  readonly node: CanvasNode;
-  readonly isNew: boolean;
-  readonly configuration: NodeParameterConfiguration;
-  /** Of the media that are linked to it. */
-  readonly inputs: readonly string[];
+interface PlannedCard extends ConfirmedCard {
   /** Its user has made it what it is, and nothing is to be changed. */
   readonly isSaved: boolean;
   /** Of all that decides what will be made. */
@@ -126,11 +129,10 @@ function withPrompt(kind: CloudMediaKind, params: JsonObject, { said }: MethodCa
 }
 
 /** As far as the model of the card knows them. */
-function statedSettings({ controls }: NodeParameterConfiguration, { said }: MethodCall): JsonObject {
-  const stated = said ? statedVideoParameters(said.userText) : {};
-  const known = Object.entries(stated).filter(([name]) => controls.some(({ id }) => id === name));
-  return Object.fromEntries(known);
-}
+const knownSettings = ({ controls }: NodeParameterConfiguration, given: JsonObject): JsonObject =>
+  Object.fromEntries(Object.entries(given).filter(([name]) => controls.some(({ id }) => id === name)));
+const statedSettings = (before: NodeParameterConfiguration, { said }: MethodCall): JsonObject =>
+  knownSettings(before, said ? { ...statedVideoParameters(said.userText) } : {});
 
 async function plannedCard(kind: CloudMediaKind, given: JsonObject, call: MethodCall): Promise<PlannedCard> {
   const { document } = await canvasOf(call);
@@ -152,7 +154,13 @@ async function plannedCard(kind: CloudMediaKind, given: JsonObject, call: Method
   if (!before.route.modelId) throw failure('MEDIA_ROUTE_REQUIRED', { kind });
   const ofSound = kind === 'audio' && isNew ? soundParameters(params, schemaFor(before)) : {};
   const stated = kind === 'video' ? statedSettings(before, call) : {};
-  const wishes = { ...stated, ...ofSound, ...objectOf(parameters) };
+  const asked = { ...stated, ...ofSound, ...objectOf(parameters) };
+  const bundle = kind === 'video' ? await canvasBundle(ask, document, before, asked) : undefined;
+  // What is put to the user is what runs.
+  const wishes = {
+    ...asked,
+    ...(bundle && knownSettings(before, pick({ ...bundle }, ['steps', 'width', 'height']))),
+  };
   const data = await nodeDataWith(ask, prompted, before, wishes).catch((error) => {
     throw refuse(messageOf(error));
   });
@@ -171,7 +179,38 @@ async function plannedCard(kind: CloudMediaKind, given: JsonObject, call: Method
     inputs,
   ];
   const isSaved = !isNew && words === false && Object.keys(objectOf(parameters)).length === 0;
-  return { node, isNew, configuration, inputs, isSaved, digest: sha256Hex(JSON.stringify(basis)) };
+  const digest = sha256Hex(JSON.stringify(basis));
+  return { node, isNew, configuration, inputs, ...(bundle && { bundle }), isSaved, digest };
+}
+
+/** How a film will be made, before anybody orders it. */
+export interface ReadConfirmation extends GenerationConfirmation {
+  readonly header: string;
+  /** Another one once anything of it has changed. */
+  readonly digest: string;
+  /** The user's own words ask for just that. */
+  readonly isAskedFor: boolean;
+}
+
+/** `first` is false where the user was asked before. */
+export async function readGenerationConfirmation(
+  params: JsonObject,
+  call: MethodCall,
+  first = true,
+): Promise<ReadConfirmation> {
+  await canvasOf(call).catch((cause) => {
+    throw failure('GENERATION_CONFIGURATION_READ_FAILED', {}, { cause });
+  });
+  const planned = await plannedCard('video', params, call);
+  const { userText = '' } = call.said ?? {};
+  const language = CHINESE.test(userText) ? 'zh' : 'en';
+  const t: Translate = (text, values) => translateText(language, text, values);
+  return {
+    ...generationConfirmationFor(planned, t, first),
+    header: t('生成配置'),
+    digest: planned.digest,
+    isAskedFor: planned.isSaved && wantsSavedConfiguration(userText),
+  };
 }
 
 async function generate(kind: CloudMediaKind, params: JsonObject, call: MethodCall): Promise<MethodResult> {
@@ -337,13 +376,12 @@ const generation = (kind: CloudMediaKind): AgentMethod => ({
   ...(kind === 'video' && {
     isAlwaysAsked: true,
     async preview(params, call) {
-      const planned = await plannedCard(kind, params, call);
+      const { summary, digest } = await readGenerationConfirmation(params, call);
       return {
         data: { status: 'validation_only' },
-        targets: [generationSummary(planned, kind)],
-        documentHash: planned.digest,
+        targets: [{ id: digest, title: summary }],
+        documentHash: digest,
         asksAgain: true,
-        isAskedFor: planned.isSaved && wantsSavedConfiguration(call.said?.userText ?? ''),
       };
     },
   }),

@@ -1,0 +1,155 @@
+// Before a film is ordered its user sees with what it will be made, and says yes, or what is to be different. One yes is for one
+// film, and for these very settings.
+import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { ReceiptError } from '../actions/tool-receipt.ts';
+import type { ReadConfirmation } from '../methods/media/media-methods.ts';
+import type { NormalizedToolCall } from '../turns/tool-loop.ts';
+import type { Asking } from './asking.ts';
+import { type ControllerQuestionRequest, validateQuestionParams } from './questions.ts';
+import type { RequestEnd } from './request-end.ts';
+import type { RunLog } from './run-log.ts';
+import { faultOf } from './tool-results.ts';
+
+/** What a film would be made with now. `first` is false where the user was asked before. */
+export type ReadFilm = (params: JsonObject, first: boolean) => Promise<ReadConfirmation>;
+
+export interface ConfirmedFilmsHost {
+  readonly log: RunLog;
+  readonly asking: Asking;
+  /** Absent where no user stands behind the request: then each call is put to him by itself. */
+  readonly readFilm?: ReadFilm;
+  isWanted(): boolean;
+  readonly ends: Pick<RequestEnd, 'end' | 'fail'>;
+}
+
+/** With which settings the call may be made, or why it may not. */
+export type FilmWord = { readonly agreedTo?: string } | { readonly refused: ReceiptError };
+
+export const GENERATION_QUESTION = 'generation-config-confirmation';
+const QUESTION_ID = 'video-generation-config';
+const FILM = 'video.generate';
+const UNREADABLE = 'GENERATION_CONFIGURATION_READ_FAILED';
+const CONFIRMED = 'generation.configuration.confirmed';
+const ADJUSTED = 'generation.configuration.adjustment.requested';
+const EXPLICIT = 'explicit-user-request';
+const STOPPED: ReceiptError = {
+  code: 'AGENT_REQUEST_CANCELLED',
+  message: 'The request was stopped before the user had answered. Nothing was made.',
+};
+
+/** He wants none; "no subtitles" is something else. */
+const DECLINES = new RegExp(
+  [
+    '^\\s*(?:还是|先|那就|那|请)?\\s*(?:不(?:用|要|必|行|同意|确认)?|别|取消|算了|停[止下]?|放弃)(?:再|先)?(?:生成|做|制作|继续)?(?:它|这个|这段)?(?:视频|影片|片子)?[了吧]*[\\s。.!！]*$',
+    "^\\s*(?:no|don['’]t|do not|cancel|stop|never ?mind)(?:\\s+(?:thanks|thank you|make|generate|it|that|the film))*[\\s.!]*$",
+  ].join('|'),
+  'iu',
+);
+const DECLINED = {
+  'zh-CN': '好的，没有生成视频，也没有下单。',
+  en: 'All right: no film was made, and nothing was ordered.',
+};
+
+/** Whatever else is written while this waits is about it. */
+export const isGenerationQuestion = ({ questions }: ControllerQuestionRequest): boolean =>
+  questions[0]?.id === QUESTION_ID;
+
+export function createConfirmedFilms({ log, asking, readFilm, isWanted, ends }: ConfirmedFilmsHost) {
+  const has = (type: string, source?: string) =>
+    log.run().events.some((event) => event.type === type && (!source || event.detail?.source === source));
+
+  async function confirmed(
+    { kind, summary, digest }: ReadConfirmation,
+    source: string,
+    parameters: JsonObject,
+  ): Promise<FilmWord> {
+    await log.event(CONFIRMED, { source, kind, summary, parameters }, ({ route }) => ({
+      route: { ...route, generationConfigurationConfirmed: true },
+    }));
+    return { agreedTo: digest };
+  }
+
+  async function adjusted(callId: string, answer: string): Promise<FilmWord> {
+    if (DECLINES.test(answer)) {
+      const text = DECLINED[log.run().workingLanguage ?? 'zh-CN'];
+      await ends.end('cancelled', 'run.cancelled', { callId, answer }, text);
+      return { refused: STOPPED };
+    }
+    await log.event(ADJUSTED, { callId, answer });
+    const message = `The user hasn't agreed yet, and nothing was made. He was shown the settings, and answered: ${answer}\nMake the call anew with that. Where he has only named what he wants to change, ask him for the value first.`;
+    return { refused: { code: 'GENERATION_CONFIGURATION_ADJUSTMENT_REQUESTED', message } };
+  }
+
+  /** Nothing when nobody waits for the answer any more. */
+  async function ask(
+    { callId, method }: NormalizedToolCall,
+    params: JsonObject,
+    found: ReadConfirmation,
+    waits?: AbortSignal,
+  ): Promise<string | undefined> {
+    const { kind, header, question: text, options, sources, digest } = found;
+    const { requestId, sequence } = log.run();
+    const id = `${requestId}:${GENERATION_QUESTION}:${sequence}`.slice(-120);
+    const asked = validateQuestionParams(id, {
+      questions: [{ id: QUESTION_ID, header, question: text, options, allowOther: true, required: true }],
+    });
+    if (!asked) {
+      await ends.fail('GENERATION_CONFIGURATION_QUESTION_INVALID');
+      return undefined;
+    }
+    const members = {
+      kind: GENERATION_QUESTION,
+      configurationSummary: text,
+      configurationDigest: digest,
+      generationEnvelope: { callId, method, params },
+    } as const;
+    const event = { type: 'generation.configuration.requested', detail: { kind, summary: text, sources } };
+    return asking.ask(asked, members, { event, ...(waits && { waits }) });
+  }
+
+  /** What was answered before the window closed in which it was asked. */
+  function answeredBefore(callId: string): { answer: string; digest: string } | undefined {
+    const { events } = log.run();
+    const last = events.findLast(({ type }) => [CONFIRMED, ADJUSTED, 'question.answered'].includes(type));
+    const question = objectOf(last?.detail?.question);
+    if (objectOf(question.generationEnvelope).callId !== callId) return undefined;
+    return { answer: textOf(last?.detail?.answer), digest: textOf(question.configurationDigest) };
+  }
+
+  async function confirmVideoConfiguration(
+    read: ReadFilm,
+    call: NormalizedToolCall,
+    params: JsonObject,
+    waits?: AbortSignal,
+  ): Promise<FilmWord> {
+    let heard = answeredBefore(call.callId);
+    for (let first = !has(ADJUSTED) && !heard; ; first = false) {
+      const found = await read(params, first).catch(faultOf);
+      if (!isWanted()) return { refused: STOPPED };
+      if (!('digest' in found)) {
+        if (found.code === UNREADABLE) await ends.fail(UNREADABLE);
+        return { refused: found };
+      }
+      // His request itself may say so, and counts once.
+      if (first && found.isAskedFor && !has(CONFIRMED, EXPLICIT)) return confirmed(found, EXPLICIT, params);
+      if (heard && heard.answer.trim() !== found.options[0]?.label)
+        return adjusted(call.callId, heard.answer);
+      if (heard?.digest === found.digest) return confirmed(found, 'user-confirmation', params);
+      // Another model by now: he has agreed to what he saw, and to nothing else.
+      const answer = await ask(call, params, found, waits);
+      if (!isNonEmptyText(answer) || !isWanted()) return { refused: STOPPED };
+      heard = { answer, digest: found.digest };
+    }
+  }
+
+  return Object.freeze({
+    /** `waits` ends with whoever waits for the result of the call. */
+    async wordFor(call: NormalizedToolCall, waits?: AbortSignal): Promise<FilmWord> {
+      const { method, params, validation } = call;
+      const isAsked = readFilm && method === FILM && params && validation.ok;
+      return isAsked ? confirmVideoConfiguration(readFilm, call, params, waits) : {};
+    },
+  });
+}
+
+export type ConfirmedFilms = ReturnType<typeof createConfirmedFilms>;
