@@ -11,6 +11,7 @@ import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import type { ApplicationSetup } from './application-setup.ts';
 import {
+  addInChat,
   answerInChat,
   chooseStandIn,
   heardOf,
@@ -178,7 +179,7 @@ test('a film that was replaced on its card is not called done; one that is only 
   endpoint.play(asItIs('saved'), asItIs('twice'));
   await sayInChat(page, said);
   await page.waitForSelector('.chat-question');
-  await sayInChat(page, '不用了');
+  await addInChat(page, '不用了');
   assert.equal((await ended(said)).status, 'cancelled');
   await sees('也没有下单');
   assert.equal(ordered(), orders + 1);

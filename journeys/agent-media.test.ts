@@ -7,7 +7,16 @@ import { answerJson, openTestProvider } from '../desktop/media/providers/test-pr
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import type { ApplicationSetup } from './application-setup.ts';
-import { answerInChat, chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import {
+  addInChat,
+  answerInChat,
+  chooseStandIn,
+  heardOf,
+  openChat,
+  sayInChat,
+  seenInChat,
+  toolCall,
+} from './chat.ts';
 import { openCloudSetup, useCloudModel } from './cloud-setup.ts';
 import { takeShot } from './page-actions.ts';
 import { changeCanvas, nodesOf } from './stored-edit.ts';
@@ -102,7 +111,7 @@ test('a picture is made on a new card and edited; a film is confirmed first, and
   endpoint.play(shoot('declined'));
   await sayInChat(page, '生成一段船航行的视频');
   assert.match(await asked(), /gen4_turbo（runway）；单段时长 5秒/);
-  await sayInChat(page, '不用了');
+  await addInChat(page, '不用了');
   await sees('也没有下单');
   assert.equal(orders(), 1);
   const longer = { prompt: 'the boat sails', title: 'Sailing', parameters: { duration: 10 } };
@@ -112,7 +121,7 @@ test('a picture is made on a new card and edited; a film is confirmed first, and
   await sayInChat(page, '还是生成这段视频吧');
   await asked();
   // Said in place of a yes, it is heard at once.
-  await sayInChat(page, '改成 10 秒');
+  await addInChat(page, '改成 10 秒');
   assert.match(await asked('请再次确认'), /单段时长 10秒/);
   assert.match(heardOf(endpoint, 'film').errorMessage, /改成 10 秒/);
   assert.equal(await page.$('.chat-messages ::-p-text(生成了视频)'), null);

@@ -32,6 +32,13 @@ export async function sayInChat(page: Page, text: string): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
+/** While an answer is under way. */
+export async function addInChat(page: Page, text: string): Promise<void> {
+  await page.click(FIELD);
+  await page.keyboard.type(text);
+  await page.keyboard.press('Enter');
+}
+
 export const seenInChat = (page: Page, text: string) =>
   page.waitForSelector(`.chat-messages ::-p-text(${text})`);
 

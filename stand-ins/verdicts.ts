@@ -2,7 +2,7 @@
 
 /** What is to be judged, where a verdict is asked for. */
 export const reviewIn = (texts: readonly unknown[]): string | undefined =>
-  texts.map(String).find((text) => text.includes('Evidence summary: '));
+  texts.map(String).find((text) => text.includes('Evidence summary: ') && text.includes('index facts: '));
 
 export function acceptedVerdict(review: string): string {
   const [, claim = '{}'] = /Recorded claim: (.*)/.exec(review) ?? [];

@@ -6,6 +6,7 @@ import type { ActionRuntime } from './actions/action-runtime.ts';
 import type { AgentPlace } from './agent-place.ts';
 import type { ConversationStore } from './conversations/conversation-store.ts';
 import { childExecutor } from './delegation/child-executor.ts';
+import { speaksOfPictures } from './intent/direct-media.ts';
 import { createRequestTools } from './intent/request-tools.ts';
 import { canvasNote } from './methods/canvas/canvas-summary.ts';
 import { readGenerationConfirmation } from './methods/media/media-methods.ts';
@@ -58,7 +59,8 @@ export function createRequestTurns({ place, conversation, transport, actions, ba
       actions: actions.begin(tools.refusalOf, said, helperOf(chosen)),
       tools,
       mediaPrompts: mediaPromptsOf({ projectId, canvasId }),
-      standsAlone: !earlierText && !memory,
+      standsAlone:
+        !memory && !messages.some((message) => message.role === 'user' && speaksOfPictures(message.text)),
       signal: own.stop.signal,
       async sourceNode(method: string) {
         const opened = await backend()?.projectOpen?.({ projectId, canvasId });

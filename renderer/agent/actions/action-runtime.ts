@@ -18,6 +18,7 @@ import { type ActionWork, type DispatchHost, dispatchAction } from './action-dis
 import { createActionRecord } from './action-record.ts';
 import { type ApprovalGrants, createApprovalGrants } from './approval-grants.ts';
 import { type ApprovalQuestions, createApprovalQuestions } from './approval-questions.ts';
+import { correctableToolFailure } from './correctable-failures.ts';
 import { createToolLoopGuard, type GuardVerdict, type ToolLoopGuard } from './tool-loop-guard.ts';
 import { type ReceiptError, refusalOf as refusal, type ToolReceipt } from './tool-receipt.ts';
 
@@ -188,7 +189,8 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       const { status } = ended;
       grants.settle(call.method, params, status);
       // Against the user's word nothing more is tried.
-      if (wasAsked && status !== 'succeeded' && ended.error?.code !== ADJUSTED.code) stopped = 'approval';
+      const mayGoOn = ended.error?.code === ADJUSTED.code || correctableToolFailure(ended);
+      if (wasAsked && status !== 'succeeded' && !mayGoOn) stopped = 'approval';
       if (method.mutates && status === 'succeeded') {
         guard.noteStateChange(readsAfter(call.method));
         const { addedNodeIds, updatedNodeIds, changedNodeIds } = objectOf(ended.data);

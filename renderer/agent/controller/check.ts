@@ -72,3 +72,5 @@ export function createCheck({ log, tools, goalPauseReason, readbacks, ends, isWa
 
   return Object.freeze({ handOver, judged });
 }
+
+export type Check = ReturnType<typeof createCheck>;

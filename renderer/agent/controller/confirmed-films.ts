@@ -2,6 +2,7 @@
 // film, and for these very settings.
 import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { ReceiptError } from '../actions/tool-receipt.ts';
+import { declinesGeneration, explicitSavedVideoRequest } from '../intent/generation-wishes.ts';
 import type { ReadConfirmation } from '../methods/media/media-methods.ts';
 import type { NormalizedToolCall } from '../turns/tool-loop.ts';
 import type { Asking } from './asking.ts';
@@ -31,20 +32,13 @@ const FILM = 'video.generate';
 const UNREADABLE = 'GENERATION_CONFIGURATION_READ_FAILED';
 const CONFIRMED = 'generation.configuration.confirmed';
 const ADJUSTED = 'generation.configuration.adjustment.requested';
-const EXPLICIT = 'explicit-user-request';
+/** Of a confirmation that the request itself gave. */
+const EXPLICIT = ['explicit-user-request', 'explicit-saved-node-request'];
 const STOPPED: ReceiptError = {
   code: 'AGENT_REQUEST_CANCELLED',
   message: 'The request was stopped before the user had answered. Nothing was made.',
 };
 
-/** He wants none; "no subtitles" is something else. */
-const DECLINES = new RegExp(
-  [
-    '^\\s*(?:还是|先|那就|那|请)?\\s*(?:不(?:用|要|必|行|同意|确认)?|别|取消|算了|停[止下]?|放弃)(?:再|先)?(?:生成|做|制作|继续)?(?:它|这个|这段)?(?:视频|影片|片子)?[了吧]*[\\s。.!！]*$',
-    "^\\s*(?:no|don['’]t|do not|cancel|stop|never ?mind)(?:\\s+(?:thanks|thank you|make|generate|it|that|the film))*[\\s.!]*$",
-  ].join('|'),
-  'iu',
-);
 const DECLINED = {
   'zh-CN': '好的，没有生成视频，也没有下单。',
   en: 'All right: no film was made, and nothing was ordered.',
@@ -55,8 +49,11 @@ export const isGenerationQuestion = ({ questions }: ControllerQuestionRequest): 
   questions[0]?.id === QUESTION_ID;
 
 export function createConfirmedFilms({ log, asking, readFilm, isWanted, ends }: ConfirmedFilmsHost) {
-  const has = (type: string, source?: string) =>
-    log.run().events.some((event) => event.type === type && (!source || event.detail?.source === source));
+  const wasAdjusted = () => log.run().events.some(({ type }) => type === ADJUSTED);
+  const wasExplicit = () =>
+    log
+      .run()
+      .events.some(({ type, detail }) => type === CONFIRMED && EXPLICIT.includes(textOf(detail?.source)));
 
   async function confirmed(
     { kind, summary, digest }: ReadConfirmation,
@@ -70,7 +67,7 @@ export function createConfirmedFilms({ log, asking, readFilm, isWanted, ends }: 
   }
 
   async function adjusted(callId: string, answer: string): Promise<FilmWord> {
-    if (DECLINES.test(answer)) {
+    if (declinesGeneration(answer)) {
       const text = DECLINED[log.run().workingLanguage ?? 'zh-CN'];
       await ends.end('cancelled', 'run.cancelled', { callId, answer }, text);
       return { refused: STOPPED };
@@ -123,7 +120,7 @@ export function createConfirmedFilms({ log, asking, readFilm, isWanted, ends }: 
     waits?: AbortSignal,
   ): Promise<FilmWord> {
     let heard = answeredBefore(call.callId);
-    for (let first = !has(ADJUSTED) && !heard; ; first = false) {
+    for (let first = !wasAdjusted() && !heard; ; first = false) {
       const found = await read(params, first).catch(faultOf);
       if (!isWanted()) return { refused: STOPPED };
       if (!('digest' in found)) {
@@ -131,7 +128,10 @@ export function createConfirmedFilms({ log, asking, readFilm, isWanted, ends }: 
         return { refused: found };
       }
       // His request itself may say so, and counts once.
-      if (first && found.isAskedFor && !has(CONFIRMED, EXPLICIT)) return confirmed(found, EXPLICIT, params);
+      if (first && found.isAskedFor && !wasExplicit()) {
+        const isOfCard = explicitSavedVideoRequest(log.run().userText) !== undefined;
+        return confirmed(found, EXPLICIT[isOfCard ? 1 : 0]!, params);
+      }
       if (heard && heard.answer.trim() !== found.options[0]?.label)
         return adjusted(call.callId, heard.answer);
       if (heard?.digest === found.digest) return confirmed(found, 'user-confirmation', params);

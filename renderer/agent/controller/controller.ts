@@ -8,7 +8,7 @@ import { createAsking } from './asking.ts';
 import { createCallBatches } from './call-batches.ts';
 import { createCheck } from './check.ts';
 import { createConfirmedFilms } from './confirmed-films.ts';
-import { CLAIM, directCall, noteMade, refusedStart } from './direct-call.ts';
+import { dispatchOwnedMediaGeneration } from './direct-call.ts';
 import { verifierRetryPrompt } from './evidence/evidence-summary.ts';
 import { goOnInPlace } from './left-at-work.ts';
 import { createPlanning } from './planning.ts';
@@ -56,9 +56,11 @@ export function createAgentController(host: ControllerHost): AgentController {
     documents: host.texts.documents,
     check: () => check.handOver(''),
   });
-  const readbacks = createReadbacks(log, (callId, method, params) =>
-    toolCalls.runTool({ callId, method, params, argsDelta: '', validation: { ok: true } }),
-  );
+  const readbacks = createReadbacks({
+    log,
+    call: (own, loopScope) => toolCalls.runOwn(own, loopScope),
+    isMutation: (method) => !tools.isRead(method),
+  });
   const ends = createRequestEnd({
     log,
     actions,
@@ -70,7 +72,7 @@ export function createAgentController(host: ControllerHost): AgentController {
     ...host,
     promptGuide,
     films,
-    settledEdit: readbacks.settledEdit,
+    settledImageEditReuse: readbacks.settledImageEditReuse,
   });
   const { unsettled } = toolCalls;
   const batches = createCallBatches({
@@ -79,22 +81,20 @@ export function createAgentController(host: ControllerHost): AgentController {
   const check = createCheck({ ...host, readbacks, ends, isWanted, show: batches.add });
 
   const start = {
-    ...{ log, asking, ends, makeDirectly },
+    ...{ log, asking, ends },
+    makeDirectly: () =>
+      dispatchOwnedMediaGeneration({
+        ...host,
+        toolCalls,
+        readbacks,
+        check,
+        ends,
+        isWanted,
+        show: batches.add,
+      }),
     resolveCreative: skill.begin,
     answered: planning.answered,
   };
-
-  /** What needs nothing but one medium is made before any model hears of it. */
-  async function makeDirectly(): Promise<{ readonly next: Next } | undefined> {
-    const call = await directCall(host);
-    if (!call) return undefined;
-    const receipt = await toolCalls.invokeTool(call);
-    if (!isWanted()) return { next: undefined };
-    if (unsettled() || actions.stopped()) return { next: await ends.stopped(receipt) };
-    if (receipt.status !== 'succeeded') return { next: refusedStart(receipt) };
-    await noteMade(log, call);
-    return { next: await check.handOver(CLAIM) };
-  }
 
   /** Where a request is taken up again. */
   async function resumed(): Promise<Next> {
@@ -185,7 +185,7 @@ export function createAgentController(host: ControllerHost): AgentController {
         ...answered.toolCalls.find(({ callId }) => callId === call.callId),
         ...call,
       })) as Call[];
-      if (calls.length > 0) instruction = await batches.carryOut(calls);
+      if (calls.length > 0) instruction = await readbacks.withSettled(await batches.carryOut(calls));
       // Whatever was answered, the user's last word isn't in it.
       else if (steering.hasPending()) instruction = '';
       else instruction = await said(answered.text, retry);

@@ -1,57 +1,120 @@
-// The first call of a request that needs no other: the workspace makes it by itself, with everything that is asked and checked for a
-// call of the model.
-import { textOf } from '../../../config/contracts/json-values.ts';
+// A request that needs nothing but one medium: the workspace makes it at once, with everything that is asked and checked for a call
+// of the model, and tells whoever goes on or checks what there is.
+import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { correctableToolFailure } from '../actions/correctable-failures.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import { publicAgentFailure } from '../answers/public-failure.ts';
 import { directMediaCall } from '../intent/direct-media.ts';
-import type { NormalizedToolCall } from '../turns/tool-loop.ts';
+import type { Check } from './check.ts';
+import { verifierEvidenceSummary } from './evidence/evidence-summary.ts';
 import type { ControllerHost } from './provider-turns.ts';
-import type { RunLog } from './run-log.ts';
+import type { Readbacks, SeenBeforeCheck } from './readbacks.ts';
+import type { Next, RequestEnd } from './request-end.ts';
+import type { Call, ToolCalls } from './tool-calls.ts';
 
-type Host = Pick<ControllerHost, 'log' | 'mediaPrompts' | 'standsAlone'>;
+export interface DirectCallHost
+  extends Pick<ControllerHost, 'log' | 'actions' | 'mediaPrompts' | 'standsAlone'> {
+  readonly toolCalls: ToolCalls;
+  readonly readbacks: Pick<Readbacks, 'ownedImageQualityCheck'>;
+  readonly check: Check;
+  show(pictures: SeenBeforeCheck['pictures']): void;
+  readonly ends: RequestEnd;
+  isWanted(): boolean;
+}
 
 /** Nothing beside the user's words but which model he uses for such media. */
 const ROUTE_NOTE = /^(?:\[生成模型路由\]\n[^\n]*\n(?:image|video|audio)：[^\n]*)?$/;
-
+const LOOP_SCOPE = 'product-owned-direct-media';
 /** As whoever works says that he is done. */
-export const CLAIM = '{"kind":"ready_for_verification"}';
+const CLAIM = '{"kind":"ready_for_verification"}';
+
+const REVIEWS: Readonly<Record<string, string>> = {
+  'audio.generate': [
+    'Review the whole audio request as it was first asked against the settled generation receipt. Read the output node, and inspect the asset as needed. Cite the generation and the matching canvas read in the normal final verdict.',
+    'Input text and prompt fields are no status of a generation. Never poll or generate again for a succeeded receipt. Metadata prove nothing of what is heard, of a transcription or of the quality of a voice: claim none of it. Return verified false when anything remains unsatisfied.',
+  ].join('\n'),
+  'image.generate': [
+    "Review this generation-only request against the same controller's canonical receipts and the attached pixels. No executor action remains authorized, but the deliverable is not accepted yet.",
+    'Cite the generation, the canonical canvas read and the inspection. Answer verified false when the quality or a requirement is unmet. Never infer from metadata what is seen, and reuse settled reads.',
+  ].join('\n'),
+};
 
 /** Nothing where somebody has to think about it first. */
 export async function directCall({
   log,
   mediaPrompts,
   standsAlone,
-}: Host): Promise<NormalizedToolCall | undefined> {
+}: Pick<DirectCallHost, 'log' | 'mediaPrompts' | 'standsAlone'>): Promise<
+  { readonly call: Call; readonly isBegun: boolean } | undefined
+> {
   const { userText, executionContext = '', route, goalLoop, requestId, stage } = log.run();
   const isPlain =
     route?.routeOwner === 'direct' &&
     stage === 'executor' &&
     !goalLoop &&
     ROUTE_NOTE.test(executionContext.trim());
-  const artifact = textOf(route?.artifact);
-  const call = isPlain ? directMediaCall(artifact, userText) : undefined;
-  if (!call) return undefined;
-  const { method, params } = call;
+  const found = isPlain ? directMediaCall(textOf(route?.artifact), userText) : undefined;
+  if (!found) return undefined;
+  const { method, params, isBegun = false } = found;
   if (method === 'video.generate') {
     // Its graph is looked at as a whole before it runs: nobody has to read its prompt before.
     const context = await mediaPrompts?.context(params, method).catch(() => undefined);
     if (!context?.nimbra || !context.validatesCompiledProduct) return undefined;
-    const detail = { source: 'explicit-saved-node-request', parameters: params };
-    await log.event('generation.configuration.confirmed', detail, {
-      route: { ...route, generationConfigurationConfirmed: true },
-    });
   } else if (!standsAlone) return undefined;
   const callId = `${requestId}:owned-${method.replace('.', '-')}`;
-  return { callId, method, params, argsDelta: '', validation: { ok: true } };
+  return { call: { callId, method, params, argsDelta: '', validation: { ok: true } }, isBegun };
 }
 
-/** Made is not accepted yet: that is for whoever checks. */
-export const noteMade = (log: RunLog, { method, callId, params }: NormalizedToolCall) =>
-  log.event(`owned-${method.split('.')[0]}.verification.requested`, {
-    wholeRequestAccepted: false,
-    generatedCallId: callId,
-    text: `The workspace made it at once with ${method}, and nothing else was done. ${textOf(params?.prompt)}`.trim(),
-  });
+/** Nothing for a request that a model has to read first. */
+export async function dispatchOwnedMediaGeneration(
+  host: DirectCallHost,
+): Promise<{ readonly next: Next } | undefined> {
+  const { log, actions, toolCalls, readbacks, check, ends, isWanted, show } = host;
+  const found = await directCall(host);
+  if (!found) return undefined;
+  const { call, isBegun } = found;
+  const receipt = await toolCalls.invokeTool(call, { loopScope: LOOP_SCOPE });
+  if (!isWanted()) return { next: undefined };
+  if (toolCalls.unsettled() || actions.stopped()) return { next: await ends.stopped(receipt) };
+  if (receipt.status !== 'succeeded') return { next: await refused(receipt, log.run(), ends) };
+  if (!isBegun) {
+    const { callId, method, params } = call;
+    const kind = method.split('.')[0]!;
+    await log.event(`owned-${kind}.verification.requested`, {
+      wholeRequestAccepted: false,
+      generatedCallId: callId,
+      text: `The workspace made it at once with ${method}, and nothing else was done. ${textOf(params?.prompt)}`.trim(),
+    });
+    const told = await check.handOver(CLAIM);
+    return { next: told && [REVIEWS[method], told].filter(Boolean).join('\n') };
+  }
+  const pictures = await readbacks.ownedImageQualityCheck();
+  if (!isWanted()) return { next: undefined };
+  show(pictures);
+  return { next: pictures.length > 0 ? goOnWith(call.method, log.run()) : readFirst(receipt) };
+}
 
-/** The model takes over where the workspace couldn't do it alone. */
-export const refusedStart = ({ method, error }: ToolReceipt): string =>
-  `The workspace has tried ${method} with the user's own words, and it did not succeed: ${error?.message ?? error?.code ?? 'no reason was given'}. Read the current target and its settings, correct what was refused, and go on with the request.`;
+const goOnWith = (method: string, { toolResults = [] }: AgentControllerRun): string =>
+  `Product-owned ${method} result and canonical canvas/QC receipts: ${JSON.stringify(verifierEvidenceSummary(toolResults))}. Inspect the attached real pixels and complete any remaining user-requested actions before ready_for_verification. Do not repeat these reads unless their identity or freshness is insufficient. The verifier must still judge the final deliverable.`;
+
+const readFirst = ({ contentItems: _, ...receipt }: ToolReceipt): string =>
+  `Product-owned ${receipt.method} result: ${JSON.stringify(receipt)}. Read the canonical canvas now, then complete what remains of the request and return ready_for_verification.`;
+
+/** The model takes over where nothing was ordered; what has failed after that isn't ordered anew by itself. */
+async function refused(
+  receipt: ToolReceipt,
+  { requestId }: AgentControllerRun,
+  ends: RequestEnd,
+): Promise<Next> {
+  const { method, status, error } = receipt;
+  if (status === 'rejected' || status === 'invalidated' || correctableToolFailure(receipt)) {
+    return `The host rejected ${method} before dispatch. Read the current canvas target and its live tool and model contracts, correct the rejected fields and continue the authorized request. Detail: ${error?.message ?? error?.code ?? 'none was given'}`;
+  }
+  const {
+    code = 'TOOL_FAILED',
+    reason,
+    httpStatus,
+  } = publicAgentFailure(objectOf(error), 'TOOL_FAILED', requestId);
+  return ends.fail(code, reason, httpStatus);
+}

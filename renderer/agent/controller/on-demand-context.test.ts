@@ -38,9 +38,25 @@ test('only what a request speaks of is there to read', () => {
     { method: 'canvas.edit', isRead: false },
   ];
   assert.match(
-    onDemandContext(tools, [known!]),
+    onDemandContext({ tools, knowledge: [known!] }),
     /canvas\.get\[read\], canvas\.edit\[write\]\n\nOn-demand knowledge knowledge\/media-evidence\.md:\n# /,
   );
+});
+
+test('whoever works reads the references of his stage, and the skill that he works by', () => {
+  const skills = [
+    { id: 'skills/comic', content: 'Draw.' },
+    { id: 'skills/film/references/light.md', content: 'Light.' },
+    { id: 'skills/poster' },
+  ];
+  const references = [{ path: 'agent-workflows/mv/references/post.md', content: 'Cut.' }];
+  const read = onDemandContext({ skills, references, creativeSkill: 'comic' });
+  assert.match(read, /On-demand skill skills\/comic:\nDraw\./);
+  assert.match(read, /On-demand skill skills\/film\/references\/light\.md:\nLight\./);
+  assert.match(read, /On-demand skill skills\/poster: .*"poster".*skill\.read_file/);
+  assert.match(read, /Current-stage reference agent-workflows\/mv\/references\/post\.md:\nCut\.$/);
+  assert.doesNotMatch(onDemandContext({ skills }), /Draw\./);
+  assert.equal(onDemandContext({ skills, references }, 'verifier'), '');
 });
 
 test('each stage of a longer film has something to read', () => {

@@ -1,5 +1,7 @@
 // What whoever works gets to read besides: only what its request speaks of.
+import { isText, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
+import type { WorkflowStageReference } from './plans/stage-references.ts';
 import type { ControllerRole, RoleTexts } from './roles.ts';
 
 export interface KnowledgeProfile {
@@ -9,6 +11,8 @@ export interface KnowledgeProfile {
   readonly sha256: string;
 }
 
+/** They do the work, whichever part of it. */
+const WORKERS: readonly ControllerRole[] = ['executor', 'media-agent', 'comfyui-agent'];
 const SUBJECTS: readonly (readonly [id: string, words: RegExp])[] = [
   ['provider-failures', /失败|错误|重试|中断|超时|恢复|fail|error|retry|timeout|recover/i],
   [
@@ -37,9 +41,34 @@ export interface OfferedTool {
   readonly isRead: boolean;
 }
 
+export interface LoadedSkill {
+  readonly id: string;
+  /** Absent for one that was only found to fit. */
+  readonly content?: string;
+}
+
+export interface OnDemandParts {
+  readonly tools?: readonly OfferedTool[];
+  readonly knowledge?: readonly KnowledgeProfile[];
+  readonly skills?: readonly LoadedSkill[];
+  readonly references?: readonly Pick<WorkflowStageReference, 'path' | 'content'>[];
+  /** The skill that the request is a job for. */
+  readonly creativeSkill?: string | undefined;
+}
+
+const SKILLS = 'skills/';
+const REFERENCE = /\/references\/.*$/;
+
+function skillText({ id, content = '' }: LoadedSkill, creativeSkill: string | undefined): string {
+  const name = id.replace(SKILLS, '').replace(REFERENCE, '');
+  const isWhole = !id.startsWith(SKILLS) || name === creativeSkill || REFERENCE.test(id);
+  if (isWhole && content) return `On-demand skill ${id}:\n${content}`;
+  return `On-demand skill ${id}: the skill "${name}" may fit. Read its SKILL.md through skill.read_file when its detailed instructions are needed; skill.catalog discovers all enabled skills.`;
+}
+
 export const onDemandContext = (
-  tools: readonly OfferedTool[],
-  knowledge: readonly KnowledgeProfile[],
+  { tools = [], knowledge = [], skills = [], references = [], creativeSkill }: OnDemandParts,
+  role: ControllerRole = 'executor',
 ): string =>
   [
     tools.length > 0 &&
@@ -47,6 +76,16 @@ export const onDemandContext = (
         .map(({ method, isRead }) => `${method}[${isRead ? 'read' : 'write'}]`)
         .join(', ')}`,
     ...knowledge.map(({ path, content }) => `On-demand knowledge ${path}:\n${content}`),
+    ...(WORKERS.includes(role) ? skills.map((skill) => skillText(skill, creativeSkill)) : []),
+    ...(WORKERS.includes(role)
+      ? references.map(({ path, content }) => `Current-stage reference ${path}:\n${content}`)
+      : []),
   ]
     .filter(Boolean)
     .join('\n\n');
+
+/** Beside the skill that was chosen. */
+export const fittingSkills = (decision: JsonObject | undefined): LoadedSkill[] =>
+  listOf(decision?.candidates)
+    .filter((id) => isText(id) && id !== decision?.skillId)
+    .map((id) => ({ id: `${SKILLS}${String(id)}` }));

@@ -13,7 +13,12 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import { openingQuestionOf } from '../intent/opening-questions.ts';
 import { ROUTE_CAPABILITIES } from '../intent/route-decision.ts';
-import { STAGED_WORKFLOWS, type StagedWorkflow, workflowById } from '../intent/staged-workflows.ts';
+import {
+  STAGED_WORKFLOWS,
+  type StagedWorkflow,
+  workflowById,
+  workflowIdNamedIn,
+} from '../intent/staged-workflows.ts';
 import type { Asking, HostQuestionKind } from './asking.ts';
 import { createStageExecutionPlan } from './plans/create-plan.ts';
 import {
@@ -27,7 +32,11 @@ import {
   reviseAwaitingStageGoal,
   startPlanStage,
 } from './plans/stage-plan.ts';
-import { loadWorkflowStageReferences, type StageDocuments } from './plans/stage-references.ts';
+import {
+  loadWorkflowStageReferences,
+  type StageDocuments,
+  type WorkflowStageReference,
+} from './plans/stage-references.ts';
 import { validateQuestionParams } from './questions.ts';
 import type { Next } from './request-end.ts';
 import type { Retry } from './retries.ts';
@@ -63,7 +72,9 @@ export function createPlanning({ log, asking, documents, check }: PlanningHost) 
     if (kind === 'stage-confirmation') return confirmed(answer);
     const said = `The user was asked what it is to be, and answered: ${answer}`;
     const opening = openingQuestionOf(log.run().userText, language());
-    const workflow = workflowById(opening?.options.find(({ label }) => label === answer)?.workflowId);
+    const chosen = opening?.options.find(({ label }) => label === answer);
+    // He may have said it in his own words.
+    const workflow = workflowById(chosen ? chosen.workflowId : workflowIdNamedIn(answer));
     if (workflow) return toPlanner(workflow, said);
     const artifact = kind === 'short-video-plan' ? 'text.planning' : 'video.generate';
     const requiredCapabilities = kind === 'short-video-plan' ? ['canvas'] : ['canvas', 'media'];
@@ -139,7 +150,7 @@ export function createPlanning({ log, asking, documents, check }: PlanningHost) 
     const detail = { stageId: ready.id, planRevision: begun.revision, attempt: ready.attempt + 1 };
     await log.event('plan.stage.started', detail, {
       plan: begun,
-      loadedReferences: read.map(({ path, sha256 }) => ({ path, sha256 })),
+      loadedReferences: read,
     });
     return `Work on the stage "${ready.id}" only, and end with a short summary of what came of it. Completed stages stay as they are.`;
   }
@@ -220,23 +231,30 @@ const planPrompt = ({ stages }: StagedWorkflow): string =>
   ].join('\n');
 
 /** What whoever routes, plans or works on a stage has before him in each turn. */
-export function planningSection(run: AgentControllerRun, documents: StageDocuments): string {
-  const { plan, userText, stage, workflow } = run;
+export function planningSection({ plan, stage, workflow }: AgentControllerRun): string {
   if (stage === 'router') return ROUTE_PROMPT;
   if (stage === 'planner') return planPrompt(workflow as unknown as StagedWorkflow);
   if (!isStagePlan(plan) || !plan.activeStageId) return '';
-  const { activeStageId, workflowId } = plan;
+  const { activeStageId } = plan;
   const work = plan.workItems
     .filter(({ stageId }) => stageId === activeStageId)
     .map(({ goal }) => `- ${goal}`);
   const done = planStageOutputsText({ plan });
-  const read = loadWorkflowStageReferences(documents, workflowId, activeStageId, userText);
-  return [
-    `Current stage: ${activeStageId}`,
-    ...work,
-    ...(done ? [`Completed stages:\n${done}`] : []),
-    ...read.map(({ path, content }) => `Current-stage reference ${path}:\n${content}`),
-  ].join('\n');
+  return [`Current stage: ${activeStageId}`, ...work, ...(done ? [`Completed stages:\n${done}`] : [])].join(
+    '\n',
+  );
+}
+
+/** As they were read when the stage began; a run of an earlier version has kept only their names. */
+export function stageReferences(
+  { plan, userText, loadedReferences = [] }: AgentControllerRun,
+  documents: StageDocuments,
+): readonly WorkflowStageReference[] {
+  if (!isStagePlan(plan) || !plan.activeStageId) return [];
+  const kept = loadedReferences.filter((read): read is WorkflowStageReference => 'content' in read);
+  return kept.length > 0
+    ? kept
+    : loadWorkflowStageReferences(documents, plan.workflowId, plan.activeStageId, userText);
 }
 
 /** What came of the stages so far. */

@@ -51,7 +51,7 @@ test('nothing is ordered before the guide was read', async () => {
   const guide = createPromptGuide(host);
   const call = film({ prompt: WRITTEN });
   assert.equal(codeOf(await guide.checked(call, false)), 'NIMBRA_OFFICIAL_PROMPT_RELOAD_REQUIRED');
-  assert.match(await guide.reading(), /references\/base-en\.txt:\n/);
+  assert.ok((await guide.reading()).some(({ id }) => id.endsWith('references/base-en.txt')));
   assert.deepEqual(await guide.checked(call, false), { params: call.params });
   assert.deepEqual(host.events, ['nimbra.official-prompt.loaded']);
 
@@ -65,8 +65,8 @@ test('nothing is ordered before the guide was read', async () => {
     codeOf(await createPromptGuide(hostWith({ prompt: WRITTEN })).checked(asSaved, false)),
     undefined,
   );
-  assert.equal(await createPromptGuide(hostWith({ nimbra: false })).reading(), '');
-  assert.equal(await createPromptGuide(hostWith({}, { artifact: 'image.generate' })).reading(), '');
+  assert.deepEqual(await createPromptGuide(hostWith({ nimbra: false })).reading(), []);
+  assert.deepEqual(await createPromptGuide(hostWith({}, { artifact: 'image.generate' })).reading(), []);
 });
 
 test('a guide that was changed, or a workflow that can’t be read, orders nothing', async () => {
@@ -117,7 +117,7 @@ test('the workspace begins by itself only what stands alone', async () => {
   const called = async (members: object, context: Partial<NimbraPromptContext> = {}, standsAlone = true) => {
     const { run, ...host } = hostWith(context, { artifact: 'image.generate' });
     Object.assign(run, { userText: '画一只红色的船' }, members);
-    return (await directCall({ ...host, standsAlone }))?.params;
+    return (await directCall({ ...host, standsAlone }))?.call.params;
   };
   const made = { prompt: '一只红色的船', title: '一只红色的船' };
   assert.deepEqual(await called({}), made);

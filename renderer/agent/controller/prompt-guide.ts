@@ -14,6 +14,7 @@ import type { ReceiptError } from '../actions/tool-receipt.ts';
 import { requestedPrompt } from '../intent/generation-wishes.ts';
 import type { NimbraPromptContext } from '../prompts/nimbra-context.ts';
 import { type GuideEntry, verifyOfficialGuideIntegrity } from '../prompts/official-guide.ts';
+import type { LoadedSkill } from './on-demand-context.ts';
 import type { FindSource } from './readbacks.ts';
 import type { RunLog } from './run-log.ts';
 import { faultOf } from './tool-results.ts';
@@ -101,9 +102,9 @@ export function createPromptGuide({ log, signal, mediaPrompts, sourceNode }: Pro
 
   return Object.freeze({
     /** What whoever works gets to read in the turn that begins. */
-    async reading(): Promise<string> {
+    async reading(): Promise<readonly LoadedSkill[]> {
       const { stage, route } = log.run();
-      if (!mediaPrompts || stage !== 'executor') return '';
+      if (!mediaPrompts || stage !== 'executor') return [];
       if (!target && OTHER_MEDIA.test(textOf(route?.artifact))) forget();
       else if (target || listOf(route?.requiredCapabilities).some((each) => NEEDS.includes(each))) {
         // Whatever goes wrong here is told once something is to be made.
@@ -112,7 +113,7 @@ export function createPromptGuide({ log, signal, mediaPrompts, sourceNode }: Pro
         else forget();
       }
       wasRead = entries.length > 0;
-      return text();
+      return entries.map(({ entry, content }) => ({ id: entry, content }));
     },
 
     /** With which parameters the call may be made, or why it may not. With `isLive` its answer is read in the same turn. */

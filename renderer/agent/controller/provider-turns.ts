@@ -30,8 +30,14 @@ import { executionScopeBlock } from './evidence/evidence-summary.ts';
 import { planningExecutionContext } from './evidence/planning-texts.ts';
 import { keptCalls } from './left-at-work.ts';
 import { namedMediaFor, type ReadNamedMedia } from './named-media.ts';
-import { type OfferedTool, onDemandContext, selectKnowledgeProfiles } from './on-demand-context.ts';
-import { planningSection } from './planning.ts';
+import {
+  fittingSkills,
+  type LoadedSkill,
+  type OfferedTool,
+  onDemandContext,
+  selectKnowledgeProfiles,
+} from './on-demand-context.ts';
+import { planningSection, stageReferences } from './planning.ts';
 import type { MediaPrompts } from './prompt-guide.ts';
 import type { FindSource } from './readbacks.ts';
 import {
@@ -88,7 +94,7 @@ export interface ControllerHost {
 export interface ControllerTurn {
   readonly instruction: string;
   /** How the prompts of a model are written that the request may have films made with. */
-  readonly guide: string;
+  readonly guide: readonly LoadedSkill[];
   readonly toolResults: readonly ProviderToolResult[];
   readonly policy: ControllerRolePolicy;
   readonly answerCall: NonNullable<TurnRequest['answerCall']>;
@@ -180,16 +186,23 @@ async function preparedContext(
   const humanMessages = controllerContextHumanMessages(run);
   const known = selectKnowledgeProfiles(role, request, texts);
   // What its role is told anyway isn't told twice.
+  const { creativeSkill } = run;
   const reading = onDemandContext(
-    offered,
-    known.filter(({ content }) => !policy.contractPrompt.includes(content)),
+    {
+      tools: offered,
+      knowledge: known.filter(({ content }) => !policy.contractPrompt.includes(content)),
+      skills: [...fittingSkills(creativeSkill), ...guide],
+      references: stageReferences(run, texts.documents),
+      creativeSkill: creativeSkill?.skillId,
+    },
+    role,
   );
   const sections = {
     request,
     continuation: instruction || request,
     stage: [texts.roles[role].trim(), policy.contractPrompt].filter(Boolean).join('\n\n'),
     evidence: run.toolResults?.length ? executionScopeBlock(run) : '',
-    planning: [reading, guide, planningSection(run, texts.documents)].filter(Boolean).join('\n\n'),
+    planning: [reading, planningSection(run)].filter(Boolean).join('\n\n'),
     execution: planningExecutionContext(run) ?? '',
     memory: (await recall?.(humanMessages.at(-1)!.text)) ?? '',
   };

@@ -60,13 +60,18 @@ test('the same edit of the same picture is found again, and counts while it is t
   ]) {
     assert.equal(found(other), undefined, JSON.stringify(other));
   }
-  const card = (id: string, assetId: string) => ({ id, type: 'image', data: { assetId } });
+  const card = (id: string, assetId: string) => ({ id, type: 'image', data: { assetId, available: true } });
   const read = (revision: number, source: string, copy: string, status = 'succeeded') =>
     ({
       status,
-      data: { revision, nodes: [card('boat', source), card('copy', copy)] },
+      target: { projectId: 'film' },
+      data: { projectId: 'film', revision, nodes: [card('boat', source), card('copy', copy)] },
     }) as unknown as ToolReceipt;
-  const isThere = (receipt: ToolReceipt) => isStillThere(settled, params, receipt);
+  const isThere = (receipt: ToolReceipt, projectId = 'film') =>
+    isStillThere(settled, params, receipt, projectId);
+  assert.throws(() => isThere(read(5, 'red', 'mirrored'), 'other'), {
+    code: 'MEDIA_SETTLED_READBACK_IDENTITY_INVALID',
+  });
   assert.equal(isThere(read(5, 'red', 'mirrored')), true);
   assert.equal(isThere(read(6, 'red', 'other')), false);
   assert.throws(() => isThere(read(6, 'blue', 'mirrored')), { code: 'MEDIA_SOURCE_ASSET_MISMATCH' });

@@ -57,16 +57,25 @@ export function settledImageEditCandidate(
 }
 
 /** What a fresh read of both cards says of it; false when it is to be made again. Fails when nobody can tell. */
-export function isStillThere(settled: ControllerToolResult, params: unknown, read: ToolReceipt): boolean {
+export function isStillThere(
+  settled: ControllerToolResult,
+  params: unknown,
+  read: ToolReceipt | undefined,
+  projectId: string,
+): boolean {
   const { sourceNodeId, expectedSourceAssetId } = objectOf(params);
   const output = outputOf(settled)!;
-  const { revision, nodes } = objectOf(read.data);
-  if (read.status !== 'succeeded') throw failure('MEDIA_SETTLED_READBACK_UNAVAILABLE');
+  const { revision, nodes, projectId: own } = objectOf(read?.data);
+  if (read?.status !== 'succeeded') throw failure('MEDIA_SETTLED_READBACK_UNAVAILABLE');
+  if (read.target?.projectId !== projectId || own !== projectId)
+    throw failure('MEDIA_SETTLED_READBACK_IDENTITY_INVALID');
   if (!isWholeNumber(revision) || revision < output.revision) throw failure('MEDIA_SETTLED_READBACK_STALE');
-  const shown = (id: unknown) => {
-    const node = listOf(nodes).find((each) => objectOf(each).id === id);
-    return node ? currentProjectMediaAssetId(node as CanvasNode) : undefined;
-  };
-  if (shown(sourceNodeId) !== expectedSourceAssetId) throw failure('MEDIA_SOURCE_ASSET_MISMATCH');
-  return shown(output.nodeId) === output.assetId;
+  const nodeOf = (id: unknown) =>
+    listOf(nodes).find((each) => objectOf(each).id === id) as CanvasNode | undefined;
+  const shown = (node: CanvasNode | undefined) => node && currentProjectMediaAssetId(node);
+  if (shown(nodeOf(sourceNodeId)) !== expectedSourceAssetId) throw failure('MEDIA_SOURCE_ASSET_MISMATCH');
+  const made = nodeOf(output.nodeId);
+  const { available, status } = objectOf(made?.data);
+  const isUsable = available === true || (available === undefined && status === 'ready');
+  return shown(made) === output.assetId && isUsable;
 }

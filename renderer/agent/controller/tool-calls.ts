@@ -13,7 +13,7 @@ import { refusedMaking } from './evidence/validation-only.ts';
 import { loopScopeOf } from './plans/stage-plan.ts';
 import type { PromptGuide } from './prompt-guide.ts';
 import type { ControllerHost } from './provider-turns.ts';
-import type { Readbacks } from './readbacks.ts';
+import type { OwnCall, Readbacks } from './readbacks.ts';
 import { currentPolicy, isOnlyChecked, roleAdmits } from './roles.ts';
 import { refusedRepeat, settledBefore } from './settled-results.ts';
 import { FORBIDDEN, faultOf, resultOf } from './tool-results.ts';
@@ -23,6 +23,8 @@ export type Call = NormalizedToolCall & Partial<ProviderToolCall>;
 export interface CallWays {
   /** Of a provider that waits for the result. */
   readonly stillWaits?: AbortSignal | undefined;
+  /** Within which it may be repeated so often; what is at work now where nothing is said. */
+  readonly loopScope?: string;
   /** It stands in a reply that was being carried out when its window closed. */
   readonly isResumed?: boolean;
 }
@@ -32,8 +34,8 @@ type AgreedCall = Pick<CallOptions, 'agreedTo'>;
 export interface ToolCalls {
   /** With all that is asked of a call before it runs. */
   invokeTool(call: Call, how?: CallWays): Promise<ToolReceipt>;
-  /** The workspace's own calls: nobody has to allow them. */
-  runTool(call: Call): Promise<ToolReceipt>;
+  /** The workspace's own calls: nobody has to allow them. Nothing when the same was made too often. */
+  runOwn: OwnCall;
   /** Media that may have been ordered: whoever made them again would pay twice. */
   unsettled(): ToolReceipt | undefined;
 }
@@ -45,7 +47,7 @@ export interface ToolCallsHost
   > {
   readonly promptGuide: Pick<PromptGuide, 'checked'>;
   readonly films: ConfirmedFilms;
-  settledEdit: Readbacks['settledEdit'];
+  settledImageEditReuse: Readbacks['settledImageEditReuse'];
 }
 
 const REQUEST_SCOPE = 'request';
@@ -56,10 +58,13 @@ export const appended = (receipt: ToolReceipt) => (run: AgentControllerRun) => (
 });
 
 export function createToolCalls(host: ToolCallsHost): ToolCalls {
-  const { log, tools, actions, calls: turnCalls, signal, promptGuide, films, settledEdit } = host;
+  const { log, tools, actions, calls: turnCalls, signal, promptGuide, films, settledImageEditReuse } = host;
   let unsettled: ToolReceipt | undefined;
 
-  async function invokeTool(call: Call, { stillWaits, isResumed }: CallWays = {}): Promise<ToolReceipt> {
+  async function invokeTool(
+    call: Call,
+    { stillWaits, isResumed, loopScope: scope }: CallWays = {},
+  ): Promise<ToolReceipt> {
     if (isOnlyChecked(log.run()) || !roleAdmits(currentPolicy(log.run()), call.method))
       return refusalOf(call, FORBIDDEN);
     const refused = refusedMaking(log.run(), call) ?? refusedRepeat(log.run(), call);
@@ -67,7 +72,7 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
     const { callId, method } = call;
     const known =
       (await settledBefore(log.run(), call, tools.isRead, host.isUnchangedSince)) ??
-      (await settledEdit(call).catch(faultOf));
+      (await settledImageEditReuse(call).catch(faultOf));
     if (known && 'message' in known) return refusalOf(call, known);
     if (known) {
       await log.event('tool.repeat.reused', { method, callId, priorCallId: known.callId });
@@ -76,7 +81,7 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
     const checked = await promptGuide.checked(call, stillWaits !== undefined);
     if ('refused' in checked) return refusalOf(call, checked.refused);
     const own = { ...call, ...checked };
-    const loopScope = loopScopeOf(log.run().plan) ?? REQUEST_SCOPE;
+    const loopScope = scope ?? loopScopeOf(log.run().plan) ?? REQUEST_SCOPE;
     const { ok, code, fingerprint } = actions.admit(own, loopScope);
     if (!ok) {
       await log.event('tool.repeat.rejected', { callId, method, code, fingerprint, loopScope });
@@ -118,7 +123,11 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
 
   return Object.freeze({
     invokeTool,
-    runTool: (call: Call) => run(call, {}),
+    async runOwn(own: Parameters<OwnCall>[0], loopScope: string) {
+      const call = { ...own, argsDelta: '', validation: { ok: true } };
+      const { ok, fingerprint } = actions.admit(call, loopScope);
+      return ok ? run(call, { fingerprint, loopScope }) : undefined;
+    },
     unsettled: () => unsettled,
   });
 }

@@ -1,21 +1,29 @@
 // Requests that need nothing but one medium. Only what describes the medium, or is to be spoken, goes to its model: a sentence that
 // says anything else is for somebody who can read it.
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
-import { explicitSavedVideoRequest } from './generation-wishes.ts';
+import { explicitSavedVideoRequest, savedParametersRequested } from './generation-wishes.ts';
 import { word } from './words.ts';
 
 export interface DirectMediaCall {
   readonly method: 'image.generate' | 'audio.generate' | 'video.generate';
   readonly params: JsonObject;
+  /** The request asks for more than the medium: somebody goes on with it. */
+  readonly isBegun?: true;
 }
 
 const POLITE = String.raw`^(?:(?:请你?|帮我|给我|麻烦你?|please\b|now\b)\s*){0,3}`;
 const PICTURE = new RegExp(
-  String.raw`${POLITE}(?:画出?|绘制|生成|制作|创作|(?:draw|paint|generate|create)\s+(?:me\s+)?)(?<what>[^，,。.；;：:！!？?\n“”"「」()（）[\]{}<>]{3,160})[。.!！]?$`,
+  String.raw`${POLITE}(?:画出?|绘制|生成|制作|创作|(?:draw|paint|generate|create)\s+(?:me\s+)?)(?<what>[^。.；;：:！!？?\n“”"「」()（）[\]{}<>]{3,400})[。.!！]?$`,
   'iu',
 );
+/** What is wanted of it once it is there. */
+const TO_TIMELINE =
+  /[，,]?\s*(?:(?:然后|接着|随后|最后|再|并且?)\s*)*(?:(?:把|将)(?:它|图片?|画)\s*)?(?:放[到进入在]|[加添导]入|[加添]加?到)\s*(?:剪辑台|剪辑节点|时间线)(?:[上里中])?$|,?\s*(?:and\s+)?(?:then\s+)?(?:put|add|place)\s+it\s+(?:on|to|onto|into)\s+the\s+timeline$/iu;
+/** A clause that begins so asks for something of its own. */
+const ORDERS =
+  /^\s*(?:请|帮|给|把|将|替|让|写|发|做|生成|制作|创作|告诉|翻译|介绍|解释|说明|朗读|配|顺便|另外|if\b|and\b|then\b|also\b|please\b|write\b|tell\b|make\b|send\b|translate\b)/iu;
 const SPEECH = new RegExp(
-  String.raw`${POLITE}(?:朗读|念出|读出|read\s*aloud)\s*[：:]?\s*(?:“(?<curved>[^“”]+)”|「(?<angled>[^「」]+)」|"(?<plain>[^"]+)")[。.!！]?$`,
+  String.raw`${POLITE}(?:朗读|念出|读出|read\s*aloud|(?:口播|配音|朗读|语音)(?:正文|文本|内容)[为是]?)\s*(?:[：:]?\s*(?:“(?<curved>[^“”]+)”|「(?<angled>[^「」]+)」|"(?<plain>[^"]+)")[。.!！]?|[：:]\s*(?<bare>[^“”「」"]{2,2000}))$`,
   'iu',
 );
 /** It speaks of something else than the picture, of its settings, or of more work. */
@@ -65,7 +73,12 @@ const OPEN = new RegExp(
 /** Somebody has to think of what is on them. */
 const DESIGNED =
   /海报|封面|头像|贺卡|分镜|故事板|漫画|[图表]表|示意图|流程图|\b(?:posters?|covers?|logos?|storyboards?|comics?|diagrams?|charts?|infographics?)\b/iu;
+const PICTURES =
+  /[图画]|风格|角色|人物|系列|\b(?:pictures?|images?|photos?|draw(?:n|ings?)?|paint(?:ed|ings?)?|styles?|characters?|series)\b/iu;
 const MAX_TITLE = 40;
+
+/** What was said of pictures before may hold for the next one. */
+export const speaksOfPictures = (text: string): boolean => PICTURES.test(text);
 
 /** By the artifact of its route; nothing for a request that somebody has to think about first. */
 export function directMediaCall(artifact: string, request: string): DirectMediaCall | undefined {
@@ -75,11 +88,22 @@ export function directMediaCall(artifact: string, request: string): DirectMediaC
     return saved && { method: artifact, params: { sourceNodeId: saved.sourceNodeId } };
   }
   if (artifact === 'audio.generate') {
-    const { curved, angled, plain } = SPEECH.exec(text)?.groups ?? {};
-    return callFor(artifact, curved ?? angled ?? plain);
+    const { curved, angled, plain, bare } = SPEECH.exec(text)?.groups ?? {};
+    return callFor(artifact, curved ?? angled ?? plain ?? bare);
   }
   const what = artifact === 'image.generate' ? PICTURE.exec(text)?.groups?.what : undefined;
-  return what && !OPEN.test(what) && !DESIGNED.test(what) ? callFor('image.generate', what) : undefined;
+  if (!what) return undefined;
+  const shown = what.replace(TO_TIMELINE, '').trim();
+  const isPicture =
+    !OPEN.test(shown) &&
+    !DESIGNED.test(shown) &&
+    !savedParametersRequested(shown) &&
+    !shown
+      .split(/[，,]/u)
+      .slice(1)
+      .some((clause) => ORDERS.test(clause));
+  const call = isPicture ? callFor('image.generate', shown) : undefined;
+  return call && shown !== what.trim() ? { ...call, isBegun: true } : call;
 }
 
 function callFor(method: DirectMediaCall['method'], words = ''): DirectMediaCall | undefined {

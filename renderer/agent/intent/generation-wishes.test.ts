@@ -1,25 +1,47 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import {
+  declinesGeneration,
   explicitSavedVideoRequest,
-  requestedPrompt,
-  statedVideoParameters,
+  fillGenerationPrompt,
+  savedParametersRequested,
+  videoParametersFromText,
   wantsSavedConfiguration,
 } from './generation-wishes.ts';
 
 test('a request says some settings by itself', () => {
   const cases: [text: string, stated: object][] = [
-    ['生成 1280x720 的视频，每段 8 秒，20 步', { width: 1280, height: 720, duration: 8, steps: 20 }],
-    ['单次固定生成 4.5s', { duration: 4.5 }],
+    ['生成 1280x720 的视频，每段 8 秒，20 步', { width: 1280, height: 720, durationSeconds: 8, steps: 20 }],
+    ['单次固定生成 4.5s', { durationSeconds: 4.5 }],
     ['总共 30 秒的视频', {}],
     ['每段都要好看。8 秒', {}],
     ['编号 12345x678', {}],
   ];
-  for (const [text, stated] of cases) assert.deepEqual(statedVideoParameters(text), stated, text);
+  const read = (text: string, given: object = {}) => videoParametersFromText('video.generate', given, text);
+  for (const [text, stated] of cases) assert.deepEqual(read(text), stated, text);
+  const given = { width: 640, height: 360, duration: 4, steps: 8 };
+  assert.deepEqual(read(cases[0]![0], given), given);
+  assert.deepEqual(videoParametersFromText('image.generate', {}, cases[0]![0]), {});
+  for (const text of [
+    '核对节点的参数',
+    '沿用已保存的提示词',
+    '种子：42',
+    'width=1024',
+    '画 512x512 的猫',
+    '20 步',
+  ]) {
+    assert.ok(savedParametersRequested(text), text);
+  }
+  for (const text of ['画一只红色的船', '12345x678', 'draw a boat'])
+    assert.ok(!savedParametersRequested(text), text);
   const request = '画一只红色的船\n\n[生成模型路由]\nimage：a';
-  assert.equal(requestedPrompt('image', request), '画一只红色的船');
-  assert.equal(requestedPrompt('audio', '朗读“今天下雨”'), '今天下雨');
-  assert.equal(requestedPrompt('audio', '给这段视频配音'), undefined);
+  const filled = (method: string, text: string, params: object = {}) =>
+    fillGenerationPrompt(method, { ...params }, text).prompt;
+  assert.equal(filled('image.generate', request), '画一只红色的船');
+  assert.equal(filled('image.generate', request, { sourceNodeId: 'boat' }), undefined);
+  assert.equal(filled('image.edit', request), undefined);
+  assert.equal(filled('audio.generate', '朗读“今天下雨”'), '今天下雨');
+  assert.equal(filled('audio.generate', '给这段视频配音'), undefined);
 });
 
 test('only who says so gets a film without a question', () => {
@@ -43,5 +65,14 @@ test('only who says so gets a film without a question', () => {
   for (const [text, saved, isWanted] of cases) {
     assert.deepEqual(explicitSavedVideoRequest(text), saved, text);
     assert.equal(wantsSavedConfiguration(text), isWanted, text);
+  }
+});
+
+test('a film is declined by words that say nothing else', () => {
+  for (const text of ['不要', '不用生成了', '算了吧', '别做这段视频了。', 'No thanks.', "don't make it"]) {
+    assert.ok(declinesGeneration(text), text);
+  }
+  for (const text of ['不要字幕，8 秒', '改成 8 秒', 'no subtitles', '确认生成']) {
+    assert.ok(!declinesGeneration(text), text);
   }
 });

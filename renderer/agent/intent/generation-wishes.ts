@@ -2,7 +2,8 @@
 // they are.
 import { agentAuthoredUserText } from '../../../config/contracts/agents/steering.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
-import { extractSpeechText } from './agent-requests.ts';
+import { isNonBlank, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { extractSpeechText, requestsModelConfiguration } from './agent-requests.ts';
 import { affirmedClauseMatch } from './clauses.ts';
 import { maskRequestQuotedContent } from './quoted-content.ts';
 import { rule } from './words.ts';
@@ -10,7 +11,7 @@ import { rule } from './words.ts';
 export interface StatedVideoParameters {
   readonly width?: number;
   readonly height?: number;
-  readonly duration?: number;
+  readonly durationSeconds?: number;
   readonly steps?: number;
 }
 
@@ -19,20 +20,60 @@ const DURATION =
   /(?:每段|每个镜头|单个镜头|单次(?:固定)?生成)[^。；;\n]{0,24}?(\d+(?:\.\d+)?)\s*(?:秒|s(?:ec(?:onds?)?)?(?![a-z]))/iu;
 const STEPS = /(?<!\d)(\d+)\s*(?:步|steps?(?![a-z]))/iu;
 
-export function statedVideoParameters(text: string): StatedVideoParameters {
+/** A film gets the figures of its request, where its call names none. */
+export function videoParametersFromText<Params extends object>(
+  method: string,
+  params: Params,
+  text: string,
+): Params & StatedVideoParameters {
+  if (method !== 'video.generate') return params;
+  const given = params as JsonObject;
   const [, width, height] = SIZE.exec(text) ?? [];
-  const duration = DURATION.exec(text)?.[1];
+  const lasts = DURATION.exec(text)?.[1];
   const steps = STEPS.exec(text)?.[1];
+  const isSized = given.width !== undefined && given.height !== undefined;
+  const isTimed = given.durationSeconds !== undefined || given.duration !== undefined;
   return {
-    ...(width && { width: Number(width), height: Number(height) }),
-    ...(duration && { duration: Number(duration) }),
-    ...(steps && { steps: Number(steps) }),
+    ...params,
+    ...(width && !isSized && { width: Number(width), height: Number(height) }),
+    ...(lasts && !isTimed && { durationSeconds: Number(lasts) }),
+    ...(steps && given.steps === undefined && { steps: Number(steps) }),
   };
 }
+
+const LOOKS = '(?:读取|核对|核查|检查|确认|核验)';
+const OF_CARD = '(?:节点|画布|保存|参数|设置|配置)';
+const SAVED_PARAMETERS = new RegExp(
+  [
+    `${LOOKS}[^。；;\\n]{0,80}${OF_CARD}`,
+    '(?:已保存|已存|保存的|saved)[^。；;\\n]{0,48}(?:提示词|prompt|参数|设置|配置)',
+    '原(?:有|来的)?的?(?:提示词|参数|设置|配置)',
+    '(?:read|check|inspect|verify)[^.;\\n]{0,80}(?:node|canvas|saved|parameter|setting|configuration)',
+    '(?<!\\d)\\d{2,4}\\s*[x×*]\\s*\\d{2,4}(?!\\d)',
+    '(?<!\\d)\\d+\\s*(?:步|steps?)(?!\\d)',
+    '(?:种子|seed)\\s*[:：=]?\\s*\\d+',
+    '\\b(?:width|height|steps)\\s*[:：=]',
+  ].join('|'),
+  'iu',
+);
+
+/** It speaks of what a card has saved, or gives figures of its own: somebody has to read both first. */
+export const savedParametersRequested = (text: string): boolean =>
+  requestsModelConfiguration(text) || SAVED_PARAMETERS.test(text);
 
 /** For a call that has left it out. */
 export const requestedPrompt = (kind: CloudMediaKind, request: string): string | undefined =>
   kind === 'audio' ? extractSpeechText(request) : agentAuthoredUserText(request) || undefined;
+
+const MAKES = /^(image|video|audio|3d)\.generate$/;
+
+/** Where the model has left it out, the user's own words say it. A card has words of its own. */
+export function fillGenerationPrompt(method: string, params: JsonObject, request: string): JsonObject {
+  const kind = MAKES.exec(method)?.[1] as CloudMediaKind | undefined;
+  if (!kind || isNonBlank(params.sourceNodeId) || isNonBlank(params.prompt)) return params;
+  const prompt = requestedPrompt(kind, request);
+  return prompt ? { ...params, prompt } : params;
+}
 
 const ID = '([A-Za-z0-9][\\w:-]{0,239})';
 const REST = '(?:[，,、；;\\n](?<rest>[\\s\\S]*))?$';
@@ -53,7 +94,8 @@ export function explicitSavedVideoRequest(text: string): SavedVideoRequest | und
   for (const form of SAVED) {
     const found = form.exec(said);
     const rest = found?.groups?.rest ?? '';
-    if (found && FIGURES.test(rest)) return { sourceNodeId: found[1]!, ...statedVideoParameters(rest) };
+    if (found && FIGURES.test(rest))
+      return videoParametersFromText('video.generate', { sourceNodeId: found[1]! }, rest);
   }
   return undefined;
 }
@@ -68,3 +110,14 @@ const AS_IT_IS = rule(
 export const wantsSavedConfiguration = (text: string): boolean =>
   explicitSavedVideoRequest(text) !== undefined ||
   affirmedClauseMatch(maskRequestQuotedContent(text), AS_IT_IS);
+
+const DECLINES = new RegExp(
+  [
+    '^\\s*(?:还是|先|那就|那|请)?\\s*(?:不(?:用|要|必|行|同意|确认)?|别|取消|算了|停[止下]?|放弃)(?:再|先)?(?:生成|做|制作|继续)?(?:它|这个|这段)?(?:视频|影片|片子)?[了吧]*[\\s。.!！]*$',
+    "^\\s*(?:no|don['’]t|do not|cancel|stop|never ?mind)(?:\\s+(?:thanks|thank you|make|generate|it|that|the film))*[\\s.!]*$",
+  ].join('|'),
+  'iu',
+);
+
+/** All that is said is that none is wanted: "no subtitles" is something else. */
+export const declinesGeneration = (text: string): boolean => DECLINES.test(text);

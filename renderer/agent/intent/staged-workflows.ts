@@ -84,3 +84,26 @@ export function resolveStagedWorkflow(request: string, hasSkill = false): Staged
   if (hasSkill || isWorkflowExemptRequest(text)) return undefined;
   return workflowById(ASKED_FOR.find(([, words]) => affirmedClauseMatch(text, words))?.[0]);
 }
+
+export type WorkflowKind =
+  { readonly kind: 'workflow'; readonly workflowText: string } | { readonly kind: 'direct' };
+
+const NAMED: readonly (readonly [words: RegExp, workflowText: string, id: string])[] = [
+  [/短剧|漫剧|drama/iu, '短剧', 'drama-series'],
+  [/广告|brand|product ad/iu, '广告工作流', 'ad-tvc'],
+  [/音乐视频|\bmv\b|music video/iu, 'MV 工作流', 'mv'],
+];
+
+/** Which kind of film a few words name; nothing when they name none. */
+export function requestedWorkflowKind(text: string): WorkflowKind | null {
+  const workflowText = NAMED.find(([words]) => words.test(text))?.[1];
+  if (workflowText) return { kind: 'workflow', workflowText };
+  return /单镜头|single[\s-]shot/iu.test(text) ? { kind: 'direct' } : null;
+}
+
+export function workflowIdNamedIn(text: string): string | undefined {
+  const found = requestedWorkflowKind(text);
+  return found?.kind === 'workflow'
+    ? NAMED.find(([, workflowText]) => workflowText === found.workflowText)?.[2]
+    : undefined;
+}

@@ -160,6 +160,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '正在等待生成结果…': 'Waiting for what was ordered…',
   确认生成: 'Make it',
   生成配置: 'Before it is made',
+  '好的，没有生成视频，也没有下单。': 'All right: no film was made, and nothing was ordered.',
   '请确认当前模型配置：{summary}。': 'Make it with these settings? {summary}.',
   '请再次确认调整后的模型配置：{summary}。': 'The settings have changed. Make it with these? {summary}.',
   使用上方当前配置继续: 'With the settings above',

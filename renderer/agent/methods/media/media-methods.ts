@@ -54,8 +54,8 @@ import type { NodeParameterConfiguration } from '../../../model-routes/node-para
 import { schemaFor } from '../../../model-routes/node-parameters/parameter-schema.ts';
 import { createNodeParameterPlatformRequest } from '../../../model-routes/node-parameters/platform-request.ts';
 import {
-  requestedPrompt,
-  statedVideoParameters,
+  fillGenerationPrompt,
+  videoParametersFromText,
   wantsSavedConfiguration,
 } from '../../intent/generation-wishes.ts';
 import {
@@ -121,23 +121,22 @@ function cardFor(kind: CloudMediaKind, params: JsonObject, document: CanvasDocum
   return newNodeGeometry(kind, besideAllNodes(document, size), data, options);
 }
 
-/** Where the model has left it out, the user's own words say it. */
-function withPrompt(kind: CloudMediaKind, params: JsonObject, { said }: MethodCall): JsonObject {
-  if (!said || isNonBlank(params.sourceNodeId) || isNonBlank(params.prompt)) return params;
-  const prompt = requestedPrompt(kind, said.userText);
-  return prompt ? { ...params, prompt } : params;
-}
-
 /** As far as the model of the card knows them. */
 const knownSettings = ({ controls }: NodeParameterConfiguration, given: JsonObject): JsonObject =>
   Object.fromEntries(Object.entries(given).filter(([name]) => controls.some(({ id }) => id === name)));
-const statedSettings = (before: NodeParameterConfiguration, { said }: MethodCall): JsonObject =>
-  knownSettings(before, said ? { ...statedVideoParameters(said.userText) } : {});
+function statedSettings(before: NodeParameterConfiguration, { said }: MethodCall): JsonObject {
+  const { durationSeconds, ...stated } = videoParametersFromText('video.generate', {}, said?.userText ?? '');
+  const lasts = durationSeconds !== undefined && { durationSeconds, duration: durationSeconds };
+  return knownSettings(before, { ...stated, ...lasts });
+}
+
+const worded = (method: string, params: JsonObject, { said }: MethodCall): JsonObject =>
+  said ? fillGenerationPrompt(method, params, said.userText) : params;
 
 async function plannedCard(kind: CloudMediaKind, given: JsonObject, call: MethodCall): Promise<PlannedCard> {
   const { document } = await canvasOf(call);
   requireUnlocked(document);
-  const params = withPrompt(kind, withSource(`${kind}.generate`, document, given, call), call);
+  const params = worded(`${kind}.generate`, withSource(`${kind}.generate`, document, given, call), call);
   const card = cardFor(kind, params, document);
   const { prompt, parameters } = params;
   const isNew = !isNonEmptyText(params.sourceNodeId);
@@ -331,7 +330,8 @@ function checkedSettings({ id, kind, settings: complete }: MediaActionSpec, give
         ? nativeVideoActionSettingsSchema(id)
         : undefined;
     const hint = schema ? ` The settings of ${id} are ${JSON.stringify(schema)}` : '';
-    throw refuse(`Not executed; no media was written. ${messageOf(error)}.${hint}`);
+    const text = `Not executed; no media was written. ${messageOf(error)}. Read the declared action settings schema; correct the recipe through canvas.edit if needed, then issue a corrected call within the existing request budget. Do not replay a settled or unknown operation.${hint}`;
+    throw failure('INVALID_PARAMS', { text });
   }
 }
 

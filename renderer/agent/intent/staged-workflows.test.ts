@@ -1,0 +1,20 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { requestedWorkflowKind, workflowIdNamedIn } from './staged-workflows.ts';
+
+test('a kind of film is known by a word of it', () => {
+  const cases: [text: string, workflowText: string | undefined, id: string | undefined][] = [
+    ['拍个 MV 吧', 'MV 工作流', 'mv'],
+    ['品牌短剧', '短剧', 'drama-series'],
+    ['a product ad', '广告工作流', 'ad-tvc'],
+    ['single-shot', undefined, undefined],
+    ['随便', undefined, undefined],
+  ];
+  for (const [text, workflowText, id] of cases) {
+    const found = requestedWorkflowKind(text);
+    assert.equal(found?.kind === 'workflow' ? found.workflowText : undefined, workflowText, text);
+    assert.equal(workflowIdNamedIn(text), id, text);
+  }
+  assert.equal(requestedWorkflowKind('单镜头')?.kind, 'direct');
+  assert.equal(requestedWorkflowKind('随便'), null);
+});
