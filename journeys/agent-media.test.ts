@@ -138,7 +138,7 @@ test('a picture is made on a new card and edited; a film is confirmed first, and
   await asked('gen4.5');
   assert.equal(orders(), 1);
   await takeShot(page, 'agent-film');
-  await page.locator(`${QUESTION} ::-p-text(确认生成)`).click();
+  await page.locator(`${QUESTION} label ::-p-text(确认生成)`).click();
   await page.click('[data-action-ui-id="chat.question-answer"]', { count: 2 });
   await sees('The film is there.');
   assert.ok(heardOf(endpoint, 'longer').ok, JSON.stringify(heardOf(endpoint, 'longer')));

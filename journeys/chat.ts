@@ -44,7 +44,7 @@ export const seenInChat = (page: Page, text: string) =>
 
 /** Takes one of the answers that are offered to a question. */
 export async function answerInChat(page: Page, text: string): Promise<void> {
-  await page.locator(`.chat-question ::-p-text(${text})`).click();
+  await page.locator(`.chat-question label ::-p-text(${text})`).click();
   await page.locator('[data-action-ui-id="chat.question-answer"]:enabled').click();
 }
 
