@@ -49,6 +49,10 @@ export function createRequestTurns({ place, conversation, transport, actions, ba
     ]);
     const { messages = [] } = conversation.state.getState().conversation ?? {};
     const earlierText = messages.findLast(({ role }) => role === 'user')?.text;
+    async function bindMediaTarget(method: string, params: JsonObject): Promise<JsonObject> {
+      const opened = await backend()?.projectOpen?.({ projectId, canvasId });
+      return opened ? resolveMediaSourceNode(method, opened.document, params, said, projectId) : params;
+    }
     const tools = toolsFor({ userText: text, earlierText, provider: chosen.provider });
     return {
       chosen,
@@ -62,11 +66,9 @@ export function createRequestTurns({ place, conversation, transport, actions, ba
       standsAlone:
         !memory && !messages.some((message) => message.role === 'user' && speaksOfPictures(message.text)),
       signal: own.stop.signal,
-      async sourceNode(method: string) {
-        const opened = await backend()?.projectOpen?.({ projectId, canvasId });
-        const bound = opened && resolveMediaSourceNode(method, opened.document, {}, said, projectId);
-        return textOf(bound?.sourceNodeId) || undefined;
-      },
+      bindMediaTarget,
+      sourceNode: async (method: string) =>
+        textOf((await bindMediaTarget(method, {})).sourceNodeId) || undefined,
       async readFilm(params: JsonObject, first: boolean) {
         const open = backend();
         if (!open) throw failure('GENERATION_CONFIGURATION_READ_FAILED');

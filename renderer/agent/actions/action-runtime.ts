@@ -63,6 +63,7 @@ export interface ActionRuntime {
   ): RequestActions;
 }
 
+const UNFIT = 'Not executed; native arguments failed the declared schema: ';
 export const REPEATED = {
   code: 'AGENT_LOOP_BLOCKED',
   message:
@@ -151,7 +152,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       const isValid = validation.ok && params !== null;
       return isValid
         ? undefined
-        : { code: 'INVALID_PARAMS', message: validation.error ?? '工具参数未通过校验。' };
+        : { code: 'INVALID_PARAMS', message: `${UNFIT}${validation.error ?? 'they are no JSON object'}` };
     }
 
     async function carryOut(

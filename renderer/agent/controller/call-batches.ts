@@ -18,6 +18,7 @@ import { DEFERRED, noteDeferred } from './tool-results.ts';
 
 export interface CallBatchesHost extends Pick<ControllerHost, 'log' | 'actions'> {
   readonly toolCalls: ToolCalls;
+  wasAsked: ControllerHost['wasAsked'];
   readonly steering: ControllerSteering;
   readonly asking: Asking;
   readonly written: WrittenReplies;
@@ -27,8 +28,11 @@ export interface CallBatchesHost extends Pick<ControllerHost, 'log' | 'actions'>
   isWanted(): boolean;
 }
 
+const batchFailed = (receipts: readonly ToolReceipt[]): string =>
+  `A host tool in the native batch failed. Preserve successful earlier results and correct only the failed work. Results: ${JSON.stringify(receipts.map(({ callId, method, status, error }) => ({ callId, method, status, ...(error && { error }) })))}`;
+
 export function createCallBatches(host: CallBatchesHost) {
-  const { log, actions, toolCalls, steering, asking, written, ends, ending, isWanted } = host;
+  const { log, actions, toolCalls, steering, asking, written, ends, ending, isWanted, wasAsked } = host;
   /** For the calls of the last reply. */
   let results: readonly ProviderToolResult[] = [];
 
@@ -66,7 +70,10 @@ export function createCallBatches(host: CallBatchesHost) {
     const read = entries.filter(written.isWritten);
     const called = entries.filter((entry) => !written.isWritten(entry));
     results = [...called.map(resultFor), ...picturesOf(read)];
-    return read.length > 0 ? promptOfResults(read) : '';
+    const told = read.length > 0 ? promptOfResults(read) : '';
+    // The user had allowed it, and it went wrong all the same.
+    const hasFailed = receipts.some(({ status, callId }) => status === 'failed' && wasAsked(callId));
+    return hasFailed ? [batchFailed(receipts), told].filter(Boolean).join('\n') : told;
   }
 
   async function answerQuestion(

@@ -2,7 +2,7 @@
 // has closed, and how its end reads.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { markAgentRequestDispatched } from '../../media-generation/progress/generation-progress.ts';
 import type { RequestActions } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
@@ -54,6 +54,8 @@ export interface ControlledHost {
   readonly sourceNode?: FindSource;
   readonly mediaPrompts?: MediaPrompts;
   readonly readFilm?: ReadFilm;
+  /** With the card that the user's own words mean; fails where they mean another one. */
+  bindMediaTarget?(method: string, params: JsonObject): Promise<JsonObject>;
   readonly standsAlone?: boolean;
   /** What it does right now. */
   readonly setActivities?: SetActivities;
@@ -139,7 +141,10 @@ export function controlRequest(given: AgentControllerRun, host: ControlledHost):
 
   async function endWith(error: unknown): Promise<void> {
     if (log.hasPending()) return;
-    const { code, reason, httpStatus } = publicAgentFailure(error, 'AGENT_SEND_FAILED', requestId);
+    // Nothing was under way with its provider: then it went wrong here.
+    const isSent = log.run().events.at(-1)?.type === 'provider.context.prepared';
+    const usual = isSent ? 'AGENT_SEND_FAILED' : 'AGENT_HOST_PROCESSING_FAILED';
+    const { code, reason, httpStatus } = publicAgentFailure(error, usual, requestId);
     const detail = { code: code ?? failureOf(error).code, message: reason };
     const isOpen = isOutcomeUnknown(error) || hasOpenCall(log.run(), tools.isRead);
     await (isOpen

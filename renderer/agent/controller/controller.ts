@@ -77,6 +77,7 @@ export function createAgentController(host: ControllerHost): AgentController {
   const { unsettled } = toolCalls;
   const batches = createCallBatches({
     ...{ log, actions, toolCalls, steering, asking, written, ends, ending, isWanted },
+    wasAsked: host.wasAsked,
   });
   const check = createCheck({ ...host, readbacks, ends, isWanted, show: batches.add });
 

@@ -83,6 +83,8 @@ export interface ControllerHost {
   readonly sourceNode?: FindSource;
   readonly mediaPrompts?: MediaPrompts;
   readonly readFilm?: ReadFilm;
+  /** With the card that the user's own words mean; fails where they mean another one. */
+  bindMediaTarget?(method: string, params: JsonObject): Promise<JsonObject>;
   /** Nothing that was said before, or is remembered, bears on it. */
   readonly standsAlone?: boolean;
   /** Whether the user had to decide about a call. */

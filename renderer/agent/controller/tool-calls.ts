@@ -43,7 +43,7 @@ export interface ToolCalls {
 export interface ToolCallsHost
   extends Pick<
     ControllerHost,
-    'log' | 'tools' | 'actions' | 'calls' | 'signal' | 'wasAsked' | 'isUnchangedSince'
+    'log' | 'tools' | 'actions' | 'calls' | 'signal' | 'wasAsked' | 'isUnchangedSince' | 'bindMediaTarget'
   > {
   readonly promptGuide: Pick<PromptGuide, 'checked'>;
   readonly films: ConfirmedFilms;
@@ -51,6 +51,11 @@ export interface ToolCallsHost
 }
 
 const REQUEST_SCOPE = 'request';
+const REPEATED_UNFIT = {
+  ...REPEATED,
+  message:
+    'Not executed: these same invalid parameters reached the existing semantic repetition limit. Do not issue this fingerprint again; correct the parameters or proceed to the next authorized action. No media was written.',
+};
 
 /** For the step in which a receipt is written down. */
 export const appended = (receipt: ToolReceipt) => (run: AgentControllerRun) => ({
@@ -62,11 +67,12 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
   let unsettled: ToolReceipt | undefined;
 
   async function invokeTool(
-    call: Call,
+    asked: Call,
     { stillWaits, isResumed, loopScope: scope }: CallWays = {},
   ): Promise<ToolReceipt> {
-    if (isOnlyChecked(log.run()) || !roleAdmits(currentPolicy(log.run()), call.method))
-      return refusalOf(call, FORBIDDEN);
+    if (isOnlyChecked(log.run()) || !roleAdmits(currentPolicy(log.run()), asked.method))
+      return refusalOf(asked, FORBIDDEN);
+    const call = await prepareModelToolCall(asked);
     const refused = refusedMaking(log.run(), call) ?? refusedRepeat(log.run(), call);
     if (refused) return refusalOf(call, refused);
     const { callId, method } = call;
@@ -85,7 +91,7 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
     const { ok, code, fingerprint } = actions.admit(own, loopScope);
     if (!ok) {
       await log.event('tool.repeat.rejected', { callId, method, code, fingerprint, loopScope });
-      return refusalOf(call, REPEATED);
+      return refusalOf(call, call.validation.ok ? REPEATED : REPEATED_UNFIT);
     }
     // What is refused anyway is never put to the user.
     const forbidden = tools.refusalOf(method);
@@ -94,6 +100,14 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
     if ('refused' in word) return refusalOf(call, word.refused);
     const started = { fingerprint, loopScope, ...(isResumed && { resumedNativeBatch: true }) };
     return run(own, started, stillWaits, word);
+  }
+
+  /** With the card that the user's words mean. Where they and the call disagree, the tool itself says so, and the model corrects it. */
+  async function prepareModelToolCall(call: Call): Promise<Call> {
+    const { method, params, validation } = call;
+    const isOfMedia = makesMedia(method) && params && validation.ok;
+    if (!isOfMedia || !host.bindMediaTarget) return call;
+    return { ...call, params: await host.bindMediaTarget(method, params).catch(() => params) };
   }
 
   async function run(

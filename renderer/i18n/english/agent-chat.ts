@@ -53,7 +53,6 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '用户已取消当前请求。': 'You stopped this request.',
   'Fabrio正在退出，审批已取消': 'Fabrio is closing, so this was not done.',
   '前一项审批操作未完成，本次执行已停止。': 'The action before it wasn’t done, so the agent has stopped.',
-  '工具参数未通过校验。': 'The agent has asked for something that can’t be read.',
   对话: 'Conversations',
   在另一个画布上: 'on another canvas',
   将选中文字添加到对话: 'Add the marked words to the conversation',

@@ -137,5 +137,10 @@ export function requestedMediaFault(
     (way) => way === method || way.startsWith(`${family}.`),
   );
   const isProven = ways.some((way) => mediaDeliveryProven(verdict, toolResults, way, projectId, asked));
-  return isProven ? undefined : mediaEvidenceInstruction(toolResults, method, asked);
+  if (isProven) return undefined;
+  const cannot =
+    receiptIndexFacts(toolResults).unresolvedFailureIndexes.length > 0
+      ? ' Where it cannot be done, answer outcome "blocked" with verified true, and acknowledge every unresolved failure.'
+      : ' Where work is left, return verified false and say what is missing.';
+  return mediaEvidenceInstruction(toolResults, method, asked) + cannot;
 }
