@@ -7,6 +7,7 @@ import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { installListener } from '../stand-ins/listeners/listening-installation.ts';
 import { browserCanvas } from './canvas-page.ts';
 import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { takeShot } from './page-actions.ts';
 import { changeCanvas, nodesOf, openedProject } from './stored-edit.ts';
 
 const media = createTestMedia({ after });
@@ -32,6 +33,7 @@ test('what is said in a recording stands beside it, and counts as done', async (
   );
   await sayInChat(page, '把这段录音转成文字');
   await seenInChat(page, 'It says hello.');
+  await takeShot(page, 'agent-transcript');
   const heard = heardOf(endpoint, 'heard');
   assert.ok(heard.ok, JSON.stringify(heard));
   const { nodeId } = JSON.parse(heard.result);

@@ -27,7 +27,8 @@ export async function awaitOrders(
   signal: AbortSignal,
 ): Promise<readonly ToolReceipt[]> {
   if (!receipts.some(isUnderWay)) return receipts;
-  shown.change({ data: { notice: WAITING } });
+  // What the user has allowed waits for no word of his any more.
+  shown.change({ status: 'running', kind: 'message', data: { notice: WAITING } });
   let now = receipts;
   while (now.some(isUnderWay) && !signal.aborted) {
     await pause(LOOK_MS);
