@@ -147,7 +147,6 @@ test('a picture is made on a new card and edited; a film is confirmed first, and
 });
 
 test('the agent makes a film of a drawing, and tells the shots of it from its frames', async () => {
-  await changeCanvas(page, () => ({ nodes: [], edges: [] }));
   const still = { x: 80, y: 45, rotation: 0, scale: 1, opacity: 1, easing: 'linear' };
   const box = { id: 'box', name: '', type: 'rect', width: 40, height: 40, color: '#cc3322' };
   const layer = {
@@ -160,7 +159,7 @@ test('the agent makes a film of a drawing, and tells the shots of it from its fr
   const size = { version: 1, width: 160, height: 90, fps: 12, duration: 1 };
   const drawingScene = { ...size, background: '#ffffff', layers: [layer] };
   const data = { title: 'Box', customNodeTypeId: 'builtin-drawing-animation', drawingScene };
-  const node = { id: 'box', type: 'file', position: { x: 0, y: 0 }, data };
+  const node = { id: 'box', type: 'file', position: { x: 0, y: 1200 }, data };
   const filmed = (sourceNodeId: string, id: string) =>
     toolCall('video.edit', { sourceNodeId, actionId: 'video.draw-animation' }, id);
   endpoint.play(
