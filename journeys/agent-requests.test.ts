@@ -212,6 +212,37 @@ test('calls that wait for their user go on over a restart where they were, each 
   );
 });
 
+test('thoughts, words and actions stand in the order in which they came, also after a restart', async () => {
+  const { pieces = [], finish } = retitle('Frost', 'frost');
+  endpoint.play(
+    { pieces: [{ reasoning: 'It is cold there.' }, 'First its name.', ...pieces], finish: finish! },
+    { pieces: ['It has its name.'] },
+  );
+  endpoint.judge(verdict({ text: 'The card is called Frost.', evidenceIndexes: [0] }));
+  await say('Change the title to Frost');
+  await sees('The card is called Frost.');
+  const order = () =>
+    page.$$eval('.chat-turn-virtual-item', (turns) => {
+      const texts = turns.map(({ textContent }) => textContent ?? '');
+      return texts.slice(texts.findLastIndex((text) => text.includes('Change the title to Frost')) + 1);
+    });
+  const expected = [
+    'It is cold there.',
+    'First its name.',
+    '编辑了画布节点',
+    'It has its name.',
+    'The card is called Frost.',
+  ];
+  const isInOrder = (texts: string[]) =>
+    texts.length === expected.length && texts.every((text, at) => text.includes(expected[at]!));
+  await until(async () => isInOrder(await order()), 'all of it in its order');
+  await page.close();
+  page = await setup.open();
+  if (!(await page.$('.agent-chat'))) await openChat(page);
+  await sees('The card is called Frost.');
+  await until(async () => isInOrder(await order()), 'the same order after a restart');
+});
+
 test('a text that was asked for is shown whole, though its check says little', async () => {
   endpoint.play({ pieces: ['Scene 1: rain on a window. Scene 2: the window opens.'] });
   endpoint.judge(verdict({ text: 'The script is complete.', evidenceIndexes: [] }));

@@ -58,7 +58,7 @@ export const AssistantTurn = memo(function AssistantTurn({
     <>
       {!isAllowed && <MessageName message={message} />}
       {text.trim() !== '' && <ChatMessageBody text={t(text)} projectId={projectId} isGrowing={isRunning} />}
-      {isRunning && !message.parentId && (
+      {isRunning && !message.parentId && activity?.status !== 'waiting' && (
         <AtWork text={text} notice={textOf(data.notice)} activity={activity} />
       )}
       {message.data && <MessageParts data={message.data} projectId={projectId} />}

@@ -11,8 +11,8 @@ type Messages = readonly AgentChatMessage[];
 
 export interface EventProjectorHost {
   writeMessages(change: (messages: Messages) => Messages): void;
-  /** Of the request that is answered: its turns have requests of their own. */
-  readonly requestId: string;
+  /** Of the request that is answered: its turns have requests of their own. Absent where a turn is all of it. */
+  readonly requestId?: string;
 }
 
 const MAX_TEXT = 24_000;
@@ -27,10 +27,11 @@ export function createTransportEventProjector({
   function tell(
     answerId: string,
     name: string,
-    { type, text = '', at }: ActivityEvent,
+    event: ActivityEvent,
     members: Partial<AgentChatMessage> & { readonly data: JsonObject },
     shownOf: (text: string) => string,
   ): void {
+    const { type, text = '', at } = event;
     const id = `${answerId}:event:${name}`;
     const whole = type.endsWith('.delta') ? (raw.get(id) ?? '') + text : text;
     raw.set(id, whole);
@@ -61,7 +62,9 @@ export function createTransportEventProjector({
       const data = { streamedAnswer: true, providerTurnId };
       tell(answerId, turn, event, { status: 'running', data }, wordsIn);
     } else if (type === 'assistant.reasoning.delta') {
-      const members = { kind: 'thinking', status: 'running', data: { providerTurnId } } as const;
+      // Nobody settles the thoughts of a turn that is answered at once.
+      const status = requestId ? 'running' : 'completed';
+      const members = { kind: 'thinking', status, data: { providerTurnId } } as const;
       tell(answerId, `reasoning:${turn}`, event, members, asSaid);
     } else if (type.startsWith('assistant.commentary.') && itemId) {
       const data = { phase: 'commentary', source: 'codex-app-server', providerTurnId, itemId };

@@ -33,6 +33,8 @@ export function settledMessage(
     return isUnderWay(settled) ? withCallOutcome(settled, 'outcome-unknown') : settled;
   }
   if (!isUnderWay(message)) return message;
+  // Its answer tells what became of it.
+  if (message.parentId && message.kind !== 'question') return { ...message, status: 'outcome-unknown' };
   const wasAsking = outcomes.some(
     ({ requestId, status }) => requestId === message.requestId && status === 'invalidated',
   );

@@ -15,6 +15,7 @@ import type { ConversationStore } from '../conversation-store.ts';
 import { collapseDuplicatedStreamedAnswers } from './final-answers.ts';
 import { isUnderWay, settledMessage } from './forsaken-messages.ts';
 import { isBehind, projectControllerRun } from './run-messages.ts';
+import { projectAgentControllerRunPreview } from './run-preview.ts';
 
 export interface ForsakenWorkHost {
   projectId: string;
@@ -79,7 +80,8 @@ export function createForsakenWork(host: ForsakenWorkHost): ForsakenWork {
     );
     // What the project has kept of a request is shown, whatever its window could still write down.
     for (const kept of untold(records)) {
-      conversation.mutateMessages((messages) => projectControllerRun(messages, kept));
+      const preview = projectAgentControllerRunPreview(kept);
+      conversation.mutateMessages((messages) => projectControllerRun(messages, preview));
     }
     const isLeft = ({ requestId }: { requestId?: string }) =>
       run !== undefined && requestId === run.requestId;

@@ -4,6 +4,7 @@ import type { ToolReceipt } from '../../actions/tool-receipt.ts';
 import { type ActivityEvent, type AgentActivity, reduceAgentActivity } from '../../answers/activities.ts';
 import type { AgentTransportEvent } from '../../turns/agent-transport.ts';
 import type { ShownTurn } from '../../turns/shown-turn.ts';
+import { createTransportEventProjector } from './event-projector.ts';
 
 export type SetActivities = (
   change: (activities: readonly AgentActivity[]) => readonly AgentActivity[],
@@ -38,12 +39,15 @@ export function createLiveActivities(setActivities: SetActivities, requestId: st
 
 /** For an answer that is no request of its own kind. */
 export function watched(shown: ShownTurn, setActivities: SetActivities): ShownTurn {
-  const live = createLiveActivities(setActivities, shown.answerId);
+  const { answerId, mutateMessages } = shown;
+  const live = createLiveActivities(setActivities, answerId);
+  const projectEvent = createTransportEventProjector({ writeMessages: mutateMessages });
   return Object.freeze<ShownTurn>({
     ...shown,
     onEvent(event) {
       live.onEvent(event);
-      shown.onEvent(event);
+      if (event.type === 'assistant.reasoning.delta') projectEvent(event, answerId);
+      else shown.onEvent(event);
     },
     call(call, requestId) {
       const { method } = call;

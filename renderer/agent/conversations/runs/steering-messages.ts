@@ -34,7 +34,7 @@ export function projectSteeringMessages(
   const events = savedEvents(run);
   const inputs = acceptedSteeringInputs(events);
   if (inputs.size === 0) return messages;
-  const { appliedIds } = controllerSteeringState(events);
+  const { appliedIds } = committedSteeringState(run);
   // What nobody hears any more can be sent again.
   const waiting = hasRunEnded(run) ? 'failed' : 'accepted';
   const next = [...messages];
