@@ -144,6 +144,14 @@ test('of two that are chosen in a row the second stays, and one that is deleted 
   }, 'the deletion');
   await page.locator('.agent-chat ::-p-text(当前对话已归档或删除)').wait();
   assert.notEqual(await heading(), 'Summer（分支）');
+
+  // The other one is put away from the list, and the one in sight stays.
+  const shown = await heading();
+  await press('chat.threads');
+  await page.locator('[role="menu"] [aria-label^="归档: "]:enabled').click();
+  const open = async () => (await stored()).filter(({ status }) => status === 'open');
+  await until(async () => (await open()).length === 1, 'one conversation', open);
+  assert.deepEqual([await heading(), (await open())[0]?.title], [shown, shown]);
 });
 
 test('what another window keeps from being saved stays in sight, with the reason', async () => {
