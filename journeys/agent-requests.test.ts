@@ -213,6 +213,7 @@ test('calls that wait for their user go on over a restart where they were, each 
 });
 
 test('thoughts, words and actions stand in the order in which they came, also after a restart', async () => {
+  await until(async () => (await runs())[0]?.status === 'completed', 'the end of the request before');
   const { pieces = [], finish } = retitle('Frost', 'frost');
   endpoint.play(
     { pieces: [{ reasoning: 'It is cold there.' }, 'First its name.', ...pieces], finish: finish! },
