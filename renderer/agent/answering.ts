@@ -288,6 +288,7 @@ export function createAnswering(host: AnsweringHost) {
       state.setState({ isPreparing: false });
       await runAgentTask(task, {
         chosen,
+        policy: readApplicationSettings({}).agentDispatchBudgetPolicy,
         place: { projectId, canvasId, threadKey: conversation.id },
         conversation,
         catalog,

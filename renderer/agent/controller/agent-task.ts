@@ -1,6 +1,7 @@
 // Work that the workspace itself has begun, and not a message: it gets the tools that it names and no others, and isn't taken up
 // again after a restart.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import type { DispatchBudgetPolicy } from '../../../config/contracts/agents/run-request.ts';
 import type { ActionRuntime } from '../actions/action-runtime.ts';
 import type { ConversationStore } from '../conversations/conversation-store.ts';
 import { createTaskTools } from '../intent/request-tools.ts';
@@ -29,6 +30,7 @@ interface TaskHost
     'chosen' | 'transport' | 'questions' | 'checkpointController' | 'signal' | 'onRequestId'
   > {
   readonly place: NewRequest['place'];
+  readonly policy?: DispatchBudgetPolicy | undefined;
   readonly conversation: ConversationStore;
   readonly actions: ActionRuntime;
   catalog(): readonly CatalogTool[];
@@ -36,9 +38,10 @@ interface TaskHost
   onPorts(ports: ToolPorts): void;
 }
 
+/** Fails where the user's budget is for his own messages only. */
 export async function runAgentTask(task: AgentTask, host: TaskHost): Promise<void> {
   const { said, context, systemPrompt, methods, requestId, onRun } = task;
-  const { place, conversation, catalog, chosen, actions } = host;
+  const { place, conversation, catalog, chosen, actions, policy } = host;
   const own = actions.begin(undefined, { userText: said, providerPrompt: said });
   const ports = scopeTaskToolPorts(
     {
@@ -49,7 +52,7 @@ export async function runAgentTask(task: AgentTask, host: TaskHost): Promise<voi
     (method) => methods.includes(method),
   );
   host.onPorts(ports);
-  const begun = newControllerRun({ place, text: said, context }, chosen.provider, ROLE_TEXTS);
+  const begun = newControllerRun({ place, text: said, context }, chosen.provider, ROLE_TEXTS, policy);
   const shown = showTurn(conversation, { text: said });
   const { ended } = controlRequest(
     { ...begun, requestId },

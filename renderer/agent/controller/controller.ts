@@ -121,7 +121,8 @@ export function createAgentController(host: ControllerHost): AgentController {
     if (inPlace) return inPlace.next;
     const way = wayOn(log.run());
     if (way === 'stage') return planning.retryFailed();
-    if (way === 'outcome' && planning.isStageAtWork()) return planning.reconcile();
+    if (way === 'outcome' && planning.isStageAtWork())
+      return planning.reconcile(host.receipts?.findLast(({ status }) => status !== 'invalidated'));
     const prompt = await takeUp(log);
     if (way !== 'check') return prompt;
     const { hasLooked, text } = await readbacks.beforeRetry();

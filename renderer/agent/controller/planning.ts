@@ -1,6 +1,9 @@
 // The way of a request before and between its work: what is asked before it begins, who says which way it takes, who plans it, and
 // which stage comes next.
-import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import type {
+  AgentControllerRun,
+  ControllerToolResult,
+} from '../../../config/contracts/agents/controller-runs.ts';
 import { parseWholeJsonObject } from '../../../config/contracts/agents/whole-json.ts';
 import { messageOf } from '../../../config/contracts/failure.ts';
 import {
@@ -20,6 +23,7 @@ import {
   workflowIdNamedIn,
 } from '../intent/staged-workflows.ts';
 import type { Asking, HostQuestionKind } from './asking.ts';
+import { lostQuestionSlotNote } from './left-at-work.ts';
 import { createStageExecutionPlan } from './plans/create-plan.ts';
 import {
   type AgentStageExecutionPlan,
@@ -168,17 +172,23 @@ export function createPlanning({ log, asking, documents, check }: PlanningHost) 
     return nextStage();
   }
 
-  async function retry(stageId: string, recovered: object = {}): Promise<Next> {
+  /** `recovered`: how a call of it ended that nobody had heard of; it stands among the receipts already. */
+  async function retry(stageId: string, recovered?: ControllerToolResult): Promise<Next> {
     const plan = planNow()!;
     const reset = resetFailedPlanStage(plan, stageId, plan.revision);
     const attempt = reset.stages.find(({ id }) => id === stageId)!.attempt;
-    const detail = { stageId, planRevision: reset.revision, attempt, ...recovered };
+    const found = recovered && { recoveredActionId: recovered.actionId, recoveredAlreadyRecorded: true };
+    const detail = { stageId, planRevision: reset.revision, attempt, ...found };
     await log.event('plan.stage.retry.requested', detail, {
       ...RUNNING,
       plan: reset,
+      loadedSkills: [],
       loadedReferences: undefined,
     });
-    return nextStage();
+    const next = await nextStage();
+    if (next === undefined) return undefined;
+    const only = `Retry only failed Stage ${stageId}; preserve completed stage identities and results. Do not repeat a recovered succeeded tool.`;
+    return [only, next, lostQuestionSlotNote(log.run().events)].filter(Boolean).join('\n');
   }
 
   return Object.freeze({
@@ -205,13 +215,18 @@ export function createPlanning({ log, asking, documents, check }: PlanningHost) 
     },
     retryFailed: () => retry(planNow()!.stages.find(({ status }) => status === 'failed')!.id),
     /** Nobody knows how its last step ended. */
-    async reconcile(): Promise<Next> {
+    async reconcile(recovered?: ControllerToolResult): Promise<Next> {
       const plan = planNow()!;
       const stageId = plan.activeStageId!;
       const failed = failPlanStage(plan, stageId, INTERRUPTED);
-      const detail = { stageId, planRevision: failed.revision };
+      const detail = {
+        stageId,
+        ...(recovered && { recoveredActionId: recovered.actionId }),
+        recoveredStatus: recovered?.status ?? 'none',
+        planRevision: failed.revision,
+      };
       await log.event('plan.stage.outcome-reconciled', detail, { plan: failed, status: 'failed' });
-      return retry(stageId);
+      return retry(stageId, recovered);
     },
   });
 }

@@ -45,8 +45,8 @@ import {
   type ControllerRolePolicy,
   controllerRoleForStage,
   isOnlyChecked,
+  ownedToolAllowed,
   type RoleTexts,
-  roleAdmits,
 } from './roles.ts';
 import type { RunLog } from './run-log.ts';
 import type { UserQuestions } from './user-questions.ts';
@@ -120,12 +120,16 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
   const isBlind = run.events.some(({ type }) => type === BLIND);
   tools.noteRequest(effectiveControllerUserText(log.run()));
   // Where they can't be changed, what the role lacks is refused when it is called.
-  const isAdmitted = (method: string) => !isOnlyChecked(run) && roleAdmits(turn.policy, method);
+  const isAdmitted = (method: string) => ownedToolAllowed(run, method, tools);
   const offered = tools.offered(run).filter(({ method }) => tools.keepsTools || isAdmitted(method));
   await log.event(
     'stage.prompt.selected',
     { stage, toolWhitelist: offered.map(({ method }) => method) },
-    { roleStepCounts: { ...roleStepCounts, [role]: steps }, providerTurnCount: providerTurnCount + 1 },
+    {
+      roleStepCounts: { ...roleStepCounts, [role]: steps },
+      providerTurnCount: providerTurnCount + 1,
+      ...(stage === 'executor' && { providerToolNames: offered.map(({ method }) => method) }),
+    },
   );
   const turnId = `provider-turn-${stage}-${Date.now()}-${Math.random().toString(36).slice(2, 7)}`;
   const media = isBlind ? [] : await namedMediaFor(turnId, log, host.media);

@@ -4,6 +4,7 @@ import type { AgentControllerRun } from '../../../config/contracts/agents/contro
 import { failure } from '../../../config/contracts/failure.ts';
 import { isCount, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
+import type { RequestTools } from '../intent/request-tools.ts';
 import type { StageDocuments } from './plans/stage-references.ts';
 import type { RunLog } from './run-log.ts';
 
@@ -129,5 +130,13 @@ export const isOnlyChecked = ({ stage, verifierSupplement, events }: AgentContro
   verifierSupplement !== undefined ||
   (stage === 'verifier' && events.some(({ type }) => type === 'verifier.retry.requested'));
 
-export const roleAdmits = ({ tools }: Pick<ControllerRolePolicy, 'tools'>, method: string): boolean =>
+/** Whether whoever serves the stage at hand may use a tool for this request. */
+export const ownedToolAllowed = (
+  run: AgentControllerRun,
+  method: string,
+  tools: Pick<RequestTools, 'isVisible'>,
+): boolean =>
+  !isOnlyChecked(run) && roleAdmits(currentPolicy(run), method) && tools.isVisible(method, run.route);
+
+const roleAdmits = ({ tools }: Pick<ControllerRolePolicy, 'tools'>, method: string): boolean =>
   tools.some((tool) => tool === '*' || tool === method || tool === `${method.split('.')[0]}.*`);

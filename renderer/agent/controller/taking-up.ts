@@ -47,7 +47,11 @@ export async function takeUp(log: RunLog): Promise<string> {
     const isCheck = stage === 'verifier';
     await log.event(
       isCheck ? 'verifier.outcome-reconciled' : 'provider.outcome-reconciled',
-      { ...(!isCheck && { stage }), recoveredStatus },
+      {
+        ...(!isCheck && { stage }),
+        recoveredStatus,
+        ...(isCheck && plan && { planRevision: plan.revision }),
+      },
       RUNNING,
     );
   }

@@ -14,7 +14,7 @@ import { loopScopeOf } from './plans/stage-plan.ts';
 import type { PromptGuide } from './prompt-guide.ts';
 import type { ControllerHost } from './provider-turns.ts';
 import type { OwnCall, Readbacks } from './readbacks.ts';
-import { currentPolicy, isOnlyChecked, roleAdmits } from './roles.ts';
+import { ownedToolAllowed } from './roles.ts';
 import { refusedRepeat, settledBefore } from './settled-results.ts';
 import { FORBIDDEN, faultOf, resultOf } from './tool-results.ts';
 
@@ -70,8 +70,7 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
     asked: Call,
     { stillWaits, isResumed, loopScope: scope }: CallWays = {},
   ): Promise<ToolReceipt> {
-    if (isOnlyChecked(log.run()) || !roleAdmits(currentPolicy(log.run()), asked.method))
-      return refusalOf(asked, FORBIDDEN);
+    if (!ownedToolAllowed(log.run(), asked.method, tools)) return refusalOf(asked, FORBIDDEN, 'failed');
     const call = await prepareModelToolCall(asked);
     const refused = refusedMaking(log.run(), call) ?? refusedRepeat(log.run(), call);
     if (refused) return refusalOf(call, refused);

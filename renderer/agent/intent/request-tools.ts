@@ -1,6 +1,7 @@
 // The tools of one message: what the model is offered at each turn, and what it may not use whatever it is offered.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import type { DeclaredTool } from '../../../config/contracts/agents/run-request.ts';
+import { listOf } from '../../../config/contracts/json-values.ts';
 import { nativeToolSelection, providerToolDescriptors } from './native-tools.ts';
 import { maskRequestQuotedContent } from './quoted-content.ts';
 import { decideAgentRoute } from './route-decision.ts';
@@ -8,6 +9,7 @@ import { isOutsideRoute } from './route-scope.ts';
 import { forbidsToolUse, isInspectionOnlyRequest } from './tool-refusals.ts';
 import { type CatalogTool, toolSearchResultMethods } from './tool-selection.ts';
 import { selectToolSurface } from './tool-surface.ts';
+import { toolVisibleForRoute } from './tool-visibility.ts';
 
 export interface RequestTools {
   /** Whether the request leaves room for any. */
@@ -21,6 +23,8 @@ export interface RequestTools {
   noteResult(method: string, result: unknown): void;
   /** The request with all that the user has added to it: his last word counts. */
   noteRequest(userText: string): void;
+  /** Whether it belongs to the way of a request. What was looked for on purpose does. */
+  isVisible(method: string, route: AgentControllerRun['route']): boolean;
   /** Why a call isn't carried out, though the model knows the tool. */
   refusalOf(method: string): { readonly code: string; readonly message: string } | undefined;
 }
@@ -112,6 +116,14 @@ export function createRequestTools(catalogNow: () => readonly CatalogTool[]) {
         userText = text;
         isWithout = forbidsToolUse(text);
       },
+      isVisible(method, route) {
+        const { requiredCapabilities, artifact = 'general' } = route ?? {};
+        const { pluginId } = catalogNow().find((tool) => tool.method === method) ?? {};
+        return (
+          discovered.has(method) ||
+          toolVisibleForRoute(method, listOf(requiredCapabilities), artifact, pluginId)
+        );
+      },
       refusalOf(method) {
         if (isWithout) return NO_TOOLS;
         const mutates = !isRead(method);
@@ -133,6 +145,7 @@ export function createTaskTools(catalogNow: () => readonly CatalogTool[], provid
       catalogNow().map(({ method, description, inputSchema }) => ({ method, description, inputSchema })),
     noteResult() {},
     noteRequest() {},
+    isVisible: () => true,
     refusalOf: () => undefined,
   };
 }
