@@ -3,7 +3,7 @@ import type { JsonObject } from '../json-values.ts';
 import type { DispatchBudgetPolicy } from './run-request.ts';
 import type { ControllerSteeringState } from './steering.ts';
 
-export type ControllerStatus =
+export type ControllerRunStatus =
   | 'running'
   | 'waiting-question'
   | 'waiting-approval'
@@ -11,6 +11,12 @@ export type ControllerStatus =
   | 'failed'
   | 'cancelled'
   | 'outcome-unknown';
+
+/** Who has the word: whoever finds its way, plans it, works on it, or checks what was done. */
+export type ControllerStage = 'router' | 'planner' | 'executor' | 'verifier';
+
+/** What a run waits for: the user's word on an action or his answer, or a goal between two rounds. */
+export type ControllerPending = JsonObject & { readonly actionId?: string; readonly kind?: string };
 
 export interface AgentControllerEvent {
   readonly sequence: number;
@@ -122,8 +128,8 @@ export interface AgentControllerRun {
   readonly userText: string;
   /** Of the last event. */
   readonly sequence: number;
-  readonly status: ControllerStatus;
-  readonly stage: string;
+  readonly status: ControllerRunStatus;
+  readonly stage: ControllerStage;
   readonly route?: JsonObject & { readonly routeOwner?: string; readonly artifact?: string };
   readonly plan?: ControllerPlan;
   /** Whose stages it has; null where it was looked for, and none fits. */
@@ -134,7 +140,7 @@ export interface AgentControllerRun {
   readonly routingMode?: 'semantic';
   /** What was read for the stage at work. */
   readonly loadedReferences?: readonly { readonly path: string; readonly sha256: string }[];
-  readonly pending?: JsonObject;
+  readonly pending?: ControllerPending;
   readonly steering?: ControllerSteeringState;
   readonly events: readonly AgentControllerEvent[];
   readonly toolResults?: readonly ControllerToolResult[];

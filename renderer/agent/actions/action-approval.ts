@@ -33,7 +33,7 @@ export type ApprovalWord =
     };
 
 export const STOPPED_BY_USER = { code: 'AGENT_REQUEST_CANCELLED', message: '用户已取消当前请求。' };
-const DECLINED = { code: 'APPROVAL_DECLINED', message: 'user declined the tool call' };
+export const DECLINED = { code: 'APPROVAL_DECLINED', message: 'user declined the tool call' };
 const CLOSING = { code: 'AGENT_APP_CLOSING', message: 'Fabrio正在退出，审批已取消' };
 const EXPIRED = {
   code: 'STALE_APPROVAL',

@@ -73,6 +73,7 @@ export function createAgentController(host: ControllerHost): AgentController {
     promptGuide,
     films,
     settledImageEditReuse: readbacks.settledImageEditReuse,
+    declined: (receipt) => ends.stopped(receipt),
   });
   const { unsettled } = toolCalls;
   const batches = createCallBatches({
@@ -201,6 +202,7 @@ export function createAgentController(host: ControllerHost): AgentController {
       if (isEnded(log.run()) && !wayOn(log.run())) return log.run();
       const isNew = log.run().sequence === 0;
       await pump(await (isNew ? startRequest(start) : resumed()));
+      await log.settled();
       return log.run();
     },
     steer: steering.accept,

@@ -2,7 +2,7 @@
 // is kept where it was said.
 import type {
   AgentControllerRun,
-  ControllerStatus,
+  ControllerRunStatus,
 } from '../../../config/contracts/agents/controller-runs.ts';
 import { effectiveControllerUserText } from '../../../config/contracts/agents/steering.ts';
 import { failure } from '../../../config/contracts/failure.ts';
@@ -33,7 +33,7 @@ export interface DirectTurnSteering {
   authoredText(): string;
   /** False while something waits to be heard; from then on nothing more is taken. */
   tryComplete(): boolean;
-  close(status?: ControllerStatus): void;
+  close(status?: ControllerRunStatus): void;
 }
 
 const FAILED = 'AGENT_CONTROLLER_CHECKPOINT_FAILED';
@@ -55,7 +55,7 @@ export function createDirectTurnSteering(
     loadedSkills: [],
   };
   const log = createRunLog(first, persist);
-  let ended: ControllerStatus | undefined;
+  let ended: ControllerRunStatus | undefined;
   let providerId = '';
   const run = (): AgentControllerRun => (ended ? { ...log.run(), status: ended } : log.run());
   const steering = createControllerSteering({
@@ -91,7 +91,7 @@ export function createDirectTurnSteering(
       ended = 'completed';
       return true;
     },
-    close(status: ControllerStatus = 'completed') {
+    close(status: ControllerRunStatus = 'completed') {
       if (status === 'cancelled') ended = status;
       else if (!log.run().checkpointFailure && ended !== 'cancelled') {
         ended = hasPending() ? 'outcome-unknown' : status;

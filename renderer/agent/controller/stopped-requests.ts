@@ -2,7 +2,7 @@
 // the user says so.
 import type {
   AgentControllerRun,
-  ControllerStatus,
+  ControllerRunStatus,
   GoalLoopState,
 } from '../../../config/contracts/agents/controller-runs.ts';
 import { canContinueWithProvider } from '../../../config/contracts/agents/provider-threads.ts';
@@ -19,7 +19,7 @@ import { isRestorableControllerRun, needsLeave, type WayOn, wayOn } from './ways
 
 export interface StoppedRequest {
   readonly requestId: string;
-  readonly status: ControllerStatus;
+  readonly status: ControllerRunStatus;
   readonly way: WayOn;
   /** Without which it can't go on. */
   readonly provider?: string;

@@ -2,6 +2,7 @@
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import type { HostToolRequest, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { DECLINED } from '../actions/action-approval.ts';
 import { type CallOptions, REPEATED } from '../actions/action-runtime.ts';
 import { refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
 import { publicActionDescription } from '../answers/answer-text.ts';
@@ -48,6 +49,8 @@ export interface ToolCallsHost
   readonly promptGuide: Pick<PromptGuide, 'checked'>;
   readonly films: ConfirmedFilms;
   settledImageEditReuse: Readbacks['settledImageEditReuse'];
+  /** The user's no to one action ends the whole request. */
+  declined(receipt: ToolReceipt): Promise<unknown>;
 }
 
 const REQUEST_SCOPE = 'request';
@@ -126,6 +129,11 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
       : turnCalls.execute(call, { signal, isAdmitted, ...word }));
     if (receipt.status === 'outcome-unknown' && makesMedia(method)) unsettled = receipt;
     const wasAsked = host.wasAsked(callId);
+    // A provider that waits for the result still has the last word.
+    if (wasAsked && !stillWaits && receipt.error?.code === DECLINED.code) {
+      await host.declined(receipt);
+      return receipt;
+    }
     const type = wasAsked ? 'tool.approval.resolved' : 'tool.result';
     await log.event(type, { ...resultOf(receipt) }, (now) => ({
       ...appended(receipt)(now),

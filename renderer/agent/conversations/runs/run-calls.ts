@@ -36,7 +36,8 @@ export interface ToolCallRecord extends ShownDescription {
 
 type ToldResult = ControllerToolResult & { readonly summary?: unknown };
 
-const RESULTS = ['tool.result', 'tool.approval.resolved', 'tool.approval.reconciled'];
+/** The last one where the user has said no to it. */
+const RESULTS = ['tool.result', 'tool.approval.resolved', 'tool.approval.reconciled', 'run.cancelled'];
 const ENDED: readonly string[] = ['completed', 'failed', 'cancelled', 'outcome-unknown'];
 const TARGET = [
   'projectId',

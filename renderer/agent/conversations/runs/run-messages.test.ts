@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { AgentChatMessage } from '../../../../config/contracts/agents/chat-message.ts';
 import type {
   AgentControllerRun,
-  ControllerStatus,
+  ControllerRunStatus,
 } from '../../../../config/contracts/agents/controller-runs.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { controllerErrorReceipt, projectControllerCard } from './run-card.ts';
@@ -12,7 +12,7 @@ import { isBehind, projectControllerRun } from './run-messages.ts';
 type Step = readonly [type: string, detail?: JsonObject];
 
 const request = (
-  status: ControllerStatus,
+  status: ControllerRunStatus,
   steps: readonly Step[],
   more: object = {},
 ): AgentControllerRun => ({
