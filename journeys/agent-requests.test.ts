@@ -355,6 +355,8 @@ test('after a crash a request goes on from its last step, once', async () => {
   }
   await until(async () => (await runs())[0]?.status === 'completed', 'the end of the request');
   assert.equal(endpoint.requests.length, asked + 1);
+  const refreshed = (await runs())[0]!.events.filter(({ type }) => type === 'execution.contracts.refreshed');
+  assert.equal(refreshed.length, 1);
 });
 
 test('another provider that was chosen meanwhile goes on with it, under an id of its own', async () => {
