@@ -10,6 +10,8 @@ import type { WayOn } from './ways-on.ts';
 export type ReadRun = () => Promise<AgentControllerRun | undefined>;
 
 const ATTEMPTS = 3;
+/** Leave is given for what a request has done so far, and for nothing that came since. */
+const IDENTITY = ['requestId', 'projectId', 'threadKey', 'provider', 'sequence'] as const;
 const CHANGED = 'AGENT_VERIFIER_SUPPLEMENT_CANONICAL_CHANGED';
 
 /** Answers the run as the project has it then. */
@@ -46,6 +48,8 @@ export async function withLeave(
       return objectOf(answer).run as AgentControllerRun;
     } catch (error) {
       const next = way === 'unused-leave' && failureOf(error).code === CHANGED ? await read() : undefined;
+      if (next && IDENTITY.some((name) => next[name] !== run[name]))
+        throw failure('AGENT_VERIFIER_SUPPLEMENT_IDENTITY');
       const now = next?.verifierSupplementAdmission;
       // A message that was saved meanwhile is no change of what is checked.
       const isSame = now?.eligible && now.expectedRevision !== unused?.expectedRevision;

@@ -35,7 +35,7 @@ const PAUSE_MS = 50;
 /** Failures that may be over a moment later. */
 const PASSING = /SQLITE_BUSY|EBUSY|ECONNRESET|ECONNREFUSED|TIMEOUT|AGENT_BRIDGE_/i;
 
-export const isPassing = (error: unknown): boolean => PASSING.test(failureOf(error).code);
+const isPassing = (error: unknown): boolean => PASSING.test(failureOf(error).code);
 
 export function createCheckpointController(backend: () => LocalBackend | undefined): CheckpointController {
   const known = new Map<string, Stored>();
