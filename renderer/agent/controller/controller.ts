@@ -138,8 +138,6 @@ export function createAgentController(host: ControllerHost): AgentController {
     if (stage === 'router') return planning.routed(text, retry);
     if (stage === 'planner') return planning.planned(text, retry);
     if (!planning.isStageAtWork()) return check.handOver(text);
-    // What came of a stage stays where it was told.
-    host.shown.keepWords();
     return planning.stageDone(text);
   }
 

@@ -147,7 +147,6 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
   const isCheck = stage === 'verifier';
   const isWork = stage === 'executor';
   if (!isWork) shown.change({ data: { notice: isCheck ? CHECKING : PLANNING } });
-  shown.forgetWords();
   const request: TurnRequest = {
     ...chosen,
     prompt,
@@ -176,7 +175,6 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
   }
   if (answer.cancelled) throw new DOMException('The user has stopped the answer.', 'AbortError');
   await log.event('provider.turn.completed', { text: answer.text, ...keptCalls(answer.toolCalls) });
-  if (isWork && answer.toolCalls.length > 0) shown.keepWords();
   return answer;
 }
 

@@ -229,16 +229,14 @@ export async function runPlainTurn(turn: PlainTurn): Promise<void> {
     const silence = batch?.text ?? (hasFailed ? NO_TEXT_AFTER_FAILURE : NO_TEXT);
     const isFailure = isSilent && hasFailed;
     const status: ChatMessageStatus = cancelled ? 'cancelled' : 'completed';
+    const answer = appendMediaResultLinks(finalAnswerDisplayText(text), links, projectId);
     shown.change({
-      text: cancelled
-        ? shown.words()
-        : isSilent
-          ? silence
-          : appendMediaResultLinks(finalAnswerDisplayText(text), links, projectId),
+      text: cancelled ? shown.words() : isSilent ? silence : answer,
       status,
       data: undefined,
       ...(isFailure && { kind: 'failure', error: true }),
     });
+    if (!cancelled && !isSilent) shown.settle(answer);
     const receipts = outcomes.map(({ receipt }) => receipt);
     // Nobody waits for whoever learns from it.
     void completion.settle(text, receipts, cancelled || isFailure);

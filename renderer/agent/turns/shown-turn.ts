@@ -36,7 +36,7 @@ export interface ShownTurn {
   forgetWords(): void;
   /** Words before an action stay where they were said. */
   keepWords(): void;
-  /** The answer, once. */
+  /** The answer, once: it may have been said on the way. */
   settle(text: string): void;
   /** What the model can call for it. */
   offer(tools: OfferedTools): void;
@@ -47,8 +47,6 @@ export interface ShownTurn {
   /** What the user was asked, and what he said to it. */
   question(callId: string, text: string, status: ChatMessageStatus, chain: QuestionChain): void;
   call(call: NormalizedToolCall & ActionDescription, requestId: string): ShownCall;
-  /** The parts of a larger task, as far as they are. */
-  parts(requestId: string, todos: readonly ShownPart[]): void;
   fail(error: unknown, requestId: string): void;
 }
 
@@ -56,12 +54,6 @@ export interface OfferedTools {
   readonly provider: string;
   readonly model?: string;
   readonly methods: readonly string[];
-}
-
-export interface ShownPart {
-  readonly id: string;
-  readonly text: string;
-  readonly status: string;
 }
 
 const newId = () => `msg_${Date.now()}_${Math.random().toString(36).slice(2, 7)}`;
@@ -185,17 +177,6 @@ function showAnswer(conversation: ConversationStore, messageId: string, answerId
           changeCall({ status: messageStatus(status), data: { ...data, ...outcome } });
         },
       };
-    },
-    parts(requestId: string, todos: readonly ShownPart[]) {
-      const id = `${requestId}:protocol:todo`;
-      const done = todos.filter(({ status }) => status === 'completed').length;
-      const text = `待办 ${done}/${todos.length} 项已完成`;
-      const data = { schema: 'agent-message-protocol.v1', todos };
-      const { messages = [] } = conversation.state.getState().conversation ?? {};
-      const known = messages.find((message) => message.id === id);
-      const part = { kind: 'todo', role: 'assistant', requestId, parentId: answerId, text, data } as const;
-      if (known) conversation.change(id, (message) => ({ ...message, ...part }));
-      else conversation.add({ ...part, id, createdAt: Date.now() });
     },
     fail(error: unknown, requestId: string) {
       const text = finalAnswerDisplayText(words);

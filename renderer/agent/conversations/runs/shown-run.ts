@@ -58,7 +58,6 @@ export function showRun(shown: ShownTurn, requestId: string, setActivities: SetA
     forgetWords() {},
     keepWords() {},
     settle() {},
-    parts() {},
     question(callId, text, state, chain) {
       if (state === 'waiting-question') live.tell('question.requested');
       else if (state === 'completed') live.tell('question.answered');
