@@ -4,6 +4,7 @@ import { useShallow } from 'zustand/react/shallow';
 import type { AgentChatMessage, AgentConversation } from '../../config/contracts/agents/chat-message.ts';
 import { failureOf } from '../../config/contracts/failure.ts';
 import { isWholeNumber, textOf } from '../../config/contracts/json-values.ts';
+import { hasMessage } from '../../config/contracts/messages/message-for.ts';
 import type { AgentService, AgentThreads } from '../agent/agentService.ts';
 import { currentActivity } from '../agent/answers/activities.ts';
 import { retryPromptOf } from '../agent/answers/retry-prompt.ts';
@@ -178,7 +179,11 @@ function OpenThread({ service, chosen, nameOf, isKnown, onFork }: OpenThreadProp
         <div className="chat-messages chat-empty">
           {status === 'unavailable' ? (
             <p className="chat-note" data-trouble="" role="alert">
-              {t('对话正文暂时无法读取，请重试。')}
+              {t(
+                hasMessage(failureOf(saveFailure))
+                  ? failureOf(saveFailure)
+                  : '对话正文暂时无法读取，请重试。',
+              )}
               <Button look="quiet" size="s" onClick={() => void service.open()}>
                 {t('重试')}
               </Button>
