@@ -5,6 +5,7 @@ export const SAVING_ENGLISH: Readonly<Record<string, string>> = {
   界面草稿提交: 'Taking over drafts',
   工作区保存队列: 'Saving',
   对话和记忆写入: 'Saving conversations',
+  对话草稿: 'What is written in the chat',
   已接收的工作区操作: 'Finishing what was begun',
   窗口保存回执: 'Everything is saved',
   画布更改写入: 'Saving the canvas',
