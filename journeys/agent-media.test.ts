@@ -246,6 +246,12 @@ test('a film that was ordered before the application was taken away ends its req
   endpoint.play(toolCall('video.generate', { prompt: 'the fox runs', title: 'Fox' }, 'fox'));
   await sayInChat(page, '生成一段狐狸奔跑的视频');
   await asked();
+  // The question outlives its window, and so does the film that it is about.
+  await setup.kill();
+  page = await setup.start();
+  await page.waitForSelector('.canvas-view');
+  if (!(await page.$('.agent-chat'))) await openChat(page);
+  await asked();
   await choose('确认生成');
   await until(
     () => provider.seen.some(({ url }) => url === '/v1/tasks/task-2'),

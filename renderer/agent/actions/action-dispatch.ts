@@ -2,6 +2,7 @@
 // repeats it by himself.
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { describeGenerationFailure } from '../../media-generation/failures/generation-failures.ts';
 import { type AgentMethod, isOutcomeUnknown, type MethodCall } from '../methods/agent-method.ts';
 import type { ActionRecord, ActionStep } from './action-record.ts';
 import { evidenceOf, newestEntries } from './project-evidence.ts';
@@ -136,7 +137,9 @@ function endOf(thrown: unknown, signal: AbortSignal): ActionStep {
   if (signal.aborted && (thrown as Error).name === 'AbortError') return STOPPED;
   const error = { code: failureOf(thrown).code, message: messageOf(thrown) };
   if (isOutcomeUnknown(thrown)) return { ...UNCONFIRMED, error };
-  return { status: 'failed', canonicalState: 'failed', error };
+  // How far it had come decides whether it may be tried again.
+  const result = describeGenerationFailure(thrown);
+  return { status: 'failed', canonicalState: 'failed', error, ...(result && { result }) };
 }
 
 /** Completes once a signal has been aborted for this long. */

@@ -12,7 +12,7 @@ import { dispatchOwnedMediaGeneration } from './direct-call.ts';
 import { verifierRetryPrompt } from './evidence/evidence-summary.ts';
 import { goOnInPlace } from './left-at-work.ts';
 import { createPlanning } from './planning.ts';
-import { createPromptGuide } from './prompt-guide.ts';
+import { createNimbraPromptHost } from './prompt-guide.ts';
 import { type ControllerHost, takeTurn } from './provider-turns.ts';
 import { createReadbacks } from './readbacks.ts';
 import { createRequestEnd, type Next, type RequestEnd } from './request-end.ts';
@@ -45,7 +45,7 @@ export function createAgentController(host: ControllerHost): AgentController {
   const skill = createSkillOfRequest(host);
   const steering = createSteering(log, host.onHeard);
   const written = createWrittenReplies(tools);
-  const promptGuide = createPromptGuide(host);
+  const promptGuide = createNimbraPromptHost(host);
   const asking = createAsking(host);
   const ending = new AbortController();
   const isWanted = () => !signal.aborted && log.run().status === 'running';

@@ -78,6 +78,9 @@ export async function dispatchOwnedMediaGeneration(
   if (!isWanted()) return { next: undefined };
   if (toolCalls.unsettled() || actions.stopped()) return { next: await ends.stopped(receipt) };
   if (receipt.status !== 'succeeded') return { next: await refused(receipt, log.run(), ends) };
+  const pictures = call.method === 'image.generate' ? await readbacks.ownedImageQualityCheck(receipt) : [];
+  if (!isWanted()) return { next: undefined };
+  show(pictures);
   if (!isBegun) {
     const { callId, method, params } = call;
     const kind = method.split('.')[0]!;
@@ -89,9 +92,6 @@ export async function dispatchOwnedMediaGeneration(
     const told = await check.handOver(CLAIM);
     return { next: told && [REVIEWS[method], told].filter(Boolean).join('\n') };
   }
-  const pictures = await readbacks.ownedImageQualityCheck();
-  if (!isWanted()) return { next: undefined };
-  show(pictures);
   return { next: pictures.length > 0 ? goOnWith(call.method, log.run()) : readFirst(receipt) };
 }
 
@@ -107,8 +107,10 @@ async function refused(
   { requestId }: AgentControllerRun,
   ends: RequestEnd,
 ): Promise<Next> {
-  const { method, status, error } = receipt;
-  if (status === 'rejected' || status === 'invalidated' || correctableToolFailure(receipt)) {
+  const { method, status, data, error } = receipt;
+  const { status: reached } = objectOf(data);
+  const wasSent = status === 'failed' && reached !== undefined && reached !== 'preparation';
+  if (!wasSent || correctableToolFailure(receipt)) {
     return `The host rejected ${method} before dispatch. Read the current canvas target and its live tool and model contracts, correct the rejected fields and continue the authorized request. Detail: ${error?.message ?? error?.code ?? 'none was given'}`;
   }
   const {

@@ -26,7 +26,7 @@ export interface MediaPrompts {
   guide(): Promise<readonly GuideEntry[]>;
 }
 
-export interface PromptGuideHost {
+export interface NimbraPromptPorts {
   readonly log: RunLog;
   readonly signal: AbortSignal;
   /** Absent for work that makes no media. */
@@ -55,9 +55,9 @@ const MISSING: ReceiptError = {
   message: 'Nimbra 官方提示词指南缺失、已禁用或版本校验失败。请恢复产品内指南后继续；本次尚未提交生成。',
 };
 
-export type PromptGuide = ReturnType<typeof createPromptGuide>;
+export type NimbraPromptHost = ReturnType<typeof createNimbraPromptHost>;
 
-export function createPromptGuide({ log, signal, mediaPrompts, sourceNode }: PromptGuideHost) {
+export function createNimbraPromptHost({ log, signal, mediaPrompts, sourceNode }: NimbraPromptPorts) {
   /** The call that was held back for the guide. */
   let target: PromptedCall | undefined;
   let entries: readonly GuideEntry[] = [];

@@ -8,7 +8,13 @@ import {
 } from '../../../config/contracts/agents/drawing-readback.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
-import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  isNonEmptyText,
+  isWrittenDigest,
+  type JsonObject,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { mediaInspectionContentItems } from '../answers/inspection-memory.ts';
 import { preview, verifierEvidenceSummary } from './evidence/evidence-summary.ts';
@@ -17,6 +23,7 @@ import {
   makesMedia,
   outputOf,
   readsThatShow,
+  shows,
   undeliveredMedia,
   undeliveredMediaNodeIds,
 } from './evidence/media-delivery.ts';
@@ -58,6 +65,8 @@ const DELIVERED = 'media.readback.delivered';
 const CHECKED = 'media.verification.requested';
 const DRAWN = 'drawing.verification.requested';
 const OUTCOMES = ['tool.result', 'tool.approval.resolved', 'tool.approval.reconciled'];
+const QC = 'owned-image-qc-';
+const QC_SCOPE = 'product-owned-image-qc';
 const SIDE = 1024;
 const MAX_CALL_ID = 120;
 const CHANGES = /\.(?:edit|voice_change)$/;
@@ -100,7 +109,7 @@ export function createReadbacks({ log, call, isMutation }: MediaReadbackHost) {
   }
 
   /** The newest of what the request is about, once it was seen on its card. Each is handed on once. */
-  function settledMedia(): SettledMedia | undefined {
+  function settledMediaReadback(): SettledMedia | undefined {
     const { route, toolResults = [], projectId } = log.run();
     const isOwn = route?.routeOwner === 'direct' || route?.routeOwner === 'skill-owned';
     const at = isOwn ? toolResults.findLastIndex(({ method }) => method === route?.artifact) : -1;
@@ -126,7 +135,7 @@ export function createReadbacks({ log, call, isMutation }: MediaReadbackHost) {
     const newest = toolResults.findLast(({ method }) => method === artifact);
     if (!isChange || !newest || !outputOf(newest)) return '';
     await lookAtMedia();
-    const settled = settledMedia();
+    const settled = settledMediaReadback();
     if (!settled) return '';
     await handOn(DELIVERED, settled);
     return [
@@ -153,9 +162,10 @@ export function createReadbacks({ log, call, isMutation }: MediaReadbackHost) {
               method === 'media.inspect' && objectOf(objectOf(data).asset).assetId === assetId,
           );
     if (!assetId || isSeen) return [];
-    const callId = `${requestId}:owned-image-qc-media-inspect:${assetId}`.slice(-MAX_CALL_ID);
+    const earlier = toolResults.filter(({ callId }) => callId.includes(`${QC}media-inspect`)).length;
+    const callId = `${requestId}:${QC}media-inspect${earlier > 0 ? `-${earlier}` : ''}`.slice(-MAX_CALL_ID);
     const look = { callId, method: 'media.inspect', params: { assetId, maxDim: SIDE } };
-    const receipt = await call(look, 'product-owned-image-qc');
+    const receipt = await call(look, QC_SCOPE);
     const { contentItems } = receipt ? mediaInspectionContentItems(receipt) : {};
     if (!contentItems) return [];
     const shown = contentItems.map((item) => ({ ...item }));
@@ -264,9 +274,15 @@ export function createReadbacks({ log, call, isMutation }: MediaReadbackHost) {
     },
     settledImageEditReuse,
     /** On its card, and then its pixels; nothing when one of the two couldn't be seen. */
-    async ownedImageQualityCheck(): Promise<readonly ProviderToolResult[]> {
-      await lookAtMedia();
-      return settledMedia() ? lookAtPicture() : [];
+    async ownedImageQualityCheck(made: ToolReceipt): Promise<readonly ProviderToolResult[]> {
+      const output = outputOf(made);
+      if (!output || !isWrittenDigest(objectOf(made.data).sha256)) return [];
+      const callId = `${log.run().requestId}:${QC}canvas-get`.slice(-MAX_CALL_ID);
+      const params = { nodeIds: [output.nodeId] };
+      const read = await call({ callId, method: 'canvas.get', params }, QC_SCOPE);
+      const { toolResults = [], status, steering, projectId } = log.run();
+      const isCurrent = status === 'running' && !steering?.pending.length;
+      return isCurrent && read && shows(toolResults.at(-1)!, output, projectId) ? lookAtPicture() : [];
     },
     async beforeRetry(): Promise<{ hasLooked: boolean; text: string }> {
       const hasLooked = await lookAtMedia(true);
@@ -276,7 +292,7 @@ export function createReadbacks({ log, call, isMutation }: MediaReadbackHost) {
     /** Fails when the canvas doesn't hold the drawing that was committed. */
     async beforeCheck(): Promise<SeenBeforeCheck> {
       await lookAtMedia();
-      const settled = settledMedia();
+      const settled = settledMediaReadback();
       if (settled) await handOn(CHECKED, settled);
       const text = await drawingVerificationPrompt();
       return { text, pictures: await lookAtPicture() };

@@ -12,7 +12,7 @@ import type { ConfirmedFilms } from './confirmed-films.ts';
 import { makesMedia } from './evidence/media-delivery.ts';
 import { refusedMaking } from './evidence/validation-only.ts';
 import { loopScopeOf } from './plans/stage-plan.ts';
-import type { PromptGuide } from './prompt-guide.ts';
+import type { NimbraPromptHost } from './prompt-guide.ts';
 import type { ControllerHost } from './provider-turns.ts';
 import type { OwnCall, Readbacks } from './readbacks.ts';
 import { ownedToolAllowed } from './roles.ts';
@@ -46,7 +46,7 @@ export interface ToolCallsHost
     ControllerHost,
     'log' | 'tools' | 'actions' | 'calls' | 'signal' | 'wasAsked' | 'isUnchangedSince' | 'bindMediaTarget'
   > {
-  readonly promptGuide: Pick<PromptGuide, 'checked'>;
+  readonly promptGuide: Pick<NimbraPromptHost, 'checked'>;
   readonly films: ConfirmedFilms;
   settledImageEditReuse: Readbacks['settledImageEditReuse'];
   /** The user's no to one action ends the whole request. */

@@ -4,14 +4,16 @@ import type { ControllerPlan } from '../../../../config/contracts/agents/control
 import { isNonBlank, isNonEmptyText, objectOf } from '../../../../config/contracts/json-values.ts';
 import type { WorkflowStage } from '../../intent/staged-workflows.ts';
 
-export type PlanItemStatus = 'pending' | 'ready' | 'running' | 'completed' | 'failed' | 'blocked';
+export type PlanWorkItemStatus = 'pending' | 'ready' | 'running' | 'completed' | 'failed' | 'blocked';
+export type PlanStageStatus = PlanWorkItemStatus;
+export type PlanStatus = Exclude<PlanWorkItemStatus, 'ready'>;
 
 export interface PlanWorkItem {
   readonly id: string;
   readonly stageId: string;
   readonly goal: string;
   readonly dependencies: readonly string[];
-  readonly status: PlanItemStatus;
+  readonly status: PlanWorkItemStatus;
   readonly attempt: number;
   readonly requiresConfirmation: boolean;
   readonly providerKey?: string;
@@ -21,7 +23,7 @@ export interface PlanWorkItem {
 }
 
 export interface PlanStage extends WorkflowStage {
-  readonly status: PlanItemStatus;
+  readonly status: PlanStageStatus;
   readonly dependencies: readonly string[];
   readonly attempt: number;
   readonly requiresConfirmation: boolean;
@@ -37,7 +39,7 @@ export interface AgentStageExecutionPlan extends ControllerPlan {
   readonly workflowId: string;
   readonly workflowVersion: string;
   readonly revision: number;
-  readonly status: Exclude<PlanItemStatus, 'ready'>;
+  readonly status: PlanStatus;
   readonly stages: readonly PlanStage[];
   readonly workItems: readonly PlanWorkItem[];
   readonly activeWorkItemIds: readonly string[];
@@ -52,7 +54,7 @@ export interface PlanError {
 
 const MAX_GOAL = 1000;
 /** These are kept, whatever else changes. */
-const KEPT: readonly PlanItemStatus[] = ['completed', 'running', 'failed'];
+const KEPT: readonly PlanWorkItemStatus[] = ['completed', 'running', 'failed'];
 
 export const refuse = (code: string): never => {
   throw new Error(code);
@@ -64,7 +66,7 @@ export const goalOf = (given: unknown, otherwise: string): string =>
 export function refreshStagePlan(plan: AgentStageExecutionPlan): AgentStageExecutionPlan {
   const items = new Map(plan.workItems.map((item) => [item.id, item]));
   const stages = new Map<string, PlanStage>();
-  const isStopped = (status: PlanItemStatus | undefined, stage: PlanStage | undefined) =>
+  const isStopped = (status: PlanWorkItemStatus | undefined, stage: PlanStage | undefined) =>
     status === 'failed' || (status === 'blocked' && stage?.confirmed === true);
   for (const stage of plan.stages) {
     const waitsFor = stage.dependencies.map((id) => stages.get(id));
@@ -108,7 +110,7 @@ export function refreshStagePlan(plan: AgentStageExecutionPlan): AgentStageExecu
 }
 
 function planStatus(items: readonly PlanWorkItem[]): AgentStageExecutionPlan['status'] {
-  const has = (status: PlanItemStatus) => items.some((item) => item.status === status);
+  const has = (status: PlanWorkItemStatus) => items.some((item) => item.status === status);
   if (items.length > 0 && items.every(({ status }) => status === 'completed')) return 'completed';
   if (has('running')) return 'running';
   if (has('ready')) return items.some(({ attempt }) => attempt > 0) ? 'running' : 'pending';
@@ -136,7 +138,7 @@ function changed(
 const stageOf = (
   plan: AgentStageExecutionPlan,
   id: string,
-  status: PlanItemStatus,
+  status: PlanWorkItemStatus,
   code: string,
 ): PlanStage => {
   const stage = plan.stages.find((each) => each.id === id);
