@@ -39,7 +39,8 @@ test('Codex answers in the panel, changes the canvas, and goes on after a crash 
   await page.locator('[data-action-ui-id="chat.approval-deny"]').click();
   await sees('The tool said false');
   await page.waitForSelector('[data-node-id="note"]');
-  assert.equal(programs(), 1);
+  // One more has given the conversation its name.
+  assert.equal(programs(), 2);
 
   await say('wait');
   await sees('One moment');

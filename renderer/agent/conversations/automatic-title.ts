@@ -8,6 +8,7 @@ import {
   forbidsConversationTitle,
   isDefaultConversationTitle,
 } from '../../../config/contracts/agents/conversation-title.ts';
+import { readApplicationSettings } from '../../model-routes/application-settings.ts';
 import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts';
 import type { ConversationStore } from './conversation-store.ts';
 
@@ -23,8 +24,8 @@ export function createAutomaticTitle(
     const source = conversationTitleSource(prompt);
     const provisional = fallbackConversationTitle(source);
     conversation.edit({ title: provisional });
-    // A title isn't worth the start of a program.
-    if (chosen.provider.endsWith('-cli')) return;
+    const { agentDispatchBudgetPolicy: policy } = readApplicationSettings({});
+    if (policy?.auxiliaryProviderRequests === 0) return;
     const asked = {
       ...chosen,
       prompt: source,
