@@ -5,6 +5,7 @@ import { randomUUID } from 'node:crypto';
 import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { originalUserRequestText } from '../../config/contracts/agents/steering.ts';
 import { acceptedVerdict, reviewIn } from '../verdicts.ts';
 
 // biome-ignore lint/suspicious/noExplicitAny: messages of every shape
@@ -59,7 +60,7 @@ export function createConversations(say: (message: object) => void) {
   async function play(given: string): Promise<void> {
     const review = reviewIn([given]);
     // What the workspace adds comes after a person's own words.
-    const [prompt = ''] = given.split('\n\n');
+    const [prompt = ''] = originalUserRequestText(given).split('\n\n');
     const [, method = '', params = ''] = /^use (\S+) (.*)$/s.exec(prompt) ?? [];
     const tool = thread.tools.find(({ name }) => name.includes(method.replace('.', '_')))?.name ?? method;
     if (review) answer(acceptedVerdict(review));
@@ -85,7 +86,7 @@ export function createConversations(say: (message: object) => void) {
       note(`helper ${spawn('sleep', ['600'], { stdio: 'inherit' }).pid}`);
       answer('One moment');
       return;
-    } else answer(`You said: ${thread.said.join(', ')}`);
+    } else answer(`You said: ${thread.said.map(originalUserRequestText).join(', ')}`);
     end('completed');
   }
 
