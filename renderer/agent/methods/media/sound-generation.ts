@@ -20,6 +20,11 @@ export interface PlannedSound {
   readonly configuration: NodeParameterConfiguration;
 }
 
+/** Nothing was made yet: who has called may put it right. */
+function refuse(error: unknown): never {
+  throw 'code' in Object(error) ? error : failure('INVALID_PARAMS', { text: messageOf(error) });
+}
+
 /** As it will be with what the call says of the sound; nothing is written yet. */
 export async function configuredSoundCard(
   card: CanvasNode,
@@ -29,10 +34,7 @@ export async function configuredSoundCard(
 ): Promise<CanvasNode> {
   const source = { operation: 'generate', sourceNodeId: card.id } as const;
   const shown = await applyAudioGenerationParams(document, source, params, place, backend, true).catch(
-    (error) => {
-      if ('code' in Object(error)) throw error;
-      throw failure('INVALID_PARAMS', { text: `INVALID_PARAMS: ${messageOf(error)}` });
-    },
+    refuse,
   );
   return nodesById(shown).get(card.id)!;
 }
@@ -47,7 +49,7 @@ export async function preparedSound(
   const { document } = await openCanvas(call);
   const route = nodeOwnMediaRoute(node) ?? (configuration.route as MediaRoute);
   const context = { node, operation: 'generate', sourceNodeId: node.id, route } as const;
-  await checkLocalAudioGeneration(document, context, params, backend);
+  await checkLocalAudioGeneration(document, context, params, backend).catch(refuse);
   if (!isNew) await applyAudioGenerationParams(document, context, params, place, backend);
   return {
     /** The sound is there, whatever becomes of what its card says of it. `before` is the canvas without it. */
