@@ -79,3 +79,15 @@ test('what is sent in the moment in which an answer ends is answered next', asyn
   assert.equal(wordsOf(asked + 1).at(-1), 'And the date?');
   await until(async () => (await page.$('.chat-queue')) === null, 'an empty line');
 });
+
+test('a model without tools asks in words, and is answered in words', async () => {
+  const params = { question: 'Which style?', options: ['Ink', 'Oil'] };
+  const question = JSON.stringify({ callId: 'style', method: 'agent.question', params });
+  endpoint.play({ pieces: [question] }, { pieces: ['In ink, then.'] });
+  await say('Write a short poem in the style that I like');
+  await page.locator('.chat-question ::-p-text(Ink)').click();
+  await page.locator('[data-action-ui-id="chat.question-answer"]:enabled').click();
+  await sees('In ink, then.');
+  const [heard] = endpoint.requests.slice(-1).map((_, at) => wordsOf(endpoint.requests.length - 1 - at));
+  assert.match(heard!.join('\n'), /The user has answered your question style: "Ink"/);
+});

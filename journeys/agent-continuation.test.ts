@@ -157,10 +157,19 @@ test('a goal pauses after its round, also by a word, and goes on when it may', a
   endpoint.play({ pieces: ['Something else.'] });
   await say('你好');
   await sees('Something else.');
+  // What is added at once is for the goal, and waits with it.
+  await page.waitForSelector('[data-action-ui-id="chat.goal"] ::-p-text(目标已暂停)');
+  await page.click('.chat-composer-text');
+  await page.keyboard.type('In one word');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('Enter');
+  await page.keyboard.up('Control');
+  await sees('补充已接收');
   endpoint.play(retitle('Two', 'two again'), { pieces: ['Round two.'] });
   endpoint.judge(verdict({ text: 'A fine title, at last.' }));
   await press('chat.goal-resume');
   await sees('A fine title, at last.');
+  await sees('补充已应用');
   assert.equal(await titleOf('card'), 'Two');
   await say('/goal status');
   await page.waitForSelector('.chat-composer ::-p-text(当前没有正在进行的目标)');

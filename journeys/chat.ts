@@ -88,5 +88,8 @@ export function verdict(members: object): ChatAnswer {
 export function heardOf({ requests }: ChatEndpoint, callId: string) {
   const messages = requests.flatMap(({ body }) => body.messages);
   const found = messages.findLast(({ tool_call_id: id }: { tool_call_id?: string }) => id === callId);
-  return JSON.parse(found.content);
+  const heard = JSON.parse(found.content);
+  // A request that is checked says it in one member.
+  const { code, message } = Object(heard.error);
+  return code ? { ...heard, error: code, errorCode: code, errorMessage: message } : heard;
 }

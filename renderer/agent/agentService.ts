@@ -246,6 +246,11 @@ export function createAgentService(
           composer.clear();
           return true;
         }
+        // A goal that pauses isn't over: at once means with its next round.
+        if (isNext && state.getState().stopped?.way === 'goal' && (await isHeard(message))) {
+          composer.clear();
+          return true;
+        }
         const { promise: taken, resolve } = Promise.withResolvers<boolean>();
         const onTaken = () => {
           composer.clear();

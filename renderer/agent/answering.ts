@@ -263,9 +263,11 @@ export function createAnswering(host: AnsweringHost) {
   const isHeard = createSteerSender({
     conversation,
     prepared,
-    target() {
+    async target() {
       const own = now();
-      return own?.stop.signal.aborted ? undefined : own?.target;
+      if (own) return own.stop.signal.aborted ? undefined : own.target;
+      const { stopped } = state.getState();
+      return stopped?.way === 'goal' ? stoppedRequests.pausedGoal(stopped, messagesNow()) : undefined;
     },
     async skillNamedIn(text) {
       const { reason, skillId } = await skills.resolveCreative(text);
@@ -343,7 +345,8 @@ export function createAnswering(host: AnsweringHost) {
   /** What has stopped, since the user says so. */
   async function goOn(chosen: ChosenProvider): Promise<void> {
     const { stopped } = state.getState();
-    if (!stopped || now()) return;
+    // Whatever comes before its next round comes before this one, too.
+    if (!stopped || now() || (stopped.way === 'goal' && goalPauseReason())) return;
     const release = registerExitGuard(GOING_ON);
     try {
       await atWork(async (work) => {

@@ -12,8 +12,8 @@ import { steeringMessageId } from './conversations/runs/steering-messages.ts';
 
 export interface SteerSenderHost {
   readonly conversation: ConversationStore;
-  /** What works here now, unless it is being stopped. */
-  target(): SteeringTarget | undefined;
+  /** What works here now, unless it is being stopped; else the goal that pauses. */
+  target(): Promise<SteeringTarget | undefined>;
   prepared(message: WrittenMessage, ignoreStaleSelection: boolean): Promise<PreparedMessage>;
   /** That the message names by its own words. */
   skillNamedIn(text: string): Promise<string | undefined>;
@@ -34,9 +34,9 @@ const statusAfter = ({ status, steering }: AgentControllerRun, inputId: string) 
 /** False where nothing at work can hear it any more; the message is then still to be sent. */
 export function createSteerSender({ conversation, target, prepared, skillNamedIn }: SteerSenderHost) {
   return async (message: WrittenMessage, queueItemId?: string): Promise<boolean> => {
-    const own = target();
-    if (!isLive(own)) return false;
-    const { requestId } = own.run();
+    const first = await target();
+    if (!isLive(first)) return false;
+    const { requestId } = first.run();
     if (conversation.state.getState().status !== 'ready') throw failure('AGENT_STEER_CONTEXT_NOT_READY');
     const text = draftOf(message.tokens).trim();
     const [{ providerPrompt, references }, skillId] = await Promise.all([
@@ -46,7 +46,8 @@ export function createSteerSender({ conversation, target, prepared, skillNamedIn
       }),
       skillNamedIn(text),
     ]);
-    if (target() !== own || !isLive(own)) return false;
+    const own = await target();
+    if (!isLive(own) || own.run().requestId !== requestId) return false;
 
     const said = saidWith(text, message, references);
     const id = `steer_${Date.now()}_${Math.random().toString(36).slice(2, 7).padEnd(5, '0')}`;

@@ -109,6 +109,8 @@ export const AGENT_TURN_MESSAGES: MessageTable = {
   AGENT_GOAL_NONE: ['当前没有正在进行的目标。', 'No goal is being worked on.'],
   VERIFICATION_FAILED: NOT_VERIFIED,
   VERIFICATION_EVIDENCE_FAILED: NOT_VERIFIED,
+  AGENT_FINAL_PROTOCOL_INVALID: NOT_VERIFIED,
+  AGENT_FINAL_EVIDENCE_UNVERIFIED: NOT_VERIFIED,
   AGENT_MEDIA_DELIVERY_UNVERIFIED: [
     '媒体结果已保留，但没能确认它就在画布的卡片上。',
     'What was made stays, but it could not be confirmed on its card.',
@@ -173,6 +175,10 @@ export const AGENT_TURN_MESSAGES: MessageTable = {
   AGENT_CLI_OUTPUT_TOO_LARGE: [
     '命令行 Agent 的输出过长，已停止。',
     'The agent’s program had more to say than can be read, and was stopped.',
+  ],
+  AGENT_QUESTION_NATIVE_CONTEXT_LOST: [
+    '模型在收到你的回答后中断了。回答已保留，可以继续。',
+    'The model broke off after your answer. The answer is kept, and the request can go on.',
   ],
   AGENT_QUESTION_FORSAKEN: [
     'Agent 等待你确认时窗口已关闭，这个操作没有执行。',

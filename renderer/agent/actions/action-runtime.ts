@@ -67,7 +67,7 @@ const UNFIT = 'Not executed; native arguments failed the declared schema: ';
 export const REPEATED = {
   code: 'AGENT_LOOP_BLOCKED',
   message:
-    'The same call was made three times, and its outcome is known. Do not repeat it: use what it answered, or go another way.',
+    'Not executed: this tool fingerprint reached the repetition limit. Its outcome is known, not missing or unknown. Inspect the earlier recorded results; do not repeat this fingerprint.',
 };
 const APPROVAL_STOPPED = {
   code: 'AGENT_APPROVAL_STOPPED',

@@ -11,7 +11,8 @@ export interface ToolReceipt {
   readonly actionId: string;
   readonly callId: string;
   readonly method: string;
-  readonly status: ActionStatus | 'rejected';
+  /** Refused before it was an action, or never come to. */
+  readonly status: ActionStatus | 'rejected' | 'not-executed';
   readonly target?: { projectId: string; pluginId?: string; nodeId?: string; surfaceId?: string };
   readonly data?: unknown;
   /** What there is to see of it. */

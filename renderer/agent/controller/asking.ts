@@ -3,10 +3,10 @@ import { failure } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { answeredChain } from '../answers/question-chain.ts';
 import type { ControllerHost } from './provider-turns.ts';
-import type { ControllerQuestionRequest } from './questions.ts';
+import type { ControllerQuestionRequest, HostQuestionKind, QuestionTransport } from './questions.ts';
 
-export type HostQuestionKind =
-  'stage-confirmation' | 'bare-video-route' | 'short-video-plan' | 'generation-config-confirmation';
+export type AskedBy =
+  { readonly questionTransport: QuestionTransport } | ({ readonly kind: HostQuestionKind } & JsonObject);
 
 export interface AskedAs {
   /** How it is written down, where that isn't simply as a question. */
@@ -17,13 +17,11 @@ export interface AskedAs {
 
 export interface Asking {
   /** Nothing when the request was stopped instead. */
-  ask(
-    question: ControllerQuestionRequest,
-    members: { readonly questionTransport: string } | ({ readonly kind: HostQuestionKind } & JsonObject),
-    as?: AskedAs,
-  ): Promise<string | undefined>;
-  /** What was asked already. */
-  hear(question: ControllerQuestionRequest): Promise<string | undefined>;
+  ask(question: ControllerQuestionRequest, by: AskedBy, as?: AskedAs): Promise<string | undefined>;
+  /** The request waits from then on, and nobody is asked yet. */
+  record(question: ControllerQuestionRequest, by: AskedBy, as?: AskedAs): Promise<void>;
+  /** What was asked already; `isLost` where the turn that it was asked in is gone. */
+  hear(question: ControllerQuestionRequest, isLost?: boolean): Promise<string | undefined>;
 }
 
 const RUNNING = { status: 'running', pending: undefined } as const;
@@ -34,7 +32,11 @@ export function createAsking({
   shown,
   signal,
 }: Pick<ControllerHost, 'log' | 'questions' | 'shown' | 'signal'>): Asking {
-  async function hear(question: ControllerQuestionRequest, waits?: AbortSignal): Promise<string | undefined> {
+  async function hear(
+    question: ControllerQuestionRequest,
+    isLost = false,
+    waits?: AbortSignal,
+  ): Promise<string | undefined> {
     const { callId, questions: asked } = question;
     const text = asked.map((each) => each.question).join('\n');
     shown.question(callId, text, 'waiting-question', { phase: 'awaiting' });
@@ -45,21 +47,31 @@ export function createAsking({
       return undefined;
     }
     shown.question(callId, `${text}\n\n**${answer}**`, 'completed', answeredChain(asked, answer));
-    await log.event('question.answered', { question, answer }, RUNNING);
+    const type = isLost ? 'question.answer.context-unavailable' : 'question.answered';
+    await log.event(type, { question, answer }, RUNNING);
     return answer;
   }
 
+  async function record(
+    question: ControllerQuestionRequest,
+    by: AskedBy,
+    { event }: AskedAs = {},
+  ): Promise<void> {
+    const { callId } = question;
+    const earlier = log.run().events.filter(({ type }) => type === 'question.requested');
+    if (earlier.some(({ detail }) => detail?.callId === callId))
+      throw failure('AGENT_QUESTION_CALL_ID_REUSED');
+    const pending = { ...question, ...by };
+    const { type, detail } = event ?? { type: 'question.requested', detail: pending };
+    await log.event(type, detail, { status: 'waiting-question', pending });
+  }
+
   return Object.freeze({
-    async ask(question, members, { event, waits } = {}) {
-      const { callId } = question;
-      const earlier = log.run().events.filter(({ type }) => type === 'question.requested');
-      if (earlier.some(({ detail }) => detail?.callId === callId))
-        throw failure('AGENT_QUESTION_CALL_ID_REUSED');
-      const pending = { ...question, ...members };
-      const { type, detail } = event ?? { type: 'question.requested', detail: pending };
-      await log.event(type, detail, { status: 'waiting-question', pending });
-      return hear(pending, waits);
+    async ask(question, by, as = {}) {
+      await record(question, by, as);
+      return hear({ ...question, ...by }, false, as.waits);
     },
-    hear: (question) => hear(question),
+    record,
+    hear: (question, isLost) => hear(question, isLost),
   } satisfies Asking);
 }

@@ -1,26 +1,35 @@
 // The calls of one reply: carried out one after the other, and told to their model with its next turn, or within this one where it
 // waits for them.
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
-import type { HostToolRequest, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import type { HostToolRequest } from '../../../config/contracts/agents/turn-events.ts';
+import { REPEATED } from '../actions/action-runtime.ts';
 import { refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
 import { NO_TEXT } from '../turns/plain-turn.ts';
-import { entryOf } from '../turns/tool-loop.ts';
-import { answerFor, contentFor, picturesOf, resultFor, STEERED } from '../turns/turn-calls.ts';
-import { promptOfResults, type WrittenReplies } from '../turns/written-replies.ts';
+import { STEERED } from '../turns/turn-calls.ts';
+import type { WrittenReplies } from '../turns/written-replies.ts';
 import type { Asking } from './asking.ts';
+import type { LiveTurns } from './live-turns.ts';
+import { answerSettlement } from './native-question-slots.ts';
+import {
+  batchToolResultEntries,
+  providerToolResults,
+  repetitionLimitResults,
+  settlementOf,
+  toolResultEntry,
+} from './provider-results.ts';
 import type { ControllerHost } from './provider-turns.ts';
-import { type QuestionReading, questionIn } from './questions.ts';
+import { answerInWords, parseProviderQuestion, type QuestionReading, questionFault } from './questions.ts';
 import type { Next, RequestEnd } from './request-end.ts';
 import type { ControllerSteering } from './steering.ts';
-import type { Call, ToolCalls } from './tool-calls.ts';
-import { DEFERRED, noteDeferred } from './tool-results.ts';
+import { appended, type Call, type ToolCalls } from './tool-calls.ts';
+import { deferSerialBatchRemainder, resultOf } from './tool-results.ts';
 
 export interface CallBatchesHost extends Pick<ControllerHost, 'log' | 'actions'> {
   readonly toolCalls: ToolCalls;
   wasAsked: ControllerHost['wasAsked'];
   readonly steering: ControllerSteering;
   readonly asking: Asking;
+  readonly slots: LiveTurns['slots'];
   readonly written: WrittenReplies;
   readonly ends: RequestEnd;
   /** Ends a provider that goes in circles by itself. */
@@ -28,37 +37,45 @@ export interface CallBatchesHost extends Pick<ControllerHost, 'log' | 'actions'>
   isWanted(): boolean;
 }
 
-const batchFailed = (receipts: readonly ToolReceipt[]): string =>
-  `A host tool in the native batch failed. Preserve successful earlier results and correct only the failed work. Results: ${JSON.stringify(receipts.map(({ callId, method, status, error }) => ({ callId, method, status, ...(error && { error }) })))}`;
+const CARRIED_OUT =
+  'The calls of your last reply were carried out as far as stated here, and their results stand in their own places. Go on with the request. Results:';
+const TOLD =
+  'These are the results of the tool calls that you have written. Go on, or answer the user in plain words. Results:';
+const BATCH_FAILED =
+  'A host tool in the native batch failed. Preserve successful earlier results and correct only the failed work. Results:';
 
 export function createCallBatches(host: CallBatchesHost) {
-  const { log, actions, toolCalls, steering, asking, written, ends, ending, isWanted, wasAsked } = host;
+  const { log, actions, toolCalls, steering, asking, slots, written, ends, ending, isWanted, wasAsked } =
+    host;
   /** For the calls of the last reply. */
   let results: readonly ProviderToolResult[] = [];
 
   /** One after the other; what comes after one that went wrong may rest on it. */
   async function carryOut(calls: readonly Call[], resumed?: readonly ToolReceipt[]): Promise<Next> {
     const isResumed = resumed !== undefined;
-    const asked = questionIn(calls);
-    if (asked) return answerQuestion(asked, calls);
+    const asked = parseProviderQuestion({ toolCalls: calls });
+    if (asked) return askUser(asked, calls);
     const receipts: ToolReceipt[] = [];
-    let stopped: ToolReceipt['error'];
-    let priorCallId = '';
+    const isTold = calls.some(written.isWritten);
     for (const call of calls) {
       const known = resumed?.find(({ callId }) => callId === call.callId);
-      if (!known && !stopped && steering.hasPending()) stopped = STEERED;
-      const receipt =
-        known ?? (stopped ? refusalOf(call, stopped) : await toolCalls.invokeTool(call, { isResumed }));
-      receipts.push(receipt);
+      if (!known && steering.hasPending()) break;
+      const receipt = known ?? (await toolCalls.invokeTool(call, { isResumed }));
       if (!isWanted()) return undefined;
-      if (stopped === DEFERRED && !known) await noteDeferred(log, call, priorCallId);
-      if (receipt.status !== 'succeeded' && !stopped) {
-        stopped = DEFERRED;
-        priorCallId = call.callId;
+      if (receipt.error?.code === REPEATED.code && actions.stopped() === undefined) {
+        const [own, told] = repetitionLimitResults(calls, receipts, call, REPEATED.code, isTold);
+        results = own;
+        return told;
       }
+      receipts.push(receipt);
+      if (receipt.status !== 'succeeded') break;
     }
     if (toolCalls.unsettled() || actions.stopped())
       return ends.stopped(receipts.findLast(({ status }) => status !== 'succeeded'));
+    await deferSerialBatchRemainder(calls, receipts, async (receipt) => {
+      if (resumed?.some(({ callId }) => callId === receipt.callId)) return;
+      await log.event('tool.result', { ...resultOf(receipt) }, appended(receipt));
+    });
     // A batch is all that a model without tools has to say: nobody could ask it for a verdict.
     if (written.hasBatch()) {
       const batch = written.batchEnd(receipts);
@@ -66,39 +83,33 @@ export function createCallBatches(host: CallBatchesHost) {
         ? ends.fail('CANVAS_OPERATIONS_INVALID', batch.text)
         : ends.end('completed', 'run.completed', undefined, batch?.text ?? NO_TEXT);
     }
-    const entries = receipts.map(entryOf);
-    const read = entries.filter(written.isWritten);
-    const called = entries.filter((entry) => !written.isWritten(entry));
-    results = [...called.map(resultFor), ...picturesOf(read)];
-    const told = read.length > 0 ? promptOfResults(read) : '';
+    // What was asked for before the user's last word may be wrong by now.
+    const all = calls.map((call, at) => receipts[at] ?? refusalOf(call, STEERED));
+    results = batchToolResultEntries(calls, all, isTold);
     // The user had allowed it, and it went wrong all the same.
     const hasFailed = receipts.some(({ status, callId }) => status === 'failed' && wasAsked(callId));
-    return hasFailed ? [batchFailed(receipts), told].filter(Boolean).join('\n') : told;
+    const head = hasFailed ? BATCH_FAILED : isTold ? TOLD : CARRIED_OUT;
+    return `${head} ${JSON.stringify(providerToolResults(calls, all, !isTold))}`;
   }
 
-  async function answerQuestion(
-    asked: QuestionReading,
-    calls: readonly Call[],
-    questionTransport = 'native-returned-call',
-  ): Promise<Next> {
-    if ('error' in asked) {
-      const error = {
-        code: asked.error,
-        message: 'Ask one question by itself, in its plain form. Nothing was run.',
-      };
-      results = calls.map((call) => ({
-        callId: call.callId,
-        content: contentFor(entryOf(refusalOf(call, error))),
-      }));
-      return '';
+  /** What a finished reply asks. */
+  async function askUser(asked: QuestionReading, calls: readonly Call[]): Promise<Next> {
+    const isSteered = steering.hasPending();
+    if (isSteered || 'error' in asked) {
+      const fault = 'error' in asked ? questionFault(asked.error) : STEERED;
+      results = calls.map((call) => toolResultEntry(refusalOf(call, fault), call));
+      return calls.length > 0 || isSteered ? '' : `${fault.code}: ${fault.message}`;
     }
-    const { question } = asked;
-    return answeredCall(question.callId, await asking.ask(question, { questionTransport }));
+    const { question, native } = asked;
+    const questionTransport = native ? 'native-returned-call' : 'compatibility';
+    const answer = await asking.ask(question, { questionTransport });
+    if (native || answer === undefined) return answeredCall(question.callId, answer);
+    return answerInWords(question.callId, answer);
   }
 
   function answeredCall(callId: string, answer: string | undefined): Next {
     if (answer === undefined) return undefined;
-    results = [{ callId, content: JSON.stringify({ ok: true, answer }) }];
+    results = [{ callId, content: answerSettlement(answer).content }];
     return '';
   }
 
@@ -110,21 +121,24 @@ export function createCallBatches(host: CallBatchesHost) {
 
   /** A provider that waits for the result gets it within its turn. */
   async function answerCall(call: HostToolRequest, stillWaits: AbortSignal) {
-    if (steering.hasPending()) return answerFor(refusalOf(call as unknown as Call, STEERED));
-    const asked = questionIn([call as unknown as Partial<ProviderToolCall>]);
+    const given = call as unknown as Call;
+    if (steering.hasPending()) return settlementOf(refusalOf(given, STEERED), given);
+    const asked = parseProviderQuestion({ toolCalls: [given] });
     if (!asked) {
-      const receipt = await toolCalls.invokeTool(call as unknown as Call, { stillWaits });
-      if (toolCalls.unsettled() || actions.stopped() === 'repetition' || !isWanted()) ending.abort();
-      return answerFor(receipt);
+      return slots.otherCall(async () => {
+        const receipt = await toolCalls.invokeTool(given, { stillWaits });
+        if (toolCalls.unsettled() || actions.stopped() === 'repetition' || !isWanted()) ending.abort();
+        return settlementOf(receipt, given);
+      });
     }
-    await answerQuestion(asked, [call as unknown as Call], 'native-live-slot');
-    const [result] = takeResults();
-    const content = textOf(result?.content);
-    return { success: content.startsWith('{"ok":true'), content };
+    if ('error' in asked) return settlementOf(refusalOf(given, questionFault(asked.error)), given);
+    const { question } = asked;
+    return slots.request(question, () => asking.record(question, { questionTransport: 'native-live-slot' }));
   }
 
   return Object.freeze({
     carryOut,
+    askUser,
     answeredCall,
     answerCall,
     takeResults,

@@ -2,11 +2,12 @@
 import { parseWholeJsonObject } from '../../../config/contracts/agents/whole-json.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { isText } from '../../../config/contracts/json-values.ts';
+import { appendMediaResultLinks, mediaResultLinks } from '../answers/media-result-links.ts';
 import { judgeVerdict } from './evidence/final-verdict.ts';
 import { answerWithText, saidDeliverable } from './evidence/planning-texts.ts';
-import { requestedMediaFault } from './evidence/requested-media.ts';
+import { requestedMediaFault, requestedMethodOf } from './evidence/requested-media.ts';
 import { evidenceIndexDiagnosis } from './evidence/text-evidence.ts';
-import { beginRound } from './goal-loop.ts';
+import { continueGoalLoop } from './goal-loop.ts';
 import type { ControllerHost } from './provider-turns.ts';
 import type { Readbacks, SeenBeforeCheck } from './readbacks.ts';
 import type { Next, RequestEnd } from './request-end.ts';
@@ -37,6 +38,11 @@ export function createCheck({ log, tools, goalPauseReason, readbacks, ends, isWa
     return [reviewOf(run), seen.text].filter(Boolean).join('\n');
   }
 
+  function deliverArtifacts(text: string): string {
+    const { toolResults = [], projectId } = log.run();
+    return appendMediaResultLinks(text, toolResults.flatMap(mediaResultLinks), projectId);
+  }
+
   async function repair(missing: string): Promise<Next> {
     const run = log.run();
     const instruction = `The check found that this is still missing. Do it now, without repeating what has succeeded:\n${missing}${saidDeliverable(run) && WHOLE_TEXT}`;
@@ -44,14 +50,23 @@ export function createCheck({ log, tools, goalPauseReason, readbacks, ends, isWa
       await log.event('verifier.repair.requested', { missing }, { stage: 'executor' });
       return instruction;
     }
-    const round = await beginRound(log, run.goalLoop, missing, instruction, goalPauseReason);
-    if (round && 'code' in round) return ends.fail(round.code, round.message);
-    return round?.instruction;
+    return continueGoalLoop(
+      {
+        ...{ log, goalPauseReason, deliverArtifacts },
+        fail: (code, message, text) => ends.fail(code, message, undefined, text),
+      },
+      run.goalLoop,
+      instruction,
+      missing,
+    );
   }
 
   async function judged(text: string, retry: Retry): Promise<Next> {
     const run = log.run();
-    const verdict = judgeVerdict(text, run.toolResults ?? [], run.projectId);
+    const { projectId, userText, events, toolResults = [] } = run;
+    const artifact = requestedMethodOf(run);
+    const place = { projectId, userText, events, ...(artifact && { artifact }) };
+    const verdict = judgeVerdict(text, toolResults, place);
     const beyond =
       verdict.kind === 'accepted' &&
       !verdict.isBlocked &&
@@ -67,7 +82,12 @@ export function createCheck({ log, tools, goalPauseReason, readbacks, ends, isWa
       return run.verifierSupplement ? ends.fail('VERIFICATION_FAILED', verdict.text) : repair(verdict.text);
     }
     const cited = evidenceIndexDiagnosis(run, text, isMutation);
-    return retry(verdict.code, text, [verdict.note, cited, reviewOf(run)].filter(Boolean).join('\n'));
+    return retry(
+      verdict.code,
+      text,
+      [verdict.note, cited, reviewOf(run)].filter(Boolean).join('\n'),
+      verdict.reason,
+    );
   }
 
   return Object.freeze({ handOver, judged });

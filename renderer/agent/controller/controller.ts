@@ -9,15 +9,17 @@ import { createCallBatches } from './call-batches.ts';
 import { createCheck } from './check.ts';
 import { createConfirmedFilms } from './confirmed-films.ts';
 import { dispatchOwnedMediaGeneration } from './direct-call.ts';
-import { verifierRetryPrompt } from './evidence/evidence-summary.ts';
+import { verifierRetryPrompt } from './evidence/verifier-prompts.ts';
 import { goOnInPlace } from './left-at-work.ts';
+import { createLiveTurns } from './live-turns.ts';
 import { createPlanning } from './planning.ts';
 import { createNimbraPromptHost } from './prompt-guide.ts';
 import { type ControllerHost, takeTurn } from './provider-turns.ts';
+import { parseProviderQuestion, QUESTION_METHOD } from './questions.ts';
 import { createReadbacks } from './readbacks.ts';
 import { createRequestEnd, type Next, type RequestEnd } from './request-end.ts';
 import { createRetries, type Retry } from './retries.ts';
-import { currentPolicy, noteContracts } from './roles.ts';
+import { currentPolicy, noteContracts, roleAdmits } from './roles.ts';
 import { createSkillOfRequest } from './skill-of-request.ts';
 import { startRequest } from './starting.ts';
 import { type ControllerSteering, createSteering } from './steering.ts';
@@ -48,6 +50,7 @@ export function createAgentController(host: ControllerHost): AgentController {
   const promptGuide = createNimbraPromptHost(host);
   const asking = createAsking(host);
   const ending = new AbortController();
+  const liveTurns = createLiveTurns({ log, signal: AbortSignal.any([signal, ending.signal]) }, asking);
   const isWanted = () => !signal.aborted && log.run().status === 'running';
 
   const planning = createPlanning({
@@ -79,6 +82,7 @@ export function createAgentController(host: ControllerHost): AgentController {
   const batches = createCallBatches({
     ...{ log, actions, toolCalls, steering, asking, written, ends, ending, isWanted },
     wasAsked: host.wasAsked,
+    slots: liveTurns.slots,
   });
   const check = createCheck({ ...host, readbacks, ends, isWanted, show: batches.add });
 
@@ -160,6 +164,9 @@ export function createAgentController(host: ControllerHost): AgentController {
     }
   }
 
+  /** Of the others each has its own way to say what it needs. */
+  const mayAsk = () => roleAdmits(currentPolicy(log.run()), QUESTION_METHOD);
+
   async function pump(first: Next): Promise<void> {
     const retry = createRetries(log, ends.fail);
     let instruction = await entered(first);
@@ -172,12 +179,14 @@ export function createAgentController(host: ControllerHost): AgentController {
         answerCall: batches.answerCall,
         ending,
       };
-      const reply = await takeTurn(host, turn).catch((error) => {
-        if (ending.signal.aborted) return 'stopped' as const;
-        throw error;
-      });
-      if (!reply) return void (await ends.fail('AGENT_ROLE_STEP_LIMIT'));
+      const reply = await liveTurns
+        .take(() => takeTurn(host, turn))
+        .catch((error) => {
+          if (ending.signal.aborted) return 'stopped' as const;
+          throw error;
+        });
       if (!isWanted()) return;
+      if (!reply) return void (await ends.fail('AGENT_ROLE_STEP_LIMIT'));
       if (reply === 'stopped' || unsettled() || actions.stopped()) {
         return void (await ends.stopped(undefined, reply === 'stopped' ? undefined : reply.text));
       }
@@ -186,7 +195,9 @@ export function createAgentController(host: ControllerHost): AgentController {
         ...answered.toolCalls.find(({ callId }) => callId === call.callId),
         ...call,
       })) as Call[];
-      if (calls.length > 0) instruction = await readbacks.withSettled(await batches.carryOut(calls));
+      const asked = reply.toolCalls.length === 0 && mayAsk() && parseProviderQuestion(reply);
+      if (asked) instruction = await batches.askUser(asked, []);
+      else if (calls.length > 0) instruction = await readbacks.withSettled(await batches.carryOut(calls));
       // Whatever was answered, the user's last word isn't in it.
       else if (steering.hasPending()) instruction = '';
       else instruction = await said(answered.text, retry);

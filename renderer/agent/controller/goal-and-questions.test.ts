@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { afterRound, nextRound, parseGoalCommand } from './goal-loop.ts';
-import { questionIn, validateQuestionParams } from './questions.ts';
+import { normalizeQuestionRequest, parseProviderQuestion, validateQuestionParams } from './questions.ts';
 
 test('a goal says what it wants, and in how many rounds', () => {
   assert.equal(parseGoalCommand('/goalkeeper'), undefined);
@@ -34,30 +34,48 @@ test('a round that brings nothing new is the last one', () => {
 
 test('a question is asked alone, and only as it can be answered', () => {
   const call = (method: string, params: object) => ({ callId: 'c1', method, params: { ...params } });
+  const native = (...calls: object[]) =>
+    parseProviderQuestion({ toolCalls: calls.map((each) => ({ ...each, validation: { ok: true } })) });
+  const written = (value: unknown) => parseProviderQuestion({ text: JSON.stringify(value) });
   const asked = call('agent.question', {
     question: 'Which?',
     options: ['Ink', { label: 'Oil', recommended: true }],
   });
-  const reading = questionIn([asked]);
-  assert.deepEqual(reading && 'question' in reading && reading.question.options, ['Ink', 'Oil']);
-  assert.deepEqual(questionIn([asked, call('canvas.get', {})]), {
-    error: 'AGENT_QUESTION_BATCH_REQUIRED_SINGLE',
-  });
-  assert.equal(questionIn([call('canvas.get', {})]), undefined);
+  const question = {
+    ...{ id: 'question-1', question: 'Which?', multiple: false, allowOther: true, required: true },
+    options: [{ label: 'Ink' }, { label: 'Oil', recommended: true }],
+  };
+  const request = { callId: 'c1', question: 'Which?', options: ['Ink', 'Oil'], questions: [question] };
+  assert.deepEqual(native(asked), { question: request, native: true });
+  for (const text of [asked, [asked], { tool_calls: [asked] }])
+    assert.deepEqual(written(text), { question: request, native: false });
+  const get = call('canvas.get', {});
+  const [alone, plain] = ['AGENT_QUESTION_BATCH_REQUIRED_SINGLE', 'AGENT_QUESTION_PARAMS_INVALID'];
+  assert.deepEqual(native(asked, get), { error: alone });
+  assert.deepEqual(written([asked, get]), { error: alone });
+  assert.deepEqual(written({ ...asked, why: 'I wonder' }), { error: plain });
+  assert.deepEqual(written({ tool_calls: [asked], text: 'Well' }), { error: plain });
+  assert.deepEqual(parseProviderQuestion({ toolCalls: [asked] }), { error: plain });
+  assert.equal(native(get), undefined);
+  assert.equal(parseProviderQuestion({ text: 'Which style would you like?' }), undefined);
   const refused: [callId: string, params: object][] = [
     ['-c', { question: 'Which?' }],
+    ['c'.repeat(121), { question: 'Which?' }],
     ['c1', { question: ' ' }],
     ['c1', { question: 'Which?', options: ['A', 'A'] }],
     ['c1', { question: 'Which?', colour: 'red' }],
-    [
-      'c1',
-      {
-        questions: [
-          { question: 'One?', id: 'q' },
-          { question: 'Two?', id: 'q' },
-        ],
-      },
-    ],
+    ['c1', { questions: ['One?', 'Two?'].map((each) => ({ question: each, id: 'q' })) }],
+    ['c1', { questions: 'Which?' }],
   ];
   for (const [callId, params] of refused) assert.equal(validateQuestionParams(callId, params), undefined);
+});
+
+test('the workspace asks in its own name, and its question is understood again when it was stored', () => {
+  const asked = normalizeQuestionRequest({ question: 'Go on?', options: ['Yes'], kind: 'creative-intake' });
+  assert.deepEqual([asked?.callId, asked?.kind], ['question', 'creative-intake']);
+  const stored = { ...asked, questionTransport: 'compatibility', question: 'Something else' };
+  assert.deepEqual(normalizeQuestionRequest(JSON.parse(JSON.stringify(stored))), asked);
+  assert.equal(normalizeQuestionRequest({ question: 'Go on?', kind: 'mine' })?.kind, undefined);
+  for (const value of [undefined, [], { question: 'x'.repeat(1001) }, { question: 'A', callId: 'a b' }])
+    assert.equal(normalizeQuestionRequest(value), undefined);
 });

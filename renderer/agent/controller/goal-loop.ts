@@ -5,8 +5,8 @@ import type {
   GoalPauseReason,
 } from '../../../config/contracts/agents/controller-runs.ts';
 import { isPositiveWhole } from '../../../config/contracts/json-values.ts';
-import { lastClaim } from './evidence/evidence-summary.ts';
-import type { RunLog } from './run-log.ts';
+import { lastClaim } from './evidence/verifier-prompts.ts';
+import type { RunChanges, RunLog } from './run-log.ts';
 
 export type GoalControl = 'pause' | 'resume' | 'cancel' | 'status';
 export type GoalCommand =
@@ -39,8 +39,16 @@ export function parseGoalCommand(text: string): GoalCommand | undefined {
   return { objective, ...(maxRounds !== undefined && { maxRounds }) };
 }
 
+/** For whoever checks the work of a round. */
 export const goalRoundInstruction = ({ round, maxRounds }: GoalLoopState): string =>
-  `\nGoal loop round ${round}${maxRounds ? ` of ${maxRounds}` : ''}. Judge the whole objective and its completion criteria against current evidence. When specific work is missing and can be done within this request, return outcome "completed" with verified false and only the actionable gap. Set verified true only when the entire objective is supported. Keep successful operations, and do not ask to repeat them.`;
+  [
+    `\nGoal loop round ${round}${maxRounds === undefined ? '' : ` of ${maxRounds}`}.`,
+    'Judge the whole objective and its completion criteria against current evidence.',
+    'When specific work is missing and can be done within this request, return a final verdict with outcome "completed", verified false and only the actionable gap.',
+    'Use the blocked-outcome contract for an evidenced blocker, or for a current media result that is not accepted.',
+    'Set verified true for "completed" only when the entire objective is supported.',
+    'Keep successful operations, and do not ask to repeat them.',
+  ].join(' ');
 
 /** The goal with its next round, as it stands now. */
 export function nextRound(
@@ -67,30 +75,45 @@ export function afterRound(run: AgentControllerRun, loop: GoalLoopState): GoalLo
   return { ...loop, lastClaim: claim };
 }
 
-/** Nothing when the goal waits until its user goes on with it. */
-export async function beginRound(
-  log: RunLog,
+export interface GoalHost {
+  readonly log: RunLog;
+  /** Why it waits after its round. */
+  goalPauseReason(): GoalPauseReason | undefined;
+  /** With what was made for it. */
+  deliverArtifacts(text: string): string;
+  fail(code: string, message: string, finalText: string): Promise<undefined>;
+}
+
+/** Answers with what the next round begins; nothing when the goal has stopped, or waits until its user goes on with it. */
+export async function continueGoalLoop(
+  { log, goalPauseReason, deliverArtifacts, fail }: GoalHost,
   loop: GoalLoopState,
+  resumePrompt: string,
   feedback: string,
-  instruction: string,
-  pauseReason: () => GoalPauseReason | undefined,
-): Promise<{ readonly instruction: string } | GoalEnd | undefined> {
-  const run = log.run();
-  const goal = afterRound(run, loop);
-  if ('code' in goal) return goal;
-  const reason = pauseReason();
+): Promise<string | undefined> {
+  const goal = afterRound(log.run(), loop);
+  if ('code' in goal) return fail(goal.code, goal.message, deliverArtifacts(goal.message));
+  const reason = goalPauseReason();
   if (reason) {
-    const detail = { round: goal.round, reason, feedback };
-    await log.event('goal.paused', detail, {
-      status: 'waiting-question',
-      pending: { kind: 'goal-paused' },
-      goalLoop: { ...goal, pauseReason: reason, resumePrompt: instruction },
-    });
+    await log.event(
+      'goal.paused',
+      { round: goal.round, reason, feedback },
+      {
+        status: 'waiting-question',
+        pending: { kind: 'goal-paused' },
+        goalLoop: { ...goal, pauseReason: reason, resumePrompt },
+      },
+    );
     return undefined;
   }
-  const next = nextRound(run, goal);
-  await log.event('goal.round.started', { round: next.round }, { stage: 'executor', goalLoop: next });
-  return { instruction };
+  await beginGoalRound(log, goal);
+  return resumePrompt;
+}
+
+export async function beginGoalRound(log: RunLog, goal: GoalLoopState, changes: RunChanges = {}) {
+  const goalLoop = nextRound(log.run(), goal);
+  const detail = { round: goalLoop.round };
+  await log.event('goal.round.started', detail, { ...changes, stage: 'executor', goalLoop });
 }
 
 function claimFingerprint(run: AgentControllerRun): string {

@@ -6,12 +6,13 @@ import type {
 } from '../../../config/contracts/agents/controller-runs.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import type { ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
-import { isText, type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import { isText, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
 import type { NormalizedToolCall } from '../turns/tool-loop.ts';
-import type { Asking, HostQuestionKind } from './asking.ts';
+import type { Asking } from './asking.ts';
 import { GENERATION_QUESTION } from './confirmed-films.ts';
-import type { ControllerQuestionRequest } from './questions.ts';
+import { answerInWords, type HostQuestionKind, normalizeQuestionRequest } from './questions.ts';
 import type { RunLog } from './run-log.ts';
 import { isPausedGoal } from './ways-on.ts';
 
@@ -79,16 +80,17 @@ export function pendingNativeBatch(
   return { envelopes, results, ...(isText(answered) && { answer: answered }) };
 }
 
+const LOST = 'question.answer.context-unavailable';
+
 /** Its call went with the turn that asked it: the answer is told in words, and stays. */
 export function lostQuestionSlotNote(events: readonly AgentControllerEvent[]): string {
   const at = events.findLastIndex(({ type }) => type === 'provider.turn.completed');
-  const answers = events.slice(at + 1).filter(({ type }) => type === 'question.answered');
-  if (answers.length === 0) return '';
-  const said = answers.map(({ detail }) => ({
-    question: textOf(objectOf(detail?.question).question),
-    answer: detail?.answer,
-  }));
-  return `The user has answered what you had asked: ${JSON.stringify(said)}. No result of that call may have reached you. Keep this answer, ask it no more, and repeat nothing that was done.`;
+  // Its window may have closed between the answer and its way to the model.
+  const unheard = events.slice(at + 1).findLast(({ type }) => type === 'question.answered');
+  const lost = events.findLast(({ type }) => type === LOST) ?? unheard;
+  return lost
+    ? `A prior dynamic question slot was lost and has no live host RPC. The human answered the same saved question: ${JSON.stringify(lost.detail)} Keep this answer and the existing receipts, and ask it no more. Do not claim that a native tool result reached the lost slot, and do not repeat settled host operations.`
+    : '';
 }
 
 export interface LeftAtWorkHost {
@@ -112,19 +114,18 @@ export async function goOnInPlace(host: LeftAtWorkHost): Promise<{ next: string 
   let { pending } = log.run();
   const isAsked = status === 'waiting-question' && !isPausedGoal(log.run());
   if (isAsked) {
-    const question = pending as unknown as ControllerQuestionRequest & {
-      kind?: HostQuestionKind;
-      questionTransport?: string;
-    };
-    const answer = await asking.hear(question);
+    const question = normalizeQuestionRequest(pending);
+    if (!question) throw failure('AGENT_CONTROLLER_STATE_INVALID');
+    const { callId, kind } = question;
+    const transport = pending?.questionTransport;
+    const isLost = transport === 'native-live-slot';
+    const answer = await asking.hear({ ...pending, ...question }, isLost);
     if (answer === undefined) return { next: undefined };
-    const isOfCall = question.kind === GENERATION_QUESTION;
-    if (question.kind && !isOfCall) return { next: await host.answered(question.kind, answer) };
-    const isLost = question.questionTransport === 'native-live-slot';
-    if (!isOfCall) {
-      return {
-        next: isLost ? lostQuestionSlotNote(log.run().events) : host.answeredCall(question.callId, answer),
-      };
+    if (kind && kind !== GENERATION_QUESTION) return { next: await host.answered(kind, answer) };
+    if (isLost) return { next: lostQuestionSlotNote(log.run().events) };
+    if (!kind) {
+      const inWords = transport === 'compatibility';
+      return { next: inWords ? answerInWords(callId, answer) : host.answeredCall(callId, answer) };
     }
     // The call that it was about is made now, and hears the answer.
     pending = objectOf(objectOf(pending).generationEnvelope);

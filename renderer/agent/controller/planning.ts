@@ -22,7 +22,7 @@ import {
   workflowById,
   workflowIdNamedIn,
 } from '../intent/staged-workflows.ts';
-import type { Asking, HostQuestionKind } from './asking.ts';
+import type { Asking } from './asking.ts';
 import { lostQuestionSlotNote } from './left-at-work.ts';
 import { createStageExecutionPlan } from './plans/create-plan.ts';
 import {
@@ -41,7 +41,7 @@ import {
   type StageDocuments,
   type WorkflowStageReference,
 } from './plans/stage-references.ts';
-import { validateQuestionParams } from './questions.ts';
+import { type HostQuestionKind, validateQuestionParams } from './questions.ts';
 import type { Next } from './request-end.ts';
 import type { Retry } from './retries.ts';
 import type { RunLog } from './run-log.ts';

@@ -26,7 +26,7 @@ import {
   withoutPictures,
 } from '../turns/turn-calls.ts';
 import type { ReadFilm } from './confirmed-films.ts';
-import { executionScopeBlock } from './evidence/evidence-summary.ts';
+import { executionScopeBlock } from './evidence/execution-scope.ts';
 import { planningExecutionContext } from './evidence/planning-texts.ts';
 import { keptCalls } from './left-at-work.ts';
 import { namedMediaFor, type ReadNamedMedia } from './named-media.ts';

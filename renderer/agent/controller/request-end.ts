@@ -15,8 +15,8 @@ export interface RequestEnd {
     detail?: JsonObject,
     text?: string,
   ): Promise<undefined>;
-  /** What it waited for stays in its record. */
-  fail(code: string, message?: string, httpStatus?: number): Promise<undefined>;
+  /** What it waited for stays in its record. `text` is what its user reads, where that is more than the reason. */
+  fail(code: string, message?: string, httpStatus?: number, text?: string): Promise<undefined>;
   /** Against the user's word, or in circles, nothing more is tried. */
   stopped(receipt: ToolReceipt | undefined, text?: string): Promise<undefined>;
 }
@@ -34,11 +34,11 @@ export function createRequestEnd({ log, actions, unsettled, stageFailed }: Reque
     await log.event(type, detail, { status, pending: undefined, ...(text && { finalText: text }) });
     return undefined;
   };
-  const fail: RequestEnd['fail'] = async (code, message, httpStatus) => {
+  const fail: RequestEnd['fail'] = async (code, message, httpStatus, text = message) => {
     // Whatever keeps its stage from failing doesn't keep the request from it.
     await stageFailed(code).catch(() => {});
     const detail = { code, ...(message && { message }), ...(httpStatus && { httpStatus }) };
-    await log.event('run.failed', detail, { status: 'failed', ...(message && { finalText: message }) });
+    await log.event('run.failed', detail, { status: 'failed', ...(text && { finalText: text }) });
     return undefined;
   };
   return Object.freeze({

@@ -1,20 +1,34 @@
 // A reply that can't be used may be given again, as often as the request allows.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import { hasMedia } from './evidence/media-delivery.ts';
 import type { RunLog } from './run-log.ts';
 
-/** Answers what the model is told; nothing when the request has failed with it. */
-export type Retry = (code: string, reply: string, correction: string) => Promise<string | undefined>;
+/** Answers what the model is told; nothing when the request has failed with it. `reason` is more exact than the code. */
+export type Retry = (
+  code: string,
+  reply: string,
+  correction: string,
+  reason?: string,
+) => Promise<string | undefined>;
 
 const SHOWN_REPLY = 500;
+const SILENT = 'AGENT_PROVIDER_EMPTY_RESPONSE';
+const MEDIA_KEPT = '媒体结果已保留，但尚未收到最终回复。';
 
-export function createRetries(log: RunLog, fail: (code: string) => Promise<undefined>): Retry {
+export function createRetries(
+  log: RunLog,
+  fail: (code: string, message?: string) => Promise<undefined>,
+): Retry {
   const counts = new Map<string, number>();
-  return async (code, reply, correction) => {
-    const { stage } = log.run();
+  return async (code, reply, correction, reason) => {
+    const { stage, toolResults = [] } = log.run();
     const attempt = (counts.get(stage) ?? 0) + 1;
-    if (attempt > retriesOf(log.run())) return fail(code);
+    if (attempt > retriesOf(log.run())) {
+      return fail(code, code === SILENT && hasMedia(toolResults) ? MEDIA_KEPT : undefined);
+    }
     counts.set(stage, attempt);
-    await log.event('provider.response.invalid', { code, attempt, preview: reply.slice(0, SHOWN_REPLY) });
+    const detail = { code, attempt, preview: reply.slice(0, SHOWN_REPLY), ...(reason && { reason }) };
+    await log.event('provider.response.invalid', detail);
     return correction;
   };
 }

@@ -23,6 +23,7 @@ async function start(text: string, more: object = {}) {
         asked.push(callId);
         return undefined;
       },
+      record: async () => {},
       hear: async () => undefined,
     },
     async resolveCreative() {

@@ -11,8 +11,8 @@ import { skillRequiredCapabilities } from '../intent/route-refinement.ts';
 import { isWorkflowExemptRequest, resolveStagedWorkflow } from '../intent/staged-workflows.ts';
 import { SKILL_CATALOG } from '../skills/skill-presentation.ts';
 import type { CreativeSkillDecision } from '../skills/skill-routes.ts';
-import type { Asking, HostQuestionKind } from './asking.ts';
-import { validateQuestionParams } from './questions.ts';
+import type { Asking } from './asking.ts';
+import { type HostQuestionKind, validateQuestionParams } from './questions.ts';
 import type { Next, RequestEnd } from './request-end.ts';
 import type { RunLog } from './run-log.ts';
 

@@ -1,5 +1,7 @@
 // The last request of a conversation, where it has stopped and can go on: what is offered for it, and how it is taken up once
 // the user says so.
+
+import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import type {
   AgentControllerRun,
   ControllerRunStatus,
@@ -10,11 +12,13 @@ import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { lostOutcomes } from '../actions/lost-outcomes.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import { findAnswerMessageId } from '../conversations/runs/run-messages.ts';
 import type { CheckpointController } from '../journal/controller-checkpoints.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { ChosenProvider } from '../turns/agent-transport.ts';
 import { withLeave } from './leave-to-check.ts';
 import { createRunLog, type RunLog } from './run-log.ts';
+import { createControllerSteering, type SteeringTarget } from './steering.ts';
 import { isRestorableControllerRun, needsLeave, type WayOn, wayOn } from './ways-on.ts';
 
 export interface StoppedRequest {
@@ -88,6 +92,17 @@ export function createStoppedRequests(host: StoppedRequestsHost) {
         ...(!canContinueWithProvider(run) && { provider }),
         ...(way === 'goal' && goalLoop && { goal: goalLoop }),
       };
+    },
+    /** Its next round hears what is added until then. */
+    async pausedGoal(
+      { requestId }: StoppedRequest,
+      messages: readonly AgentChatMessage[],
+    ): Promise<SteeringTarget | undefined> {
+      const run = await read(requestId);
+      if (!run || wayOn(run) !== 'goal') return undefined;
+      const log = createRunLog(run, checkpointController);
+      const { accept: steer } = createControllerSteering(log);
+      return { run: log.run, answerId: findAnswerMessageId(messages, requestId), steer };
     },
     /** A goal that pauses has no further round. */
     async giveUp({ requestId }: StoppedRequest): Promise<void> {

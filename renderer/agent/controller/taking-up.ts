@@ -2,13 +2,9 @@
 // done comes along, and nothing of it is done twice.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { settledDirectVerifierRetryReason } from '../../../config/contracts/agents/drawing-readback.ts';
-import {
-  lastClaim,
-  verifierEvidenceSummary,
-  verifierRetryPrompt,
-  verifierReviewPrompt,
-} from './evidence/evidence-summary.ts';
-import { goalRoundInstruction, nextRound } from './goal-loop.ts';
+import { verifierEvidenceSummary } from './evidence/evidence-summary.ts';
+import { lastClaim, verifierRetryPrompt, verifierReviewPrompt } from './evidence/verifier-prompts.ts';
+import { beginGoalRound, goalRoundInstruction } from './goal-loop.ts';
 import { lostQuestionSlotNote } from './left-at-work.ts';
 import { planStageOutputsText } from './planning.ts';
 import { isOnlyChecked } from './roles.ts';
@@ -25,12 +21,7 @@ export async function takeUp(log: RunLog): Promise<string> {
   const { stage, goalLoop, plan } = run;
   const way = wayOn(run);
   if (way === 'goal' && goalLoop) {
-    const next = nextRound(run, goalLoop);
-    await log.event(
-      'goal.round.started',
-      { round: next.round },
-      { ...RUNNING, stage: 'executor', goalLoop: next },
-    );
+    await beginGoalRound(log, goalLoop, RUNNING);
     return goalLoop.resumePrompt ?? resumePrompt(run);
   }
   if (way === 'check') {

@@ -2,7 +2,6 @@
 import type { ControllerToolResult } from '../../../config/contracts/agents/controller-runs.ts';
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
-import type { RunLog } from './run-log.ts';
 
 const MAX_RECEIPT = 512 * 1024;
 export const DEFERRED = {
@@ -38,15 +37,20 @@ export function resultOf({
   };
 }
 
-/** That it never ran is told as such, also to who asks later. */
-export function noteDeferred(
-  log: RunLog,
-  { callId, method }: Pick<ToolReceipt, 'callId' | 'method'>,
-  priorCallId: string,
-) {
-  const data = { outcome: 'not-executed', dispatched: false, priorCallId };
-  const result = { callId, method, status: 'not-executed', data, error: DEFERRED };
-  return log.event('tool.deferred', { callId, priorCallId }, (run) => ({
-    toolResults: [...(run.toolResults ?? []), result],
-  }));
+type Deferred = Pick<ToolReceipt, 'callId' | 'method'>;
+
+/** What comes after a call that went wrong never ran, and is told as such, also to who asks later. */
+export async function deferSerialBatchRemainder(
+  calls: readonly Deferred[],
+  receipts: ToolReceipt[],
+  record: (receipt: ToolReceipt) => Promise<unknown>,
+): Promise<void> {
+  const last = receipts.at(-1);
+  if (!last || last.status === 'succeeded' || last.status === 'awaiting-approval') return;
+  const data = { outcome: 'not-executed', dispatched: false, priorCallId: last.callId };
+  for (const { callId, method } of calls.slice(receipts.length)) {
+    const receipt = { actionId: '', callId, method, status: 'not-executed', data, error: DEFERRED } as const;
+    receipts.push(receipt);
+    await record(receipt);
+  }
 }

@@ -163,20 +163,3 @@ export function memorySearchProjection(data: unknown): string {
   }
   return written(kept.length < given.length);
 }
-
-/** Below the least that a model gets to read of any result. */
-const SEARCH_BUDGET = 10 * 1024;
-
-/** Keys that stand in cards and files are nobody's business but their owner's. */
-const withoutSecrets = (_name: string, value: unknown) =>
-  isText(value) ? redactReceiptSecrets(value) : value;
-
-/** A result as a model reads it. */
-export function resultText(method: string, data: unknown): string {
-  if (method === 'tool.search') return toolSearchProjection(data, SEARCH_BUDGET);
-  if (method === 'canvas.arrange')
-    return redactReceiptSecrets(JSON.stringify(canvasArrangementProjection(data)));
-  return method === 'memory.search'
-    ? memorySearchProjection(data)
-    : JSON.stringify(data ?? null, withoutSecrets);
-}

@@ -12,8 +12,7 @@ import {
 import { plainMessage } from '../../../config/contracts/messages/message-for.ts';
 import type { ReceiptError, ToolReceipt } from '../actions/tool-receipt.ts';
 import { mediaInspectionContentItems } from '../answers/inspection-memory.ts';
-import { mediaResultLinks } from '../answers/media-result-links.ts';
-import { resultText } from '../intent/tool-projections.ts';
+import { receiptResultText } from './receipt-text.ts';
 
 export interface NormalizedToolCall {
   readonly callId: string;
@@ -128,17 +127,11 @@ export function entryOf(receipt: ToolReceipt): ToolResultEntry {
     ? { contentItems: receipt.contentItems }
     : mediaInspectionContentItems(receipt);
   if (status === 'succeeded') {
-    return { callId, tool, ok: true, result: resultText(tool, withPreviews(receipt)), ...pictures };
+    return { callId, tool, ok: true, result: receiptResultText(receipt), ...pictures };
   }
   const { code = status } = error ?? {};
   const message = spokenReason(error);
   const isKept = objectOf(data).retryGeneration === false;
-  const recovery = isKept && { recovery: resultText(tool, data) };
+  const recovery = isKept && { recovery: receiptResultText(receipt) };
   return { callId, tool, ok: false, error: code, errorCode: code, errorMessage: message, ...recovery };
-}
-
-/** With the addresses under which an answer can show what was made. */
-function withPreviews(receipt: ToolReceipt): unknown {
-  const previewReferences = mediaResultLinks(receipt).map(({ href, label, kind }) => ({ href, label, kind }));
-  return previewReferences.length > 0 ? { ...objectOf(receipt.data), previewReferences } : receipt.data;
 }

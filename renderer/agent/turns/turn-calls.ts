@@ -80,7 +80,7 @@ const SEEN =
   'Stored frame metadata is not visible pixels. Claim visual findings only from image blocks actually delivered to you; otherwise use measured metadata or request a fresh inspection.';
 
 /** Whoever looks at a medium may have got its measurements only. */
-function imageEvidenceOf({ tool, contentItems = [] }: ToolResultEntry) {
+export function imageEvidenceOf({ tool, contentItems = [] }: ToolResultEntry) {
   if (tool !== 'media.inspect') return {};
   const attachedImageBlocks = contentItems.length;
   const basis = attachedImageBlocks > 0 ? 'current-image-content' : 'metadata-only';

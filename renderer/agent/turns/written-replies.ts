@@ -55,7 +55,7 @@ export function createWrittenReplies(tools: Pick<RequestTools, 'isRead' | 'allow
       for (const { callId } of calls) written.add(callId);
       return calls.length > 0 ? { ...reply, text: '', toolCalls: calls } : reply;
     },
-    isWritten: ({ callId }: ToolResultEntry) => written.has(callId),
+    isWritten: ({ callId }: Pick<ToolResultEntry, 'callId'>) => written.has(callId),
     /** A batch is all that the model had to say. */
     hasBatch: () => batch !== undefined,
     /** How the batch ended, in words: the model says none. */

@@ -2,7 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ControllerToolResult } from '../../../../config/contracts/agents/controller-runs.ts';
 import { verifierEvidenceSummary } from './evidence-summary.ts';
-import { finalJsonDiagnostic, judgeVerdict } from './final-verdict.ts';
+import { judgeVerdict } from './final-verdict.ts';
+import { finalJsonDiagnostic } from './verdict-json.ts';
 
 const receipt = (method: string, status: string, data: object = {}): ControllerToolResult => ({
   callId: `${method}-${status}`,
@@ -53,9 +54,12 @@ test('only a verdict with receipts of its own request is accepted', () => {
     ['blocked by nothing', verdict({ outcome: 'blocked' }), [edited], 'refused'],
   ];
   for (const [why, reply, receipts, kind] of cases) {
-    assert.equal(judgeVerdict(reply, receipts, 'film').kind, kind, why);
+    assert.equal(judgeVerdict(reply, receipts, { projectId: 'film' }).kind, kind, why);
   }
-  assert.deepEqual(judgeVerdict(verdict(), [edited], 'film'), { kind: 'accepted', text: 'Done.' });
+  assert.deepEqual(judgeVerdict(verdict(), [edited], { projectId: 'film' }), {
+    kind: 'accepted',
+    text: 'Done.',
+  });
 });
 
 test('media count once they were seen on their cards', () => {
@@ -96,7 +100,11 @@ test('media count once they were seen on their cards', () => {
     ['not good enough, unseen', { ...bad, ...both }, [made, read('boat')], 'refused'],
   ];
   for (const [why, members, receipts, kind] of cases) {
-    assert.equal(judgeVerdict(verdict(members), receipts, 'film').kind, kind, why);
+    assert.equal(
+      judgeVerdict(verdict(members), receipts, { projectId: 'film', artifact: 'image' }).kind,
+      kind,
+      why,
+    );
   }
   const own = { ...made, target: { projectId: 'film' } };
   const { currentMediaOutputs } = verifierEvidenceSummary([own, read('boat', 6), read('car'), read('boat')]);

@@ -1,19 +1,20 @@
 // The gate between a verifier's reply and the user. Only a verdict in its own form counts, never prose, and only with receipts of
 // this very request.
-
 import type { ControllerToolResult } from '../../../../config/contracts/agents/controller-runs.ts';
 import {
   type AgentFinalVerdict,
   isAgentFinalProtocol,
 } from '../../../../config/contracts/agents/final-verdict.ts';
 import { parseWholeJsonObject } from '../../../../config/contracts/agents/whole-json.ts';
-import { messageOf } from '../../../../config/contracts/failure.ts';
-import { isCount, isObject } from '../../../../config/contracts/json-values.ts';
+import { failure, failureOf } from '../../../../config/contracts/failure.ts';
+import { isBoolean, isCount, isNonBlank } from '../../../../config/contracts/json-values.ts';
 import {
   citedMediaShown,
-  hasMedia,
+  isCanvasRead,
   isReceiptEcho,
+  makesMedia,
   mediaQualityRejectionValid,
+  outputOf,
   undeliveredMedia,
 } from './media-delivery.ts';
 import {
@@ -23,8 +24,17 @@ import {
   receiptIndexFacts,
   unresolvedFailures,
 } from './receipt-facts.ts';
+import { mediaDeliveryProven, mediaTargetOf } from './requested-media.ts';
+import { type RequestRecord, validationOnlyReceiptBound } from './validation-only.ts';
+import { finalJsonDiagnostic } from './verdict-json.ts';
 
 type Receipts = readonly ControllerToolResult[];
+
+/** What was asked for, and where. */
+export interface VerdictPlace {
+  readonly artifact?: string;
+  readonly projectId: string;
+}
 
 export type JudgedVerdict =
   | { readonly kind: 'accepted'; readonly text: string; readonly isBlocked?: true }
@@ -32,8 +42,8 @@ export type JudgedVerdict =
   | { readonly kind: 'rejected'; readonly text: string }
   /** Work is missing that can be done. */
   | { readonly kind: 'unfinished'; readonly text: string }
-  /** Why the model has to say it again. */
-  | { readonly kind: 'refused'; readonly code: VerdictFault; readonly note: string };
+  /** Why the model has to say it again, and with which code the request fails where it may not. */
+  | { readonly kind: 'refused'; readonly code: VerdictFault; readonly note: string; readonly reason: string };
 
 export type VerdictFault =
   | 'VERIFICATION_FAILED'
@@ -41,50 +51,60 @@ export type VerdictFault =
   | 'AGENT_MEDIA_DELIVERY_UNVERIFIED'
   | 'AGENT_MEDIA_FINAL_NOT_PROSE';
 
-const FENCED = /^```(?:json)?\n?([\s\S]*?)\n?```$/i;
-const SHOWN = 50;
+const PROTOCOL = 'AGENT_FINAL_PROTOCOL_INVALID';
+const EVIDENCE = 'AGENT_FINAL_EVIDENCE_UNVERIFIED';
+const NOT_PROSE = 'The text of a verdict is the answer to the user in plain words, not the result of a tool.';
+const TEMPLATE = 'The JSON object is no final verdict: it needs exactly the members of the template.';
 
-export function judgeVerdict(reply: string, receipts: Receipts, projectId: string): JudgedVerdict {
+export function judgeVerdict(
+  reply: string,
+  receipts: Receipts,
+  { artifact, projectId, ...request }: VerdictPlace & RequestRecord,
+): JudgedVerdict {
+  const refused = (code: VerdictFault, note: string, reason: string = code) =>
+    ({ kind: 'refused', code, note, reason }) as const;
   const verdict = parseWholeJsonObject(reply);
-  if (!isAgentFinalProtocol(verdict)) {
-    const { diagnostic } = finalJsonDiagnostic(reply);
-    const fault =
-      diagnostic || 'The JSON object is no final verdict: it needs exactly the members of the template.';
-    return { kind: 'refused', code: 'VERIFICATION_FAILED', note: fault };
+  const place = { projectId, ...(artifact && { artifact }) };
+  if (isAgentFinalProtocol(verdict)) {
+    const text = verdict.text.trim();
+    if (verdict.outcome === 'completed' && !verdict.verified) return { kind: 'unfinished', text };
+    const isRejection =
+      unresolvedFailures(receipts).length === 0 && blockedVerdictValid(verdict, receipts, place);
+    if (isRejection) return { kind: 'rejected', text };
   }
-  const { outcome, verified } = verdict;
-  const text = verdict.text.trim();
-  if (outcome === 'completed' && !verified) return { kind: 'unfinished', text };
-  const isRejection =
-    outcome === 'blocked' &&
-    unresolvedFailures(receipts).length === 0 &&
-    verdictIndexesValid(verdict, receipts) &&
-    mediaQualityRejectionValid(verdict, receipts, projectId);
-  if (isRejection) return { kind: 'rejected', text };
-  if (!isProven(verdict, receipts, projectId)) {
-    return { kind: 'refused', code: 'VERIFICATION_EVIDENCE_FAILED', note: evidenceNote(verdict, receipts) };
+  try {
+    const text = acceptFinalVerdict(reply, receipts, projectId);
+    // Prose is none, whoever says it.
+    if (!isAgentFinalProtocol(verdict)) {
+      return refused('VERIFICATION_FAILED', finalJsonDiagnostic(reply).diagnostic || TEMPLATE, PROTOCOL);
+    }
+    if (verdict.outcome === 'blocked') return { kind: 'accepted', text, isBlocked: true };
+    const left = undeliveredMediaReceipts(text, receipts, projectId, request);
+    return left.length === 0 && citedMediaShown(verdict, receipts, projectId)
+      ? { kind: 'accepted', text }
+      : refused('AGENT_MEDIA_DELIVERY_UNVERIFIED', mediaNote(receipts));
+  } catch (error) {
+    const { code } = failureOf(error);
+    if (code === 'AGENT_MEDIA_FINAL_NOT_PROSE') return refused(code, NOT_PROSE);
+    if (!isAgentFinalProtocol(verdict)) return refused('VERIFICATION_FAILED', TEMPLATE, code);
+    const note =
+      verdict.outcome === 'blocked'
+        ? blockedVerdictInstruction(receipts, place)
+        : evidenceNote(verdict, receipts);
+    return refused('VERIFICATION_EVIDENCE_FAILED', note, code);
   }
-  if (outcome === 'blocked') return { kind: 'accepted', text, isBlocked: true };
-  if (hasMedia(receipts) && isReceiptEcho(text)) {
-    return { kind: 'refused', code: 'AGENT_MEDIA_FINAL_NOT_PROSE', note: NOT_PROSE };
-  }
-  const isDelivered =
-    undeliveredMedia(receipts, projectId).length === 0 && citedMediaShown(verdict, receipts, projectId);
-  return isDelivered
-    ? { kind: 'accepted', text }
-    : { kind: 'refused', code: 'AGENT_MEDIA_DELIVERY_UNVERIFIED', note: mediaNote(receipts) };
 }
 
-const NOT_PROSE = 'The text of a verdict is the answer to the user in plain words, not the result of a tool.';
+/** The answer that it gives; prose as it was said. Fails when it is a verdict, and doesn't hold. */
+export function acceptFinalVerdict(reply: string, receipts: Receipts, projectId?: string): string {
+  const verdict = parseWholeJsonObject(reply);
+  if (verdict?.kind !== 'final') return reply;
+  if (!isAgentFinalProtocol(verdict)) throw failure(PROTOCOL);
+  if (!isProven(verdict, receipts, projectId)) throw failure(EVIDENCE);
+  return verdict.text.trim();
+}
 
-const mediaNote = (receipts: Receipts): string =>
-  [
-    'A medium that was made counts only with a later read of the canvas that shows it on its card. Make nothing again.',
-    'Cite the receipt that made it together with that read. Where the card shows something else by now, return verified false and say so.',
-    `Current-request index facts: ${JSON.stringify(receiptIndexFacts(receipts))}`,
-  ].join(' ');
-
-function isProven(verdict: AgentFinalVerdict, receipts: Receipts, projectId: string): boolean {
+function isProven(verdict: AgentFinalVerdict, receipts: Receipts, projectId: string | undefined): boolean {
   const { outcome, verified, evidenceIndexes, acknowledgedFailureIndexes } = verdict;
   const cited = evidenceIndexes.flatMap((index) => receipts[index] ?? []);
   const named = [...cited, ...acknowledgedFailureIndexes.flatMap((index) => receipts[index] ?? [])];
@@ -93,6 +113,30 @@ function isProven(verdict: AgentFinalVerdict, receipts: Receipts, projectId: str
   if (outcome === 'blocked') return blockedVerdictValid(verdict, receipts);
   if (receipts.length > 0 && evidenceIndexes.length === 0) return false;
   return !cited.some(isRead) || mediaInspectionEvidenceProven(verdict, receipts, projectId);
+}
+
+/** What was made or checked, and isn't proved to be there. Fails when the reply is no answer to who asked for it. */
+export function undeliveredMediaReceipts(
+  reply: string,
+  receipts: Receipts,
+  projectId: string,
+  request: RequestRecord = {},
+): ControllerToolResult[] {
+  const isMedium = ({ method, status }: ControllerToolResult) => status === 'succeeded' && makesMedia(method);
+  if (!receipts.some(isMedium)) return [];
+  if (!isNonBlank(reply)) throw failure('AGENT_PROVIDER_EMPTY_RESPONSE');
+  if (isReceiptEcho(reply)) throw failure('AGENT_MEDIA_FINAL_NOT_PROSE');
+  const isMade = receipts.some((receipt) => isMedium(receipt) && outputOf(receipt));
+  const left = undeliveredMedia(receipts, projectId);
+  return receipts.filter((receipt, at) => {
+    if (!isMedium(receipt)) return false;
+    // What the request itself has replaced or removed since needn't be there any more.
+    if (outputOf(receipt)) return left.includes(at);
+    const { method } = receipt;
+    if (isMade && validationOnlyReceiptBound(receipt, method, projectId, request)) return false;
+    const reads = receipts.flatMap((read, index) => (index > at && isCanvasRead(read) ? [index] : []));
+    return !mediaDeliveryProven({ evidenceIndexes: [at, ...reads] }, receipts, method, projectId, request);
+  });
 }
 
 export function verdictIndexesValid(
@@ -108,75 +152,81 @@ export function verdictIndexesValid(
   return open.every((index) => acknowledgedFailureIndexes.includes(index));
 }
 
-/** Something really failed, and all of it is admitted. */
+/** Something really failed, and all of it is admitted; or what was made was looked at, and isn't good enough. */
 export function blockedVerdictValid(
-  { outcome, verified, acknowledgedFailureIndexes }: AgentFinalVerdict,
+  verdict: AgentFinalVerdict,
   receipts: Receipts,
+  place?: VerdictPlace,
 ): boolean {
-  const open = unresolvedFailures(receipts);
-  return (
+  const { outcome, verified, text, evidenceIndexes, acknowledgedFailureIndexes } = verdict;
+  const isWhole =
     outcome === 'blocked' &&
+    isBoolean(verified) &&
+    isNonBlank(text) &&
+    Array.isArray(evidenceIndexes) &&
+    Array.isArray(acknowledgedFailureIndexes);
+  if (!isWhole) return false;
+  const open = unresolvedFailures(receipts);
+  if (open.length === 0) {
+    return (
+      place !== undefined &&
+      mediaTargetOf(place.artifact ?? '') !== undefined &&
+      verdictIndexesValid(verdict, receipts) &&
+      mediaQualityRejectionValid(verdict, receipts, place.projectId)
+    );
+  }
+  return (
     verified &&
-    open.length > 0 &&
+    evidenceIndexes.every((index) => isCount(index) && receipts[index]?.status === 'succeeded') &&
     acknowledgedFailureIndexes.every((index) => open.includes(index)) &&
     open.every((index) => acknowledgedFailureIndexes.includes(index))
   );
 }
 
-function evidenceNote({ outcome, evidenceIndexes }: AgentFinalVerdict, receipts: Receipts): string {
-  const facts = `Current-request index facts: ${JSON.stringify(receiptIndexFacts(receipts))}`;
-  const isFree = outcome === 'blocked' && unresolvedFailures(receipts).length === 0;
-  const rule = isFree
-    ? 'This request has no unresolved failed host receipt, so a blocked outcome has nothing to acknowledge. When requested work is incomplete, answer outcome "completed" with verified false and say in text what is missing.'
-    : 'Evidence indexes are zero-based places of succeeded receipts of this request; every unresolved failed receipt has to be acknowledged.';
-  return `The cited indexes ${JSON.stringify(evidenceIndexes)} do not prove this verdict. ${rule} ${facts}`;
-}
+const factsOf = (receipts: Receipts): string =>
+  `Current-request index facts: ${JSON.stringify(receiptIndexFacts(receipts))}`;
 
-/** The first object in a reply, or what keeps it from being read. */
-export function finalJsonDiagnostic(reply: string): { value: object | null; diagnostic: string } {
-  const text = reply.trim();
-  const content = FENCED.exec(text)?.[1] ?? text;
-  const start = content.indexOf('{');
-  if (start < 0) return { value: null, diagnostic: 'No JSON object was supplied.' };
-  const candidate = balancedObject(content.slice(start));
-  try {
-    const value: unknown = JSON.parse(candidate);
-    return { value: isObject(value) ? value : null, diagnostic: '' };
-  } catch (error) {
-    return { value: null, diagnostic: syntaxDiagnosis(candidate, messageOf(error)) };
+const mediaNote = (receipts: Receipts): string =>
+  [
+    'A medium that was made counts only with a later read of the canvas that shows it on its card. Make nothing again.',
+    'Cite the receipt that made it together with that read. Where the card shows something else by now, return verified false and say so.',
+    factsOf(receipts),
+  ].join(' ');
+
+const evidenceNote = ({ evidenceIndexes }: AgentFinalVerdict, receipts: Receipts): string =>
+  `The cited indexes ${JSON.stringify(evidenceIndexes)} do not prove this verdict. Evidence indexes are zero-based places of succeeded receipts of this request; every unresolved failed receipt has to be acknowledged. ${factsOf(receipts)}`;
+
+/** What is told to who calls a request blocked, and can't show by what. */
+export function blockedVerdictInstruction(
+  receipts: Receipts,
+  { artifact = '', projectId }: VerdictPlace,
+): string {
+  const { succeededReceiptIndexes: evidenceIndexes, unresolvedFailureIndexes } = receiptIndexFacts(receipts);
+  if (unresolvedFailureIndexes.length > 0) {
+    return [
+      'A blocked outcome needs verified true, and the acknowledgement of every actual unresolved failed host receipt.',
+      'Cite only the indexes listed here: historical tool slots and claims are no current failures.',
+      'Preserve unknown operations, and never repeat a settled or unknown write.',
+      factsOf(receipts),
+    ].join(' ');
   }
-}
-
-function balancedObject(text: string): string {
-  let depth = 0;
-  for (const { 0: part, index } of text.matchAll(/"(?:[^"\\]|\\[\s\S])*"|[{}]/g)) {
-    if (part === '{') depth += 1;
-    if (part === '}') depth -= 1;
-    if (depth === 0) return text.slice(0, index + part.length);
+  const isMade =
+    mediaTargetOf(artifact) !== undefined &&
+    mediaDeliveryProven({ evidenceIndexes }, receipts, artifact, projectId);
+  if (isMade) {
+    return [
+      'The requested media operation already has a proved result. Do not repeat it to manufacture an execution error.',
+      'When its quality cannot be accepted or verified within the constraints of the user, return outcome "blocked" with verified false, and cite the output, its matching canvas read and a current media.inspect of that same output.',
+      'Keep the result, and report what is not accepted, without visual or audio findings that the evidence does not support.',
+      'A quality rejection ends as a failed task and never as passed. Gather only missing read-only evidence, and run no further operation.',
+      factsOf(receipts),
+    ].join(' ');
   }
-  return text;
-}
-
-function syntaxDiagnosis(candidate: string, message: string): string {
-  const control = controlInString(candidate);
-  const named = /position (\d+)/i.exec(message)?.[1];
-  const position = control ?? (named === undefined ? candidate.length : Number(named));
-  const hex = candidate.charCodeAt(position).toString(16).padStart(4, '0');
-  const reason =
-    control === undefined ? message : `Unescaped control character U+${hex} inside a JSON string`;
-  const before = candidate.slice(0, position);
-  const line = before.split('\n').length;
-  const column = position - before.lastIndexOf('\n');
-  const context = JSON.stringify(candidate.slice(Math.max(0, position - SHOWN), position + SHOWN));
-  return `${reason}; position ${position} (zero-based within JSON), line ${line}, column ${column}. Context: ${context}. This is a syntax error, not a response length limit. Keep the full deliverable, and escape line breaks, double quotes and backslashes inside strings; never cut content short to repair the syntax.`;
-}
-
-function controlInString(text: string): number | undefined {
-  let isInside = false;
-  for (let at = 0; at < text.length; at += 1) {
-    if (isInside && text[at] === '\\') at += 1;
-    else if (text[at] === '"') isInside = !isInside;
-    else if (isInside && text.charCodeAt(at) < 32) return at;
-  }
-  return undefined;
+  return [
+    'This request has no unresolved failed host receipt, so a verified blocked outcome has nothing to acknowledge. Invent no failure indexes, and borrow no failures or actions from history.',
+    'When requested work is incomplete, use the repair form: kind "final", outcome "completed", verified false, a text that describes the missing work, only actual succeeded indexes as evidence and an empty list of acknowledged failures.',
+    'Such a verdict accepts no completion: it hands control back to the executor for the missing work.',
+    'Settled or unknown operations are not replayed: their exact identity is looked up first. The automatic image inputs of current attachments may prove delivered pixels, but never a new edit or a saved plan.',
+    factsOf(receipts),
+  ].join(' ');
 }

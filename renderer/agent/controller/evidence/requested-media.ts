@@ -122,14 +122,18 @@ export function mediaEvidenceInstruction(
   ].join(' ');
 }
 
+/** Nothing where no medium was asked for. */
+export const requestedMethodOf = ({ route, userText, events }: AgentControllerRun): string | undefined =>
+  verificationEvidenceMethod(textOf(route?.artifact), { userText, events, routeOwner: route?.routeOwner });
+
 /** Why a verdict that calls the request done isn't believed. */
 export function requestedMediaFault(
-  { route, userText, events, toolResults = [], projectId }: AgentControllerRun,
+  run: AgentControllerRun,
   verdict: { readonly evidenceIndexes?: unknown },
 ): string | undefined {
-  const { routeOwner } = route ?? {};
+  const { userText, events, toolResults = [], projectId } = run;
   const asked = { userText, events };
-  const method = verificationEvidenceMethod(textOf(route?.artifact), { ...asked, routeOwner });
+  const method = requestedMethodOf(run);
   if (!method) return undefined;
   const [family] = method.split('.');
   // A picture that was asked for may have come by an edit: whoever demands the other way has it paid for twice.

@@ -5,7 +5,7 @@ import {
   type TextDelivery,
 } from '../../../../config/contracts/agents/text-delivery.ts';
 import { listOf, objectOf } from '../../../../config/contracts/json-values.ts';
-import { finalJsonDiagnostic } from './final-verdict.ts';
+import { finalJsonDiagnostic } from './verdict-json.ts';
 
 export const canvasTextEvidenceBlock = (
   { toolResults = [] }: AgentControllerRun,

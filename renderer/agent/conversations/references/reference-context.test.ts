@@ -52,7 +52,7 @@ test('of saved settings a model reads no pixels, and is told what is missing', (
   assert.deepEqual(masked.editorSettings, { scale: 2, mask: '[omitted:bounded-settings]' });
   for (const saved of [
     { mask: 'blob:x' },
-    { text: 'x'.repeat(5000) },
+    { text: 'x'.repeat(9000) },
     { list: Array(200).fill(1) },
     Object.fromEntries(Array.from({ length: 40 }, (_, at) => [`k${at}`, at])),
     'none',

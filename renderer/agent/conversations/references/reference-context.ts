@@ -12,13 +12,16 @@ import {
   withoutAbsent,
 } from '../../../../config/contracts/json-values.ts';
 import { utf8Length } from '../../../../config/contracts/values/utf8-length.ts';
-import { redactReceiptSecrets } from '../../answers/receipt-secrets.ts';
+import {
+  boundedReceiptValue,
+  isShownKey,
+  MAX_DEPTH,
+  MAX_ITEMS,
+  MAX_RESULT,
+  MAX_TEXT,
+} from '../../answers/bounded-value.ts';
 import type { ModelSelection } from '../provider-prompt.ts';
 
-const MAX_DEPTH = 8;
-const MAX_ITEMS = 60;
-const MAX_TEXT = 4000;
-const MAX_BYTES = 10_000;
 const MAX_VALUES = 128;
 const MAX_ENTRIES = 32;
 const MAX_KEY = 160;
@@ -32,32 +35,15 @@ const TOO_LONG =
 
 const bytesOf = (value: unknown) => utf8Length(JSON.stringify(value));
 
-/** Without secrets, and never longer than it says. */
-export function boundedReceiptValue(value: unknown, depth = 0): unknown {
-  if (depth > MAX_DEPTH) return '[truncated:depth]';
-  if (isText(value)) {
-    const shown = redactReceiptSecrets(value);
-    return shown.length > MAX_TEXT ? `${shown.slice(0, MAX_TEXT)}…[truncated]` : shown;
-  }
-  if (Array.isArray(value)) {
-    const kept = value.slice(0, MAX_ITEMS).map((each) => boundedReceiptValue(each, depth + 1));
-    return value.length > MAX_ITEMS ? [...kept, '[truncated:array]'] : kept;
-  }
-  if (!isObject(value)) return value;
-  return Object.fromEntries(
-    Object.entries(value)
-      .filter(([key, each]) => key !== 'contentItems' && each !== undefined)
-      .map(([key, each]) => [key, boundedReceiptValue(each, depth + 1)]),
-  );
-}
+const shownValue = (value: unknown) => boundedReceiptValue(value, 0, true);
 
 function actionProducts(value: unknown): unknown {
-  if (!isObject(value)) return value === undefined ? undefined : boundedReceiptValue(value);
+  if (!isObject(value)) return value === undefined ? undefined : shownValue(value);
   const entries = Object.entries(value).slice(0, MAX_ITEMS);
   return Object.fromEntries(
     entries.map(([actionId, entry]) => {
       const { route, selection } = objectOf(entry);
-      return [actionId, boundedReceiptValue(isObject(entry) ? withoutAbsent({ route, selection }) : entry)];
+      return [actionId, shownValue(isObject(entry) ? withoutAbsent({ route, selection }) : entry)];
     }),
   );
 }
@@ -66,7 +52,7 @@ function actionProducts(value: unknown): unknown {
 export function nodeModelSelections(data: unknown): JsonObject {
   const { mediaProductSelection: own, imageActionProducts, videoActionProducts } = objectOf(data);
   return withoutAbsent({
-    mediaProductSelection: own === undefined ? undefined : boundedReceiptValue(own),
+    mediaProductSelection: own === undefined ? undefined : shownValue(own),
     imageActionProducts: actionProducts(imageActionProducts),
     videoActionProducts: actionProducts(videoActionProducts),
   });
@@ -84,7 +70,7 @@ export function referencedModelSelections(
       ? [{ nodeId: node.id, type: node.type, modelSelections }]
       : [];
   });
-  if (bytesOf(found) <= MAX_BYTES) return found;
+  if (bytesOf(found) <= MAX_RESULT) return found;
   return found.map(({ nodeId, type }) => {
     const read = { method: 'canvas.get', params: { nodeIds: [nodeId] } };
     return { nodeId, type, modelSelectionsProjection: { complete: false, instruction: TOO_LONG, read } };
@@ -114,13 +100,15 @@ export function boundedEditorSettings(saved: unknown): JsonObject {
       return value.slice(0, MAX_ITEMS).map((each) => bounded(each, depth + 1));
     }
     if (!isObject(value)) return omitted();
-    const entries = Object.entries(value).filter(([key]) => !RESERVED.includes(key));
+    const entries = Object.entries(value).filter(
+      ([key, each]) => !RESERVED.includes(key) && isShownKey(key, each),
+    );
     const shown = entries.slice(0, MAX_ENTRIES).filter(([key]) => key.length <= MAX_KEY && !PIXELS.test(key));
     isWhole &&= shown.length === entries.length;
     return Object.fromEntries(shown.map(([key, each]) => [key, bounded(each, depth + 1)]));
   }
-  const settings = boundedReceiptValue(isObject(saved) ? bounded(saved, 0) : {});
-  const fits = bytesOf(settings) <= MAX_BYTES;
+  const settings = shownValue(isObject(saved) ? bounded(saved, 0) : {});
+  const fits = bytesOf(settings) <= MAX_RESULT;
   return {
     editorSettings: fits ? settings : {},
     ...(!(isWhole && fits) && { editorSettingsProjection: { complete: false, instruction: PARTIAL } }),

@@ -48,6 +48,8 @@ export function settledMessage(
     : { ...message, status: 'outcome-unknown', kind: 'unknown-outcome' };
 }
 
+const NEVER_BEGUN: readonly string[] = ['awaiting-approval', 'invalidated', 'not-executed'];
+
 /** An action whose approval was withdrawn was never begun. */
 export const messageStatus = (status: ToolReceipt['status']): ChatMessageStatus =>
-  status === 'awaiting-approval' || status === 'invalidated' ? 'cancelled' : status;
+  NEVER_BEGUN.includes(status) ? 'cancelled' : (status as ChatMessageStatus);

@@ -2,6 +2,7 @@
 // its parts are, and what its user was asked. They follow from its record alone, and their ids stay.
 import type { AgentChatMessage } from '../../../../config/contracts/agents/chat-message.ts';
 import type {
+  AgentControllerEvent,
   AgentControllerRun,
   ControllerToolResult,
 } from '../../../../config/contracts/agents/controller-runs.ts';
@@ -25,7 +26,9 @@ import { type RunCard, SCHEMA } from './run-card.ts';
 const MAKES_MEDIA = /^(?:image|video|audio)\.(?:generate|edit|voice_change)$|render|export|snapshot/i;
 const SETTINGS = ['batchSize', 'steps', 'seed', 'duration', 'fps'];
 const RETRIED = /retry|outcome-reconciled/i;
-const ANSWERS = ['question.answered', 'question.answer.unresolved'];
+/** The turn that had asked was gone by then, or went with the answer. */
+const LOST = 'question.answer.context-unavailable';
+const ANSWERS = ['question.answered', 'question.answer.unresolved', LOST];
 
 export const safeId = (callId: string) => callId.replaceAll(/[^A-Za-z0-9_-]/g, '_');
 
@@ -131,7 +134,12 @@ function todosOf(run: AgentControllerRun) {
 
 /** What was asked of the user and answered, also where his answer came too late. */
 function questionsOf({ events }: AgentControllerRun, now: number) {
-  const answered = events.filter(({ type }) => ANSWERS.includes(type));
+  const callOf = ({ detail }: AgentControllerEvent) => objectOf(detail?.question).callId;
+  const isTold = (lost: AgentControllerEvent) =>
+    events.some((each) => each.type === 'question.answered' && callOf(each) === callOf(lost));
+  const answered = events.filter(
+    (event) => ANSWERS.includes(event.type) && !(event.type === LOST && isTold(event)),
+  );
   const questionHistory = answered.flatMap(({ type, detail }) => {
     const asked = isObject(detail?.question) ? detail.question : objectOf(detail);
     const { callId, kind, question, questions } = asked;
@@ -140,7 +148,7 @@ function questionsOf({ events }: AgentControllerRun, now: number) {
       .filter(isObject)
       .map((one) => withoutAbsent(pick(one, ['id', 'header', 'question', 'options'])));
     if (each.length === 0 && !isNonBlank(question) && answer === '') return [];
-    const isTaken = type === 'question.answered';
+    const isTaken = type !== 'question.answer.unresolved';
     return {
       callId: textOf(callId),
       kind: isText(kind) ? kind : 'question',
