@@ -63,7 +63,7 @@ export function createCallBatches(host: CallBatchesHost) {
       const receipt = known ?? (await toolCalls.invokeTool(call, { isResumed }));
       if (!isWanted()) return undefined;
       if (receipt.error?.code === REPEATED.code && actions.stopped() === undefined) {
-        const [own, told] = repetitionLimitResults(calls, receipts, call, REPEATED.code, isTold);
+        const [own, told] = repetitionLimitResults(calls, receipts, call, receipt.error, isTold);
         results = own;
         return told;
       }

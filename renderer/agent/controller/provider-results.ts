@@ -4,7 +4,7 @@ import { boundedProviderToolContent } from '../../../config/contracts/agents/pro
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { REPEATED } from '../actions/action-runtime.ts';
-import { refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
+import { type ReceiptError, refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
 import { entryOf } from '../turns/tool-loop.ts';
 import { imageEvidenceOf, picturesOf } from '../turns/turn-calls.ts';
 import type { CallSettlement } from './native-question-slots.ts';
@@ -81,10 +81,10 @@ export function repetitionLimitResults(
   calls: readonly AskedCall[],
   receipts: readonly ToolReceipt[],
   rejected: AskedCall,
-  code: string = REPEATED.code,
+  error: ReceiptError = REPEATED,
   compatibility = false,
 ): [ProviderToolResult[], string] {
-  const all = [...receipts, refusalOf(rejected, { ...REPEATED, code })];
+  const all = [...receipts, refusalOf(rejected, error)];
   const results = JSON.stringify(providerToolResults(calls, all, !compatibility));
   return [
     batchToolResultEntries(calls, all, compatibility),
