@@ -15,11 +15,11 @@ import { createLiveTurns } from './live-turns.ts';
 import { createPlanning } from './planning.ts';
 import { createNimbraPromptHost } from './prompt-guide.ts';
 import { type ControllerHost, takeTurn } from './provider-turns.ts';
-import { parseProviderQuestion, QUESTION_METHOD } from './questions.ts';
+import { parseProviderQuestion } from './questions.ts';
 import { createReadbacks } from './readbacks.ts';
 import { createRequestEnd, type Next, type RequestEnd } from './request-end.ts';
 import { createRetries, type Retry } from './retries.ts';
-import { currentPolicy, noteContracts, roleAdmits } from './roles.ts';
+import { currentPolicy, noteContracts } from './roles.ts';
 import { createSkillOfRequest } from './skill-of-request.ts';
 import { startRequest } from './starting.ts';
 import { type ControllerSteering, createSteering } from './steering.ts';
@@ -165,7 +165,7 @@ export function createAgentController(host: ControllerHost): AgentController {
   }
 
   /** Of the others each has its own way to say what it needs. */
-  const mayAsk = () => roleAdmits(currentPolicy(log.run()), QUESTION_METHOD);
+  const mayAsk = () => log.run().stage === 'executor';
 
   async function pump(first: Next): Promise<void> {
     const retry = createRetries(log, ends.fail);

@@ -119,7 +119,7 @@ export async function goOnInPlace(host: LeftAtWorkHost): Promise<{ next: string 
     const { callId, kind } = question;
     const transport = pending?.questionTransport;
     const isLost = transport === 'native-live-slot';
-    const answer = await asking.hear({ ...pending, ...question }, isLost);
+    const answer = await asking.hear(question, isLost);
     if (answer === undefined) return { next: undefined };
     if (kind && kind !== GENERATION_QUESTION) return { next: await host.answered(kind, answer) };
     if (isLost) return { next: lostQuestionSlotNote(log.run().events) };
