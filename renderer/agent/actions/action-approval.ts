@@ -80,7 +80,7 @@ export async function askUser(
   let edits: IntentEdits | undefined;
   let shown: Partial<MethodPreview> = first;
 
-  const stillBound = host.bindApproval?.(record.now());
+  const validateApprovedDispatch = host.bindApproval?.(record.now());
 
   const putToUser = () => {
     const { documentHash } = shown;
@@ -115,7 +115,7 @@ export async function askUser(
     const now = choice && (await lookAt(host, work));
     if (!now || call.signal.aborted) return endedBy(waits);
     if ('code' in now) return withdrawn(now);
-    const lost = await stillBound?.();
+    const lost = await validateApprovedDispatch?.();
     if (lost) return withdrawn(lost);
     // The user has agreed to what he saw, and to nothing else.
     if (now.documentHash !== shown.documentHash) {

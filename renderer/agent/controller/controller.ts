@@ -146,7 +146,7 @@ export function createAgentController(host: ControllerHost): AgentController {
   }
 
   /** What the user has added goes before whatever the model was to be told. */
-  async function withSteering(instruction: string): Promise<Next> {
+  async function applySteering(instruction: string): Promise<Next> {
     const steered = await steering.apply();
     const told = steered && (await skill.after(steered));
     if (!isWanted()) return undefined;
@@ -156,7 +156,7 @@ export function createAgentController(host: ControllerHost): AgentController {
   /** What a turn is told that nothing came before. */
   async function entered(first: Next): Promise<Next> {
     if (host.restoredContracts && first !== undefined) await noteContracts(log, host.restoredContracts);
-    const instruction = first === undefined ? first : await withSteering(first);
+    const instruction = first === undefined ? first : await applySteering(first);
     try {
       return await readbacks.withSource(instruction, host.sourceNode);
     } catch (error) {
@@ -167,7 +167,7 @@ export function createAgentController(host: ControllerHost): AgentController {
   /** Of the others each has its own way to say what it needs. */
   const mayAsk = () => log.run().stage === 'executor';
 
-  async function pump(first: Next): Promise<void> {
+  async function pumpTurns(first: Next): Promise<void> {
     const retry = createRetries(log, ends.fail);
     let instruction = await entered(first);
     while (instruction !== undefined && isWanted()) {
@@ -201,7 +201,7 @@ export function createAgentController(host: ControllerHost): AgentController {
       // Whatever was answered, the user's last word isn't in it.
       else if (steering.hasPending()) instruction = '';
       else instruction = await said(answered.text, retry);
-      if (instruction !== undefined) instruction = await withSteering(instruction);
+      if (instruction !== undefined) instruction = await applySteering(instruction);
     }
   }
 
@@ -210,7 +210,7 @@ export function createAgentController(host: ControllerHost): AgentController {
     async work() {
       if (isEnded(log.run()) && !wayOn(log.run())) return log.run();
       const isNew = log.run().sequence === 0;
-      await pump(await (isNew ? startRequest(start) : resumed()));
+      await pumpTurns(await (isNew ? startRequest(start) : resumed()));
       await log.settled();
       return log.run();
     },

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
-import { settledBefore } from './settled-results.ts';
+import { reusableSettledTool } from './settled-results.ts';
 
 const isRead = (method: string) => method === 'canvas.get';
 
@@ -45,10 +45,15 @@ test('what an earlier round has done is not done again, unless something was cha
     ['a film before a change', runOf(1, film, b), 'project.export', undefined],
   ];
   for (const [why, run, method, found] of cases) {
-    const settled = await settledBefore(run, { method, params: { text: 'A' } }, isRead, async () => true);
+    const settled = await reusableSettledTool(
+      run,
+      { method, params: { text: 'A' } },
+      isRead,
+      async () => true,
+    );
     assert.equal(settled?.callId, found, why);
   }
-  const byHand = await settledBefore(
+  const byHand = await reusableSettledTool(
     runOf(1, film),
     { method: 'project.export', params: { text: 'A' } },
     isRead,

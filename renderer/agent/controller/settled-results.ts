@@ -90,7 +90,7 @@ async function settledExport(
   return (await isUnchangedSince(ledgerId)) ? last : undefined;
 }
 
-export const settledBefore = async (
+export const reusableSettledTool = async (
   run: AgentControllerRun,
   call: RepeatedCall,
   isRead: (method: string) => boolean,

@@ -16,7 +16,7 @@ import type { NimbraPromptHost } from './prompt-guide.ts';
 import type { ControllerHost } from './provider-turns.ts';
 import type { OwnCall, Readbacks } from './readbacks.ts';
 import { ownedToolAllowed } from './roles.ts';
-import { refusedRepeat, settledBefore } from './settled-results.ts';
+import { refusedRepeat, reusableSettledTool } from './settled-results.ts';
 import { FORBIDDEN, faultOf, resultOf } from './tool-results.ts';
 
 export type Call = NormalizedToolCall & Partial<ProviderToolCall>;
@@ -79,7 +79,7 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
     if (refused) return refusalOf(call, refused);
     const { callId, method } = call;
     const known =
-      (await settledBefore(log.run(), call, tools.isRead, host.isUnchangedSince)) ??
+      (await reusableSettledTool(log.run(), call, tools.isRead, host.isUnchangedSince)) ??
       (await settledImageEditReuse(call).catch(faultOf));
     if (known && 'message' in known) return refusalOf(call, known);
     if (known) {
