@@ -1,10 +1,8 @@
 // What an agent can do on a timeline, one row for each: what it needs to be told, and what it does.
 import { failure } from '../../../../config/contracts/failure.ts';
 import {
-  isFiniteNumber,
   isNonBlank,
   isObject,
-  isText,
   type JsonObject,
   listOf,
   objectOf,
@@ -16,19 +14,11 @@ import type {
   TimelineTransition,
 } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import {
-  clipProjectSettings,
-  fitVideoCanvasSize,
-} from '../../../../config/contracts/plugins/clip-project/project-settings.ts';
-import {
-  clipNamed,
   dropLooseTransitions,
-  type EditIdentity,
   endOf,
   endsIn,
   ensureTrack,
-  type FoundClip,
   freeTrack,
-  isLocked,
   newClip,
   newId,
   pieceOf,
@@ -37,46 +27,20 @@ import {
 } from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
 import { COMPACT_KEY } from '../../../../config/contracts/plugins/clip-project/track-identity.ts';
 import type { CanvasMediaSource } from './canvas-media-source.ts';
-import { COLOUR_EFFECTS, EFFECT_KINDS, withColours, withEffect } from './clip-effects.ts';
+import { APPEARANCE_OPERATIONS } from './clip-appearance.ts';
 import type { TimelineOperation } from './normalize-operation.ts';
+import {
+  CLIP,
+  clipOf,
+  editClip,
+  LEAST_DURATION,
+  lengthOf,
+  oneOf,
+  type Row,
+  requireOpen,
+} from './operation-rows.ts';
 
-export interface EditContext {
-  readonly identity: EditIdentity | undefined;
-  /** Media that cards of the canvas show. */
-  sourceOf(operation: TimelineOperation): CanvasMediaSource | undefined;
-}
-
-type Effect = (timeline: DezuDezuruTimeline, operation: TimelineOperation, context: EditContext) => void;
-
-interface Row {
-  /** Of each list at least one. */
-  readonly needs: readonly (readonly string[])[];
-  /** What is wrong with a value that is there. */
-  fault?(operation: TimelineOperation): string | undefined;
-  readonly apply: Effect;
-}
-
-const LEAST_DURATION = 0.01;
 const TOUCHING = 0.001;
-/** As films are exported. */
-const SPEED = { least: 0.1, most: 20 };
-const LOUDEST = 2;
-
-function clipOf(timeline: DezuDezuruTimeline, reference: unknown): FoundClip {
-  const found = clipNamed(timeline, reference);
-  if (!found) throw failure('CLIP_NOT_FOUND', { text: `no clip is called ${reference}` });
-  requireOpen(timeline, found.key);
-  return found;
-}
-
-function requireOpen(timeline: DezuDezuruTimeline, key: string): void {
-  if (isLocked(timeline, key)) throw failure('TRACK_LOCKED', { text: `track ${key} is locked` });
-}
-
-function change(timeline: DezuDezuruTimeline, { key, index }: FoundClip, patch: JsonObject): void {
-  const clips = timeline.tracks[key]!;
-  clips[index] = { ...clips[index], ...patch };
-}
 
 /** The one that is named, which may be a new one; else the first of its kind. */
 function trackFor(timeline: DezuDezuruTimeline, { track }: TimelineOperation, letter: string): string {
@@ -85,6 +49,9 @@ function trackFor(timeline: DezuDezuruTimeline, { track }: TimelineOperation, le
     known ?? track ?? Object.keys(timeline.tracks).find((each) => each.startsWith(letter)) ?? `${letter}1`;
   if (!known && !COMPACT_KEY.test(key)) {
     throw failure('TRACK_NOT_FOUND', { text: `no track is called ${track}` });
+  }
+  if (letter !== '' && (letter === 't') !== key.startsWith('t')) {
+    throw failure('TRACK_KIND_DIFFERS', { text: `${key} takes other clips` });
   }
   requireOpen(timeline, key);
   return key;
@@ -100,27 +67,12 @@ function tracksFor(
   return affectAudio === false ? keys.filter((key) => !key.startsWith('a')) : keys;
 }
 
-const lengthOf = ({ duration }: TimelineOperation, otherwise: number): number =>
-  Math.max(LEAST_DURATION, finite(duration, otherwise));
-
-const editClip =
-  (
-    patchOf: (found: JsonObject, operation: TimelineOperation, timeline: DezuDezuruTimeline) => JsonObject,
-  ): Effect =>
-  (timeline, operation) => {
-    const found = clipOf(timeline, operation.trackItemId);
-    change(timeline, found, patchOf(found.clip, operation, timeline));
-  };
-
 function dropClips(timeline: DezuDezuruTimeline, references: readonly unknown[]): void {
   for (const { key, clip } of references.map((each) => clipOf(timeline, each))) {
     timeline.tracks[key] = timeline.tracks[key]!.filter(({ id }) => id !== clip.id);
   }
   dropLooseTransitions(timeline);
 }
-
-const oneOf = (name: string, kinds: readonly string[]) => `${name} must be one of ${kinds.join(', ')}`;
-const CLIP = [['clipId', 'trackItemId']];
 
 export const TIMELINE_OPERATIONS: Readonly<Record<string, Row>> = Object.freeze({
   import_media: {
@@ -142,7 +94,7 @@ export const TIMELINE_OPERATIONS: Readonly<Record<string, Row>> = Object.freeze(
     },
   },
   add_track: {
-    needs: [['kind', 'trackKind']],
+    needs: [['kind']],
     // Exports show no tracks of other kinds: pictures lie on those of films.
     fault: ({ trackKind }) =>
       ['video', 'audio', 'text'].includes(trackKind ?? '')
@@ -155,7 +107,7 @@ export const TIMELINE_OPERATIONS: Readonly<Record<string, Row>> = Object.freeze(
     },
   },
   delete_track: {
-    needs: [['trackId', 'track']],
+    needs: [['trackId']],
     apply(timeline, operation) {
       const key = trackFor(timeline, operation, '');
       if (!timeline.tracks[key]) throw failure('TRACK_NOT_FOUND', { text: `no track is called ${key}` });
@@ -190,7 +142,7 @@ export const TIMELINE_OPERATIONS: Readonly<Record<string, Row>> = Object.freeze(
     }),
   },
   split_clip: {
-    needs: [...CLIP, ['atSec', 'at']],
+    needs: [...CLIP, ['atSec']],
     apply(timeline, { trackItemId, at: given }, { identity }) {
       const { key, index, clip: found } = clipOf(timeline, trackItemId);
       const at = finite(given);
@@ -232,25 +184,6 @@ export const TIMELINE_OPERATIONS: Readonly<Record<string, Row>> = Object.freeze(
       dropLooseTransitions(timeline);
     },
   },
-  set_speed: {
-    needs: [...CLIP, ['speed']],
-    fault: ({ speed }) =>
-      isFiniteNumber(speed) && speed >= SPEED.least && speed <= SPEED.most
-        ? undefined
-        : `speed must be from ${SPEED.least} to ${SPEED.most}`,
-    apply: editClip((found, { speed }) => {
-      const source = finite(found.cropEnd) - finite(found.cropStart);
-      return { speed, duration: Math.max(LEAST_DURATION, source / finite(speed, 1)) };
-    }),
-  },
-  set_volume: {
-    needs: [...CLIP, ['volume']],
-    fault: ({ volume }) =>
-      isFiniteNumber(volume) && volume >= 0 && volume <= LOUDEST
-        ? undefined
-        : `volume must be from 0 to ${LOUDEST}`,
-    apply: editClip((_, { volume }) => ({ volume })),
-  },
   add_transition: {
     needs: [['clipAId'], ['clipBId'], ['kind']],
     fault: ({ kind }) => (kind ? undefined : 'kind must be a transition'),
@@ -291,7 +224,7 @@ export const TIMELINE_OPERATIONS: Readonly<Record<string, Row>> = Object.freeze(
     },
   },
   add_text: {
-    needs: [['text'], ['atSec', 'at']],
+    needs: [['text'], ['atSec']],
     apply(timeline, operation, { identity }) {
       const subtitle = String(operation.text);
       const key = trackFor(timeline, operation, 't');
@@ -302,20 +235,6 @@ export const TIMELINE_OPERATIONS: Readonly<Record<string, Row>> = Object.freeze(
       clips.push({ ...added, ...(isObject(operation.style) && { subtitleStyle: operation.style }) });
     },
   },
-  set_text: {
-    needs: [...CLIP, ['text']],
-    apply: editClip((_, { text }) => ({ subtitle: text, title: text })),
-  },
-  set_subtitle_style: {
-    needs: [...CLIP, ['style', 'fontFamily']],
-    apply: editClip((found, { style, fontFamily }) => ({
-      subtitleStyle: {
-        ...objectOf(found.subtitleStyle),
-        ...(isText(fontFamily) && { fontFamily }),
-        ...objectOf(style),
-      },
-    })),
-  },
   remove_text_clip: {
     needs: CLIP,
     apply(timeline, { trackItemId }) {
@@ -324,60 +243,8 @@ export const TIMELINE_OPERATIONS: Readonly<Record<string, Row>> = Object.freeze(
       dropClips(timeline, [trackItemId]);
     },
   },
-  set_transform: {
-    needs: [...CLIP, ['transform']],
-    apply: editClip((found, { transform }, timeline) => {
-      const { width, height } = clipProjectSettings(timeline);
-      const before = { x: 0, y: 0, width, height, ...objectOf(found.layerTransform) };
-      return { layerTransform: { ...before, ...objectOf(transform) } };
-    }),
-  },
-  fit_video: {
-    needs: CLIP,
-    apply: editClip((found, _, timeline) => {
-      const whole = { x: 0, y: 0, ...fitVideoCanvasSize(timeline), fitMode: 'cover' };
-      return { layerTransform: { ...objectOf(found.layerTransform), ...whole } };
-    }),
-  },
-  set_color_grading: {
-    needs: [...CLIP, ['params']],
-    fault: ({ params }) => {
-      const entries = Object.entries(objectOf(params));
-      const isSound =
-        entries.length > 0 &&
-        entries.every(([name, value]) => Object.hasOwn(COLOUR_EFFECTS, name) && isFiniteNumber(value));
-      return isSound
-        ? undefined
-        : `params must hold numbers, by any of ${Object.keys(COLOUR_EFFECTS).join(', ')}`;
-    },
-    apply: editClip((found, { params }) => ({ effects: withColours(found.effects, objectOf(params)) })),
-  },
-  set_effect: {
-    needs: [...CLIP, ['effectId']],
-    fault: ({ effectId }) =>
-      EFFECT_KINDS.includes(effectId ?? '') ? undefined : oneOf('effectId', EFFECT_KINDS),
-    apply: editClip((found, { effectId, value, params }) => ({
-      effects: withEffect(found.effects, {
-        type: effectId!,
-        enabled: true,
-        ...(value !== undefined && { amount: finite(value) }),
-        params: objectOf(params),
-      }),
-    })),
-  },
-  remove_effect: {
-    needs: [...CLIP, ['effectId']],
-    apply: editClip((found, { effectId }) => {
-      const effects = listOf(found.effects).filter(isObject);
-      const left = effects.filter(({ id, type }) => id !== effectId && type !== effectId);
-      if (left.length === effects.length) {
-        throw failure('EFFECT_NOT_FOUND', { text: `the clip has no effect ${effectId}` });
-      }
-      return { effects: left };
-    }),
-  },
   add_marker: {
-    needs: [['atSec', 'at']],
+    needs: [['atSec']],
     apply(timeline, { at, label = '', color }, { identity }) {
       const marker = { id: newId('marker', identity), time: finite(at), label };
       timeline.markers = [...listOf(timeline.markers), { ...marker, ...(color !== undefined && { color }) }];
@@ -393,6 +260,7 @@ export const TIMELINE_OPERATIONS: Readonly<Record<string, Row>> = Object.freeze(
       timeline.markers = markers.filter((marker) => !isMeant(marker));
     },
   },
+  ...APPEARANCE_OPERATIONS,
 });
 
 /** Known to the card, or taken over from a card of the canvas. */

@@ -1,0 +1,66 @@
+// What the operations on a timeline have in common: how each is described, and how it finds the clip that it is about.
+import { failure } from '../../../../config/contracts/failure.ts';
+import type { JsonObject } from '../../../../config/contracts/json-values.ts';
+import { finiteTimelineNumber as finite } from '../../../../config/contracts/media/clip-caption-presentation.ts';
+import type { DezuDezuruTimeline } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import {
+  clipNamed,
+  type EditIdentity,
+  type FoundClip,
+  isLocked,
+} from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
+import type { CanvasMediaSource } from './canvas-media-source.ts';
+import type { TimelineOperation } from './normalize-operation.ts';
+
+export interface EditContext {
+  readonly identity: EditIdentity | undefined;
+  /** Media that cards of the canvas show. */
+  sourceOf(operation: TimelineOperation): CanvasMediaSource | undefined;
+}
+
+export type Effect = (
+  timeline: DezuDezuruTimeline,
+  operation: TimelineOperation,
+  context: EditContext,
+) => void;
+
+export interface Row {
+  /** Of each list at least one. */
+  readonly needs: readonly (readonly string[])[];
+  /** What is wrong with a value that is there. */
+  fault?(operation: TimelineOperation): string | undefined;
+  readonly apply: Effect;
+}
+
+export const LEAST_DURATION = 0.01;
+
+export function clipOf(timeline: DezuDezuruTimeline, reference: unknown): FoundClip {
+  const found = clipNamed(timeline, reference);
+  if (!found) throw failure('CLIP_NOT_FOUND', { text: `no clip is called ${reference}` });
+  requireOpen(timeline, found.key);
+  return found;
+}
+
+export function requireOpen(timeline: DezuDezuruTimeline, key: string): void {
+  if (isLocked(timeline, key)) throw failure('TRACK_LOCKED', { text: `track ${key} is locked` });
+}
+
+function change(timeline: DezuDezuruTimeline, { key, index }: FoundClip, patch: JsonObject): void {
+  const clips = timeline.tracks[key]!;
+  clips[index] = { ...clips[index], ...patch };
+}
+
+export const lengthOf = ({ duration }: TimelineOperation, otherwise: number): number =>
+  Math.max(LEAST_DURATION, finite(duration, otherwise));
+
+export const editClip =
+  (
+    patchOf: (found: JsonObject, operation: TimelineOperation, timeline: DezuDezuruTimeline) => JsonObject,
+  ): Effect =>
+  (timeline, operation) => {
+    const found = clipOf(timeline, operation.trackItemId);
+    change(timeline, found, patchOf(found.clip, operation, timeline));
+  };
+
+export const oneOf = (name: string, kinds: readonly string[]) => `${name} must be one of ${kinds.join(', ')}`;
+export const CLIP = [['clipId', 'trackItemId']];
