@@ -6,9 +6,11 @@ import { after, test } from 'node:test';
 import type { AssetImportItem } from '../config/contracts/asset-operations.ts';
 import type { CanvasNode } from '../config/contracts/canvas-document.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
+import type { Answer } from '../server/test-server.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { applicationCanvas } from './canvas-page.ts';
 import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { editorFrame, installEditor } from './clip-editor.ts';
 import { nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
 
@@ -234,6 +236,7 @@ test('an application that is taken away while it renders leaves no half film, an
     async () => heardOf(endpoint, 'lost'),
   );
   await setup.kill();
+  installEditor(join(setup.folder, 'profile/Fabrio/projects/.quillion/plugins'));
   page = await setup.start();
   await page.waitForSelector('.canvas-view');
   if (!(await page.$('.agent-chat'))) await openChat(page);
@@ -248,4 +251,29 @@ test('an application that is taken away while it renders leaves no half film, an
     readdirSync(exports).filter((name) => name.includes('.tmp.')),
     [],
   );
+});
+
+test('an editor that plays goes on where it was, and what its user has done there can be taken back', async () => {
+  await page.click('[aria-label="适应全部节点"]');
+  await page.locator('[data-action-ui-id="canvas.plugin-node.open-launcher"]').click();
+  const frame = await editorFrame(page);
+  const preview = { playheadSec: 0.7, playbackState: 'playing' };
+  const before = await frame.evaluate((state) => {
+    const { editor } = window as Answer;
+    editor.preview = state;
+    return editor.clips()[0].startTime;
+  }, preview);
+  endpoint.play(toolCall('project.snapshot', { times: [0] }, 'look'), { pieces: ['I see.'] });
+  await sayInChat(page, '看看时间线开头的画面');
+  await seenInChat(page, 'I see.');
+  assert.match(heard('look').detail, /playback was paused/);
+  assert.deepEqual(await frame.evaluate(() => (window as Answer).editor.preview), preview);
+
+  await frame.evaluate(() => (window as Answer).editor.moveClip(0, 20));
+  endpoint.play(toolCall('project.history', { action: 'undo' }, 'back'), { pieces: ['It is back.'] });
+  await sayInChat(page, '撤销我刚才在时间线上的移动');
+  await seenInChat(page, 'It is back.');
+  assert.equal(heard('back').detail, 'undo ×1');
+  const start = () => frame.evaluate(() => (window as Answer).editor.clips()[0].startTime);
+  await until(async () => (await start()) === before, 'the clip where it was');
 });

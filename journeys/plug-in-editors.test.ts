@@ -1,14 +1,14 @@
 // The editors of plug-ins, opened over the canvas as a person opens them.
 import assert from 'node:assert/strict';
-import { cpSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
-import type { Page } from 'puppeteer-core';
 import { createTestMedia, type TestMedia } from '../local-backend/media/test-media.ts';
 import type { Answer } from '../server/test-server.ts';
 import { openApplicationSetup } from './application-setup.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { editorFrame, installEditor } from './clip-editor.ts';
 import { action } from './page-actions.ts';
 import { until } from './until.ts';
 
@@ -17,21 +17,6 @@ const LAUNCHER = action('canvas.plugin-node.open-launcher');
 
 const ask = (setup: BrowserSetup, path: string, body?: object) =>
   setup.request(path, body) as Promise<Answer>;
-
-/** Into the folder that the plug-ins of the user lie in. */
-function installEditor(plugins: string): void {
-  const folder = join(import.meta.dirname, '../stand-ins/clip-editor');
-  cpSync(folder, join(plugins, 'clip-studio'), { recursive: true });
-}
-
-async function editorFrame(page: Page) {
-  const frame = await until(
-    () => page.frames().find((each) => each.url().includes('/api/plugins/clip-studio/')),
-    'the frame of the clip editor',
-  );
-  await frame!.waitForFunction(() => 'editor' in window && (window as Answer).editor.project);
-  return frame!;
-}
 
 /** What the card of the clip editor holds now. */
 async function clipCard(setup: BrowserSetup): Promise<Answer> {
