@@ -11,7 +11,7 @@ import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { applicationCanvas } from './canvas-page.ts';
 import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { editorFrame, installEditor } from './clip-editor.ts';
-import { nodesOf } from './stored-edit.ts';
+import { changeCanvas, nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
 
 interface Told {
@@ -212,6 +212,19 @@ test('what the user trims while an edit waits for his word stands, and the edit 
   await sayInChat(page, '时间线现在怎么样？');
   await seenInChat(page, 'As you left it.');
   assert.deepEqual(timesIn('kept')[0], [0, 0.5]);
+
+  // What else happens on the canvas meanwhile stops nothing.
+  endpoint.play(toolCall('project.edit', { description: '删掉第一段', operations }, 'gone'), {
+    pieces: ['It is gone.'],
+  });
+  await sayInChat(page, '还是删掉时间线上的第一段');
+  await page.waitForSelector('[data-action-ui-id="chat.approval-once"]:enabled');
+  await changeCanvas(page, ({ nodes }) => ({
+    nodes: nodes.map((each) => (each.id === 'sea' ? { ...each, position: { x: -900, y: 0 } } : each)),
+  }));
+  await page.click('[data-action-ui-id="chat.approval-once"]');
+  await seenInChat(page, 'It is gone.');
+  assert.deepEqual(heard('gone').affectedClipIds, [clip.clipId]);
 });
 
 test('a reply that is nothing but edits of the timeline is carried out', async () => {

@@ -30,14 +30,12 @@ export function alignBrevloProjectPair(
   return [delivered.size > 0 ? withDelivered(first, delivered) : first, second];
 }
 
+/** An editor need not note that it has got a file. */
 export const isSameProject = (
   one: JsonObject,
   other: JsonObject,
-  delivered?: ReadonlyMap<string, DeliveredMedia>,
-): boolean => {
-  const [first, second] = alignBrevloProjectPair(one, other, delivered);
-  return equalJson(first, second);
-};
+  delivered: ReadonlyMap<string, DeliveredMedia> = new Map(),
+): boolean => [new Map(), delivered].some((files) => equalJson(...alignBrevloProjectPair(one, other, files)));
 
 const isEmptyList = (value: unknown) => Array.isArray(value) && value.length === 0;
 

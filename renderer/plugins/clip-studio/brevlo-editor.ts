@@ -4,6 +4,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { failure, finding, thrown } from '../../../config/contracts/failure.ts';
 import {
+  clone,
   equalJson,
   isObject,
   type JsonObject,
@@ -343,7 +344,8 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     else if (data.type === 'editor.export') exports.take(data);
     else if (data.type === 'editor.export-cancel') exports.cancel(data.requestId);
     else if (data.type === 'editor.result') relay.settle(data);
-    else takeState(data);
+    // As it will be stored: members without a value would look like a change each time.
+    else takeState({ ...data, project: clone(data.project) });
   }
 
   function cancelPersistence(): void {
