@@ -144,6 +144,18 @@ test('a picture is made on a new card and edited; a film is confirmed first, and
   assert.ok(heardOf(endpoint, 'longer').ok, JSON.stringify(heardOf(endpoint, 'longer')));
   assert.equal(orders(), 2);
   assert.ok((await nodes()).some(({ type, data }) => type === 'video' && data.assetId));
+
+  // What is wanted besides the picture is left to the model, which gets to see it.
+  await page.locator('[data-action-ui-id="chat.threads"]').click();
+  await page.locator('[data-action-ui-id="chat.new"]').click();
+  const before = endpoint.requests.length;
+  endpoint.play({ pieces: ['The whale waits there.'] });
+  await sayInChat(page, '画一头蓝色的鲸鱼，然后放到时间线');
+  await sees('The whale waits there.');
+  const heard = JSON.stringify(endpoint.requests[before]!.body.messages);
+  assert.ok(/Product-owned image\.generate result and canonical canvas/.test(heard));
+  assert.ok(/image_url.*data:image/.test(heard));
+  assert.equal(orders(), 3);
 });
 
 test('the agent makes a film of a drawing, and tells the shots of it from its frames', async () => {

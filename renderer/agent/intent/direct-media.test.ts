@@ -10,7 +10,7 @@ test('only the words that describe a medium go straight to its model', () => {
     ['Please draw a red boat', 'a red boat'],
     ['generate an image of a red boat on a lake.', 'an image of a red boat on a lake'],
     ['画一只红色的船，背景是日落的海面，水彩画', '一只红色的船，背景是日落的海面，水彩画'],
-    ['画一只红色的船，然后放到时间线', '一只红色的船'],
+    ['画一头蓝色的鲸鱼，然后放到时间线', '一头蓝色的鲸鱼'],
     ['朗读：今天下雨，我们不出门。', '今天下雨，我们不出门。'],
     ['画一只红色的船，帮我写一句话', undefined],
     ['朗读“今天下雨，我们不出门。”', '今天下雨，我们不出门。'],

@@ -100,7 +100,7 @@ export const OPERATION_INTENT_PATTERNS: readonly (readonly [MediaOperation, RegE
     rule(
       `(?:${MAKE}|画(?![布面]))${gap(48)}${DRAWN}`,
       `${DRAWN}${gap(32)}${MAKE}`,
-      '画[一几两三四五\\d]\\s*[张幅只个]',
+      '画[一几两三四五\\d]\\s*[张幅只个头匹朵棵座艘辆架栋位名群]',
       '(?<![派衍原])生图',
       String.raw`${MAKE_IN_ENGLISH}\s+${A}(?:\w+\s+){0,4}(?:images?|pictures?|posters?|illustrations?|photos?)\b`,
       String.raw`\b(?:draw|paint|illustrate)\s+${A}(?!node|canvas)\w`,
