@@ -8,7 +8,7 @@ import { hasMessage } from '../../config/contracts/messages/message-for.ts';
 import type { AgentService, AgentThreads } from '../agent/agentService.ts';
 import { currentActivity } from '../agent/answers/activities.ts';
 import { retryPromptOf } from '../agent/answers/retry-prompt.ts';
-import { beforeWritten, normalizeQueuedMessages, waitingIn } from '../agent/conversations/message-queue.ts';
+import { beforeWritten, normalizeQueuedMessages } from '../agent/conversations/message-queue.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { readSharedAgentProviderSettings } from '../settings/agent-provider-settings.ts';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../settings/model-catalog-event.ts';
@@ -92,7 +92,7 @@ export function AgentChatPanel({
           chosen={chosen}
           nameOf={(provider) => nameOfProvider(offered ?? [], provider)}
           isKnown={offered !== undefined}
-          onFork={(messageId) => void threads.fork(messageId)}
+          onFork={(messageId) => void threads.fork(messageId).catch(active.composer.report)}
         />
       )}
     </section>
@@ -129,16 +129,9 @@ function OpenThread({ service, chosen, nameOf, isKnown, onFork }: OpenThreadProp
   );
   const messages = conversation?.messages ?? [];
   const queue = normalizeQueuedMessages(conversation?.queue);
-  const isWaiting = waitingIn(queue).some(({ manualOnly }) => !manualOnly);
   useEffect(() => {
     if (chosen && hasUnfinished) void service.resume(chosen).catch(() => {});
   }, [service, chosen, hasUnfinished]);
-  useEffect(() => {
-    const isOwn = !stopped?.provider || stopped.provider === chosen?.provider;
-    // Other messages have come first, and are answered.
-    const mayGoOn = stopped?.way === 'goal' && isOwn && !isWaiting && !isAnswering && !isPaused;
-    if (chosen && mayGoOn) void service.goOn(chosen).catch(() => {});
-  }, [service, chosen, stopped, isWaiting, isAnswering, isPaused]);
   const onPlace = useCallback(
     (place: ReadingPlace) => {
       const known = placeOf(service.conversation.state.getState().conversation);

@@ -26,6 +26,7 @@ import { registerComposerQuitGuard, whileLoading } from './conversations/compose
 import { type ComposerSession, createComposerSession } from './conversations/composer-session.ts';
 import type { ContextMemory } from './conversations/context-memory.ts';
 import type { ConversationStore } from './conversations/conversation-store.ts';
+import { goOnAfterOthers } from './conversations/goal-after-others.ts';
 import {
   type PreparedMessage,
   prepareMessage,
@@ -177,6 +178,7 @@ export function createAgentService(
   const controls = createRequestControls({ conversation, answering });
   const isOpen = (question?: { isDecided?: true }) => question !== undefined && !question.isDecided;
   const waiting = createWaitingMessages({ place, conversation, composer, answering, owners });
+  goOnAfterOthers({ place, conversation, state, isRunning, goOn: controls.goOn });
   registerComposerQuitGuard({ projectId, conversation, state });
   let opening: Promise<void> | undefined;
 

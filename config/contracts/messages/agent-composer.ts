@@ -138,6 +138,10 @@ export const AGENT_COMPOSER_MESSAGES: MessageTable = {
     '请先停止当前对话的任务',
     'Stop what is being done in this conversation first',
   ],
+  AGENT_CONVERSATION_MESSAGE_NOT_FOUND: [
+    '这条消息已不在对话中，无法从这里分支。',
+    'This message is no longer in the conversation, so nothing can branch from it.',
+  ],
   AGENT_CONVERSATION_UNREADABLE: [
     '归档对话暂时无法读取',
     'The conversation that was put away can’t be read right now',

@@ -37,7 +37,9 @@ export const archivedChats = Object.freeze({
     const closed = listOf(index.conversations)
       .map(objectOf)
       .filter((entry) => entry.status === 'closed' && (entry.canvasId ?? projectId) === canvasId);
-    return (closed as unknown as Archived[]).sort((one, other) => putAwayAt(other) - putAwayAt(one));
+    return (closed as unknown as Archived[]).sort(
+      (one, other) => putAwayAt(other) - putAwayAt(one) || (one.id < other.id ? -1 : 1),
+    );
   },
 
   /** Nothing where no picture or film was spoken of. */

@@ -341,7 +341,8 @@ export function createThreads<Own extends Thread>({
       const source = active?.conversation.state.getState().conversation;
       if (!source || active?.isBusy() || !(await saved())) return;
       const branch = branchOf(source, messageId, new Set(entries.map((entry) => entry.title)));
-      if (branch) startWith(branch);
+      if (!branch) throw failure('AGENT_CONVERSATION_MESSAGE_NOT_FOUND');
+      startWith(branch);
     },
     putAway: withExitGuard(async (id?: string) => {
       const thread = await named(id);

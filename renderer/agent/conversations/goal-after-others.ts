@@ -1,0 +1,41 @@
+// Other messages go before the next round of a goal. Once they are answered it goes on, whoever looks on.
+import type { StoreApi } from 'zustand/vanilla';
+import type { AgentPlace } from '../agent-place.ts';
+import type { AgentServiceState } from '../one-at-a-time.ts';
+import type { ChosenProvider } from '../turns/agent-transport.ts';
+import type { ConversationStore } from './conversation-store.ts';
+import { queueIn } from './message-queue.ts';
+
+export interface GoalsHost {
+  readonly place: Pick<AgentPlace, 'chosenProvider'>;
+  readonly conversation: ConversationStore;
+  readonly state: Pick<StoreApi<AgentServiceState>, 'getState' | 'subscribe'>;
+  isRunning(): boolean;
+  goOn(chosen: ChosenProvider): Promise<void>;
+}
+
+export function goOnAfterOthers({ place, conversation, state, isRunning, goOn }: GoalsHost): void {
+  const pausedGoal = () => {
+    const { stopped } = state.getState();
+    const isPaused = conversation.state.getState().conversation?.automaticPaused === true;
+    if (stopped?.way !== 'goal' || isPaused || isRunning()) return undefined;
+    const isFree = queueIn(conversation).every(
+      ({ status, manualOnly }) => status !== 'sending' && (status !== 'queued' || manualOnly),
+    );
+    return isFree ? stopped : undefined;
+  };
+
+  async function look(): Promise<void> {
+    const goal = pausedGoal();
+    const chosen = goal && (await place.chosenProvider());
+    // Another service would have to begin anew.
+    const isOwn = !goal?.provider || goal.provider === chosen?.provider;
+    if (chosen && isOwn && pausedGoal() === goal) await goOn(chosen);
+  }
+
+  const lookAgain = () => void look().catch(() => {});
+  state.subscribe(lookAgain);
+  conversation.state.subscribe(({ conversation: now }, { conversation: before }) => {
+    if (now?.queue !== before?.queue || now?.automaticPaused !== before?.automaticPaused) lookAgain();
+  });
+}
