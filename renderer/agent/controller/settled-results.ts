@@ -63,7 +63,7 @@ export function refusedRepeat(
 }
 
 /** From the second round of a goal on: what an earlier round has done. */
-function settledInRound(
+function goalRoundSettledResult(
   run: AgentControllerRun,
   call: RepeatedCall,
   isRead: (method: string) => boolean,
@@ -78,7 +78,7 @@ function settledInRound(
 }
 
 /** The film that was exported last, if nothing was written since. */
-async function settledExport(
+async function settledProjectExport(
   run: AgentControllerRun,
   call: RepeatedCall,
   isRead: (method: string) => boolean,
@@ -96,4 +96,5 @@ export const reusableSettledTool = async (
   isRead: (method: string) => boolean,
   isUnchangedSince: (ledgerId: number) => Promise<boolean>,
 ): Promise<ControllerToolResult | undefined> =>
-  (await settledExport(run, call, isRead, isUnchangedSince)) ?? settledInRound(run, call, isRead);
+  (await settledProjectExport(run, call, isRead, isUnchangedSince)) ??
+  goalRoundSettledResult(run, call, isRead);
