@@ -1,4 +1,5 @@
 // A turn of a model with all that it asks the user on the way: it rests while he thinks, and goes on with his answer.
+import type { AgentControllerEvent } from '../../../config/contracts/agents/controller-runs.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { isOutcomeUnknown, outcomeUnknown } from '../methods/agent-method.ts';
 import type { TurnAnswer } from '../turns/agent-transport.ts';
@@ -19,8 +20,10 @@ export function createLiveTurns({ log, signal }: Pick<ControllerHost, 'log' | 's
     const { cause } = error as Error;
     if (failureOf(error).code !== LOST) throw error;
     if (signal.aborted) throw cause;
-    const { question, answer } =
-      log.run().events.findLast(({ type }) => type === 'question.answered')?.detail ?? {};
+    const { callId, answer } = slots.lastAnswer()!;
+    const asked = ({ type, detail }: AgentControllerEvent) =>
+      type === 'question.requested' && detail?.callId === callId;
+    const question = log.run().events.findLast(asked)?.detail;
     await log.event('question.answer.context-unavailable', { question, answer });
     throw isOutcomeUnknown(cause) ? outcomeUnknown(error) : error;
   }

@@ -26,7 +26,6 @@ export interface NativeQuestionSlots<Reply> {
   lastAnswer(): SlotAnswer | undefined;
   otherCall(call: () => Promise<CallSettlement>): Promise<CallSettlement>;
   isWaiting(): boolean;
-  blocksOtherCalls(): boolean;
   cancel(): void;
 }
 
@@ -100,7 +99,6 @@ export function createNativeQuestionSlots<Reply>(): NativeQuestionSlots<Reply> {
       }
     },
     isWaiting: () => pending !== undefined,
-    blocksOtherCalls: () => pending !== undefined,
     cancel() {
       pending?.settle(refused('AGENT_REQUEST_CANCELLED'));
       pending = undefined;

@@ -109,7 +109,7 @@ export async function runPlainTurn(turn: PlainTurn): Promise<void> {
       userText: turn.completion.userText,
       ...(policy && { dispatchBudgetPolicy: policy }),
     },
-    () => ({ cancelled: signal.aborted, requestId }),
+    () => ({ cancelled: signal.aborted, requestId: steering.currentProviderRequestId() }),
     turn.completion,
   );
 
@@ -163,7 +163,9 @@ export async function runPlainTurn(turn: PlainTurn): Promise<void> {
         shown.change({ requestId: id });
         turn.onRequestId(id);
       },
-      onEvent: shown.onEvent,
+      onEvent(event) {
+        if (steering.ownsTransport(event.requestId)) shown.onEvent(event);
+      },
       answerCall,
     };
     const answered = await turn.transport.stream(request).catch((error) => {
