@@ -154,6 +154,43 @@ test('of two that are chosen in a row the second stays, and one that is deleted 
   assert.deepEqual([await heading(), (await open())[0]?.title], [shown, shown]);
 });
 
+test('two that answer at the same time keep their answers, their drafts and their places', async () => {
+  const field = () => page.$eval('.chat-composer-text', (element) => element.textContent);
+  const place = () => page.$eval('.chat-messages', ({ scrollTop }) => Math.round(scrollTop));
+  const draft = async (text: string) => {
+    await page.click('.chat-composer-text');
+    await page.keyboard.type(text);
+  };
+  const long = Array.from({ length: 60 }, (_, line) => `Line ${line}.`).join('\n\n');
+  await choose('新建对话');
+  endpoint.play({ pieces: [long, { wait: 4000 }, '\n\nThe first is done.'] });
+  await say('不要生成标题，一');
+  await sees('Line 59.');
+  await page.$eval('.chat-messages', (list) => {
+    list.scrollTop = 300;
+  });
+  await draft('for the first');
+  await until(async () => (await place()) === 300, 'the place in the first');
+  await new Promise((resolve) => setTimeout(resolve, 400));
+
+  await choose('新建对话');
+  endpoint.play({ pieces: ['The second', { wait: 4000 }, ' is done.'] });
+  await say('不要生成标题，二');
+  await sees('The second');
+  await draft('for the second');
+  await choose('不要生成标题，一');
+  await until(async () => (await field()) === 'for the first', 'the first draft', field);
+  await until(async () => Math.abs((await place()) - 300) < 40, 'the place of the first', place);
+  await choose('不要生成标题，二');
+  await sees('The second is done.');
+  assert.equal(await field(), 'for the second');
+  await choose('不要生成标题，一');
+  await page.$eval('.chat-messages', (list) => {
+    list.scrollTop = list.scrollHeight;
+  });
+  await sees('The first is done.');
+});
+
 test('what another window keeps from being saved stays in sight, with the reason', async () => {
   const change = (isRefused: boolean) =>
     page.evaluate((refused) => {
