@@ -26,6 +26,15 @@ const choose = async (entry: string) => {
   await press('chat.threads');
   await page.locator(`::-p-xpath(//*[@role="menu"]//span[text()="${entry}"])`).click();
 };
+const rename = async (title: string) => {
+  await page.locator('[data-action-ui-id="chat.rename"]').click();
+  await page.keyboard.down('Control');
+  await page.keyboard.press('a');
+  await page.keyboard.up('Control');
+  await page.keyboard.type(title);
+  await page.keyboard.press('Enter');
+  await called(title);
+};
 const stored = async () =>
   (await setup.request('/api/agent/conversations?projectId=default')) as readonly AgentConversation[];
 const storedAs = async (title: string) =>
@@ -51,13 +60,7 @@ test('it is called after its first words at once, then by the model, unless some
 
   await choose('新建对话');
   await called('新建创作对话');
-  await page.locator('[data-action-ui-id="chat.rename"]').click();
-  await page.keyboard.down('Control');
-  await page.keyboard.press('a');
-  await page.keyboard.up('Control');
-  await page.keyboard.type('Summer');
-  await page.keyboard.press('Enter');
-  await called('Summer');
+  await rename('Summer');
   const asked = endpoint.asides.filter((each) => each.includes('对话标题生成器')).length;
   endpoint.play({ pieces: ['It is warm.'] }, { pieces: ['And bright.'] }, { pieces: ['And long.'] });
   await say('one');
@@ -163,8 +166,9 @@ test('two that answer at the same time keep their answers, their drafts and thei
   };
   const long = Array.from({ length: 60 }, (_, line) => `Line ${line}.`).join('\n\n');
   await choose('新建对话');
-  endpoint.play({ pieces: [long, { wait: 4000 }, '\n\nThe first is done.'] });
-  await say('不要生成标题，一');
+  await rename('First');
+  endpoint.play({ pieces: [long, { wait: 8000 }, '\n\nThe first is done.'] });
+  await say('one');
   await sees('Line 59.');
   await page.$eval('.chat-messages', (list) => {
     list.scrollTop = 300;
@@ -174,17 +178,18 @@ test('two that answer at the same time keep their answers, their drafts and thei
   await new Promise((resolve) => setTimeout(resolve, 400));
 
   await choose('新建对话');
+  await rename('Second');
   endpoint.play({ pieces: ['The second', { wait: 4000 }, ' is done.'] });
-  await say('不要生成标题，二');
+  await say('two');
   await sees('The second');
   await draft('for the second');
-  await choose('不要生成标题，一');
+  await choose('First');
   await until(async () => (await field()) === 'for the first', 'the first draft', field);
   await until(async () => Math.abs((await place()) - 300) < 40, 'the place of the first', place);
-  await choose('不要生成标题，二');
+  await choose('Second');
   await sees('The second is done.');
   assert.equal(await field(), 'for the second');
-  await choose('不要生成标题，一');
+  await choose('First');
   await page.$eval('.chat-messages', (list) => {
     list.scrollTop = list.scrollHeight;
   });
