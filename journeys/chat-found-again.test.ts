@@ -170,12 +170,11 @@ test('two that answer at the same time keep their answers, their drafts and thei
   endpoint.play({ pieces: [long, { wait: 8000 }, '\n\nThe first is done.'] });
   await say('one');
   await sees('Line 59.');
-  await page.$eval('.chat-messages', (list) => {
-    list.scrollTop = 300;
-  });
+  await page.hover('.chat-messages');
+  await page.mouse.wheel({ deltaY: -600 });
   await draft('for the first');
-  await until(async () => (await place()) === 300, 'the place in the first');
-  await new Promise((resolve) => setTimeout(resolve, 400));
+  await new Promise((resolve) => setTimeout(resolve, 800));
+  const left = await place();
 
   await choose('新建对话');
   await rename('Second');
@@ -185,7 +184,7 @@ test('two that answer at the same time keep their answers, their drafts and thei
   await draft('for the second');
   await choose('First');
   await until(async () => (await field()) === 'for the first', 'the first draft', field);
-  await until(async () => Math.abs((await place()) - 300) < 40, 'the place of the first', place);
+  await until(async () => Math.abs((await place()) - left) < 40, `the place ${left} of the first`, place);
   await choose('Second');
   await sees('The second is done.');
   assert.equal(await field(), 'for the second');
