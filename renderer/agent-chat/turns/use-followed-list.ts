@@ -19,6 +19,9 @@ export interface FollowedListOptions {
 }
 
 const SAVE_PAUSE_MS = 180;
+/** A turn is drawn when there is time for it. */
+const DRAWN_MS = 50;
+const MOST_LOOKS = 40;
 /** A turn of the wheel goes on moving the list for a while. */
 const HAND_MS = 400;
 /** While turns get their real heights, the list moves by itself. */
@@ -61,10 +64,21 @@ export function useFollowedList({ list, virtualizer, place, onPlace }: FollowedL
   }, [list]);
 
   useLayoutEffect(() => {
-    const { scrollIndex } = latest.current.place;
-    if (scrollIndex === null) pin();
-    else virtualizer.scrollToIndex(scrollIndex, { align: 'start' });
-  }, [virtualizer, pin]);
+    const { scrollIndex, scrollTop } = latest.current.place;
+    if (scrollIndex === null) return pin();
+    virtualizer.scrollToIndex(scrollIndex, { align: 'start' });
+    // Within a long turn the reader was further down. Its height is known once it is drawn.
+    let looks = 0;
+    const timer = setInterval(() => {
+      looks += 1;
+      const turn = virtualizer.getVirtualItems().find(({ index }) => index === scrollIndex);
+      const isWithin = turn && scrollTop !== null && scrollTop > turn.start && scrollTop < turn.end;
+      const isTouched = own.current.handUntil > 0;
+      if (isWithin && !isTouched) list.current!.scrollTop = scrollTop;
+      if (isWithin || isTouched || looks > MOST_LOOKS) clearInterval(timer);
+    }, DRAWN_MS);
+    return () => clearInterval(timer);
+  }, [virtualizer, pin, list]);
 
   useEffect(() => {
     const element = list.current!;
