@@ -177,15 +177,14 @@ test('two that answer at the same time keep their answers, their drafts and thei
   const left = await place();
 
   await choose('新建对话');
-  await rename('Second');
   endpoint.play({ pieces: ['The second', { wait: 4000 }, ' is done.'] });
-  await say('two');
+  await say('不要生成标题，two');
   await sees('The second');
   await draft('for the second');
   await choose('First');
   await until(async () => (await field()) === 'for the first', 'the first draft', field);
   await until(async () => Math.abs((await place()) - left) < 40, `the place ${left} of the first`, place);
-  await choose('Second');
+  await choose('新建创作对话');
   await sees('The second is done.');
   assert.equal(await field(), 'for the second');
   await choose('First');
