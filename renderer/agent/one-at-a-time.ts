@@ -89,7 +89,8 @@ export function createOneAtATime({ state, conversation, lock, forsaken, stoppedR
       await conversation.flush().catch(() => {});
     } finally {
       const stopped = await stoppedRequests.offer().catch(() => undefined);
-      release();
+      // Whoever hears that it is over may take it at once.
+      await release();
       running = undefined;
       state.setState({ isAnswering: false, isPreparing: false, stopped, goal: undefined });
       // Another window may have connected others.
@@ -104,7 +105,7 @@ export function createOneAtATime({ state, conversation, lock, forsaken, stoppedR
     now: () => running,
     async isFree(): Promise<boolean> {
       const release = running ? undefined : await lock.take();
-      release?.();
+      await release?.();
       if (!release && !running) leaveToOthers();
       return release !== undefined;
     },

@@ -331,7 +331,7 @@ export function createModelAdaptation(host: AdaptationHost) {
         pending: undefined,
       });
       const told = await putBack(backend!, identity).catch(() => []);
-      release();
+      await release();
       const { modelId, kind, providerId, workflowId, productId } = identity;
       host.tell({
         modelId,

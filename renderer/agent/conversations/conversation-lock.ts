@@ -4,25 +4,28 @@ import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { holdConversation } from '../../backend/conversation-hold.ts';
 
 export interface ConversationLock {
-  /** Answers how to let go of it; nothing where another window has it. */
-  take(): Promise<(() => void) | undefined>;
+  /** Answers how to let go of it, which settles once it can be taken again; nothing where another window has it. */
+  take(): Promise<(() => Promise<void>) | undefined>;
 }
-
-type Taking = () => Promise<(() => void) | undefined>;
 
 /** Windows of one browser share its locks. `hold` asks who else there is: other browsers, phones, the application. */
 function createConversationLock(
   locks: LockManager | undefined,
   name: string,
-  hold: Taking,
+  hold: () => Promise<(() => void) | undefined>,
 ): ConversationLock {
-  const takeHere: Taking = () =>
+  const takeHere: ConversationLock['take'] = () =>
     new Promise((resolve) => {
       // A page over plain HTTP has none.
-      if (!locks) return resolve(() => {});
-      void locks.request(name, { ifAvailable: true }, (lock) => {
+      if (!locks) return resolve(async () => {});
+      const isFree = locks.request(name, { ifAvailable: true }, (lock) => {
         if (!lock) return resolve(undefined);
-        return new Promise<void>((release) => resolve(release));
+        const { promise, resolve: release } = Promise.withResolvers<void>();
+        resolve(() => {
+          release();
+          return isFree;
+        });
+        return promise;
       });
     });
   return {
@@ -30,12 +33,12 @@ function createConversationLock(
       const release = await takeHere();
       const letGo = release && (await hold());
       if (!letGo) {
-        release?.();
+        await release?.();
         return undefined;
       }
       return () => {
         letGo();
-        release();
+        return release();
       };
     },
   };

@@ -1,0 +1,29 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createStore } from 'zustand/vanilla';
+import { lockOfConversation } from './conversations/conversation-lock.ts';
+import { type AgentServiceState, createOneAtATime } from './one-at-a-time.ts';
+
+test('whoever hears that a request is over can take the conversation at once', async () => {
+  const state = createStore<AgentServiceState>(() => ({
+    isAnswering: false,
+    isPreparing: false,
+    isElsewhere: false,
+    hasUnfinished: false,
+    activities: [],
+  }));
+  const turns = createOneAtATime({
+    state,
+    conversation: { flush: async () => {} },
+    lock: lockOfConversation('project', 'conversation'),
+    forsaken: { settle: async () => true, hasUnfinished: () => false },
+    stoppedRequests: { offer: async () => undefined },
+  });
+  const next = Promise.withResolvers<boolean>();
+  state.subscribe(({ isAnswering }, before) => {
+    if (before.isAnswering && !isAnswering) next.resolve(turns.isFree());
+  });
+  await turns.atWork(async () => {});
+  assert.equal(await next.promise, true);
+  assert.equal(state.getState().isElsewhere, false);
+});
