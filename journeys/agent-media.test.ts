@@ -12,6 +12,7 @@ import {
   answerInChat,
   chooseStandIn,
   heardOf,
+  newestRun,
   openChat,
   sayInChat,
   seenInChat,
@@ -181,6 +182,7 @@ test('the agent makes a film of a drawing, and tells the shots of it from its fr
   );
   await sayInChat(page, '画一个移动的方块动画，并导出成视频');
   await sees('The box moves.');
+  await until(async () => (await newestRun(page)).status === 'completed', 'the end of its check');
   await takeShot(page, 'agent-drawing-film');
   const made = heardOf(endpoint, 'filmed');
   assert.ok(made.ok, JSON.stringify(made));

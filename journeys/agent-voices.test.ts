@@ -78,6 +78,7 @@ test('a text is spoken, and said again in another voice', TIMEOUT, async () => {
   await sees('Anna greets you.');
   const [asked] = endpoint.requests;
   assert.match(JSON.stringify(asked!.body.messages), /请为当前模型选择音色/);
+  assert.ok(heardOf(endpoint, 'greeting').ok, JSON.stringify(heardOf(endpoint, 'greeting')));
   assert.deepEqual(
     speech.requests().map(({ text }) => text),
     ['Good morning.'],

@@ -3,7 +3,7 @@
 import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { ReceiptError } from '../actions/tool-receipt.ts';
 import { declinesGeneration, explicitSavedVideoRequest } from '../intent/generation-wishes.ts';
-import type { ReadConfirmation } from '../methods/media/media-methods.ts';
+import type { ReadConfirmation } from '../methods/media/planned-card.ts';
 import type { NormalizedToolCall } from '../turns/tool-loop.ts';
 import type { Asking } from './asking.ts';
 import { type ControllerQuestionRequest, validateQuestionParams } from './questions.ts';

@@ -12,7 +12,12 @@ import { refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
 import type { NormalizedToolCall } from '../turns/tool-loop.ts';
 import type { Asking } from './asking.ts';
 import { GENERATION_QUESTION } from './confirmed-films.ts';
-import { answerInWords, type HostQuestionKind, normalizeQuestionRequest } from './questions.ts';
+import {
+  answerInWords,
+  type ControllerQuestionRequest,
+  type HostQuestionKind,
+  normalizeQuestionRequest,
+} from './questions.ts';
 import type { RunLog } from './run-log.ts';
 import { isPausedGoal } from './ways-on.ts';
 
@@ -119,7 +124,11 @@ export async function goOnInPlace(host: LeftAtWorkHost): Promise<{ next: string 
     const { callId, kind } = question;
     const transport = pending?.questionTransport;
     const isLost = transport === 'native-live-slot';
-    const answer = await asking.hear(question, isLost);
+    // With all that was kept of it: what it was about is looked up by that.
+    const answer = await asking.hear(
+      { ...(pending as unknown as ControllerQuestionRequest), ...question },
+      isLost,
+    );
     if (answer === undefined) return { next: undefined };
     if (kind && kind !== GENERATION_QUESTION) return { next: await host.answered(kind, answer) };
     if (isLost) return { next: lostQuestionSlotNote(log.run().events) };

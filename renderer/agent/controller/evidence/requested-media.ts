@@ -135,11 +135,10 @@ export function requestedMediaFault(
   const asked = { userText, events };
   const method = requestedMethodOf(run);
   if (!method) return undefined;
-  const [family] = method.split('.');
-  // A picture that was asked for may have come by an edit: whoever demands the other way has it paid for twice.
-  const ways = [method, ...toolResults.filter(outputOf).map((made) => made.method)].filter(
-    (way) => way === method || way.startsWith(`${family}.`),
-  );
+  // The words of a request don't always tell the kind of medium, or the way to it: whoever demanded another one than was made would
+  // have it paid for twice.
+  const made = validationOnlyRequest(method, asked) ? [] : toolResults.filter(outputOf);
+  const ways = [method, ...made.map((each) => each.method)];
   const isProven = ways.some((way) => mediaDeliveryProven(verdict, toolResults, way, projectId, asked));
   if (isProven) return undefined;
   const cannot =

@@ -1,0 +1,181 @@
+// The card that a medium will be made on, with the very settings that it will have: worked out before anybody is asked, and again
+// before it is made.
+import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
+import { besideAllNodes } from '../../../../config/canvas-model/geometry/node-placement.ts';
+import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import type { CloudMediaKind } from '../../../../config/contracts/cloud-media/provider-protocol.ts';
+import { failure, messageOf } from '../../../../config/contracts/failure.ts';
+import {
+  isNonBlank,
+  isNonEmptyText,
+  isText,
+  type JsonObject,
+  objectOf,
+  pick,
+} from '../../../../config/contracts/json-values.ts';
+import { completeMediaRoute } from '../../../../config/contracts/models/media-routes.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
+import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
+import { newNodeGeometry, newNodeId } from '../../../canvas-engine/edits/node-factory.ts';
+import { type Translate, translateText } from '../../../i18n/translate.ts';
+import { collectConnectedMediaInputs } from '../../../media/connected-media-inputs.ts';
+import { mediaKindOfNode, nodeOwnMediaRoute } from '../../../model-routes/media-routes.ts';
+import {
+  type Ask,
+  nodeGenerationConfiguration,
+} from '../../../model-routes/node-parameters/node-configuration.ts';
+import {
+  configurationModelIdentity,
+  nodeDataWith,
+} from '../../../model-routes/node-parameters/node-parameter-configuration.ts';
+import type { NodeParameterConfiguration } from '../../../model-routes/node-parameters/node-parameters.ts';
+import { schemaFor } from '../../../model-routes/node-parameters/parameter-schema.ts';
+import { createNodeParameterPlatformRequest } from '../../../model-routes/node-parameters/platform-request.ts';
+import {
+  fillGenerationPrompt,
+  videoParametersFromText,
+  wantsSavedConfiguration,
+} from '../../intent/generation-wishes.ts';
+import type { MethodCall } from '../agent-method.ts';
+import { openCanvas, requireUnlocked } from '../canvas/canvas-write.ts';
+import { canvasBundle } from './canvas-bundle.ts';
+import {
+  type ConfirmedCard,
+  type GenerationConfirmation,
+  generationConfirmationFor,
+} from './generation-confirmation.ts';
+import { resolveMediaSourceNode } from './media-source.ts';
+import { configuredSoundCard } from './sound-generation.ts';
+import { soundParameters } from './sound-parameters.ts';
+
+const CHINESE = /[\u3400-\u9fff]/;
+
+export const refuse = (reason: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS: ${reason}` });
+
+/** The user has agreed to settings here, not to the whole canvas. */
+export const canvasOf = ({ documentHash: _, ...call }: MethodCall) => openCanvas(call);
+
+export const withSource = (
+  method: string,
+  document: CanvasDocument,
+  params: JsonObject,
+  { said, place }: MethodCall,
+): JsonObject => (said ? resolveMediaSourceNode(method, document, params, said, place.projectId) : params);
+
+export interface PlannedCard extends ConfirmedCard {
+  /** Its user has made it what it is, and nothing is to be changed. */
+  readonly isSaved: boolean;
+  /** Of all that decides what will be made. */
+  readonly digest: string;
+}
+
+function cardFor(kind: CloudMediaKind, params: JsonObject, document: CanvasDocument): CanvasNode {
+  const { sourceNodeId, title } = params;
+  if (isNonEmptyText(sourceNodeId)) {
+    const node = nodesById(document).get(sourceNodeId);
+    if (!node) throw failure('MEDIA_SOURCE_NODE_NOT_FOUND');
+    if (mediaKindOfNode(node) !== kind) throw refuse(`sourceNodeId is no card for ${kind}`);
+    return node;
+  }
+  if (kind === '3d') throw failure('MEDIA_SOURCE_NODE_REQUIRED');
+  if (!isNonBlank(params.prompt)) throw refuse('prompt is required for a new card');
+  const data = isNonBlank(title) ? { title } : {};
+  const options = { id: newNodeId() };
+  const { size = { width: 0, height: 0 } } = newNodeGeometry(kind, { x: 0, y: 0 }, data, options);
+  return newNodeGeometry(kind, besideAllNodes(document, size), data, options);
+}
+
+/** As far as the model of the card knows them. */
+const knownSettings = ({ controls }: NodeParameterConfiguration, given: JsonObject): JsonObject =>
+  Object.fromEntries(Object.entries(given).filter(([name]) => controls.some(({ id }) => id === name)));
+function statedSettings(before: NodeParameterConfiguration, { said }: MethodCall): JsonObject {
+  const { durationSeconds, ...stated } = videoParametersFromText('video.generate', {}, said?.userText ?? '');
+  const lasts = durationSeconds !== undefined && { durationSeconds, duration: durationSeconds };
+  return knownSettings(before, { ...stated, ...lasts });
+}
+
+const worded = (method: string, params: JsonObject, { said }: MethodCall): JsonObject =>
+  said ? fillGenerationPrompt(method, params, said.userText) : params;
+
+export async function plannedCard(
+  kind: CloudMediaKind,
+  given: JsonObject,
+  call: MethodCall,
+): Promise<PlannedCard> {
+  const { document } = await canvasOf(call);
+  requireUnlocked(document);
+  const params = worded(`${kind}.generate`, withSource(`${kind}.generate`, document, given, call), call);
+  const card = cardFor(kind, params, document);
+  const { prompt, parameters } = params;
+  const isNew = !isNonEmptyText(params.sourceNodeId);
+  const words = isText(prompt) && (kind === 'audio' ? { text: prompt, prompt } : { prompt });
+  const prompted =
+    kind === 'audio' && !isNew
+      ? await configuredSoundCard(card, document, params, call)
+      : words
+        ? { ...card, data: { ...card.data, ...words } }
+        : card;
+  const request = createNodeParameterPlatformRequest(call.backend);
+  const ask: Ask = (path, sent) => request('', path, sent);
+  const before = await nodeGenerationConfiguration(ask, document, prompted);
+  if (!before.route.modelId) throw failure('MEDIA_ROUTE_REQUIRED', { kind });
+  const ofSound = kind === 'audio' && isNew ? soundParameters(params, schemaFor(before)) : {};
+  const stated = kind === 'video' ? statedSettings(before, call) : {};
+  const asked = { ...stated, ...ofSound, ...objectOf(parameters) };
+  const bundle = kind === 'video' ? await canvasBundle(ask, document, before, asked) : undefined;
+  // What is put to the user is what runs.
+  const wishes = {
+    ...asked,
+    ...(bundle && knownSettings(before, pick({ ...bundle }, ['steps', 'width', 'height']))),
+  };
+  const data = await nodeDataWith(ask, prompted, before, wishes).catch((error) => {
+    throw refuse(messageOf(error));
+  });
+  // It is made by the model that was told, whatever is used for other cards by then.
+  const mediaRoute = nodeOwnMediaRoute(prompted) ?? completeMediaRoute(before.route);
+  const node = { ...prompted, data: { ...(mediaRoute && { mediaRoute }), ...data } };
+  const configuration = { ...before, value: { ...before.value, ...wishes } };
+  const identity = configurationModelIdentity(configuration);
+  const inputs = collectConnectedMediaInputs(document, node.id).references.map(({ assetId }) => assetId);
+  const basis = [
+    !isNew && node.id,
+    identity,
+    before.authorityDigest,
+    configuration.value,
+    dataOf(node).prompt,
+    inputs,
+  ];
+  const isSaved = !isNew && words === false && Object.keys(objectOf(parameters)).length === 0;
+  const digest = sha256Hex(JSON.stringify(basis));
+  return { node, isNew, configuration, inputs, ...(bundle && { bundle }), isSaved, digest };
+}
+
+/** How a film will be made, before anybody orders it. */
+export interface ReadConfirmation extends GenerationConfirmation {
+  readonly header: string;
+  /** Another one once anything of it has changed. */
+  readonly digest: string;
+  /** The user's own words ask for just that. */
+  readonly isAskedFor: boolean;
+}
+
+/** `first` is false where the user was asked before. */
+export async function readGenerationConfirmation(
+  params: JsonObject,
+  call: MethodCall,
+  first = true,
+): Promise<ReadConfirmation> {
+  await canvasOf(call).catch((cause) => {
+    throw failure('GENERATION_CONFIGURATION_READ_FAILED', {}, { cause });
+  });
+  const planned = await plannedCard('video', params, call);
+  const { userText = '' } = call.said ?? {};
+  const language = CHINESE.test(userText) ? 'zh' : 'en';
+  const t: Translate = (text, values) => translateText(language, text, values);
+  return {
+    ...generationConfirmationFor(planned, t, first),
+    header: t('生成配置'),
+    digest: planned.digest,
+    isAskedFor: planned.isSaved && wantsSavedConfiguration(userText),
+  };
+}
