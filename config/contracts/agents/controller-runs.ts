@@ -173,6 +173,13 @@ export interface AgentControllerRun {
   readonly verifierSupplementAdmission?: VerifierSupplementAdmission;
 }
 
+/** The events that tell how a call ended: by itself, after its user's word, or as the project proved it later. */
+export const CALL_OUTCOMES: readonly string[] = [
+  'tool.result',
+  'tool.approval.resolved',
+  'tool.approval.reconciled',
+];
+
 export const lastEvent = (events: readonly AgentControllerEvent[]): AgentControllerEvent | undefined =>
   events.at(-1);
 

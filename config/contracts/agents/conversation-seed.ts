@@ -157,7 +157,9 @@ function attachmentIdentity(references: unknown): string {
 }
 
 function toolOutcomeNote({ data, status: own }: JsonObject, withReceipts: boolean): string {
-  const lines = listOf(objectOf(data).toolCalls)
+  const told = objectOf(data);
+  // Earlier versions kept the call of a plain answer in the message itself.
+  const lines = (isNonEmptyText(told.method) ? [told] : listOf(told.toolCalls))
     .filter(isObject)
     .flatMap((call) => {
       const method = clamped(call.method || call.providerName, 80);

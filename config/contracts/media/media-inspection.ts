@@ -72,9 +72,11 @@ export interface InspectedPicture {
   imageUrl: string;
 }
 
+export const MEDIA_INSPECTION = 'fabrio.media-inspection.v1';
+
 export interface MediaInspectionReport {
   ok: true;
-  schema: 'fabrio.media-inspection.v1';
+  schema: typeof MEDIA_INSPECTION;
   inspectionId: string;
   asset: InspectedAsset;
   duration?: number;

@@ -13,14 +13,15 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import { normalizeNativeImageActionSettings } from '../../../config/contracts/media/image-action-settings.ts';
 import type { Size } from '../../../config/contracts/media/image-crop.ts';
-import type {
-  DerivedLastFrameResult,
-  ForegroundReferenceReport,
-  ForegroundState,
-  InspectedAsset,
-  MediaInspectionAnswer,
-  MediaInspectionFrame,
-  MediaInspectionReport,
+import {
+  type DerivedLastFrameResult,
+  type ForegroundReferenceReport,
+  type ForegroundState,
+  type InspectedAsset,
+  MEDIA_INSPECTION,
+  type MediaInspectionAnswer,
+  type MediaInspectionFrame,
+  type MediaInspectionReport,
 } from '../../../config/contracts/media/media-inspection.ts';
 import { normalizeNativeVideoActionSettings } from '../../../config/contracts/media/video-action-settings.ts';
 import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
@@ -92,7 +93,6 @@ interface OpenMedia {
   requireUnchanged(): Promise<void>;
 }
 
-const SCHEMA = 'fabrio.media-inspection.v1';
 const TRANSFORM_SCHEMA = 'fabrio.native-image-transform.v1';
 const CARD_VIEW = 'node-preview';
 const BEFORE_THE_END = 0.05;
@@ -293,7 +293,12 @@ export function createMediaInspectionService({
       ? await inspectAnnotationSelection(selectionIn(request, media))
       : await (media.source.kind === 'audio' ? sound : pictures)(request, media);
     const empty = { frames: [] as MediaInspectionFrame[], contentItems: [] };
-    const identity = { ok: true, schema: SCHEMA, inspectionId: randomUUID(), asset: media.source } as const;
+    const identity = {
+      ok: true,
+      schema: MEDIA_INSPECTION,
+      inspectionId: randomUUID(),
+      asset: media.source,
+    } as const;
     return { ...identity, ...empty, ...content };
   }
 

@@ -1,5 +1,6 @@
 // What was seen of a medium stays with the page for a while: records keep what was found there, and no pictures. Whenever such a
 // result goes to a model, its pictures go along again.
+
 import {
   type AgentMediaContentItem,
   validateAgentMediaContentItems,
@@ -11,6 +12,7 @@ import {
   type JsonObject,
   objectOf,
 } from '../../../config/contracts/json-values.ts';
+import { MEDIA_INSPECTION } from '../../../config/contracts/media/media-inspection.ts';
 
 /** Of a tool that has looked at media. */
 interface InspectionResult {
@@ -19,7 +21,6 @@ interface InspectionResult {
   readonly data?: unknown;
 }
 
-const SCHEMA = 'fabrio.media-inspection.v1';
 const METHODS: readonly unknown[] = ['media.inspect', 'media.analyze_video'];
 const MAX_KEPT = 16;
 /** Of the addresses that hold the pictures. */
@@ -37,7 +38,7 @@ export function createMediaInspectionStore(maxCharacters = MAX_CHARACTERS) {
     rememberMediaInspection(result: unknown): JsonObject {
       const { contentItems, ...told } = objectOf(result);
       const { schema, inspectionId } = told;
-      if (!isObject(result) || schema !== SCHEMA || !isNonEmptyText(inspectionId)) {
+      if (!isObject(result) || schema !== MEDIA_INSPECTION || !isNonEmptyText(inspectionId)) {
         throw failure('MEDIA_INSPECTION_RESULT_INVALID');
       }
       kept.set(inspectionId, validateAgentMediaContentItems(contentItems));
@@ -53,7 +54,7 @@ export function createMediaInspectionStore(maxCharacters = MAX_CHARACTERS) {
       contentItems?: readonly AgentMediaContentItem[];
     } {
       const { schema, inspectionId } = objectOf(data);
-      const isInspection = METHODS.includes(method) && status === 'succeeded' && schema === SCHEMA;
+      const isInspection = METHODS.includes(method) && status === 'succeeded' && schema === MEDIA_INSPECTION;
       const items = isInspection ? (kept.get(String(inspectionId)) ?? []) : [];
       return items.length > 0 ? { contentItems: items.map((item) => ({ ...item })) } : {};
     },

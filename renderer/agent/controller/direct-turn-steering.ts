@@ -6,6 +6,7 @@ import type {
 } from '../../../config/contracts/agents/controller-runs.ts';
 import { effectiveControllerUserText } from '../../../config/contracts/agents/steering.ts';
 import { failure } from '../../../config/contracts/failure.ts';
+import { CHECKPOINT_FAILED } from '../journal/checkpoint-failure.ts';
 import type { CheckpointController } from '../journal/controller-checkpoints.ts';
 import { createRunLog } from './run-log.ts';
 import {
@@ -36,8 +37,6 @@ export interface DirectTurnSteering {
   close(status?: ControllerRunStatus): void;
 }
 
-const FAILED = 'AGENT_CONTROLLER_CHECKPOINT_FAILED';
-
 export function createDirectTurnSteering(
   initial: DirectTurn,
   persist: CheckpointController,
@@ -64,7 +63,7 @@ export function createDirectTurnSteering(
   });
   const hasPending = () => steering.hasPending() || log.uncommittedSequence() !== undefined;
   const assertWritten = () => {
-    if (log.run().checkpointFailure) throw failure(FAILED);
+    if (log.run().checkpointFailure) throw failure(CHECKPOINT_FAILED);
   };
 
   return Object.freeze({

@@ -1,8 +1,9 @@
 // A request whose window closed while it was at work goes on at the very same place: with the question that waits, or with the
 // next call of the reply that it was carrying out. What was done or answered then is told, and not done or asked again.
-import type {
-  AgentControllerEvent,
-  AgentControllerRun,
+import {
+  type AgentControllerEvent,
+  type AgentControllerRun,
+  CALL_OUTCOMES,
 } from '../../../config/contracts/agents/controller-runs.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import type { ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
@@ -32,7 +33,8 @@ export interface PendingNativeBatch {
 }
 
 const TOLD = ['stage.prompt.selected', 'controller.continued'];
-const OUTCOMES = ['tool.result', 'tool.approval.resolved', 'tool.approval.reconciled', 'tool.deferred'];
+/** Earlier versions wrote down by itself what had never run. */
+const OUTCOMES = [...CALL_OUTCOMES, 'tool.deferred'];
 const UNHEARD = {
   code: 'HOST_TOOL_OUTCOME_UNCONFIRMED',
   message:

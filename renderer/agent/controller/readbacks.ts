@@ -1,6 +1,9 @@
 // What the workspace looks up by itself: the card that a request for media starts from, media on their cards once they were made,
 // the newest picture, and a drawing as it was stored. Nothing is ever made again for it.
-import type { ControllerToolResult } from '../../../config/contracts/agents/controller-runs.ts';
+import {
+  CALL_OUTCOMES,
+  type ControllerToolResult,
+} from '../../../config/contracts/agents/controller-runs.ts';
 import {
   type CommittedDrawing,
   matchesCommittedDrawingReadback,
@@ -64,7 +67,6 @@ const READING = 'media.readback.preparing';
 const DELIVERED = 'media.readback.delivered';
 const CHECKED = 'media.verification.requested';
 const DRAWN = 'drawing.verification.requested';
-const OUTCOMES = ['tool.result', 'tool.approval.resolved', 'tool.approval.reconciled'];
 const QC = 'owned-image-qc-';
 const QC_SCOPE = 'product-owned-image-qc';
 const SIDE = 1024;
@@ -153,7 +155,9 @@ export function createReadbacks({ log, call, isMutation }: MediaReadbackHost) {
     const assetId = made && outputOf(made)?.assetId;
     const added = events.findLast(({ type }) => type === 'user.steering.applied')?.sequence ?? 0;
     // What was seen before the user's last word was judged by another one.
-    const from = events.filter(({ type, sequence }) => OUTCOMES.includes(type) && sequence < added).length;
+    const from = events.filter(
+      ({ type, sequence }) => CALL_OUTCOMES.includes(type) && sequence < added,
+    ).length;
     const isSeen =
       made?.method === 'image.generate'
         ? generatedImageCheck(toolResults, projectId, from, isMutation) !== undefined

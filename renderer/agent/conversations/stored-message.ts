@@ -15,7 +15,7 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 
-const PROTOCOL = 'agent-message-protocol.v1';
+export const MESSAGE_SCHEMA = 'agent-message-protocol.v1';
 const MAX_ANSWER = 24_000;
 const MAX_PREVIEW = 4000;
 const MAX_DEPTH = 5;
@@ -42,7 +42,7 @@ export function boundedPreviewValue(value: unknown, depth = 0): unknown {
 }
 
 export function projectAgentMessageData(data: JsonObject): JsonObject {
-  if (data.schema !== PROTOCOL) return data;
+  if (data.schema !== MESSAGE_SCHEMA) return data;
   const call = (given: unknown) => {
     const known = objectOf(given);
     return known.resultDataProjected === true

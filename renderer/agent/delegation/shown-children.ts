@@ -2,6 +2,7 @@
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import { toolLabel } from '../answers/tool-labels.ts';
 import type { ConversationStore } from '../conversations/conversation-store.ts';
+import { MESSAGE_SCHEMA } from '../conversations/stored-message.ts';
 import type { ChildAgentSnapshot, ChildStatus } from './child-agents.ts';
 
 const SHOWN_LINES = 12;
@@ -32,7 +33,7 @@ export function showChild(conversation: ConversationStore, child: ChildAgentSnap
     text: textOf(child),
     status: STATUSES[status],
     data: {
-      schema: 'agent-message-protocol.v1',
+      schema: MESSAGE_SCHEMA,
       childAgents: [{ id: childId, role, goal, status, lines }],
     },
   };

@@ -33,7 +33,7 @@ import {
   withoutPictures,
 } from './turn-calls.ts';
 import { createTurnCompletion, type TurnCompletionPorts } from './turn-completion.ts';
-import { createWrittenReplies, promptOfResults } from './written-replies.ts';
+import { createWrittenReplies, promptOfResults, STALE } from './written-replies.ts';
 
 export interface PlainTurn {
   readonly chosen: ChosenProvider;
@@ -74,9 +74,8 @@ const STOPPED_TEXTS = {
   approval: '工具操作未完成，本次执行已停止。',
   repetition: 'Agent 一直重复同一个操作，本次执行已停止。',
 } as const;
-/** What the user had agreed to was no longer there. */
 const CHANGED_MEANWHILE: Readonly<Record<string, string>> = {
-  STALE_PROJECT_AUTHORITY: '工程画布内容已变化；Agent 操作未写入，请基于最新画布重新生成。',
+  STALE_PROJECT_AUTHORITY: STALE,
   GENERATION_SETTINGS_CHANGED: '生成设置在确认期间已变化，没有生成。请重新提出要求。',
 };
 

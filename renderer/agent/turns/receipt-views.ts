@@ -1,4 +1,5 @@
 // Results that have a form of their own for a model: a region that was looked at closely, and the list of skills.
+
 import {
   isFiniteNumber,
   isObject,
@@ -8,6 +9,7 @@ import {
   pick,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import { MEDIA_INSPECTION } from '../../../config/contracts/media/media-inspection.ts';
 import { boundedReceiptValue, MAX_RESULT } from '../answers/bounded-value.ts';
 
 const ASSET = ['assetId', 'sha256', 'byteSize', 'contentVersion', 'kind', 'width', 'height', 'aspectRatio'];
@@ -24,7 +26,7 @@ export function cropInspection(data: JsonObject, previewReferences: readonly obj
   const [frame, another] = listOf(data.frames).map(objectOf);
   const view = objectOf(frame?.view);
   const isCrop = view.coordinateSpace === 'source-crop-percent-0-100';
-  if (schema !== 'fabrio.media-inspection.v1' || !frame || another || !isCrop) return undefined;
+  if (schema !== MEDIA_INSPECTION || !frame || another || !isCrop) return undefined;
   const rectangles = RECTANGLES.map((name) => [name, shown(view[name], ['x', 'y', 'width', 'height'])]);
   const text = JSON.stringify({
     ...shown({ schema, ok, inspectionId }, ['schema', 'ok', 'inspectionId']),

@@ -2,6 +2,7 @@
 // that is done for it.
 import type { AgentChatMessage, ChatMessageStatus } from '../../../config/contracts/agents/chat-message.ts';
 import type { ActionDescription } from '../../../config/contracts/agents/turn-events.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { finalAnswerDisplayText, publicActionDescription } from '../answers/answer-text.ts';
 import { publicAgentFailure } from '../answers/public-failure.ts';
@@ -9,7 +10,9 @@ import type { QuestionChain } from '../answers/question-chain.ts';
 import type { ConversationStore } from '../conversations/conversation-store.ts';
 import { settleFinalAnswer } from '../conversations/runs/final-answers.ts';
 import { messageStatus } from '../conversations/runs/forsaken-messages.ts';
+import { withCallOutcome } from '../conversations/runs/message-call.ts';
 import { safeId } from '../conversations/runs/protocol-messages.ts';
+import { MESSAGE_SCHEMA } from '../conversations/stored-message.ts';
 import type { AgentTransportEvent } from './agent-transport.ts';
 import type { NormalizedToolCall } from './tool-loop.ts';
 
@@ -79,7 +82,6 @@ export function showAgain(conversation: ConversationStore, requestId: string, sa
 
 function showAnswer(conversation: ConversationStore, messageId: string, answerId: string): ShownTurn {
   let words = '';
-  const progress = new Map<string, string>();
   let offered: OfferedTools | undefined;
   const change = (members: Partial<AgentChatMessage>) => {
     const data = offered && 'data' in members && { data: { ...members.data, nativeToolSelection: offered } };
@@ -103,25 +105,12 @@ function showAnswer(conversation: ConversationStore, messageId: string, answerId
     }
   }
 
-  /** What a program says between its actions is no part of its answer. */
-  function tellProgress(itemId: string, text: string): void {
-    const id = `event:commentary:${safeId(itemId)}`;
-    if (progress.has(itemId)) conversation.change(`${answerId}:${id}`, (message) => ({ ...message, text }));
-    else add(id, { kind: 'progress', text, data: { phase: 'commentary', source: 'codex-app-server' } });
-    progress.set(itemId, text);
-  }
-
   return Object.freeze({
     messageId,
     answerId,
     mutateMessages: conversation.mutateMessages,
     change,
     onEvent(event: AgentTransportEvent) {
-      if ('itemId' in event) {
-        const earlier = event.type === 'assistant.commentary.delta' ? progress.get(event.itemId) : '';
-        tellProgress(event.itemId, (earlier ?? '') + event.text);
-        return;
-      }
       if (event.type === 'notice') change({ data: { notice: event.text } });
       if (event.type !== 'assistant.delta' && event.type !== 'assistant.replaced') return;
       words = event.type === 'assistant.delta' ? words + event.text : event.text;
@@ -162,19 +151,20 @@ function showAnswer(conversation: ConversationStore, messageId: string, answerId
     call(call: NormalizedToolCall & ActionDescription, requestId: string) {
       const { callId, method, argsDelta: args } = call;
       const id = `tool:${safeId(callId)}`;
-      const data = { callId, method, args, ...publicActionDescription(call) };
-      const changeCall = (members: Partial<AgentChatMessage>) =>
-        conversation.change(`${answerId}:${id}`, (message) => ({ ...message, ...members }));
-      add(id, { kind: 'tool', status: 'running', requestId, data });
+      const status = 'running';
+      const record = { callId, method, status, args, ...publicActionDescription(call) };
+      const changeCall = (now: ChatMessageStatus, outcome?: JsonObject) =>
+        conversation.change(`${answerId}:${id}`, (message) => withCallOutcome(message, now, outcome));
+      const data = { schema: MESSAGE_SCHEMA, toolCalls: [record] };
+      add(id, { kind: 'tool', status, stageId: 'executor', requestId, data });
       return {
-        status(status: ChatMessageStatus) {
-          changeCall({ status });
-          if (status === 'waiting-approval') change({ data: { notice: '等待确认' } });
+        status(now: ChatMessageStatus) {
+          changeCall(now);
+          if (now === 'waiting-approval') change({ data: { notice: '等待确认' } });
         },
-        receipt({ status, error }: ToolReceipt) {
-          const result = status === 'succeeded' ? '工具结果已返回给 Agent' : (error?.message ?? status);
-          const outcome = { result, status, ...(error && { errorCode: error.code }) };
-          changeCall({ status: messageStatus(status), data: { ...data, ...outcome } });
+        receipt({ status: ended, error }: ToolReceipt) {
+          const result = ended === 'succeeded' ? '工具结果已返回给 Agent' : (error?.message ?? ended);
+          changeCall(messageStatus(ended), { result, status: ended, ...(error && { error: { ...error } }) });
         },
       };
     },

@@ -15,7 +15,8 @@ interface Reply {
   readonly toolCalls: readonly Partial<ProviderToolCall>[];
 }
 
-const STALE = '工程画布内容已变化；Agent 操作未写入，请基于最新画布重新生成。';
+/** What the user had agreed to was no longer there. */
+export const STALE = '工程画布内容已变化；Agent 操作未写入，请基于最新画布重新生成。';
 const BUSY = '工程版本持续变化；Agent 操作未写入，请稍后重试。';
 /** By the tool that a batch is for. */
 const BATCH_TEXTS: Readonly<Record<string, Readonly<Record<string, string>>>> = {

@@ -1,10 +1,12 @@
 // What the workspace has shown a model of a file that a message names: it counts as looked at, if it was this very file.
+
 import type {
   AgentControllerRun,
   ControllerToolResult,
 } from '../../../../config/contracts/agents/controller-runs.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import { isDigest, isNonEmptyText, objectOf } from '../../../../config/contracts/json-values.ts';
+import { MEDIA_INSPECTION } from '../../../../config/contracts/media/media-inspection.ts';
 
 export interface AttachmentRead {
   readonly requestId: string;
@@ -29,7 +31,7 @@ export function attachmentReadEvidence(
     result.method === 'media.inspect' &&
     result.status === 'succeeded' &&
     isNonEmptyText(result.callId) &&
-    schema === 'fabrio.media-inspection.v1' &&
+    schema === MEDIA_INSPECTION &&
     ok === true &&
     isNonEmptyText(assetId) &&
     seen.assetId === assetId &&

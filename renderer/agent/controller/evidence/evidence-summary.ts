@@ -12,6 +12,7 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import { boundedReceiptValue } from '../../answers/bounded-value.ts';
 import { mediaResultLinks } from '../../answers/media-result-links.ts';
+import { isMediaMethod } from '../../intent/method-sets.ts';
 import { readsThatShow } from './media-delivery.ts';
 import { unresolvedFailures } from './receipt-facts.ts';
 
@@ -20,7 +21,6 @@ const SHOWN_CALLS = 64;
 const PREVIEW = 2400;
 const CLAIM = 1800;
 const SETTINGS = 800;
-const MEDIA = /^(?:image|video|audio|3d)\.(?:generate|edit|voice_change)$/;
 const MEDIA_MEMBERS = [
   'backend',
   'status',
@@ -107,7 +107,7 @@ export function currentMediaOutputs(
   return receipts
     .flatMap(({ method, status, callId, target, data }, index) => {
       const { assetId, nodeId, actionId, sourceNodeId, status: outcome, response } = objectOf(data);
-      const isOutput = status === 'succeeded' && MEDIA.test(method) && outcome !== 'validation_only';
+      const isOutput = status === 'succeeded' && isMediaMethod(method) && outcome !== 'validation_only';
       if (!isOutput) return [];
       const started = events.find(({ type, detail }) => type === 'tool.started' && detail?.callId === callId);
       const asked = objectOf(started?.detail?.params);
@@ -132,7 +132,7 @@ export function currentMediaOutputs(
 /** What a read of a canvas proves, and what it doesn't; of other results what identifies them. */
 export function receiptDataPreview(method: string, data: unknown): unknown {
   const given = objectOf(data);
-  if (MEDIA.test(method)) {
+  if (isMediaMethod(method)) {
     const { transform } = objectOf(given.response);
     return withoutAbsent({ ...pick(given, MEDIA_MEMBERS), transform });
   }

@@ -2,11 +2,12 @@
 import type { ControllerToolResult } from '../../../../config/contracts/agents/controller-runs.ts';
 import { parseWholeJsonValue } from '../../../../config/contracts/agents/whole-json.ts';
 import { isNonEmptyText, isObject, listOf, objectOf } from '../../../../config/contracts/json-values.ts';
+import { isMediaMethod } from '../../intent/method-sets.ts';
 import { isForeign, provesInspection } from './receipt-facts.ts';
 
 type Receipts = readonly ControllerToolResult[];
 
-const MAKES = /^(?:image|video|audio|3d)\.(?:generate|edit|voice_change)$|^video\.render_motion$/;
+const RENDER = 'video.render_motion';
 const CANVAS_READS: readonly string[] = ['canvas.get', 'canvas.snapshot'];
 const PENDING: readonly string[] = ['outcome-unknown', 'running', 'pending', 'awaiting-approval'];
 /** What an earlier order brought after all is as good. */
@@ -22,7 +23,7 @@ export interface PlacedOutput {
   readonly revision: number;
 }
 
-export const makesMedia = (method: string): boolean => MAKES.test(method);
+export const makesMedia = (method: string): boolean => isMediaMethod(method) || method === RENDER;
 export const isCanvasRead = ({ method }: ControllerToolResult): boolean => CANVAS_READS.includes(method);
 export const isPending = ({ status }: ControllerToolResult): boolean => PENDING.includes(status);
 

@@ -1,6 +1,8 @@
 // What the receipts of one request prove by themselves. Places in their list are how a verdict names them.
+
 import type { ControllerToolResult } from '../../../../config/contracts/agents/controller-runs.ts';
 import { isDigest, isNonEmptyText, isObject, objectOf } from '../../../../config/contracts/json-values.ts';
+import { MEDIA_INSPECTION } from '../../../../config/contracts/media/media-inspection.ts';
 
 export interface ReceiptIndexFacts {
   readonly succeededReceiptIndexes: readonly number[];
@@ -44,7 +46,7 @@ export function provesInspection(receipt: ControllerToolResult, projectId: strin
   }
   if (method === 'canvas.get' || method === 'canvas.snapshot') return Array.isArray(data.nodes);
   if (STATUS_METHOD.test(method)) return Object.keys(data).length > 0;
-  if (data.schema !== 'fabrio.media-inspection.v1' || data.ok !== true) return false;
+  if (data.schema !== MEDIA_INSPECTION || data.ok !== true) return false;
   if (method === 'media.inspect') return isNonEmptyText(objectOf(data.asset).assetId);
   const source = data.assetId ?? data.url;
   return (

@@ -5,10 +5,11 @@ type Messages = readonly AgentChatMessage[];
 
 const ENDED_BADLY: readonly unknown[] = ['cancelled', 'failed'];
 
-const isStreamed = ({ role, data }: AgentChatMessage) =>
+export const isStreamed = ({ role, data }: AgentChatMessage) =>
   role === 'assistant' && data?.streamedAnswer === true;
 const isSameAnswer = (one: string, other: string) => one.trim() === other.trim();
-const latest = (children: Messages): AgentChatMessage | undefined =>
+/** Of several that came at once, the one that stands last. */
+export const latest = (children: Messages): AgentChatMessage | undefined =>
   children.reduce<AgentChatMessage | undefined>(
     (last, child) => (last && last.createdAt > child.createdAt ? last : child),
     undefined,

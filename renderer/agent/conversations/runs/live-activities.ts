@@ -46,7 +46,9 @@ export function watched(shown: ShownTurn, setActivities: SetActivities): ShownTu
     ...shown,
     onEvent(event) {
       live.onEvent(event);
-      if (event.type === 'assistant.reasoning.delta') projectEvent(event, answerId);
+      // Its thoughts, and what a program says between its actions, are no part of its answer.
+      const isBeside = event.type === 'assistant.reasoning.delta' || 'itemId' in event;
+      if (isBeside) projectEvent(event, answerId);
       else shown.onEvent(event);
     },
     call(call, requestId) {

@@ -1,4 +1,4 @@
-// The call that a message of an action stands for. A request that works by stages keeps it in a list, a plain answer in the message.
+// The call that a message of an action stands for. Earlier versions kept that of a plain answer in the message itself, and not in a list.
 import type { AgentChatMessage } from '../../../../config/contracts/agents/chat-message.ts';
 import { type JsonObject, listOf, objectOf } from '../../../../config/contracts/json-values.ts';
 

@@ -19,9 +19,10 @@ import {
   withoutAbsent,
 } from '../../../../config/contracts/json-values.ts';
 import { assetIdOf, hasSucceeded, type MediaResultEntry } from '../../answers/media-results.ts';
+import { MESSAGE_SCHEMA } from '../stored-message.ts';
 import { messageStatus } from './forsaken-messages.ts';
 import type { ToolCallRecord } from './run-calls.ts';
-import { type RunCard, SCHEMA } from './run-card.ts';
+import type { RunCard } from './run-card.ts';
 
 const MAKES_MEDIA = /^(?:image|video|audio)\.(?:generate|edit|voice_change)$|render|export|snapshot/i;
 const SETTINGS = ['batchSize', 'steps', 'seed', 'duration', 'fps'];
@@ -59,7 +60,7 @@ export function projectProtocolMessages(
       ...own,
       ...members,
       id: `${requestId}:protocol:${name}`,
-      data: { schema: SCHEMA, ...shown },
+      data: { schema: MESSAGE_SCHEMA, ...shown },
     }) as AgentChatMessage;
   return [
     ...calls.map((record, at) =>

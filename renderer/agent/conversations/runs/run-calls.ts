@@ -1,8 +1,9 @@
 // The calls of a request, as its events tell of them: each with what came of it.
-import type {
-  AgentControllerEvent,
-  AgentControllerRun,
-  ControllerToolResult,
+import {
+  type AgentControllerEvent,
+  type AgentControllerRun,
+  CALL_OUTCOMES,
+  type ControllerToolResult,
 } from '../../../../config/contracts/agents/controller-runs.ts';
 import { safeAgentFailureReason } from '../../../../config/contracts/agents/public-failure-text.ts';
 import {
@@ -37,7 +38,7 @@ export interface ToolCallRecord extends ShownDescription {
 type ToldResult = ControllerToolResult & { readonly summary?: unknown };
 
 /** The last one where the user has said no to it. */
-const RESULTS = ['tool.result', 'tool.approval.resolved', 'tool.approval.reconciled', 'run.cancelled'];
+const RESULTS = [...CALL_OUTCOMES, 'run.cancelled'];
 const ENDED: readonly string[] = ['completed', 'failed', 'cancelled', 'outcome-unknown'];
 const TARGET = [
   'projectId',

@@ -17,7 +17,7 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import { appendMediaResultLinks, mediaResultLinks } from '../../answers/media-result-links.ts';
 import { type PublicAgentFailure, publicAgentFailure } from '../../answers/public-failure.ts';
-import { projectAgentMessageData } from '../stored-message.ts';
+import { MESSAGE_SCHEMA, projectAgentMessageData } from '../stored-message.ts';
 import { isToolResult, toolCallRecords } from './run-calls.ts';
 
 export interface ErrorReceipt extends Omit<PublicAgentFailure, 'code'> {
@@ -39,8 +39,6 @@ export interface RunCard {
   readonly attempt?: number;
   readonly data: JsonObject;
 }
-
-export const SCHEMA = 'agent-message-protocol.v1';
 
 const UNCONFIRMED = 'VERIFIER_COMPLETION_NOT_CONFIRMED';
 const INTERRUPTED = 'AGENT_CONNECTION_INTERRUPTED';
@@ -183,7 +181,7 @@ export function projectControllerCard(run: AgentControllerRun): RunCard {
     ...(own?.attempt !== undefined && { attempt: own.attempt }),
     data: projectAgentMessageData(
       withoutAbsent({
-        schema: SCHEMA,
+        schema: MESSAGE_SCHEMA,
         route,
         plan,
         provider,

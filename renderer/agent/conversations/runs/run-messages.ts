@@ -12,6 +12,7 @@ import {
   objectOf,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
+import { isStreamed, latest } from './final-answers.ts';
 import { isUnderWay } from './forsaken-messages.ts';
 import { isProtocolOf, projectProtocolMessages, safeId } from './protocol-messages.ts';
 import { hasRunEnded } from './run-calls.ts';
@@ -24,9 +25,6 @@ const REASONING = ':event:reasoning:';
 
 export const isReasoningMessage = ({ kind, id }: Pick<AgentChatMessage, 'kind' | 'id'>): boolean =>
   kind === 'thinking' || id.includes(REASONING);
-
-const isStreamed = ({ role, data }: AgentChatMessage): boolean =>
-  role === 'assistant' && data?.streamedAnswer === true;
 
 const isAnswerOf = (requestId: string, message: AgentChatMessage): boolean =>
   message.role === 'assistant' &&
@@ -79,13 +77,6 @@ export function settleStreamMessages(
   if (!messages.some(isOpen)) return messages;
   return messages.map((message) => (isOpen(message) ? { ...message, status } : message));
 }
-
-/** Of several that came at once, the one that stands last. */
-const latest = (parts: Messages): AgentChatMessage | undefined =>
-  parts.reduce<AgentChatMessage | undefined>(
-    (last, part) => (last && last.createdAt > part.createdAt ? last : part),
-    undefined,
-  );
 
 /** The same list where the conversation tells all of it already. */
 export function projectControllerRun(

@@ -1,5 +1,6 @@
 // How films are built: their shots and times, and some frames to see. The agent asks for it, and films that go along as examples of
 // a style are looked at before the work begins. One that can't be read is told as a gap, and keeps nobody from working.
+
 import type { ComposerReference } from '../../../../config/contracts/agents/composer-references.ts';
 import { validateAgentMediaContentItems } from '../../../../config/contracts/agents/media-content.ts';
 import type { ProviderToolResult } from '../../../../config/contracts/agents/run-request.ts';
@@ -11,6 +12,7 @@ import {
   objectOf,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
+import { MEDIA_INSPECTION } from '../../../../config/contracts/media/media-inspection.ts';
 import { identifyVexloVideoLink } from '../../../../config/contracts/media/vexlo-video-input.ts';
 import type {
   VexloVideoAnalysisReport,
@@ -96,7 +98,7 @@ export async function analyzeAgentVideo(
   const source = url === undefined ? { assetId } : { url };
   const language = lang === 'en' ? 'en' : 'zh';
   const report = await analyzed(backend, { projectId, ...source, lang: language, includeFrames: true });
-  const inspection = { schema: 'fabrio.media-inspection.v1', inspectionId: randomUUID() };
+  const inspection = { schema: MEDIA_INSPECTION, inspectionId: randomUUID() };
   return rememberMediaInspection({ ...report, ...inspection, ...source });
 }
 
