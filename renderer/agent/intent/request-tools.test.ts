@@ -38,3 +38,21 @@ test('what was looked for belongs to the request, and what the user adds counts'
   assert.equal(code('skill.toggle'), 'AGENT_TOOLS_FORBIDDEN');
   assert.equal(tools.allowsTools, false);
 });
+
+test('a model keeps the tools that it has begun to work with, unless its user forbids them', () => {
+  const tools = toolsFor({ userText: '整理一下画布', provider: 'endpoint' });
+  const names = () => tools.offered().map(({ method }) => method);
+  const first = names();
+  assert.ok(first.includes('canvas.arrange'));
+  const others = AGENT_CATALOG.filter(({ method }) => !first.includes(method)).slice(0, 20);
+  tools.noteResult('tool.search', { tools: others });
+  tools.noteRequest('整理一下画布\n再画一张海报');
+  const now = names();
+  for (const method of [...first, ...others.map((tool) => tool.method), 'image.generate']) {
+    assert.ok(now.includes(method), method);
+  }
+  tools.noteRequest('只检查画布，不要修改');
+  assert.equal(names().includes('canvas.arrange'), false);
+  tools.noteRequest('整理一下画布\n不要调用任何工具');
+  assert.deepEqual(names(), []);
+});

@@ -64,6 +64,8 @@ export function createRequestTools(catalogNow: () => readonly CatalogTool[]) {
     let userText = first;
     let isWithout = forbidsToolUse(userText);
     let artifact = artifactOf(userText);
+    /** By the turns before this one. */
+    let served: readonly string[] = [];
     // What is quoted, or only handed over, asks for no tool.
     const query = () => [userText, earlierText].map(maskRequestQuotedContent).join('\n').trim();
     const keepsTools = KEEPS_TOOLS.includes(provider);
@@ -88,6 +90,18 @@ export function createRequestTools(catalogNow: () => readonly CatalogTool[]) {
       });
     }
 
+    /** What a model has begun to work with stays, however much it finds or hears meanwhile. */
+    function surfaceOf(): CatalogTool[] {
+      const catalog = catalogNow();
+      const surface = { query: query(), userText, discovered: [...discovered] };
+      const fresh = selectToolSurface(surface, catalog);
+      const explicit = [...new Set([...served, ...fresh.map(({ method }) => method)])];
+      const tools =
+        explicit.length > fresh.length ? selectToolSurface({ ...surface, explicit }, catalog) : fresh;
+      served = tools.map(({ method }) => method);
+      return tools;
+    }
+
     return {
       get allowsTools() {
         return !isWithout;
@@ -95,11 +109,8 @@ export function createRequestTools(catalogNow: () => readonly CatalogTool[]) {
       keepsTools,
       isRead,
       offered(run) {
-        const catalog = catalogNow();
-        if (keepsTools) return catalog.map(declared);
-        if (run) return offeredTo(run).map(declared);
-        const found = [...discovered];
-        return selectToolSurface({ query: query(), userText, discovered: found }, catalog).map(declared);
+        if (keepsTools) return catalogNow().map(declared);
+        return (run ? offeredTo(run) : surfaceOf()).map(declared);
       },
       noteResult(method, result) {
         if (method !== 'tool.search') return;
