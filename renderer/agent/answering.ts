@@ -30,7 +30,7 @@ import {
   saidWith,
   type WrittenMessage,
 } from './conversations/message-preparation.ts';
-import { normalizeQueuedMessages, waitingIn } from './conversations/message-queue.ts';
+import { headOfQueue, queueIn } from './conversations/message-queue.ts';
 import { awaitOrders } from './conversations/runs/awaited-orders.ts';
 import { createForsakenWork, type UnfinishedRequest } from './conversations/runs/forsaken-work.ts';
 import { type SetActivities, watched } from './conversations/runs/live-activities.ts';
@@ -216,8 +216,7 @@ export function createAnswering(host: AnsweringHost) {
   function goalPauseReason(): GoalPauseReason | undefined {
     const { conversation: known } = conversation.state.getState();
     if (known?.automaticPaused === true) return 'requested';
-    const isQueued = waitingIn(normalizeQueuedMessages(known?.queue)).some(({ manualOnly }) => !manualOnly);
-    return isQueued ? 'queued' : undefined;
+    return headOfQueue(queueIn(conversation)) ? 'queued' : undefined;
   }
 
   async function verify(

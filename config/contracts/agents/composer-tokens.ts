@@ -151,7 +151,7 @@ export const withoutReference = ({ tokens, references }: ComposerState, id: stri
 });
 
 /** With the references where they stood when it was written. */
-export function snapshotTokens(
+function snapshotTokens(
   stored: unknown,
   text: string,
   references: readonly ComposerReference[],

@@ -4,7 +4,7 @@ import type { AgentPlace } from '../agent-place.ts';
 import type { AgentServiceState } from '../one-at-a-time.ts';
 import type { ChosenProvider } from '../turns/agent-transport.ts';
 import type { ConversationStore } from './conversation-store.ts';
-import { queueIn } from './message-queue.ts';
+import { headOfQueue, queueIn } from './message-queue.ts';
 
 export interface GoalsHost {
   readonly place: Pick<AgentPlace, 'chosenProvider'>;
@@ -19,9 +19,8 @@ export function goOnAfterOthers({ place, conversation, state, isRunning, goOn }:
     const { stopped } = state.getState();
     const isPaused = conversation.state.getState().conversation?.automaticPaused === true;
     if (stopped?.way !== 'goal' || isPaused || isRunning()) return undefined;
-    const isFree = queueIn(conversation).every(
-      ({ status, manualOnly }) => status !== 'sending' && (status !== 'queued' || manualOnly),
-    );
+    const queue = queueIn(conversation);
+    const isFree = !headOfQueue(queue) && queue.every(({ status }) => status !== 'sending');
     return isFree ? stopped : undefined;
   };
 

@@ -247,6 +247,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
     'The request was stopped. Media that were already being made may still be finished: look at the project.',
   '项目进度保存暂时失败，当前请求已暂停。已完成的媒体操作不会自动重做；请检查项目存储后恢复同一请求。':
     'The project couldn’t be saved, so the request waits. Nothing that was made is made again. Check the storage, then go on with it.',
+  '媒体结果已保留，但尚未收到最终回复。': 'What was made is kept, but the last word on it didn’t come.',
   '模型服务连接在当前推理轮结束前中断，最后一步是否完成尚未得到确认。':
     'The connection to the model broke while it was answering. Nobody knows whether the last step was done.',
   '尚未配置图像模型，暂时无法完成这次图像操作。请打开“设置 → 生成模型”，选择图像模型后重试。':

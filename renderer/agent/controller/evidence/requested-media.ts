@@ -38,7 +38,7 @@ export function mediaTargetOf(artifact: string): MediaTarget | undefined {
   return action && { method: `${action.kind}.edit`, actionId: action.id };
 }
 
-export const matchesTarget = ({ method, data }: ControllerToolResult, target: MediaTarget): boolean =>
+const matchesTarget = ({ method, data }: ControllerToolResult, target: MediaTarget): boolean =>
   method === target.method && (target.actionId === undefined || objectOf(data).actionId === target.actionId);
 
 export function mediaDeliveryProven(

@@ -94,7 +94,7 @@ export function identityOf(seed = randomMark(8)): EditIdentity {
 }
 
 /** Silences are cut where the host has heard them, and nowhere else. */
-export const isPreparedSilenceCut = (operation: JsonObject): boolean =>
+const isPreparedSilenceCut = (operation: JsonObject): boolean =>
   operation.op === 'cut_silences' && isText(operation.clipId) && Array.isArray(operation.ranges);
 
 const isUnheardCut = (operation: JsonObject): boolean =>

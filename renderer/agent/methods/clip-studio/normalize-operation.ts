@@ -37,7 +37,7 @@ export interface TimelineOperation extends JsonObject {
   readonly ranges: readonly SourceRange[];
 }
 
-export const TRANSITION_KINDS = [
+const TRANSITION_KINDS = [
   'crossfade',
   'wipe',
   'slide',
@@ -50,7 +50,7 @@ export const TRANSITION_KINDS = [
 ] as const;
 const DIPS: Readonly<Record<string, string>> = { dipToBlack: 'dip_black', dipToWhite: 'dip_white' };
 const MASK_KINDS = ['rectangle', 'ellipse'];
-export const TRACK_KINDS = ['video', 'audio', 'text', 'image', 'graphic'];
+const TRACK_KINDS = ['video', 'audio', 'text', 'image', 'graphic'];
 const MEDIA_TYPES = ['audio', 'image', 'video'];
 
 const text = (value: unknown): string | undefined => (isText(value) ? value : undefined);

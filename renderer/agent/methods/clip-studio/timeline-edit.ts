@@ -41,7 +41,7 @@ export const clipNodeIn = ({ nodes }: CanvasDocument, nodeId?: string): CanvasNo
 export const timelineIn = (document: CanvasDocument): DezuDezuruTimeline =>
   workingCopy(objectOf(clipNodeIn(document)?.data));
 
-export function withTimeline(document: CanvasDocument, timeline: JsonObject): CanvasDocument {
+function withTimeline(document: CanvasDocument, timeline: JsonObject): CanvasDocument {
   const node = clipNodeIn(document);
   if (!node) throw failure('CLIP_SURFACE_NODE_MISSING');
   const data = timeline as CanvasNode['data'];

@@ -43,7 +43,7 @@ export interface ConfirmedCard {
   readonly bundle?: GenerationModelConfiguration;
 }
 
-export const CONFIRM_GENERATION = '确认生成';
+const CONFIRM_GENERATION = '确认生成';
 const MAX_VALUE = 120;
 /** In the words of everybody, whatever their model calls them. */
 const PLAIN: readonly (readonly [ids: readonly string[], label: string, unit: string])[] = [

@@ -62,7 +62,7 @@ export const withSource = (
   { said, place }: MethodCall,
 ): JsonObject => (said ? resolveMediaSourceNode(method, document, params, said, place.projectId) : params);
 
-export interface PlannedCard extends ConfirmedCard {
+interface PlannedCard extends ConfirmedCard {
   /** Its user has made it what it is, and nothing is to be changed. */
   readonly isSaved: boolean;
   /** Of all that decides what will be made. */
