@@ -1,6 +1,7 @@
 // Who sends what waits in a conversation. The page has one owner for each of them: it sends one message after the other, also
 // while another conversation is in sight, or none.
 import { failure } from '../../../config/contracts/failure.ts';
+import { isSameText } from '../../../config/contracts/json-values.ts';
 import type { ConversationStore } from './conversation-store.ts';
 import {
   type AgentQueuedMessage,
@@ -64,12 +65,36 @@ interface Entry {
 const keyOf = ({ projectId, conversation }: QueueOwner): string =>
   JSON.stringify([projectId, conversation.id]);
 
+const isOfOwner = ({ conversation, canvasId, projectId }: QueueOwner): boolean => {
+  const known = conversation.state.getState().conversation;
+  return known !== undefined && (known.canvasId ?? projectId) === canvasId;
+};
+
+const saidIn = ({ text, references, snapshot, annotations }: AgentQueuedMessage) => [
+  text,
+  references,
+  snapshot,
+  annotations,
+];
+
+/** As it is stored. What was changed, taken out or put elsewhere since it was claimed is not sent. */
+export function assertQueueItemOwner(owner: QueueOwner, claim: AgentQueuedMessage): AgentQueuedMessage {
+  const stored = queueIn(owner.conversation).find(({ id }) => id === claim.id);
+  const isSame =
+    isOfOwner(owner) &&
+    stored?.status === 'sending' &&
+    stored.revision === claim.revision &&
+    isSameText(saidIn(stored), saidIn(claim));
+  if (!isSame) throw new QueueOutcomeError('failed', failure('AGENT_QUEUE_OWNER_MISMATCH'));
+  return stored;
+}
+
 export function createQueueOwners(isQuitting: () => boolean): QueueOwners {
   const entries = new Map<string, Entry>();
 
-  function isGone({ owner: { conversation, canvasId, projectId } }: Entry): boolean {
-    const { status, conversation: known } = conversation.state.getState();
-    return status === 'gone' || (known !== undefined && (known.canvasId ?? projectId) !== canvasId);
+  function isGone({ owner }: Entry): boolean {
+    const { status, conversation } = owner.conversation.state.getState();
+    return status === 'gone' || (conversation !== undefined && !isOfOwner(owner));
   }
 
   /** What is to be sent now. */

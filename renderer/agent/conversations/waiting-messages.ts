@@ -1,7 +1,6 @@
 // What was written while an answer was under way: it is sent in its order and as it was meant, at once, or goes back into the field.
 import type { StoreApi } from 'zustand/vanilla';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
-import { isSameText } from '../../../config/contracts/json-values.ts';
 import type { AgentPlace } from '../agent-place.ts';
 import type { AgentServiceState } from '../one-at-a-time.ts';
 import type { ChosenProvider } from '../turns/agent-transport.ts';
@@ -21,7 +20,7 @@ import {
   settleClaimedQueue,
   settleQueuedSteering,
 } from './message-queue.ts';
-import { QueueOutcomeError, type QueueOwners } from './queue-owners.ts';
+import { assertQueueItemOwner, QueueOutcomeError, type QueueOwners } from './queue-owners.ts';
 import { providerOfSnapshot } from './queued-request.ts';
 
 export interface WaitingMessages {
@@ -61,6 +60,7 @@ const CANCELLED = 'AGENT_REQUEST_CANCELLED';
 export function createWaitingMessages(host: WaitingMessagesHost): WaitingMessages {
   const { place, conversation, composer, owners, answering } = host;
   const { state, isRunning, isFree, answer, isHeard } = answering;
+  const owner = { projectId: place.projectId, canvasId: place.canvasId, conversation };
   const messages = () => conversation.state.getState().conversation?.messages ?? [];
 
   function change(next: (queue: MessageQueue) => MessageQueue): void {
@@ -90,26 +90,10 @@ export function createWaitingMessages(host: WaitingMessagesHost): WaitingMessage
     return chosen;
   }
 
-  /** What was changed or taken out since is not sent. */
-  function requireClaimed(claim: AgentQueuedMessage): void {
-    const stored = queueIn(conversation).find(({ id }) => id === claim.id);
-    const said = ({ text, references, snapshot, annotations }: AgentQueuedMessage) => [
-      text,
-      references,
-      snapshot,
-      annotations,
-    ];
-    const isSame =
-      stored?.status === 'sending' &&
-      stored.revision === claim.revision &&
-      isSameText(said(stored), said(claim));
-    if (!isSame) throw new QueueOutcomeError('failed', failure('AGENT_QUEUE_OWNER_MISMATCH'));
-  }
-
   async function sendQueuedOwned(claim: AgentQueuedMessage): Promise<void> {
     const chosen = await providerOf(claim);
-    requireClaimed(claim);
-    await answer(messageOf(claim), chosen, { queueItemId: claim.id }).catch((error) => {
+    const item = assertQueueItemOwner(owner, claim);
+    await answer(messageOf(item), chosen, { queueItemId: claim.id }).catch((error) => {
       const { code } = failureOf(error);
       if (BUSY.includes(code)) throw new QueueOutcomeError('returned', error);
       throw code === CANCELLED ? new QueueOutcomeError('cancelled', error) : error;
@@ -125,20 +109,17 @@ export function createWaitingMessages(host: WaitingMessagesHost): WaitingMessage
 
   // One that has just begun has nothing to be looked through.
   let isTakenUp = conversation.state.getState().status === 'ready';
-  const leave = owners.registerQueueOwner(
-    { projectId: place.projectId, canvasId: place.canvasId, conversation },
-    {
-      sendQueuedOwned,
-      isBusy: isRunning,
-      isFree,
-      // What was left unfinished goes on first.
-      canDispatch: () => isTakenUp && !state.getState().isElsewhere && !state.getState().hasUnfinished,
-      onSettle(_, error) {
-        const isTold = error !== undefined && ![...BUSY, CANCELLED].includes(failureOf(error).code);
-        if (isTold) composer.report(error);
-      },
+  const leave = owners.registerQueueOwner(owner, {
+    sendQueuedOwned,
+    isBusy: isRunning,
+    isFree,
+    // What was left unfinished goes on first.
+    canDispatch: () => isTakenUp && !state.getState().isElsewhere && !state.getState().hasUnfinished,
+    onSettle(_, error) {
+      const isTold = error !== undefined && ![...BUSY, CANCELLED].includes(failureOf(error).code);
+      if (isTold) composer.report(error);
     },
-  );
+  });
   state.subscribe(({ isElsewhere }, before) => {
     if (before.isElsewhere && !isElsewhere) void recover();
     owners.pump();
