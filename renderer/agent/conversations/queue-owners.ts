@@ -27,7 +27,6 @@ export interface QueueOwnerPorts {
   isFree(): Promise<boolean>;
   /** Nothing is sent while it says no. */
   canDispatch?(): boolean;
-  onClaim?(claim: AgentQueuedMessage): void;
   onSettle?(claim: AgentQueuedMessage, error?: unknown): void;
 }
 
@@ -130,7 +129,6 @@ export function createQueueOwners(isQuitting: () => boolean): QueueOwners {
     conversation.edit({ queue: claimNextQueued(queueIn(conversation), head.id, head.revision) });
     const claim = queueIn(conversation).find(({ id }) => id === head.id)!;
     entry.claim = claim;
-    tell(() => entry.token && ports.onClaim?.(claim));
     const problem = await ports.sendQueuedOwned(claim).then(
       () => undefined,
       (error: unknown) => error ?? failure('AGENT_SEND_FAILED'),

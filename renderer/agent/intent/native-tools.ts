@@ -27,15 +27,13 @@ export interface NativeToolRequest {
   readonly catalog: readonly CatalogTool[];
   readonly searchText: string;
   readonly requestText?: string;
-  /** Of a maintenance task, which has tools of its own. */
-  taskAllows?(method: string): boolean;
 }
 
 const LIMIT = 24;
 const CONNECTOR = 'plugin:connector-';
 
 export function nativeToolSelection(request: NativeToolRequest): Set<string> {
-  const { run, registered, catalog, searchText, taskAllows } = request;
+  const { run, registered, catalog, searchText } = request;
   const receipts = listOf(run.toolResults)
     .slice(-LIMIT)
     .map(objectOf)
@@ -45,12 +43,11 @@ export function nativeToolSelection(request: NativeToolRequest): Set<string> {
 
   const { artifact } = run.route ?? {};
   const ofArtifact =
-    taskAllows ??
-    (artifact === 'application.configuration'
+    artifact === 'application.configuration'
       ? isApplicationConfigurationMethod
       : artifact === 'model.configuration'
         ? isModelConfigurationMethod
-        : undefined);
+        : undefined;
   const scoped = new Set(catalog.map(({ method }) => method).filter((method) => ofArtifact?.(method)));
   for (const { method, data, content } of receipts) {
     if (method !== 'tool.search') continue;
