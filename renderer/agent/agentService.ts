@@ -131,7 +131,7 @@ export function createAgentServices(placeOf: (projectId: string, canvasId: strin
         threadOf: (conversation) => createAgentService(place, conversation, owners),
         openCanvas: place.openCanvas,
         copies,
-        onWritten: (id) => tellOthers(projectId, id),
+        onWritten: (id, isView) => tellOthers(projectId, id, isView),
       });
     canvases.set(key, threads);
     return threads;

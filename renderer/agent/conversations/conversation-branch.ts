@@ -2,6 +2,7 @@
 import type { AgentChatMessage, AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
 import { canonicalRecoverySummary } from '../../../config/contracts/agents/conversation-seed.ts';
 import { branchTitle } from '../../../config/contracts/agents/conversation-title.ts';
+import { chatTurns } from '../answers/chat-turns.ts';
 
 /** Nothing when there is no such message. The titles are those that are taken. */
 export function branchOf(
@@ -15,10 +16,14 @@ export function branchOf(
   return { title, messages, recoverySummary: canonicalRecoverySummary({ messages }) };
 }
 
-/** With everything that was done for the answers among them. */
+/** As one reads them: what was done for the answers stays with the requests that did it. */
 function messagesUpTo(messages: readonly AgentChatMessage[], messageId: string): AgentChatMessage[] {
-  const shown = messages.filter(({ parentId }) => !parentId);
-  const at = shown.findIndex(({ id }) => id === messageId);
-  const kept = new Set(shown.slice(0, at + 1).map(({ id }) => id));
-  return messages.filter(({ id, parentId }) => kept.has(parentId ?? id));
+  const said = chatTurns(messages).flatMap((turn) => (turn.kind === 'message' ? turn.message : []));
+  const kept = said.slice(0, said.findIndex(({ id }) => id === messageId) + 1);
+  const ids = new Set(kept.map(({ id }) => id));
+  return kept.map((message) => {
+    if (!message.parentId || ids.has(message.parentId)) return message;
+    const { parentId: _, ...own } = message;
+    return own as AgentChatMessage;
+  });
 }

@@ -8,11 +8,11 @@ import {
 } from '../../../config/contracts/agents/chat-message.ts';
 import { retainedRecoverySummary } from '../../../config/contracts/agents/conversation-seed.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
-import { equalJson, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { equalJson, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { pause } from '../../persistence/pause.ts';
 import { createConversationWriter } from './conversation-writer.ts';
-import { mergedConversation, withLeft } from './merged-conversation.ts';
+import { DRAFT_KEYS, mergedConversation, withLeft, withViewOf } from './merged-conversation.ts';
 import { createMessageNormalizer } from './stored-message.ts';
 import type { UnsavedConversation, UnsavedCopies } from './unsaved-copies.ts';
 
@@ -30,6 +30,8 @@ export interface ConversationStore {
   load(): Promise<void>;
   /** Takes what another window has written. */
   refresh(): Promise<void>;
+  /** Another window has written: that is read before anything is written here. */
+  expectNews(): void;
   add(...messages: readonly AgentChatMessage[]): void;
   /** All of them at once. */
   mutateMessages(change: (messages: readonly AgentChatMessage[]) => readonly AgentChatMessage[]): void;
@@ -59,11 +61,10 @@ export interface ConversationHost {
   copies?: UnsavedCopies;
   /** What a window that is gone has left of it. */
   left?: UnsavedConversation;
-  /** The project has something new of it. */
-  onWritten?(conversationId: string): void;
+  /** The project has something new of it; only of what changes while one reads and types where that is said. */
+  onWritten?(conversationId: string, isView?: boolean): void;
 }
 
-const DRAFT = ['draft', 'composerReferences', 'composerTokens'];
 const ATTEMPTS = 4;
 /** Words stream in much faster than anybody could lose them. */
 const STREAM_PAUSE_MS = 1000;
@@ -90,6 +91,8 @@ export function createConversationStore(host: ConversationHost): ConversationSto
   let hurry = () => {};
   let awaited = 0;
   let hasNews = false;
+  /** What stands in the field was written in this window. */
+  let isTypedHere = false;
   /** Nobody misses a conversation in which nothing was ever written. */
   let isTouched = isStored;
   let failures = 0;
@@ -165,10 +168,15 @@ export function createConversationStore(host: ConversationHost): ConversationSto
       ([name, value]) => name !== 'messages' && equalJson(conversation[name], value),
     );
     if (isSame && conversation === written) return;
+    if (DRAFT_KEYS.some((name) => name in members))
+      isTypedHere = !isBlankDraft({ ...conversation, ...members });
     state.setState({ conversation: { ...conversation, ...members } });
     void keepCopy();
     schedule();
   }
+
+  const isBlankDraft = ({ draft, composerReferences }: JsonObject): boolean =>
+    !draft && listOf(composerReferences).length === 0;
 
   const isUnsaved = () => {
     const { conversation, status } = state.getState();
@@ -219,11 +227,13 @@ export function createConversationStore(host: ConversationHost): ConversationSto
       });
   }
 
-  /** What another window has written while this one wrote. */
+  /** What another window has written since. */
   async function takeNews(): Promise<void> {
     if (!hasNews) return;
     hasNews = false;
-    await takeOthers().catch(() => {});
+    await takeOthers().catch(() => {
+      hasNews = true;
+    });
   }
 
   /** It was put away, here or elsewhere, and everything that was said is in it. */
@@ -246,12 +256,15 @@ export function createConversationStore(host: ConversationHost): ConversationSto
     messages.some(({ status }) => status === 'running');
 
   async function write(): Promise<void> {
+    await takeNews();
     const { conversation } = state.getState();
     if (!conversation || conversation === written) return;
     try {
       const isView = isOnlyView(conversation);
-      if (isView && (await writer.writeView(conversation, bodyHash))) written = conversation;
-      else await send();
+      if (isView && (await writer.writeView(conversation, bodyHash))) {
+        written = conversation;
+        host.onWritten?.(ownId, true);
+      } else await send();
       failures = 0;
       if (state.getState().saveFailure) state.setState({ saveFailure: undefined });
       if (isView || isStreaming(conversation)) await restBetweenWrites();
@@ -292,12 +305,14 @@ export function createConversationStore(host: ConversationHost): ConversationSto
   async function takeOthers(): Promise<void> {
     const stored = await writer.read();
     if (!stored && written) state.setState({ status: 'gone' });
-    if (!stored || stored.bodyHash === bodyHash) return;
+    if (!stored) return;
+    const isSameBody = written !== undefined && stored.bodyHash === bodyHash;
+    const theirs = isSameBody ? withViewOf(written!, stored.conversation) : stored.conversation;
     bodyHash = stored.bodyHash;
     const { conversation } = state.getState();
-    if (!conversation) return;
-    const merged = mergedConversation(written, conversation, stored.conversation);
-    written = stored.conversation;
+    if (!conversation || theirs === written) return;
+    const merged = mergedConversation(written, conversation, theirs, isTypedHere);
+    written = theirs;
     state.setState({ conversation: merged });
   }
 
@@ -324,6 +339,9 @@ export function createConversationStore(host: ConversationHost): ConversationSto
       }
       leaveClosed();
     },
+    expectNews() {
+      hasNews = true;
+    },
     mutateMessages: update,
     add: (...messages: readonly AgentChatMessage[]) => update((known) => [...known, ...messages]),
     change: (id: string, change: (message: AgentChatMessage) => AgentChatMessage) =>
@@ -337,8 +355,8 @@ export function createConversationStore(host: ConversationHost): ConversationSto
       hurry();
       try {
         for (let tries = 0; tries < 2 && state.getState().conversation !== written; tries += 1) {
+          schedule();
           await writing;
-          if (state.getState().conversation !== written) await write();
         }
       } finally {
         awaited -= 1;
@@ -349,13 +367,14 @@ export function createConversationStore(host: ConversationHost): ConversationSto
     isSaved: () => !(isTouched && isUnsaved()) && !writing,
     isDraftSaved() {
       const { conversation } = state.getState();
-      return !isTouched || DRAFT.every((name) => conversation?.[name] === written?.[name]);
+      return !isTouched || DRAFT_KEYS.every((name) => conversation?.[name] === written?.[name]);
     },
     keepCopy: copyUnsaved,
     unload() {
       if (isUnsaved() || writing || state.getState().status !== 'ready') return false;
       if (!bodyHash) return false;
       written = undefined;
+      isTypedHere = false;
       state.setState({ status: 'loading', conversation: undefined });
       return true;
     },

@@ -1,11 +1,12 @@
 // The way of one conversation into the project and out of it again. What was written is read back: nobody is told that his words
 // are safe before they are.
 import { type AgentConversation, VIEW_KEYS } from '../../../config/contracts/agents/chat-message.ts';
-import { failure } from '../../../config/contracts/failure.ts';
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import {
   equalJson,
   isObject,
   isText,
+  type JsonObject,
   objectOf,
   parsedJson,
   pick,
@@ -30,6 +31,9 @@ export interface ConversationWriter {
   /** Whether the project has exactly this. */
   isStored(conversation: AgentConversation, bodyHash: string): Promise<boolean>;
 }
+
+/** A draft as long as a book, or a conversation of an earlier version: the project takes them only as a whole. */
+const TOGETHER = ['project_conversation_view_invalid', 'project_conversation_view_format_unsupported'];
 
 /** As it comes back from the project. */
 const asStored = (value: object): unknown => parsedJson(JSON.stringify(value));
@@ -75,7 +79,10 @@ export function createConversationWriter(
           bodyHash,
           expectedRevision,
         }),
-      );
+      ).catch((error): JsonObject => {
+        if (TOGETHER.includes(failureOf(error).code)) return {};
+        throw error;
+      });
       return answer.ok === true && equalJson(answer.view, asStored(view));
     },
 

@@ -8,22 +8,31 @@ import { equalJson } from '../../../config/contracts/json-values.ts';
 import { type MessageQueue, normalizeQueuedMessages, queueMessageAccepted } from './message-queue.ts';
 import type { UnsavedConversation } from './unsaved-copies.ts';
 
+export const DRAFT_KEYS: readonly string[] = ['draft', 'composerReferences', 'composerTokens'];
+/** Where one reads is each window's own. */
+const PLACE_KEYS = ['scrollTop', 'scrollIndex'];
+
 /** Ours on top of what others have stored since the last common state; the stored one itself where nothing is ours. */
 export function mergedConversation(
   base: AgentConversation | undefined,
   own: AgentConversation,
   stored: AgentConversation,
+  isTypedHere = false,
 ): AgentConversation {
   const theirs = stored.messages;
   const merged = mergedMessages(base?.messages ?? [], own.messages, theirs);
   const isSame = merged.length === theirs.length && merged.every((message, at) => message === theirs[at]);
-  // What was changed here stays on top. What is being written, and where one reads, is each window's own.
+  const isChanged = (name: string) => !equalJson(base?.[name], own[name]);
+  const isOwnDraft = isTypedHere || DRAFT_KEYS.some(isChanged);
+  // What was changed here stays on top. What others have sent or cleared since doesn't come back by a window that only looked on.
+  const isMine = (name: string): boolean => {
+    if (name === 'messages' || name === 'updatedAt') return false;
+    if (PLACE_KEYS.includes(name)) return true;
+    if (DRAFT_KEYS.includes(name)) return isOwnDraft;
+    return VIEW_KEYS.includes(name) ? isChanged(name) : base !== undefined && base[name] !== own[name];
+  };
   const mine = Object.keys({ ...own, ...stored }).filter(
-    (name) =>
-      name !== 'messages' &&
-      name !== 'updatedAt' &&
-      (VIEW_KEYS.includes(name) || (base !== undefined && base[name] !== own[name])) &&
-      !equalJson(own[name], stored[name]),
+    (name) => isMine(name) && !equalJson(own[name], stored[name]),
   );
   const queue = mine.includes('queue') ? mergedQueue(base?.queue, own.queue, stored.queue, merged) : [];
   const isSameQueue = !mine.includes('queue') || equalJson(queue, normalizeQueuedMessages(stored.queue));
@@ -32,6 +41,13 @@ export function mergedConversation(
   const kept = Object.fromEntries(names.map((name) => [name, name === 'queue' ? queue : own[name]]));
   // The very list: otherwise two windows would write to each other for ever.
   return { ...stored, ...kept, messages: isSame ? theirs : merged };
+}
+
+/** The same one where others have changed nothing that changes while one reads and types. */
+export function withViewOf(known: AgentConversation, stored: AgentConversation): AgentConversation {
+  if (VIEW_KEYS.every((name) => equalJson(known[name], stored[name]))) return known;
+  const view = Object.fromEntries(VIEW_KEYS.map((name) => [name, stored[name]]));
+  return { ...known, ...view };
 }
 
 /** What a window has left, on top of what the project has by now. */

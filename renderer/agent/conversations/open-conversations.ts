@@ -12,6 +12,8 @@ export interface OpenConversations {
   refresh(): Promise<void>;
   /** Another window has written to it. */
   refreshOne(conversationId: string): Promise<void>;
+  /** Another window has kept what is being written in it. */
+  expectNews(conversationId: string): void;
   select(conversationId: string): Promise<void>;
   /** Nothing waits, runs or is unsaved. */
   isIdle(): boolean;
@@ -87,11 +89,14 @@ export const loadConversations = async (): Promise<ConversationPort> => openConv
 /** Windows tell each other what they have written; answers how this one does. */
 export function shareConversations(
   channel: BroadcastChannel,
-): (projectId: string, conversationId: string) => void {
-  channel.onmessage = ({ data: { projectId, conversationId } }) => {
-    for (const own of ofProject(projectId)) own.refreshOne(conversationId).catch(() => {});
+): (projectId: string, conversationId: string, isView?: boolean) => void {
+  channel.onmessage = ({ data: { projectId, conversationId, isView } }) => {
+    for (const own of ofProject(projectId)) {
+      if (isView) own.expectNews(conversationId);
+      else own.refreshOne(conversationId).catch(() => {});
+    }
   };
-  return (projectId, conversationId) => channel.postMessage({ projectId, conversationId });
+  return (projectId, conversationId, isView) => channel.postMessage({ projectId, conversationId, isView });
 }
 
 /** At once where a window has the canvas open, otherwise as soon as it has. */

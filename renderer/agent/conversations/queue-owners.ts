@@ -121,6 +121,8 @@ export function createQueueOwners(isQuitting: () => boolean): QueueOwners {
     const { owner, ports } = entry;
     const { conversation } = owner;
     const isOurs = await ports.isFree().catch(() => false);
+    // Another window may just have sent it, or wants it to wait.
+    if (isOurs) await conversation.refresh();
     const head = isOurs ? nextOf(entry) : undefined;
     if (!head || isGone(entry)) {
       entry.isHeld = false;

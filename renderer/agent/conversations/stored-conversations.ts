@@ -4,6 +4,7 @@ import { failure, messageOf } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { writeOnNewest } from '../journal/write-on-newest.ts';
+import { holdPendingQueue, normalizeQueuedMessages } from './message-queue.ts';
 import { loadConversations } from './open-conversations.ts';
 
 type Members = Partial<Pick<AgentConversation, 'title' | 'status' | 'archivedAt'>>;
@@ -30,9 +31,12 @@ export async function changeStoredConversation(
     const stored = objectOf(await backend?.projectAgentConversation?.(read));
     if (!isObject(stored.conversation)) throw failure('agent_conversation_not_found');
     const { archivedAt: _, ...known } = objectOf(stored.conversation);
+    // Whoever takes a conversation up again has forgotten what waits in it: nothing of that is sent unasked.
+    const queue = members.status ? holdPendingQueue(normalizeQueuedMessages(known.queue)) : [];
     const conversation = {
       ...known,
       ...members,
+      ...(queue.length > 0 && { queue }),
       ...(archivedAt !== undefined && { archivedAt }),
       updatedAt: Date.now(),
     };

@@ -6,6 +6,7 @@ import { canvas } from '../../../local-backend/repositories/database/test-projec
 import { openTestManager } from '../../../local-backend/repositories/manager/test-film.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { archivedChats } from './archived-chats.ts';
+import { branchOf } from './conversation-branch.ts';
 import { queueIn } from './message-queue.ts';
 import { loadConversations } from './open-conversations.ts';
 import { createThreads } from './threads.ts';
@@ -271,6 +272,85 @@ test('two windows with words of their own in one conversation come to rest', asy
     }
   }
   assert.deepEqual([writes, page.said()], [0, other.said()]);
+});
+
+test('a window that only looks on brings back no draft that was sent, and ends no pause', async (t) => {
+  const { open } = await openWindows(t);
+  const page = await open();
+  page.say('one');
+  page.shown().edit({ draft: 'hello' });
+  await page.shown().flush();
+  const other = await open();
+  const seenIn = ({ shown }: typeof page) => {
+    const { draft, automaticPaused } = shown().state.getState().conversation!;
+    return [draft, automaticPaused];
+  };
+  assert.deepEqual(seenIn(other), ['hello', undefined]);
+  page.say('hello');
+  page.shown().edit({ draft: undefined, automaticPaused: true });
+  await page.shown().flush();
+  await other.shown().refresh();
+  other.shown().edit({ scrollTop: 4, scrollIndex: 1 });
+  await other.shown().flush();
+  assert.deepEqual([seenIn(other), seenIn(await open())], Array(2).fill([undefined, true]));
+
+  // Told of it, it reads what is being written there before it writes.
+  page.shown().edit({ draft: 'and more' });
+  await page.shown().flush();
+  other.shown().expectNews();
+  other.shown().edit({ scrollTop: 8, scrollIndex: 2 });
+  await other.shown().flush();
+  assert.deepEqual(seenIn(await open()), ['and more', true]);
+});
+
+test('a draft of any length is kept, and one write runs at a time', async (t) => {
+  const { open, backend } = await openWindows(t);
+  const page = await open();
+  page.say('one');
+  await page.shown().flush();
+  const draft = '字'.repeat(250_000);
+  page.shown().edit({ draft, composerTokens: [{ id: 'a', type: 'text', text: draft }] });
+  await page.shown().flush();
+  assert.equal((await open()).shown().state.getState().conversation?.draft, draft);
+
+  const { projectUpsertAgentConversation } = backend;
+  let [running, most] = [0, 0];
+  backend.projectUpsertAgentConversation = async (given) => {
+    running += 1;
+    most = Math.max(most, running);
+    return projectUpsertAgentConversation!(given).finally(() => {
+      running -= 1;
+    });
+  };
+  page.say('two');
+  await Promise.resolve();
+  page.say('three');
+  await Promise.all([page.shown().flush(), page.shown().flush()]);
+  page.say('four');
+  await page.shown().flush();
+  assert.equal(most, 1);
+});
+
+test('a branch holds what was said up to a message, also to one that was added while an answer ran', () => {
+  const said = (id: string, role: 'user' | 'assistant', members: object = {}) => ({
+    ...{ id, role, text: id, createdAt: 1, status: 'completed' as const },
+    ...members,
+  });
+  const source = {
+    ...{ id: 'chat', projectId: 'film', title: 'Trip', createdAt: 1, updatedAt: 1, providerSessions: {} },
+    messages: [
+      said('question', 'user'),
+      said('answer', 'assistant', { requestId: 'r' }),
+      said('look', 'assistant', { kind: 'tool', parentId: 'answer', requestId: 'r' }),
+      said('added', 'user', { parentId: 'answer', requestId: 'r' }),
+      said('next', 'user'),
+    ],
+  };
+  const idsUpTo = (id: string) => branchOf(source, id, new Set())?.messages?.map((message) => message.id);
+  assert.deepEqual(idsUpTo('answer'), ['question', 'added', 'answer']);
+  assert.deepEqual(idsUpTo('added'), ['question', 'added']);
+  assert.equal(branchOf(source, 'added', new Set())?.messages?.at(-1)?.parentId, undefined);
+  assert.equal(idsUpTo('look'), undefined);
 });
 
 test('two windows that both change what waits bring nothing back that was sent or taken out', async (t) => {

@@ -60,7 +60,7 @@ export interface ThreadsHost<Own extends Thread> {
   /** With that conversation in sight. */
   openCanvas?(canvasId: string, conversationId: string): void;
   copies?: UnsavedCopies;
-  onWritten?(conversationId: string): void;
+  onWritten?(conversationId: string, isView?: boolean): void;
 }
 
 const UNSAVED = '当前对话的草稿暂时无法保存，请稍后重试切换。';
@@ -388,6 +388,7 @@ export function createThreads<Own extends Thread>({
       if (!(await refreshIndex())) return;
       await Promise.all([...known.values()].map(({ conversation }) => conversation.refresh()));
     },
+    expectNews: (id: string) => known.get(id)?.conversation.expectNews(),
     async refreshOne(id: string) {
       const thread = known.get(id);
       const before = thread?.conversation.state.getState().conversation?.title;

@@ -37,7 +37,12 @@ function line() {
   }));
   const edit = (members: object) =>
     conversationState.setState(({ conversation }) => ({ conversation: { ...conversation!, ...members } }));
-  const conversation = { id: 'chat', state: conversationState, edit } as unknown as ConversationStore;
+  const conversation = {
+    id: 'chat',
+    state: conversationState,
+    edit,
+    refresh: async () => {},
+  } as unknown as ConversationStore;
   const state = createStore(() => ({ isElsewhere: false, hasUnfinished: false }) as AgentServiceState);
   const sent: Sent[] = [];
   const problems: string[] = [];
@@ -163,6 +168,17 @@ test('what could not be sent stays, and nobody else gets it', async () => {
   await settled();
   assert.deepEqual(queue(), ['a failed', 'b cancelled']);
   assert.equal(owners.cancelQueueClaim(conversation), false);
+});
+
+test('what another window has sent meanwhile is not sent once more', async () => {
+  const { wait, texts, queue, edit, conversation } = line();
+  Object.assign(conversation, { refresh: async () => edit({ queue: queueIn(conversation).slice(1) }) });
+  edit({ automaticPaused: true });
+  wait('a');
+  wait('b');
+  edit({ automaticPaused: undefined });
+  await settled();
+  assert.deepEqual([texts(), queue()], [['b'], ['b sending']]);
 });
 
 test('a conversation has one owner, on its own canvas', async () => {
