@@ -64,6 +64,16 @@ const changeTimeline = (change: string): Promise<Timeline> =>
     return state;
   }, change);
 
+const importAll = (given: AssetImportItem[]): Promise<void> =>
+  page.evaluate(async (items) => {
+    const { projectOpen, projectImportAssets } = window.localBackend!;
+    // The conversation may be written at the same time.
+    for (let isThere = false; !isThere; ) {
+      const { revision: expectedRevision } = await projectOpen!({ projectId: 'default' });
+      isThere = (await projectImportAssets!({ projectId: 'default', items, expectedRevision })).ok;
+    }
+  }, given);
+
 const timesIn = (callId: string) => heard(callId).clips.map(({ fromSec, toSec }: Told) => [fromSec, toSec]);
 
 test('three films become one with a title, and a cut is taken back', async () => {
@@ -71,10 +81,7 @@ test('three films become one with a title, and a cut is taken back', async () =>
     const sourcePath = media.film(`${nodeId}.mp4`, { seconds: index + 1 });
     return { kind: 'video', nodeId, sourcePath, position: { x: 0, y: index * 230 } };
   });
-  await page.evaluate(async (given) => {
-    const { revision: expectedRevision } = await window.localBackend!.projectOpen!({ projectId: 'default' });
-    await window.localBackend!.projectImportAssets!({ projectId: 'default', items: given, expectedRevision });
-  }, items);
+  await importAll(items);
   // The server begins anew with the chosen service: the films stay to be seen.
   await chooseStandIn(page, endpoint);
   await page.waitForFunction(() => document.querySelector('video')?.readyState);
@@ -94,20 +101,21 @@ test('three films become one with a title, and a cut is taken back', async () =>
     [3, 6],
   ]);
 
-  const [clipAId, clipBId, clipId] = heard('read').clips.map((clip: Told) => clip.clipId);
+  const [clipAId, clipBId] = heard('read').clips.map((clip: Told) => clip.clipId);
   const operations: object[] = [
     { type: 'add_transition', clipAId, clipBId, kind: 'crossfade', durationSec: 0.4 },
-    { type: 'trim_clip', clipId, durationSec: 1 },
+    // What comes after it moves along.
+    { type: 'trim_clip', clipId: clipBId, durationSec: 1 },
     { type: 'add_text', text: 'Sea', atSec: 0, durationSec: 1 },
   ];
   const never = { type: 'split_clip', clipId: 'nobody', atSec: 1 };
   endpoint.play(
-    toolCall('project.edit', { description: '剪短结尾', operations: operations.with(2, never) }, 'refused'),
-    toolCall('project.edit', { description: '剪短结尾，加上标题', operations }, 'cut'),
+    toolCall('project.edit', { description: '剪短中段', operations: operations.with(2, never) }, 'refused'),
+    toolCall('project.edit', { description: '剪短中段，加上标题', operations }, 'cut'),
     toolCall('project.export', {}, 'film'),
     { pieces: ['The film is there.'] },
   );
-  await sayInChat(page, '最后一段剪短到一秒，加上标题，然后导出成片');
+  await sayInChat(page, '中间一段剪短到一秒，加上标题，然后导出成片');
   await seenInChat(page, 'The film is there.');
   assert.match(JSON.stringify(heardOf(endpoint, 'refused')), /rolled back.*no clip is called nobody/);
   assert.deepEqual(heard('cut').nonUndoable, []);
@@ -117,7 +125,7 @@ test('three films become one with a title, and a cut is taken back', async () =>
   const film = heard('film');
   const made = (await nodesOf(page)).find(({ id }) => id === film.nodeId)!;
   assert.equal(made.type, 'video');
-  assert.deepEqual([made.data.duration, made.data.title], [4, '成片.mp4']);
+  assert.deepEqual([made.data.duration, made.data.title], [5, '成片.mp4']);
 
   // Its editor may be open meanwhile.
   await page.click('[aria-label="适应全部节点"]');
@@ -154,16 +162,7 @@ test('pauses are cut out of a recording, and frames show what the film will show
   const inputs = parts.flatMap((part) => ['-f', 'lavfi', '-i', part]);
   const joined = ['-filter_complex', `concat=n=${parts.length}:v=0:a=1`];
   const sourcePath = media.make('speech.wav', ...inputs, ...joined);
-  await page.evaluate(async (path) => {
-    const { projectOpen, projectImportAssets } = window.localBackend!;
-    const item = { kind: 'audio' as const, nodeId: 'speech', sourcePath: path, position: { x: 0, y: 400 } };
-    // The conversation may be written at the same time.
-    for (let isThere = false; !isThere; ) {
-      const { revision: expectedRevision } = await projectOpen!({ projectId: 'default' });
-      const answer = await projectImportAssets!({ projectId: 'default', items: [item], expectedRevision });
-      isThere = answer.ok;
-    }
-  }, sourcePath);
+  await importAll([{ kind: 'audio', nodeId: 'speech', sourcePath, position: { x: 0, y: 400 } }]);
   const placed = { type: 'import_media', assetId: 'node:speech', trackId: 'a1', atSec: 0 };
   endpoint.play(toolCall('project.edit', { description: '放入录音', operations: [placed] }, 'voice'), {
     pieces: ['It is there.'],
@@ -289,4 +288,32 @@ test('an editor that plays goes on where it was, and what its user has done ther
   assert.equal(heard('back').detail, 'undo ×1');
   const start = () => frame.evaluate(() => (window as Answer).editor.clips()[0].startTime);
   await until(async () => (await start()) === before, 'the clip where it was');
+});
+
+test('three films in three shapes are not put together before somebody says how large', async () => {
+  const sizes = { lying: '320x180', upright: '180x320', square: '240x240' };
+  const items = Object.entries(sizes).map(([nodeId, size], index): AssetImportItem => {
+    const sourcePath = media.film(`${nodeId}.mp4`, { size });
+    return { kind: 'video', nodeId, sourcePath, position: { x: 1500, y: index * 230 } };
+  });
+  await page.click('[data-action-ui-id="canvas.plugin-editor-chrome.close"]');
+  await changeCanvas(page, ({ nodes }) => ({
+    nodes: nodes.filter(({ data }) => data.pluginId !== 'clip-studio'),
+    edges: [],
+  }));
+  await importAll(items);
+  const sourceNodeIds = Object.keys(sizes);
+  endpoint.play(toolCall('plugin.instantiate', { pluginId: 'clip-studio', sourceNodeIds }, 'shapes'), {
+    pieces: ['They lie there.'],
+  });
+  await sayInChat(page, '把这三段视频剪成一条片子');
+  await seenInChat(page, 'They lie there.');
+  heard('shapes');
+  const exports = join(setup.folder, 'profile', 'Fabrio', 'projects', 'default', 'exports');
+  const before = readdirSync(exports);
+  endpoint.play(toolCall('project.export', {}, 'shapeless'), { pieces: ['How large?'] });
+  await sayInChat(page, '导出成片');
+  await seenInChat(page, 'How large?');
+  assert.match(JSON.stringify(heardOf(endpoint, 'shapeless')), /say width and height of the film/);
+  assert.deepEqual(readdirSync(exports), before);
 });

@@ -25,6 +25,7 @@ import {
   clipStateFromBrevloProject,
 } from '../../../config/contracts/plugins/clip-project/clip-state-from-project.ts';
 import { defaultClipState } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import { mergedProjects } from '../../../config/contracts/plugins/clip-project/merged-projects.ts';
 import {
   brevloProjectFromState,
   rebaseEditorProject,
@@ -118,6 +119,8 @@ export function createBrevloEditor(host: BrevloEditorHost) {
   /** The state of the card that the editor's project was aligned with last. */
   let baseline: JsonObject = {};
   let lastProject: JsonObject | null = null;
+  /** The editor's project at that time. */
+  let alignedProject: JsonObject = {};
   let isEditorDirty = false;
   let confirmedAt = Number.NEGATIVE_INFINITY;
   let deferredLoad: (() => void) | null = null;
@@ -187,6 +190,7 @@ export function createBrevloEditor(host: BrevloEditorHost) {
       isInitialised = true;
       baseline = held;
       lastProject = project;
+      alignedProject = project;
       const readOnly = isCanvasLocked(canvas.getDocument().canvasLocked);
       send({ type: 'host.init', project, readOnly, language: host.language });
       deliverBrevloMediaAssets(projectId, held, send, delivered).catch((error) =>
@@ -250,8 +254,10 @@ export function createBrevloEditor(host: BrevloEditorHost) {
       const committed = await commit(current, edited, payload);
       if (committed.ok) {
         const isLatest = lastProject === reported;
-        if (merged === reported) baseline = committed.data;
-        else if (isLatest) initialise(merged, committed.data);
+        if (merged === reported) {
+          baseline = committed.data;
+          alignedProject = reported;
+        } else if (isLatest) initialise(merged, committed.data);
         if (isLatest) unmark(STATE);
         tell({ text: '剪辑工程已保存', save: pending.size > 0 ? 'saving' : 'saved' });
         return committed;
@@ -267,7 +273,7 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     requestId,
     dirty,
   }: Extract<BrevloEditorMessage, { type: 'editor.state' }>) {
-    persistence.sawState(requestId);
+    if (persistence.sawState(requestId, project)) return;
     isEditorDirty = dirty;
     if (reason === 'host.init' || reason === 'host.asset') {
       if (reason === 'host.init') lastProject = project;
@@ -399,17 +405,45 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     return { ok: true, data: { ...objectOf(answer.data), ...evidence } };
   }
 
+  const projectOf = (held: JsonObject): JsonObject =>
+    isObject(held.brevloProject)
+      ? repairBrevloProject(held.brevloProject, held, key)
+      : brevloProjectFromState(held, key);
+
+  /** What its user has done since it told of it would be gone with the project that the editor shows. */
+  async function catchUp(): Promise<void> {
+    const isAsked = persistence.isOpen();
+    const before = alignedProject;
+    const told = await persistence.ask().catch((error) => {
+      console.warn('[clip-editor] it told nothing before it was given another project', error);
+    });
+    const unsaid = told && !isSameProject(before, told, delivered) ? told : undefined;
+    const held = nodeState();
+    const next = projectOf(held);
+    const shown = unsaid ? mergedProjects(before, unsaid, next) : next;
+    initialise(shown, held);
+    // Only now may it go on, with what it has got.
+    if (!isAsked && currentPersistenceToken() === null) cancelPersistence();
+    unmark(STATE);
+    if (!unsaid) return;
+    mark(STATE);
+    [baseline, lastProject] = [held, shown];
+    await saveBrevloProject(shown);
+    if (isSameProject(lastProject, shown, delivered)) unmark(STATE);
+  }
+
   /** Others have changed the card while the editor had nothing new: it shows what stands now. */
   function follow(): void {
     const held = nodeState();
     if (!isInitialised || isDisposed || pending.size > 0 || isEditorDirty || !queue.isIdle()) return;
     if (held === baseline || equalJson(held, baseline) || !node()) return;
-    const stored = held.brevloProject;
     if (held.brevloSchema !== undefined && held.brevloSchema !== BREVLO_SCHEMA) return;
-    initialise(
-      isObject(stored) ? repairBrevloProject(stored, held, key) : brevloProjectFromState(held, key),
-      held,
-    );
+    void queue
+      .enqueue(catchUp)
+      .catch(failedSync)
+      .then(() => {
+        if (nodeState() !== held) follow();
+      });
   }
   const unfollow = canvas.subscribe(follow);
 

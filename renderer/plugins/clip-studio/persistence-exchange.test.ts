@@ -14,7 +14,7 @@ test('an editor has saved when it has told its state and said so', async () => {
   const { exchange, sent, id } = open();
   const asked = exchange.request();
   exchange.confirmed('another', true);
-  exchange.sawState(id());
+  assert.equal(exchange.sawState(id(), {}), false);
   exchange.confirmed(id(), true);
   await asked;
   // Whoever asks meanwhile gets the same answer.
@@ -36,4 +36,15 @@ test('one that says it without its state, refuses, or says nothing has not', asy
   full.exchange.confirmed(full.id(), false, 'The disk is full.');
   await assert.rejects(refused, /disk is full/);
   await assert.rejects(open().exchange.request(), { code: 'clip_editor_silent' });
+});
+
+test('who asks what an editor has not told yet hears it alone', async () => {
+  const { exchange, id } = open();
+  const asked = exchange.ask();
+  const project = { id: 'unsaid' };
+  assert.equal(exchange.sawState(undefined, {}), false);
+  assert.equal(exchange.sawState(id(), project), true);
+  exchange.confirmed(id(), true);
+  assert.equal(await asked, project);
+  assert.equal(await exchange.ask(), undefined, 'it is still asked');
 });

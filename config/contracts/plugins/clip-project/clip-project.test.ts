@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { clone, type JsonObject, objectOf } from '../../json-values.ts';
 import { clipStateFromBrevloProject } from './clip-state-from-project.ts';
 import { type DezuDezuruTimeline, defaultClipState } from './clip-timeline.ts';
+import { mergedProjects } from './merged-projects.ts';
 import {
   brevloProjectFromState,
   rebaseEditorProject,
@@ -104,4 +105,19 @@ test('tracks of the editor get keys of their kind, and none twice', () => {
   for (const ids of [{ V1: 'i1' }, { V1: 'v1', v1: 'v1' }, { V1: 'v1' }]) {
     assert.throws(() => editorTrackIdentity({ brevloTrackIds: ids }, project), /Brevlo track identity/);
   }
+});
+
+test('what a user and an agent do at the same time is both done', () => {
+  const clips = (...lengths: [id: string, duration: number, volume?: number][]) => ({
+    timeline: {
+      tracks: [{ id: 'v1', clips: lengths.map(([id, duration, volume = 1]) => ({ id, duration, volume })) }],
+    },
+  });
+  const before = clips(['a', 4], ['b', 4], ['c', 4], ['d', 4]);
+  // He cuts a, takes b away and adds e, and it makes a quieter, cuts c, takes d away and adds f.
+  const users = clips(['a', 1], ['c', 4], ['d', 4], ['e', 4]);
+  const agents = clips(['a', 4, 0.5], ['b', 4], ['c', 2], ['f', 4]);
+  assert.deepEqual(mergedProjects(before, users, agents), clips(['a', 1, 0.5], ['c', 2], ['f', 4], ['e', 4]));
+  const both = [clips(['a', 1]), clips(['a', 2])] as const;
+  assert.deepEqual(mergedProjects(clips(['a', 4]), ...both), both[0]);
 });

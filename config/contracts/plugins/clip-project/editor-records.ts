@@ -3,7 +3,6 @@
 import { isFiniteNumber, type JsonObject, objectOf } from '../../json-values.ts';
 import {
   captionText,
-  defaultClipTransform,
   exportCaptionPresentation,
   finiteTimelineNumber as finite,
 } from '../../media/clip-caption-presentation.ts';
@@ -114,7 +113,6 @@ export function editorCaption(clip: JsonObject, trackId: unknown, { height }: Fr
 
 /** Where a layer stands: from the centre of the frame, in its pixels. A clip without a layer fills the frame. */
 export function editorTransformOfClip({ layerTransform, graphic }: JsonObject, frame: FrameSize): JsonObject {
-  if (layerTransform === undefined) return structuredClone(defaultClipTransform) as JsonObject;
   const layer = objectOf(layerTransform);
   const width = Math.max(1, Math.abs(finite(layer.width, frame.width)));
   const height = Math.max(1, Math.abs(finite(layer.height, frame.height)));

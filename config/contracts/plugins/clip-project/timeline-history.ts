@@ -104,14 +104,15 @@ function requireEntries({ entries }: TimelineHistory): void {
 
 /** The editor writes down more of a clip than was said of it: only what one sees and hears counts as a change. */
 function seenIn(projection: unknown) {
-  const { tracks, transitions, markers } = objectOf(projection);
+  const { tracks, transitions, markers, mediaLibrary } = objectOf(projection);
   const clips = Object.entries(objectOf(tracks)).flatMap(([key, own]) =>
     listOf(own)
       .filter(isObject)
       .map((clip) => (key.startsWith('t') ? editorCaption(clip, key, FRAME) : editorClip(clip, key, FRAME))),
   );
   // None of them is the same as no list of them.
-  const others = { transitions: listOf(transitions), markers: listOf(markers) };
+  const media = Object.fromEntries(listOf(mediaLibrary).map((each) => [String(objectOf(each).id), true]));
+  const others = { transitions: listOf(transitions), markers: listOf(markers), media };
   return clone({ clips: Object.fromEntries(clips.map((clip) => [clip.id, clip])), ...others });
 }
 
@@ -150,7 +151,7 @@ export function recordTimelineChange(
   return { ...next, timelineHistory: withStep(historyOf(timeline), step) };
 }
 
-/** A change that others made to the card is a step of its own: taking back an earlier one must not lose it. */
+/** A change that no step speaks of becomes one of its own: taking back an earlier one must not lose it. */
 function wholeHistory(timeline: JsonObject, current: JsonObject): TimelineHistory {
   const history = historyOf(timeline);
   const { cursor, entries } = history;
@@ -158,7 +159,7 @@ function wholeHistory(timeline: JsonObject, current: JsonObject): TimelineHistor
   if (expected === undefined) return history;
   // What a step doesn't speak of stays as it is when that is taken back.
   if (isSeenTheSame(expected, pick(current, Object.keys(expected)))) return history;
-  return recordTimelineChange({ ...timeline, ...expected }, current, EDITED).timelineHistory;
+  return recordTimelineChange({ ...timeline, ...expected }, current, 'changed meanwhile').timelineHistory;
 }
 
 /** What the editor has stored, with a step for it. One that only knows more of the same clips is none. */

@@ -13,7 +13,7 @@ import {
   fitVideoCanvasSize,
 } from '../../../../config/contracts/plugins/clip-project/project-settings.ts';
 import { COLOUR_EFFECTS, EFFECT_KINDS, withColours, withEffect } from './clip-effects.ts';
-import { CLIP, editClip, LEAST_DURATION, oneOf, type Row } from './operation-rows.ts';
+import { CLIP, editClip, LEAST_DURATION, oneOf, type Row, resizeClip } from './operation-rows.ts';
 
 /** As films are exported. */
 const SPEED = { least: 0.1, most: 20 };
@@ -26,7 +26,7 @@ export const APPEARANCE_OPERATIONS: Readonly<Record<string, Row>> = {
       isFiniteNumber(speed) && speed >= SPEED.least && speed <= SPEED.most
         ? undefined
         : `speed must be from ${SPEED.least} to ${SPEED.most}`,
-    apply: editClip((found, { speed }) => {
+    apply: resizeClip((found, { speed }) => {
       const source = finite(found.cropEnd) - finite(found.cropStart);
       return { speed, duration: Math.max(LEAST_DURATION, source / finite(speed, 1)) };
     }),

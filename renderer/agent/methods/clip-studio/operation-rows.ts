@@ -10,6 +10,7 @@ import {
   isLocked,
 } from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
 import type { CanvasMediaSource } from './canvas-media-source.ts';
+import { moveAlong } from './film-track.ts';
 import type { TimelineOperation } from './normalize-operation.ts';
 
 export interface EditContext {
@@ -60,6 +61,16 @@ export const editClip =
   (timeline, operation) => {
     const found = clipOf(timeline, operation.trackItemId);
     change(timeline, found, patchOf(found.clip, operation, timeline));
+  };
+
+/** An edit of a clip that lasts as long as before, or not: what comes after it follows. */
+export const resizeClip =
+  (patchOf: (found: JsonObject, operation: TimelineOperation) => JsonObject): Effect =>
+  (timeline, operation) => {
+    const found = clipOf(timeline, operation.trackItemId);
+    const patch = patchOf(found.clip, operation);
+    change(timeline, found, patch);
+    moveAlong(timeline, found, { ...found.clip, ...patch });
   };
 
 export const oneOf = (name: string, kinds: readonly string[]) => `${name} must be one of ${kinds.join(', ')}`;

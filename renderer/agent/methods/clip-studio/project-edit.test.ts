@@ -18,7 +18,7 @@ const data = { ...defaultClipState(), tracks: { a1: [speech], t1: [] } };
 const document: CanvasDocument = { nodes: [{ id: 'cut', type: 'clip_studio', ...place, data }], edges: [] };
 const operations = [
   { type: 'trim_clip', clipId: 'speech', newStartSec: 1 },
-  { type: 'cut_silences', clipId: 'speech' },
+  { type: 'cut_silences', trackItemId: 'speech' },
   { type: 'add_marker', atSec: 2 },
 ];
 const ranges = [{ fromSec: 3, toSec: 4, durationSec: 1 }];
@@ -127,7 +127,7 @@ test('an answer counts only when the same edit comes to it once more', async () 
     [{ ...told, applied: 2 }, 'project.edit terminal counts do not match the approved batch'],
     [{ ...told, revision: 7 }, 'canonical revision is missing or stale'],
     [{ ...told, historyRef: 'project-ledger:4' }, 'canonical ledger/history evidence is invalid'],
-    [{ ...told, nonUndoable: ['add_marker'] }, 'nonUndoable differs from the approved batch'],
+    [{ ...told, nonUndoable: [] }, 'nonUndoable differs from the approved batch'],
     [{ ...told, summary: null }, 'summary is invalid'],
     [
       { ...told, summary: { ...summary, durationSec: summary.durationSec + 0.001 } },

@@ -131,7 +131,7 @@ export function silenceAnalysisRequest(
   operation: JsonObject,
 ): { clip: JsonObject; request: SilenceAnalysisRequest } {
   const timeline = clipNodeIn(document, nodeId) && timelineIn(document);
-  const clip = timeline && clipNamed(timeline, operation.clipId)?.clip;
+  const clip = timeline && clipNamed(timeline, operation.clipId ?? operation.trackItemId)?.clip;
   const media = timeline?.mediaLibrary.find(({ id }) => id === clip?.mediaId);
   const videoUrl = [media?.path, clip?.videoUrl, clip?.audioUrl].find(isNonBlank);
   if (!clip || !videoUrl) throw failure('SILENCE_SOURCE_UNAVAILABLE');

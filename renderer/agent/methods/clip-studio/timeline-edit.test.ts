@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { type JsonObject, listOf, objectOf } from '../../../../config/contracts/json-values.ts';
 import { defaultClipState } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import { stepTimelineHistory } from '../../../../config/contracts/plugins/clip-project/timeline-history.ts';
 import { clipEffectFilters } from '../../../../local-backend/media/timeline/clip-picture.ts';
 import { findCanvasMediaSource } from './canvas-media-source.ts';
 import { EFFECT_KINDS } from './clip-effects.ts';
@@ -71,6 +72,65 @@ test('the same batch makes the same timeline again, and leaves the one before as
     entries: [{ id: 'timeline_undo_s', createdAt: 9 }],
   });
   assert.deepEqual([totalDuration, after.lastModified], [12, 9]);
+});
+
+test('a film has no hole where a clip gets shorter or longer, and what stood beside the pictures still does', () => {
+  const caption = (id: string, start: number) => ({ ...clip(id, start, 1), track: 'T1' });
+  const before = canvas(
+    {
+      v1: [clip('one', 0), clip('two', 4), clip('three', 8)],
+      v2: [clip('over', 9, 1), clip('next', 10, 1)],
+      a1: [clip('song', 0, 12)],
+      t1: [caption('early', 5), caption('late', 8)],
+      t2: [caption('shut', 8)],
+    },
+    {
+      trackStates: { t2: { locked: true } },
+      transitions: [{ id: 'fade', clipAId: 'two', clipBId: 'three', type: 'crossfade', duration: 1 }],
+    },
+  );
+  const starts = (...operations: JsonObject[]) => {
+    const { tracks, transitions } = timelineIn(applyClipTimelineOperations(before, operations));
+    const clips = Object.values(tracks).flat();
+    return [clips.map(({ id, startTime }) => `${id} ${startTime}`).join(', '), listOf(transitions).length];
+  };
+  const trim = (more: JsonObject) => ({ type: 'trim_clip', clipId: 'two', ...more });
+  const told = [
+    starts(trim({ durationSec: 2 })),
+    starts(trim({ newStartSec: 5 })),
+    starts({ type: 'set_speed', clipId: 'two', speed: 0.5 }),
+    starts({ type: 'trim_clip', clipId: 'over', durationSec: 0.5 }),
+    starts({ type: 'move_clip', clipId: 'three', toSec: 20 }),
+  ];
+  assert.deepEqual(told, [
+    ['one 0, two 4, three 6, over 7, next 8, song 0, early 5, late 6, shut 8', 1],
+    ['one 0, two 4, three 7, over 8, next 9, song 0, early 4, late 7, shut 8', 1],
+    ['one 0, two 4, three 12, over 13, next 14, song 0, early 5, late 12, shut 8', 1],
+    ['one 0, two 4, three 8, over 9, next 10, song 0, early 5, late 8, shut 8', 1],
+    ['one 0, two 4, three 20, over 9, next 10, song 0, early 5, late 8, shut 8', 0],
+  ]);
+});
+
+test('a batch of captions and markers is no step, and nothing that it did is lost by one', () => {
+  const before = canvas({ v1: [clip('one', 0)], t1: [clip('said', 0)] });
+  const edit = (document: CanvasDocument, ...operations: JsonObject[]) =>
+    runClipEditBatch(document, operations);
+  const moved = edit(before, { type: 'move_clip', clipId: 'one', toSec: 1 }).document;
+  const small = [
+    { type: 'add_marker', atSec: 1 },
+    { type: 'set_text', clipId: 'said', text: 'Hello' },
+  ];
+  const { document, result } = edit(moved, ...small);
+  assert.deepEqual(result.nonUndoable, ['add_marker', 'set_text']);
+  const stepsIn = (each: CanvasDocument) => listOf(objectOf(timelineIn(each).timelineHistory).entries).length;
+  assert.deepEqual([stepsIn(document), listOf(timelineIn(document).operationHistory).length], [1, 2]);
+  const undone = stepTimelineHistory(timelineIn(document), 'undo', 2).data;
+  assert.deepEqual([undone.tracks.v1![0]!.startTime, undone.tracks.t1![0]!.subtitle], [0, undefined]);
+  const again = stepTimelineHistory(undone, 'redo', 2).data;
+  assert.deepEqual([again.tracks.v1![0]!.startTime, again.tracks.t1![0]!.subtitle], [1, 'Hello']);
+  const library = { type: 'import_media', assetId: 'asset:fox' };
+  assert.equal(stepsIn(edit(before, { ...library, addToTimeline: false }).document), 0);
+  assert.equal(stepsIn(edit(before, library).document), 1);
 });
 
 test('what an operation doesn’t know, or names in two ways, is refused', () => {

@@ -19,6 +19,7 @@ import {
 } from '../../../../config/contracts/plugins/clip-project/timeline-history.ts';
 import { CLIP_OPERATION_FIELDS } from '../../../../config/contracts/plugins/clip-studio-methods.ts';
 import { mediaSourceFor } from './canvas-media-source.ts';
+import { dropPartedTransitions } from './film-track.ts';
 import { normalizeTimelineOperation, operationName } from './normalize-operation.ts';
 import { TIMELINE_OPERATIONS } from './timeline-operations.ts';
 
@@ -29,11 +30,23 @@ const MAX_LOGGED = 100;
 /** The host writes it, once the sound has been listened to. */
 const HOST_FIELDS = ['ranges'];
 
-/**
- * Every step of the history holds captions, markers, speeds and imported media as it holds cuts, so each operation can be taken
- * back. One whose effect lies elsewhere would have to stand here.
- */
-export const nonUndoableTimelineOperations: readonly string[] = Object.freeze([]);
+/** A batch of nothing else is no step of its own in the history. What it has changed isn't lost by taking back another one. */
+export const nonUndoableTimelineOperations: readonly string[] = Object.freeze([
+  'set_text',
+  'set_subtitle_style',
+  'set_color_grading',
+  'add_marker',
+  'remove_marker',
+  'remove_text_clip',
+  'set_speed',
+  'import_media',
+]);
+
+const isStep = (operation: JsonObject): boolean => {
+  const name = operationName(operation);
+  const places = name === 'import_media' && operation.addToTimeline !== false;
+  return places || !nonUndoableTimelineOperations.includes(name);
+};
 
 export const clipNodeIn = ({ nodes }: CanvasDocument, nodeId?: string): CanvasNode | undefined =>
   nodes.find(({ id, type }) => type === CLIP_NODE && (nodeId === undefined || id === nodeId));
@@ -95,6 +108,7 @@ export function carryOutOperation(
     identity,
     sourceOf: (wanted) => mediaSourceFor(document, wanted),
   });
+  dropPartedTransitions(timelineIn(document), timeline);
   return withTimeline(document, timeline);
 }
 
@@ -124,8 +138,7 @@ export function recordBatch(
     operations: structuredClone(operations),
   };
   timeline.operationHistory = [...listOf(timeline.operationHistory), logged].slice(-MAX_LOGGED);
-  const isKept = operations.some((each) => !nonUndoableTimelineOperations.includes(operationName(each)));
-  if (isKept) {
+  if (operations.some(isStep)) {
     const after = timelineHistoryProjection(timeline);
     const step = { id: `timeline_undo_${mark}`, summary, createdAt: appliedAt, before, after };
     timeline.timelineHistory = withAgentStep(timelineIn(document), step);

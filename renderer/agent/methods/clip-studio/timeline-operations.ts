@@ -28,25 +28,24 @@ import {
 import { COMPACT_KEY } from '../../../../config/contracts/plugins/clip-project/track-identity.ts';
 import type { CanvasMediaSource } from './canvas-media-source.ts';
 import { APPEARANCE_OPERATIONS } from './clip-appearance.ts';
+import { touches } from './film-track.ts';
 import type { TimelineOperation } from './normalize-operation.ts';
 import {
   CLIP,
   clipOf,
-  editClip,
   LEAST_DURATION,
   lengthOf,
   oneOf,
   type Row,
   requireOpen,
+  resizeClip,
 } from './operation-rows.ts';
 
-const TOUCHING = 0.001;
-
-/** The one that is named, which may be a new one; else the first of its kind. */
+/** The one that is named, which may be a new one, unless it is to be for captions; else the first of its kind. */
 function trackFor(timeline: DezuDezuruTimeline, { track }: TimelineOperation, letter: string): string {
   const known = track === undefined ? undefined : trackNamed(timeline, track);
-  const key =
-    known ?? track ?? Object.keys(timeline.tracks).find((each) => each.startsWith(letter)) ?? `${letter}1`;
+  const named = known ?? (letter === 't' ? undefined : track);
+  const key = named ?? Object.keys(timeline.tracks).find((each) => each.startsWith(letter)) ?? `${letter}1`;
   if (!known && !COMPACT_KEY.test(key)) {
     throw failure('TRACK_NOT_FOUND', { text: `no track is called ${track}` });
   }
@@ -131,7 +130,7 @@ export const TIMELINE_OPERATIONS: Readonly<Record<string, Row>> = Object.freeze(
   },
   trim_clip: {
     needs: [...CLIP, ['newStartSec', 'newEndSec', 'durationSec']],
-    apply: editClip((found, { trimStartTime, trimEndTime, duration }) => {
+    apply: resizeClip((found, { trimStartTime, trimEndTime, duration }) => {
       const from = Math.max(0, finite(trimStartTime, finite(found.startTime)));
       const to = finite(trimEndTime, duration === undefined ? endOf(found) : from + finite(duration));
       if (to - from < LEAST_DURATION)
@@ -190,8 +189,7 @@ export const TIMELINE_OPERATIONS: Readonly<Record<string, Row>> = Object.freeze(
     apply(timeline, operation, { identity }) {
       const { clipAId, clipBId, kind } = operation;
       const [first, second] = [clipOf(timeline, clipAId), clipOf(timeline, clipBId)] as const;
-      const apart = Math.abs(finite(second.clip.startTime) - endOf(first.clip));
-      if (first.key !== second.key || apart > TOUCHING) {
+      if (first.key !== second.key || !touches(finite(second.clip.startTime), endOf(first.clip))) {
         throw failure('CLIPS_APART', { text: 'a transition needs two clips of one track that touch' });
       }
       const [from, to] = [String(first.clip.id), String(second.clip.id)];

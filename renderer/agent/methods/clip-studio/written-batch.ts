@@ -11,7 +11,8 @@ export function timelineBatchFromText(text: string): JsonObject[] | undefined {
   const value = parseOperationJsonValue(text);
   const { method, params, timelineOperations, operations } = objectOf(value);
   if (method !== undefined && method !== METHOD) return undefined;
-  const named = method === METHOD ? objectOf(params).operations : (timelineOperations ?? operations);
+  const called = method === METHOD ? objectOf(params).operations : undefined;
+  const named = called ?? timelineOperations ?? operations;
   const batch = listOf(Array.isArray(value) ? value : named).filter(isObject);
   const isExplicit = method === METHOD || Array.isArray(timelineOperations);
   const isKnown = batch.some((each) => Object.hasOwn(TIMELINE_OPERATIONS, operationName(each)));

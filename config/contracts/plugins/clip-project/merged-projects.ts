@@ -1,0 +1,34 @@
+// The editor's user and an agent may have changed the same project at the same time, each from what it was before.
+import { equalJson, isObject, type JsonObject } from '../../json-values.ts';
+
+/** What both have done. Where they have changed the very same, what the user made of it stands. */
+export function mergedProjects(before: JsonObject, users: JsonObject, others: JsonObject): JsonObject {
+  const names = new Set([...Object.keys(others), ...Object.keys(users)]);
+  const members = [...names].map((name) => [name, merged(before[name], users[name], others[name])]);
+  return Object.fromEntries(members.filter(([, value]) => value !== undefined));
+}
+
+function merged(before: unknown, users: unknown, others: unknown): unknown {
+  if (equalJson(before, users)) return others;
+  if (equalJson(before, others)) return users;
+  if (isObject(before) && isObject(users) && isObject(others)) return mergedProjects(before, users, others);
+  const lists = [before, users, others].map(byId);
+  return lists.every((list) => list !== undefined) ? mergedLists(...(lists as Lists)) : users;
+}
+
+type Records = ReadonlyMap<unknown, JsonObject>;
+type Lists = [before: Records, users: Records, others: Records];
+
+/** In the order of the others; what the user has added comes last. */
+const mergedLists = (before: Records, users: Records, others: Records): unknown[] =>
+  [...new Set([...others.keys(), ...users.keys()])]
+    .map((id) => merged(before.get(id), users.get(id), others.get(id)))
+    .filter((record) => record !== undefined);
+
+/** Nothing for a list whose records can't be told apart. */
+function byId(list: unknown): Records | undefined {
+  if (!Array.isArray(list) || !list.every((each) => isObject(each) && each.id !== undefined))
+    return undefined;
+  const records = new Map(list.map((each) => [each.id, each]));
+  return records.size === list.length ? records : undefined;
+}
