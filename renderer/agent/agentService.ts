@@ -182,6 +182,12 @@ export function createAgentService(
   registerComposerQuitGuard({ projectId, conversation, state });
   let opening: Promise<void> | undefined;
 
+  /** What is written from here on belongs to the next message. */
+  function heardAtOnce(message: WrittenMessage): Promise<boolean> {
+    state.setState({ isPreparing: true });
+    return isHeard(message).finally(() => state.setState({ isPreparing: false }));
+  }
+
   return Object.freeze({
     conversation,
     state,
@@ -225,6 +231,7 @@ export function createAgentService(
         composer.report(finding(recommended.code));
         return false;
       }
+      const added = { ...message, settings: settingsNow(chosen) };
       try {
         const asked = userQuestions.state.getState().waiting;
         const said = draftOf(message.tokens).trim();
@@ -237,19 +244,15 @@ export function createAgentService(
         if (isRunning()) {
           // Said in place of a yes, it is about what was asked.
           const isAnswer = isOpen(questions.state.getState().waiting);
-          const isHeardFirst = isNext || isAnswer;
-          // What is written from here on belongs to the next message.
-          state.setState({ isPreparing: isHeardFirst });
-          const isTaken =
-            isHeardFirst && (await isHeard(message).finally(() => state.setState({ isPreparing: false })));
+          const isTaken = (isNext || isAnswer) && (await heardAtOnce(added));
           if (isTaken && isAnswer) questions.withdraw();
           if (!isTaken)
-            waiting.change((queue) => queued(queue, waitingMessage(message, settingsNow(chosen)), isNext));
+            waiting.change((queue) => queued(queue, waitingMessage(message, added.settings), isNext));
           composer.clear();
           return true;
         }
         // A goal that pauses isn't over: at once means with its next round.
-        if (isNext && state.getState().stopped?.way === 'goal' && (await isHeard(message))) {
+        if (isNext && state.getState().stopped?.way === 'goal' && (await heardAtOnce(added))) {
           composer.clear();
           return true;
         }
@@ -258,7 +261,9 @@ export function createAgentService(
           composer.clear();
           resolve(true);
         };
+        state.setState({ isPreparing: true });
         answer(message, chosen, { onTaken }).catch((error) => {
+          state.setState({ isPreparing: false });
           composer.report(error);
           resolve(false);
         });

@@ -268,8 +268,8 @@ export function createAnswering(host: AnsweringHost) {
       const { stopped } = state.getState();
       return stopped?.way === 'goal' ? stoppedRequests.pausedGoal(stopped, messagesNow()) : undefined;
     },
-    async skillNamedIn(text) {
-      const { reason, skillId } = await skills.resolveCreative(text);
+    async skillNamedIn(text, chosen) {
+      const { reason, skillId } = await skills.resolveCreative(text, chosen);
       return reason === 'explicit-command' ? skillId : undefined;
     },
   });

@@ -2,7 +2,36 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { textToken } from '../../config/contracts/agents/composer-tokens.ts';
 import { type Failure, failure } from '../../config/contracts/failure.ts';
+import type { ControllerSteeringInput } from './controller/steering.ts';
 import { createSteerSender, type SteerSenderHost } from './steer-sender.ts';
+
+test('what is added is written down with the settings and the skill that it was meant for', async () => {
+  const heard: ControllerSteeringInput[] = [];
+  const run = () => ({ requestId: 'run', status: 'running' });
+  const steer = async (_: string, input: ControllerSteeringInput) => void heard.push(input);
+  const send = createSteerSender({
+    conversation: {
+      state: { getState: () => ({ status: 'ready' }) },
+      add() {},
+      change() {},
+      flush: async () => {},
+    },
+    target: async () => ({ run, steer, answerId: 'answer' }),
+    prepared: async () => ({ providerPrompt: 'and this', references: [] }),
+    skillNamedIn: async (_: string, skillId?: string) => skillId,
+  } as unknown as SteerSenderHost);
+  const tokens = [textToken('and this')];
+  const settings = { agentProvider: 'first', apiKey: 'secret' };
+  assert.ok(await send({ tokens, references: [], annotations: [], skillId: 'mv', settings }));
+  const { selection, skillId } = heard[0]!;
+  assert.deepEqual(
+    [skillId, selection],
+    [
+      'mv',
+      { schema: 'agent-queued-request.v1', settings: { agentProvider: 'first' }, skillId: 'mv', tokens },
+    ],
+  );
+});
 
 test('what is added to a request and can’t be used stays with its writer, and says why', async () => {
   const added: unknown[] = [];

@@ -7,6 +7,7 @@ import { contextIn } from './controller/new-request.ts';
 import type { SteeringTarget } from './controller/steering.ts';
 import type { ConversationStore } from './conversations/conversation-store.ts';
 import { type PreparedMessage, saidWith, type WrittenMessage } from './conversations/message-preparation.ts';
+import { queuedRequestSnapshot } from './conversations/queued-request.ts';
 import { isReferenceFault } from './conversations/references/reference-checks.ts';
 import { steeringMessageId } from './conversations/runs/steering-messages.ts';
 
@@ -15,8 +16,8 @@ export interface SteerSenderHost {
   /** What works here now, unless it is being stopped; else the goal that pauses. */
   target(): Promise<SteeringTarget | undefined>;
   prepared(message: WrittenMessage, ignoreStaleSelection: boolean): Promise<PreparedMessage>;
-  /** That the message names by its own words. */
-  skillNamedIn(text: string): Promise<string | undefined>;
+  /** That the message names by its own words, or that was chosen for it. */
+  skillNamedIn(text: string, skillId?: string): Promise<string | undefined>;
 }
 
 const ENDED: readonly string[] = ['completed', 'failed', 'cancelled'];
@@ -44,7 +45,7 @@ export function createSteerSender({ conversation, target, prepared, skillNamedIn
         if (!isReferenceFault(error)) throw error;
         throw failure('AGENT_STEER_REFERENCE_INVALID', {}, { cause: error });
       }),
-      skillNamedIn(text),
+      skillNamedIn(text, message.skillId),
     ]);
     const own = await target();
     if (!isLive(own) || own.run().requestId !== requestId) return false;
@@ -58,7 +59,7 @@ export function createSteerSender({ conversation, target, prepared, skillNamedIn
     const authored = agentMessageAuthoredText(said) || references.map(({ label }) => label).join(' ');
     const input = {
       ...{ id, text: authored, message: said },
-      ...(message.selection && { selection: message.selection }),
+      selection: queuedRequestSnapshot(message.settings ?? {}, message),
       ...origin,
       ...(skillId && { skillId }),
       ...(executionContext && { executionContext }),
