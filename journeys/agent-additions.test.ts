@@ -91,3 +91,15 @@ test('a model without tools asks in words, and is answered in words', async () =
   const [heard] = endpoint.requests.slice(-1).map((_, at) => wordsOf(endpoint.requests.length - 1 - at));
   assert.match(heard!.join('\n'), /The user has answered your question style: "Ink"/);
 });
+
+test('what was added to an answer that was cut off with its window can be sent again', async () => {
+  endpoint.play({ pieces: ['Slowly', { wait: 60_000 }, ' it grows.'] });
+  await say('Tell me of a tree');
+  await sees('Slowly');
+  await add('And of a river');
+  await sees('补充已接收');
+  await page.reload();
+  await openChat(page);
+  await sees('And of a river');
+  await sees('补充未被接收，可重新发送');
+});

@@ -32,6 +32,7 @@ import {
 } from './conversations/message-preparation.ts';
 import { headOfQueue, queueIn } from './conversations/message-queue.ts';
 import { awaitOrders } from './conversations/runs/awaited-orders.ts';
+import { givenUp } from './conversations/runs/forsaken-messages.ts';
 import { createForsakenWork, type UnfinishedRequest } from './conversations/runs/forsaken-work.ts';
 import { type SetActivities, watched } from './conversations/runs/live-activities.ts';
 import { projectToolAuditRecoveries } from './conversations/runs/tool-audit-recovery.ts';
@@ -362,9 +363,7 @@ export function createAnswering(host: AnsweringHost) {
     if (!stopped) return;
     await atWork(() => stoppedRequests.giveUp(stopped));
     const left = messagesNow().filter((message) => message.requestId === stopped.requestId);
-    for (const { id, status } of left) {
-      if (status === 'pending') conversation.change(id, (message) => ({ ...message, status: 'cancelled' }));
-    }
+    for (const { id } of left) conversation.change(id, givenUp);
   }
 
   async function endAnswer(): Promise<void> {

@@ -23,6 +23,17 @@ export function settledCall(
   return status === message.status ? message : withCallOutcome(message, status);
 }
 
+/** Added to a request that hasn't heard it yet. */
+const isWaitingAddition = ({ data, status }: AgentChatMessage): boolean =>
+  data?.steering === true && (status === 'accepting' || status === 'accepted');
+
+/**
+ * What was added to a request, and nobody hears any more. The record of a request that goes on, or may, says itself what it has
+ * taken; an answer that was given at once has none.
+ */
+const isUnheard = (message: AgentChatMessage): boolean =>
+  isWaitingAddition(message) && (message.status === 'accepting' || message.requestId === message.parentId);
+
 /** The same message where there is nothing to settle. */
 export function settledMessage(
   message: AgentChatMessage,
@@ -32,6 +43,7 @@ export function settledMessage(
     const settled = settledCall(message, outcomes);
     return isUnderWay(settled) ? withCallOutcome(settled, 'outcome-unknown') : settled;
   }
+  if (isUnheard(message)) return { ...message, status: 'failed' };
   if (!isUnderWay(message)) return message;
   // Its answer tells what became of it.
   if (message.parentId && message.kind !== 'question') return { ...message, status: 'outcome-unknown' };
@@ -46,6 +58,13 @@ export function settledMessage(
         data: { failure: { code: 'AGENT_QUESTION_FORSAKEN' } },
       }
     : { ...message, status: 'outcome-unknown', kind: 'unknown-outcome' };
+}
+
+/** Of a request that its user doesn't want any more: what he had added to it can be sent again. */
+export function givenUp(message: AgentChatMessage): AgentChatMessage {
+  if (isWaitingAddition(message)) return { ...message, status: 'failed' };
+  const isOpen = isUnderWay(message) || message.status === 'pending';
+  return isOpen ? { ...message, status: 'cancelled' } : message;
 }
 
 const NEVER_BEGUN: readonly string[] = ['awaiting-approval', 'invalidated', 'not-executed'];

@@ -13,7 +13,7 @@ import type { ProviderRequestLedger } from '../../journal/provider-request-ledge
 import type { ConversationLock } from '../conversation-lock.ts';
 import type { ConversationStore } from '../conversation-store.ts';
 import { collapseDuplicatedStreamedAnswers } from './final-answers.ts';
-import { isUnderWay, settledMessage } from './forsaken-messages.ts';
+import { givenUp, isUnderWay, settledMessage } from './forsaken-messages.ts';
 import { isBehind, projectControllerRun } from './run-messages.ts';
 import { projectAgentControllerRunPreview } from './run-preview.ts';
 
@@ -102,7 +102,8 @@ export function createForsakenWork(host: ForsakenWorkHost): ForsakenWork {
     if (run) unfinished = { run, receipts: untoldOnes ?? outcomes?.filter(isLeft) ?? [] };
     for (const message of messagesNow()) {
       // What belongs to a request that goes on is settled with it.
-      if (run && message.kind !== 'tool' && (isLeft(message) || message.kind === 'question')) continue;
+      const isOfRun = message.kind !== 'tool' && message.status !== 'accepting';
+      if (run && isOfRun && (isLeft(message) || message.kind === 'question')) continue;
       const settled = settledMessage(message, outcomes ?? []);
       if (settled !== message) conversation.change(message.id, () => settled);
     }
@@ -124,9 +125,9 @@ export function createForsakenWork(host: ForsakenWorkHost): ForsakenWork {
       await createRunLog(left.run, host.checkpointController).event('run.cancelled', undefined, {
         status: 'cancelled',
       });
-      for (const message of messagesNow().filter(isUnderWay)) {
-        conversation.change(message.id, (known) => ({ ...known, status: 'cancelled' }));
-      }
+      const { requestId } = left.run;
+      const own = messagesNow().filter((message) => isUnderWay(message) || message.requestId === requestId);
+      for (const { id } of own) conversation.change(id, givenUp);
     },
     async settle() {
       const records = await readRecords();
