@@ -8,11 +8,11 @@ import {
 } from '../../../config/contracts/agents/chat-message.ts';
 import { retainedRecoverySummary } from '../../../config/contracts/agents/conversation-seed.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
-import { equalJson, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
+import { equalJson, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { pause } from '../../persistence/pause.ts';
 import { createConversationWriter } from './conversation-writer.ts';
-import { DRAFT_KEYS, mergedConversation, withLeft, withViewOf } from './merged-conversation.ts';
+import { DRAFT_KEYS, isBlankDraft, mergedConversation, withLeft, withViewOf } from './merged-conversation.ts';
 import { createMessageNormalizer } from './stored-message.ts';
 import type { UnsavedConversation, UnsavedCopies } from './unsaved-copies.ts';
 
@@ -175,9 +175,6 @@ export function createConversationStore(host: ConversationHost): ConversationSto
     schedule();
   }
 
-  const isBlankDraft = ({ draft, composerReferences }: JsonObject): boolean =>
-    !draft && listOf(composerReferences).length === 0;
-
   const isUnsaved = () => {
     const { conversation, status } = state.getState();
     return status === 'ready' && conversation !== written;
@@ -221,8 +218,11 @@ export function createConversationStore(host: ConversationHost): ConversationSto
           leaveClosed();
         } else if (!saveFailure) schedule();
         else {
-          retry = setTimeout(schedule, RETRIES_MS[failures] ?? RETRIES_MS.at(-1));
-          failures += 1;
+          const again = () => {
+            failures += 1;
+            schedule();
+          };
+          retry = setTimeout(again, RETRIES_MS[failures] ?? RETRIES_MS.at(-1));
         }
       });
   }

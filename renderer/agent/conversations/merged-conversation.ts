@@ -4,11 +4,14 @@ import {
   type AgentConversation,
   VIEW_KEYS,
 } from '../../../config/contracts/agents/chat-message.ts';
-import { equalJson } from '../../../config/contracts/json-values.ts';
+import { equalJson, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
 import { type MessageQueue, normalizeQueuedMessages, queueMessageAccepted } from './message-queue.ts';
 import type { UnsavedConversation } from './unsaved-copies.ts';
 
 export const DRAFT_KEYS: readonly string[] = ['draft', 'composerReferences', 'composerTokens'];
+export const isBlankDraft = ({ draft, composerReferences }: JsonObject): boolean =>
+  !draft && listOf(composerReferences).length === 0;
+
 /** Where one reads is each window's own. */
 const PLACE_KEYS = ['scrollTop', 'scrollIndex'];
 

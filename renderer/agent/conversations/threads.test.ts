@@ -353,6 +353,21 @@ test('a branch holds what was said up to a message, also to one that was added w
   assert.equal(idsUpTo('look'), undefined);
 });
 
+test('what is being written stays when its conversation is deleted in another window', async (t) => {
+  const { manager, open } = await openWindows(t);
+  const page = await open();
+  page.say('one');
+  page.shown().edit({ draft: 'half a thought' });
+  await page.shown().flush();
+  const { id } = page.shown();
+  const { revision: expectedRevision } = await manager.openProject('film');
+  await manager.deleteAgentConversation('film', { conversationId: id, expectedRevision });
+  await page.shown().refresh();
+  await until(() => page.shown().id !== id);
+  assert.deepEqual([page.said(), page.shown().state.getState().conversation?.draft], [[], 'half a thought']);
+  assert.match(page.threads.state.getState().problem ?? '', /已归档或删除/);
+});
+
 test('two windows that both change what waits bring nothing back that was sent or taken out', async (t) => {
   const { open } = await openWindows(t);
   const page = await open();

@@ -5,12 +5,13 @@ import type { AgentConversation } from '../../../config/contracts/agents/chat-me
 import { NEW_CONVERSATION_TITLE } from '../../../config/contracts/agents/conversation-title.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
-import { listOf } from '../../../config/contracts/json-values.ts';
+import { pick } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { withExitGuard } from '../../persistence/persistence-registry.ts';
 import { branchOf } from './conversation-branch.ts';
 import { createConversationIndex, newestFirst, type ThreadEntry } from './conversation-index.ts';
 import { type ConversationStore, createConversationStore } from './conversation-store.ts';
+import { DRAFT_KEYS, isBlankDraft } from './merged-conversation.ts';
 import { queueIn } from './message-queue.ts';
 import { followConversations, takeWantedConversation } from './open-conversations.ts';
 import { putConversationAway, tellNotArchived } from './put-away.ts';
@@ -159,16 +160,16 @@ export function createThreads<Own extends Thread>({
   }
 
   /** With words that are to be kept at once. */
-  function startWith(members: Partial<AgentConversation>): void {
-    start(members);
-    state.getState().active?.conversation.edit({ updatedAt: Date.now() });
+  function addWith(members: Partial<AgentConversation>): Own {
+    const thread = add(members);
+    thread.conversation.edit({ updatedAt: Date.now() });
+    return thread;
   }
 
   /** Nothing was said in it, and nothing is being written. */
   function isUnused(thread: Own | undefined): boolean {
     const conversation = thread?.conversation.state.getState().conversation;
-    if (!conversation || conversation.messages.length > 0) return false;
-    return !conversation.draft && listOf(conversation.composerReferences).length === 0;
+    return conversation !== undefined && conversation.messages.length === 0 && isBlankDraft(conversation);
   }
 
   /** Those that nobody looks at give way to those that were used last. */
@@ -203,18 +204,28 @@ export function createThreads<Own extends Thread>({
     }
   }
 
+  /** What was said after it had gone begins another one, and what is being written when it is deleted elsewhere. */
+  function keptOf({ conversation }: Own, isInSight: boolean): Partial<AgentConversation> | undefined {
+    const messages = conversation.unsaved();
+    const known = conversation.state.getState().conversation;
+    const isWritten = isInSight && known?.status !== 'closed' && !isBlankDraft(known ?? {});
+    if (messages.length === 0 && !isWritten) return undefined;
+    return { messages, ...(isWritten && pick(known!, DRAFT_KEYS)) };
+  }
+
   /** It is no longer there: the next one is shown, and why. */
   async function leave(thread: Own): Promise<void> {
     const { id } = thread.conversation;
     known.delete(id);
     const entries = state.getState().entries.filter((entry) => entry.id !== id);
     state.setState({ entries });
-    // What was said after it had gone begins another one.
-    const messages = thread.conversation.unsaved();
-    if (messages.length > 0) startWith({ messages });
-    if (state.getState().active !== thread) return;
+    const isInSight = state.getState().active === thread;
+    const kept = keptOf(thread, isInSight);
+    const begun = kept && addWith(kept);
+    if (!isInSight) return;
     const [next] = ofThisCanvas(entries);
-    if (next) await show(next.id);
+    if (begun) state.setState({ active: begun });
+    else if (next) await show(next.id);
     else ensure();
     if (thread !== putAwayHere) state.setState({ problem: GONE });
   }
@@ -342,7 +353,7 @@ export function createThreads<Own extends Thread>({
       if (!source || active?.isBusy() || !(await saved())) return;
       const branch = branchOf(source, messageId, new Set(entries.map((entry) => entry.title)));
       if (!branch) throw failure('AGENT_CONVERSATION_MESSAGE_NOT_FOUND');
-      startWith(branch);
+      state.setState({ active: addWith(branch), problem: undefined });
     },
     putAway: withExitGuard(async (id?: string) => {
       const thread = await named(id);
