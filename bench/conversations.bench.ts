@@ -33,7 +33,7 @@ async function draftTime(count: number): Promise<number> {
     text: 'word '.repeat(60),
     createdAt: index,
   }));
-  store.add(...messages);
+  store.appendMessage(...messages);
   await store.flush();
   const times: number[] = [];
   for (let draft = 0; draft < DRAFTS; draft += 1) {

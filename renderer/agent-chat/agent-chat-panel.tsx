@@ -54,7 +54,7 @@ export function AgentChatPanel({
   );
   const chosen = chosenModel(offered ?? [], useSyncExternalStore(choice.subscribe, choice.current));
   useEffect(() => {
-    if (threads.state.getState().status !== 'ready') void threads.open();
+    if (threads.state.getState().status !== 'ready') void threads.hydrateProject();
   }, [threads]);
   return (
     <section className="agent-chat" aria-label={t('与 Agent 的对话')}>
@@ -75,7 +75,12 @@ export function AgentChatPanel({
       {status === 'unavailable' && (
         <p className="chat-note" data-trouble="" role="alert">
           {t('对话暂时无法恢复，请重试加载。')}
-          <Button look="quiet" size="s" actionId="chat.load-again" onClick={() => void threads.open()}>
+          <Button
+            look="quiet"
+            size="s"
+            actionId="chat.load-again"
+            onClick={() => void threads.hydrateProject()}
+          >
             {t('重试')}
           </Button>
         </p>
@@ -236,7 +241,7 @@ function OpenThread({ service, chosen, nameOf, isKnown, onFork }: OpenThreadProp
       <QuestionCard questions={service.userQuestions} />
       <QueueList
         queue={queue}
-        onChange={service.changeQueue}
+        onChange={service.saveQueue}
         onSendNow={service.sendNow}
         onTakeBack={service.takeBack}
         onRetry={service.retryQueued}

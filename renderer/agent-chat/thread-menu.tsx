@@ -30,7 +30,7 @@ export function ThreadMenu({ threads }: { threads: AgentThreads }) {
               icon: Archive,
               label: '归档',
               disabled: threads.isBusy(entry.id),
-              onSelect: () => void threads.putAway(entry.id),
+              onSelect: () => void threads.archive(entry.id),
             },
     }));
   const elsewhere = rows(({ canvasId }) => canvasId !== ownCanvas, t('在另一个画布上'));
@@ -82,7 +82,7 @@ export function ThreadMenu({ threads }: { threads: AgentThreads }) {
             label: '归档当前对话',
             icon: Archive,
             actionId: 'chat.put-away',
-            onSelect: () => void threads.putAway(),
+            onSelect: () => void threads.archive(),
           },
           '-',
           ...rows(({ canvasId }) => canvasId === ownCanvas),

@@ -25,7 +25,7 @@ import type { UserQuestions } from './controller/user-questions.ts';
 import { registerComposerQuitGuard, whileLoading } from './conversations/composer-quit-guard.ts';
 import { type ComposerSession, createComposerSession } from './conversations/composer-session.ts';
 import type { ContextMemory } from './conversations/context-memory.ts';
-import type { ConversationStore } from './conversations/conversation-store.ts';
+import type { AgentConversationStore } from './conversations/conversation-store.ts';
 import { goOnAfterOthers } from './conversations/goal-after-others.ts';
 import {
   type PreparedMessage,
@@ -71,7 +71,7 @@ export interface AgentService extends Thread {
   goOn(chosen: ChosenProvider, nameOf?: (provider: string) => string | undefined): Promise<void>;
   /** Of the goal that is worked on, or pauses. */
   controlGoal(control: GoalControl, chosen: ChosenProvider): Promise<void>;
-  changeQueue(change: (queue: MessageQueue) => MessageQueue): void;
+  saveQueue(change: (queue: MessageQueue) => MessageQueue): void;
   /** To the request at work, else before all others that wait. */
   sendNow(itemId: string, revision: number): Promise<void>;
   /** What the agent may only do when the user says so. */
@@ -140,7 +140,7 @@ export function createAgentServices(placeOf: (projectId: string, canvasId: strin
 
 export function createAgentService(
   place: AgentPlace,
-  conversation: ConversationStore,
+  conversation: AgentConversationStore,
   owners: QueueOwners,
 ): AgentService {
   const { projectId, canvasId } = place;
@@ -197,7 +197,7 @@ export function createAgentService(
       if (conversation.state.getState().status === 'ready' && !opening) return Promise.resolve();
       opening ??= whileLoading(async () => {
         waiting.hold();
-        await conversation.load();
+        await conversation.hydrateConversation();
         await answering.settle();
         await waiting.takeUp();
       }).finally(() => {
@@ -205,7 +205,7 @@ export function createAgentService(
       });
       return opening;
     },
-    changeQueue: waiting.change,
+    saveQueue: waiting.saveQueue,
     sendNow: waiting.sendNow,
     composer,
     nodes: place.nodes,
@@ -247,7 +247,7 @@ export function createAgentService(
           const isTaken = (isNext || isAnswer) && (await heardAtOnce(added));
           if (isTaken && isAnswer) questions.withdraw();
           if (!isTaken)
-            waiting.change((queue) => queued(queue, waitingMessage(message, added.settings), isNext));
+            waiting.saveQueue((queue) => queued(queue, waitingMessage(message, added.settings), isNext));
           composer.clear();
           return true;
         }
@@ -289,7 +289,7 @@ export function createAgentService(
     context: answering.context,
     userQuestions,
     async stop() {
-      if (isRunning()) waiting.change(holdPendingQueue);
+      if (isRunning()) waiting.saveQueue(holdPendingQueue);
       owners.cancelQueueClaim(conversation);
       await answering.end();
     },

@@ -20,17 +20,17 @@ import { ROLE_TEXTS } from './controller/role-texts.ts';
 import { createStoppedRequests } from './controller/stopped-requests.ts';
 import type { ToolPorts } from './controller/task-ports.ts';
 import { createUserQuestions } from './controller/user-questions.ts';
-import { createAutomaticTitle } from './conversations/automatic-title.ts';
+import { startConversationTitle } from './conversations/automatic-title.ts';
 import { createContextMemory } from './conversations/context-memory.ts';
 import { lockOfConversation } from './conversations/conversation-lock.ts';
-import type { ConversationStore } from './conversations/conversation-store.ts';
+import type { AgentConversationStore } from './conversations/conversation-store.ts';
 import {
   mediaNamedIn,
   type PreparedMessage,
   saidWith,
   type WrittenMessage,
 } from './conversations/message-preparation.ts';
-import { headOfQueue, queueIn } from './conversations/message-queue.ts';
+import { allQueue, headOfQueue } from './conversations/message-queue.ts';
 import { awaitOrders } from './conversations/runs/awaited-orders.ts';
 import { givenUp } from './conversations/runs/forsaken-messages.ts';
 import { createForsakenWork, type UnfinishedRequest } from './conversations/runs/forsaken-work.ts';
@@ -65,7 +65,7 @@ import { showAgain, showTurn } from './turns/shown-turn.ts';
 
 export interface AnsweringHost {
   readonly place: AgentPlace;
-  readonly conversation: ConversationStore;
+  readonly conversation: AgentConversationStore;
   /** With all that it names. */
   prepared(message: WrittenMessage, ignoreStaleSelection: boolean): Promise<PreparedMessage>;
 }
@@ -119,7 +119,6 @@ export function createAnswering(host: AnsweringHost) {
     tell: createLearningNotices(),
   });
   const skills = createAgentSkillHost(backend);
-  const giveTitle = createAutomaticTitle(projectId, conversation, transport);
   const catalog = () => toolbox.catalog(projectId);
   const turnOf = createRequestTurns({
     place,
@@ -167,7 +166,8 @@ export function createAnswering(host: AnsweringHost) {
       ]);
       // One that has waited keeps waiting.
       if (queueItemId && own.stop.signal.aborted) throw failure('AGENT_REQUEST_CANCELLED');
-      giveTitle(text || references.map(({ label }) => label).join(' '), chosen);
+      const name = text || references.map(({ label }) => label).join(' ');
+      startConversationTitle(name, chosen, { projectId, conversation, transport });
       const shown = showTurn(conversation, {
         ...saidWith(text, message, references),
         ...(queueItemId && { data: { queueItemId } }),
@@ -217,7 +217,7 @@ export function createAnswering(host: AnsweringHost) {
   function goalPauseReason(): GoalPauseReason | undefined {
     const { conversation: known } = conversation.state.getState();
     if (known?.automaticPaused === true) return 'requested';
-    return headOfQueue(queueIn(conversation)) ? 'queued' : undefined;
+    return headOfQueue(allQueue(conversation)) ? 'queued' : undefined;
   }
 
   async function verify(

@@ -3,7 +3,7 @@ import { agentSteeringAuthoredText } from '../../config/contracts/agents/steerin
 import type { LocalBackend } from '../backend/local-backend.ts';
 import { createDirectTurnSteering } from './controller/direct-turn-steering.ts';
 import type { ControllerSteeringInput } from './controller/steering.ts';
-import type { ConversationStore } from './conversations/conversation-store.ts';
+import type { AgentConversationStore } from './conversations/conversation-store.ts';
 import { mediaNamedIn } from './conversations/message-preparation.ts';
 import type { AnsweredMessage } from './learning/learning.ts';
 import type { RunningAnswer } from './one-at-a-time.ts';
@@ -11,7 +11,7 @@ import type { AgentSkillHost } from './skills/skill-host.ts';
 import { type AddedContext, type PlainTurn, runPlainTurn } from './turns/plain-turn.ts';
 
 interface DirectAnswersHost extends Pick<PlainTurn, 'ledger'> {
-  readonly conversation: ConversationStore;
+  readonly conversation: AgentConversationStore;
   readonly at: PlainTurn['place'];
   readonly skills: Pick<AgentSkillHost, 'skillFor'>;
   backend(): LocalBackend | undefined;

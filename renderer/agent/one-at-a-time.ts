@@ -7,7 +7,7 @@ import type { AgentActivity } from './answers/activities.ts';
 import type { SteeringTarget } from './controller/steering.ts';
 import type { createStoppedRequests, StoppedRequest } from './controller/stopped-requests.ts';
 import type { lockOfConversation } from './conversations/conversation-lock.ts';
-import type { ConversationStore } from './conversations/conversation-store.ts';
+import type { AgentConversationStore } from './conversations/conversation-store.ts';
 import type { createForsakenWork } from './conversations/runs/forsaken-work.ts';
 import { toolbox } from './page-tools.ts';
 
@@ -39,7 +39,7 @@ export interface RunningAnswer {
 
 interface Host {
   readonly state: StoreApi<AgentServiceState>;
-  readonly conversation: Pick<ConversationStore, 'flush'>;
+  readonly conversation: Pick<AgentConversationStore, 'flush'>;
   readonly lock: ReturnType<typeof lockOfConversation>;
   readonly forsaken: Pick<ReturnType<typeof createForsakenWork>, 'settle' | 'hasUnfinished'>;
   readonly stoppedRequests: Pick<ReturnType<typeof createStoppedRequests>, 'offer'>;

@@ -4,7 +4,7 @@ import { type JsonObject, textOf } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../backend/local-backend.ts';
 import type { ActionRuntime } from './actions/action-runtime.ts';
 import type { AgentPlace } from './agent-place.ts';
-import type { ConversationStore } from './conversations/conversation-store.ts';
+import type { AgentConversationStore } from './conversations/conversation-store.ts';
 import { childExecutor } from './delegation/child-executor.ts';
 import { speaksOfPictures } from './intent/direct-media.ts';
 import { createRequestTools } from './intent/request-tools.ts';
@@ -18,7 +18,7 @@ import { systemPromptFor } from './turns/system-prompt.ts';
 
 interface Host {
   readonly place: Pick<AgentPlace, 'projectId' | 'canvasId'>;
-  readonly conversation: ConversationStore;
+  readonly conversation: AgentConversationStore;
   readonly transport: AgentTransport;
   readonly actions: ActionRuntime;
   backend(): LocalBackend | undefined;

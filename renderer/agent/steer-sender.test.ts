@@ -12,7 +12,7 @@ test('what is added is written down with the settings and the skill that it was 
   const send = createSteerSender({
     conversation: {
       state: { getState: () => ({ status: 'ready' }) },
-      add() {},
+      appendMessage() {},
       change() {},
       flush: async () => {},
     },
@@ -39,7 +39,7 @@ test('what is added to a request and can’t be used stays with its writer, and 
     createSteerSender({
       conversation: {
         state: { getState: () => ({ status }) },
-        add: (message: unknown) => added.push(message),
+        appendMessage: (message: unknown) => added.push(message),
       },
       target: () => ({ run: () => ({ requestId: 'run', status: 'running' }) }),
       prepared: () => Promise.reject(failure(problem)),

@@ -5,14 +5,14 @@ import { agentMessageAuthoredText } from '../../config/contracts/agents/steering
 import { failure, failureOf } from '../../config/contracts/failure.ts';
 import { contextIn } from './controller/new-request.ts';
 import type { SteeringTarget } from './controller/steering.ts';
-import type { ConversationStore } from './conversations/conversation-store.ts';
+import type { AgentConversationStore } from './conversations/conversation-store.ts';
 import { type PreparedMessage, saidWith, type WrittenMessage } from './conversations/message-preparation.ts';
 import { queuedRequestSnapshot } from './conversations/queued-request.ts';
 import { isReferenceFault } from './conversations/references/reference-checks.ts';
 import { steeringMessageId } from './conversations/runs/steering-messages.ts';
 
 export interface SteerSenderHost {
-  readonly conversation: ConversationStore;
+  readonly conversation: AgentConversationStore;
   /** What works here now, unless it is being stopped; else the goal that pauses. */
   target(): Promise<SteeringTarget | undefined>;
   prepared(message: WrittenMessage, ignoreStaleSelection: boolean): Promise<PreparedMessage>;
@@ -66,7 +66,7 @@ export function createSteerSender({ conversation, target, prepared, skillNamedIn
     };
     const shown = { role: 'user', requestId, parentId: own.answerId, createdAt: Date.now() } as const;
     const data = { steering: true, inputId: id };
-    conversation.add({ ...said, ...shown, id: messageId, status: 'accepting', data });
+    conversation.appendMessage({ ...said, ...shown, id: messageId, status: 'accepting', data });
     try {
       await own.steer(requestId, input);
     } catch (error) {

@@ -3,7 +3,7 @@
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import type { DispatchBudgetPolicy } from '../../../config/contracts/agents/run-request.ts';
 import type { ActionRuntime } from '../actions/action-runtime.ts';
-import type { ConversationStore } from '../conversations/conversation-store.ts';
+import type { AgentConversationStore } from '../conversations/conversation-store.ts';
 import { createTaskTools } from '../intent/request-tools.ts';
 import type { CatalogTool } from '../intent/tool-selection.ts';
 import { showTurn } from '../turns/shown-turn.ts';
@@ -31,7 +31,7 @@ interface TaskHost
   > {
   readonly place: NewRequest['place'];
   readonly policy?: DispatchBudgetPolicy | undefined;
-  readonly conversation: ConversationStore;
+  readonly conversation: AgentConversationStore;
   readonly actions: ActionRuntime;
   catalog(): readonly CatalogTool[];
   /** By which the user's word reaches its actions. */

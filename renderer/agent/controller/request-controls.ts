@@ -4,13 +4,13 @@ import type { StoreApi } from 'zustand/vanilla';
 import type { GoalLoopState } from '../../../config/contracts/agents/controller-runs.ts';
 import { type Failure, failure, failureOf, finding } from '../../../config/contracts/failure.ts';
 import { pageToasts } from '../../ui/notices/toasts.ts';
-import type { ConversationStore } from '../conversations/conversation-store.ts';
+import type { AgentConversationStore } from '../conversations/conversation-store.ts';
 import type { ChosenProvider } from '../turns/agent-transport.ts';
 import type { GoalControl } from './goal-loop.ts';
 import type { StoppedRequest } from './stopped-requests.ts';
 
 export interface RequestControlsHost {
-  readonly conversation: ConversationStore;
+  readonly conversation: AgentConversationStore;
   readonly answering: {
     readonly state: StoreApi<{ stopped?: StoppedRequest | undefined; goal?: GoalLoopState | undefined }>;
     goOn(chosen: ChosenProvider): Promise<void>;
@@ -33,7 +33,7 @@ export function createRequestControls({ conversation, answering }: RequestContro
     const id = `${requestId}:kept:${Date.now()}`;
     const data = { failure: { code, values } };
     const answer = { role: 'assistant', kind: 'failure', text: '', status: 'failed', error: true } as const;
-    conversation.add({ ...answer, id, requestId, createdAt: Date.now(), data });
+    conversation.appendMessage({ ...answer, id, requestId, createdAt: Date.now(), data });
   }
 
   async function goOn(

@@ -10,34 +10,38 @@ import {
 } from '../../../config/contracts/agents/conversation-title.ts';
 import { readApplicationSettings } from '../../model-routes/application-settings.ts';
 import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts';
-import type { ConversationStore } from './conversation-store.ts';
+import type { AgentConversationStore } from './conversation-store.ts';
+
+export interface TitledConversation {
+  readonly projectId: string;
+  readonly conversation: AgentConversationStore;
+  readonly transport: Pick<AgentTransport, 'background'>;
+}
 
 /** A name that a person gives meanwhile stays. */
-export function createAutomaticTitle(
-  projectId: string,
-  conversation: ConversationStore,
-  transport: Pick<AgentTransport, 'background'>,
-): (prompt: string, chosen: ChosenProvider) => void {
-  return (prompt, chosen) => {
-    const titleNow = () => conversation.state.getState().conversation?.title;
-    if (!isDefaultConversationTitle(titleNow()) || forbidsConversationTitle(prompt)) return;
-    const source = conversationTitleSource(prompt);
-    const provisional = fallbackConversationTitle(source);
-    conversation.edit({ title: provisional });
-    const { agentDispatchBudgetPolicy: policy } = readApplicationSettings({});
-    if (policy?.auxiliaryProviderRequests === 0) return;
-    const asked = {
-      ...chosen,
-      prompt: source,
-      systemPrompt: CONVERSATION_TITLE_INSTRUCTION,
-      projectId,
-      threadKey: conversationTitleRequestId(conversation.id),
-    };
-    transport
-      .background(asked)
-      .then((answer) => {
-        if (titleNow() === provisional) conversation.edit({ title: cleanConversationTitle(answer, source) });
-      })
-      .catch(() => {});
+export function startConversationTitle(
+  prompt: string,
+  chosen: ChosenProvider,
+  { projectId, conversation, transport }: TitledConversation,
+): void {
+  const titleNow = () => conversation.state.getState().conversation?.title;
+  if (!isDefaultConversationTitle(titleNow()) || forbidsConversationTitle(prompt)) return;
+  const source = conversationTitleSource(prompt);
+  const provisional = fallbackConversationTitle(source);
+  conversation.edit({ title: provisional });
+  const { agentDispatchBudgetPolicy: policy } = readApplicationSettings({});
+  if (policy?.auxiliaryProviderRequests === 0) return;
+  const asked = {
+    ...chosen,
+    prompt: source,
+    systemPrompt: CONVERSATION_TITLE_INSTRUCTION,
+    projectId,
+    threadKey: conversationTitleRequestId(conversation.id),
   };
+  transport
+    .background(asked)
+    .then((answer) => {
+      if (titleNow() === provisional) conversation.edit({ title: cleanConversationTitle(answer, source) });
+    })
+    .catch(() => {});
 }

@@ -2,14 +2,14 @@
 // conversation is in the middle of something.
 import type { StoreApi } from 'zustand/vanilla';
 import { registerExitGuard, registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
-import type { ConversationStore } from './conversation-store.ts';
+import type { AgentConversationStore } from './conversation-store.ts';
 
 export const SENDING = '对话任务或附件导入仍在进行，请完成后重试退出。';
 const LOADING = '对话正在载入，请稍后重试退出。';
 
 export interface QuitGuardHost {
   readonly projectId: string;
-  readonly conversation: ConversationStore;
+  readonly conversation: AgentConversationStore;
   readonly state: Pick<StoreApi<{ isAnswering: boolean; isPreparing: boolean }>, 'getState' | 'subscribe'>;
 }
 

@@ -28,7 +28,7 @@ import { callerText, type Failure, failureOf, finding } from '../../../config/co
 import { isNonBlank, textOf } from '../../../config/contracts/json-values.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { SENDING } from './composer-quit-guard.ts';
-import type { ConversationStore } from './conversation-store.ts';
+import type { AgentConversationStore } from './conversation-store.ts';
 import { type ImportFiles, importChatAttachments, requireAttachable } from './references/attachments.ts';
 
 export interface ComposerSessionState {
@@ -87,7 +87,7 @@ const unsentFor = (reason: Failure): Failure =>
   finding('HOME_REFERENCE_IMPORT_FAILED', { text: `HOME_REFERENCE_IMPORT_FAILED:${callerText(reason)}` });
 
 export function createComposerSession(
-  conversation: ConversationStore,
+  conversation: AgentConversationStore,
   projectId: string,
   importFiles: ImportFiles | undefined,
 ): ComposerSession {

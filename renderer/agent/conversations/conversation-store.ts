@@ -24,15 +24,15 @@ export interface ConversationState {
   saveFailure: unknown;
 }
 
-export interface ConversationStore {
+export interface AgentConversationStore {
   readonly id: string;
   readonly state: StoreApi<ConversationState>;
-  load(): Promise<void>;
+  hydrateConversation(): Promise<void>;
   /** Takes what another window has written. */
   refresh(): Promise<void>;
   /** Another window has written: that is read before anything is written here. */
   expectNews(): void;
-  add(...messages: readonly AgentChatMessage[]): void;
+  appendMessage(...messages: readonly AgentChatMessage[]): void;
   /** All of them at once. */
   mutateMessages(change: (messages: readonly AgentChatMessage[]) => readonly AgentChatMessage[]): void;
   /** Unchanged messages stay the same objects. */
@@ -74,7 +74,7 @@ const RETRIES_MS = [2000, 5000, 15_000, 30_000];
 const RECENT = 24;
 const SUMMARIZED = 80;
 
-export function createConversationStore(host: ConversationHost): ConversationStore {
+export function createConversationStore(host: ConversationHost): AgentConversationStore {
   const { backend, projectId, given, copies } = host;
   const isStored = typeof given === 'string';
   const ownId = isStored ? given : given.id;
@@ -102,7 +102,7 @@ export function createConversationStore(host: ConversationHost): ConversationSto
 
   let loading: Promise<void> | undefined;
   /** Whoever asks while it is read waits for the same. */
-  function load(): Promise<void> {
+  function hydrateConversation(): Promise<void> {
     loading ??= readBody().finally(() => {
       loading = undefined;
     });
@@ -319,7 +319,7 @@ export function createConversationStore(host: ConversationHost): ConversationSto
   return Object.freeze({
     id: ownId,
     state,
-    load,
+    hydrateConversation,
     edit,
     unsaved() {
       const known = new Set(written?.messages);
@@ -343,7 +343,7 @@ export function createConversationStore(host: ConversationHost): ConversationSto
       hasNews = true;
     },
     mutateMessages: update,
-    add: (...messages: readonly AgentChatMessage[]) => update((known) => [...known, ...messages]),
+    appendMessage: (...messages: readonly AgentChatMessage[]) => update((known) => [...known, ...messages]),
     change: (id: string, change: (message: AgentChatMessage) => AgentChatMessage) =>
       update((known) => {
         const at = known.findIndex((message) => message.id === id);

@@ -3,12 +3,12 @@ import type { StoreApi } from 'zustand/vanilla';
 import type { AgentPlace } from '../agent-place.ts';
 import type { AgentServiceState } from '../one-at-a-time.ts';
 import type { ChosenProvider } from '../turns/agent-transport.ts';
-import type { ConversationStore } from './conversation-store.ts';
-import { headOfQueue, queueIn } from './message-queue.ts';
+import type { AgentConversationStore } from './conversation-store.ts';
+import { allQueue, headOfQueue } from './message-queue.ts';
 
 export interface GoalsHost {
   readonly place: Pick<AgentPlace, 'chosenProvider'>;
-  readonly conversation: ConversationStore;
+  readonly conversation: AgentConversationStore;
   readonly state: Pick<StoreApi<AgentServiceState>, 'getState' | 'subscribe'>;
   isRunning(): boolean;
   goOn(chosen: ChosenProvider): Promise<void>;
@@ -19,7 +19,7 @@ export function goOnAfterOthers({ place, conversation, state, isRunning, goOn }:
     const { stopped } = state.getState();
     const isPaused = conversation.state.getState().conversation?.automaticPaused === true;
     if (stopped?.way !== 'goal' || isPaused || isRunning()) return undefined;
-    const queue = queueIn(conversation);
+    const queue = allQueue(conversation);
     const isFree = !headOfQueue(queue) && queue.every(({ status }) => status !== 'sending');
     return isFree ? stopped : undefined;
   };

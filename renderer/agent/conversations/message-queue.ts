@@ -32,7 +32,7 @@ import {
   listOf,
   objectOf,
 } from '../../../config/contracts/json-values.ts';
-import type { ConversationStore } from './conversation-store.ts';
+import type { AgentConversationStore } from './conversation-store.ts';
 import type { WrittenMessage } from './message-preparation.ts';
 import { normalizeQueuedRequestSnapshot, type QueuedRequest } from './queued-request.ts';
 
@@ -58,7 +58,7 @@ export type MessageQueue = readonly AgentQueuedMessage[];
 export const MAX_QUEUED = 100;
 const STATUSES: readonly unknown[] = ['queued', 'sending', 'cancelled', 'failed'];
 
-export const queueIn = ({ state }: Pick<ConversationStore, 'state'>): MessageQueue => {
+export const allQueue = ({ state }: Pick<AgentConversationStore, 'state'>): MessageQueue => {
   const { conversation } = state.getState();
   return normalizeQueuedMessages(conversation?.queue, conversation?.projectId);
 };

@@ -2,12 +2,12 @@
 // while another conversation is in sight, or none.
 import { failure } from '../../../config/contracts/failure.ts';
 import { isSameText } from '../../../config/contracts/json-values.ts';
-import type { ConversationStore } from './conversation-store.ts';
+import type { AgentConversationStore } from './conversation-store.ts';
 import {
   type AgentQueuedMessage,
+  allQueue,
   claimNextQueued,
   headOfQueue,
-  queueIn,
   recoverClaimedQueue,
   settleClaimedQueue,
 } from './message-queue.ts';
@@ -15,7 +15,7 @@ import {
 export interface QueueOwner {
   readonly projectId: string;
   readonly canvasId: string;
-  readonly conversation: ConversationStore;
+  readonly conversation: AgentConversationStore;
 }
 
 export interface QueueOwnerPorts {
@@ -48,7 +48,7 @@ export interface QueueOwners {
   /** Looks at every conversation: something has changed. */
   pump(): void;
   /** Whoever stops an answer means the message that is on its way, too. False where there is none. */
-  cancelQueueClaim(conversation: ConversationStore): boolean;
+  cancelQueueClaim(conversation: AgentConversationStore): boolean;
 }
 
 interface Entry {
@@ -78,7 +78,7 @@ const saidIn = ({ text, references, snapshot, annotations }: AgentQueuedMessage)
 
 /** As it is stored. What was changed, taken out or put elsewhere since it was claimed is not sent. */
 export function assertQueueItemOwner(owner: QueueOwner, claim: AgentQueuedMessage): AgentQueuedMessage {
-  const stored = queueIn(owner.conversation).find(({ id }) => id === claim.id);
+  const stored = allQueue(owner.conversation).find(({ id }) => id === claim.id);
   const isSame =
     isOfOwner(owner) &&
     stored?.status === 'sending' &&
@@ -101,7 +101,7 @@ export function createQueueOwners(isQuitting: () => boolean): QueueOwners {
     const known = conversation.state.getState().conversation;
     if (!known?.queue || known.automaticPaused === true || known.status === 'closed') return undefined;
     if (ports.isBusy() || isQuitting() || (token && ports.canDispatch?.() === false)) return undefined;
-    return headOfQueue(queueIn(conversation));
+    return headOfQueue(allQueue(conversation));
   }
 
   function pumpQueueOwner(key: string, entry: Entry): void {
@@ -128,8 +128,8 @@ export function createQueueOwners(isQuitting: () => boolean): QueueOwners {
       entry.isHeld = false;
       return;
     }
-    conversation.edit({ queue: claimNextQueued(queueIn(conversation), head.id, head.revision) });
-    const claim = queueIn(conversation).find(({ id }) => id === head.id)!;
+    conversation.edit({ queue: claimNextQueued(allQueue(conversation), head.id, head.revision) });
+    const claim = allQueue(conversation).find(({ id }) => id === head.id)!;
     entry.claim = claim;
     const problem = await ports.sendQueuedOwned(claim).then(
       () => undefined,
@@ -179,8 +179,12 @@ export function createQueueOwners(isQuitting: () => boolean): QueueOwners {
 }
 
 /** It may have been settled already, or be gone. */
-function settle(conversation: ConversationStore, { id }: AgentQueuedMessage, outcome: QueueOutcome): void {
-  const queue = queueIn(conversation);
+function settle(
+  conversation: AgentConversationStore,
+  { id }: AgentQueuedMessage,
+  outcome: QueueOutcome,
+): void {
+  const queue = allQueue(conversation);
   const messages = conversation.state.getState().conversation?.messages ?? [];
   if (!queue.some((item) => item.id === id && item.status === 'sending')) return;
   const settled =

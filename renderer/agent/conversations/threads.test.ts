@@ -7,7 +7,7 @@ import { openTestManager } from '../../../local-backend/repositories/manager/tes
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { archivedChats } from './archived-chats.ts';
 import { branchOf } from './conversation-branch.ts';
-import { queueIn } from './message-queue.ts';
+import { allQueue } from './message-queue.ts';
 import { loadConversations } from './open-conversations.ts';
 import { createThreads } from './threads.ts';
 import type { UnsavedConversation, UnsavedCopies } from './unsaved-copies.ts';
@@ -34,18 +34,18 @@ async function openWindows(t: TestContext) {
       ...(copies && { copies }),
       threadOf: (conversation) => ({
         conversation,
-        open: conversation.load,
+        open: conversation.hydrateConversation,
         isBusy: () => false,
         isAsking: () => false,
       }),
     });
-    await threads.open();
+    await threads.hydrateProject();
     const shown = () => threads.state.getState().active!.conversation;
     return {
       threads,
       shown,
       say: (text: string) =>
-        shown().add({ id: text, role: 'user', text, status: 'completed', createdAt: Date.now() }),
+        shown().appendMessage({ id: text, role: 'user', text, status: 'completed', createdAt: Date.now() }),
       said: () =>
         shown()
           .state.getState()
@@ -92,7 +92,7 @@ test('a conversation is branched, put away and taken up again, and none is writt
   assert.deepEqual([page.said(), titles()], [['one'], ['Trip（分支）', 'Trip']]);
   await page.shown().flush();
 
-  await page.threads.putAway();
+  await page.threads.archive();
   await until(() => titles().length === 1);
   assert.deepEqual([page.said(), page.threads.state.getState().problem], [['one', 'two'], undefined]);
   const [away] = await archivedChats.archived('film', 'film');
@@ -107,7 +107,7 @@ test('a conversation is branched, put away and taken up again, and none is writt
   await manager.deleteAgentConversation('film', { conversationId: id, expectedRevision });
   await page.shown().refresh();
   await until(() => page.said()?.length === 2);
-  await page.threads.putAway();
+  await page.threads.archive();
   await until(() => page.said()?.length === 0);
   page.say('old');
   await page.shown().flush();
@@ -384,7 +384,7 @@ test('two windows that both change what waits bring nothing back that was sent o
   other.shown().edit({ queue: waiting('a', 'c', 'd') });
   await other.shown().flush();
   await page.shown().refresh();
-  const texts = queueIn(page.shown()).map(({ text }) => text);
+  const texts = allQueue(page.shown()).map(({ text }) => text);
   assert.deepEqual(texts, ['c', 'd']);
 });
 

@@ -10,16 +10,16 @@ import type { LocalBackend } from '../../backend/local-backend.ts';
 import { withExitGuard } from '../../persistence/persistence-registry.ts';
 import { branchOf } from './conversation-branch.ts';
 import { createConversationIndex, newestFirst, type ThreadEntry } from './conversation-index.ts';
-import { type ConversationStore, createConversationStore } from './conversation-store.ts';
+import { type AgentConversationStore, createConversationStore } from './conversation-store.ts';
 import { DRAFT_KEYS, isBlankDraft } from './merged-conversation.ts';
-import { queueIn } from './message-queue.ts';
+import { allQueue } from './message-queue.ts';
 import { followConversations, takeWantedConversation } from './open-conversations.ts';
 import { putConversationAway, tellNotArchived } from './put-away.ts';
 import type { UnsavedConversation, UnsavedCopies } from './unsaved-copies.ts';
 
 /** What works on one conversation. */
 export interface Thread {
-  readonly conversation: ConversationStore;
+  readonly conversation: AgentConversationStore;
   open(): Promise<void>;
   isBusy(): boolean;
   /** It waits for the user's word. */
@@ -37,7 +37,7 @@ export interface ThreadsState<Own extends Thread> {
 
 export interface Threads<Own extends Thread> {
   readonly state: StoreApi<ThreadsState<Own>>;
-  open(): Promise<void>;
+  hydrateProject(): Promise<void>;
   create(): Promise<void>;
   /** A conversation for work that nobody has to watch: the one in sight stays. */
   begin(title: string): Promise<Own>;
@@ -50,14 +50,14 @@ export interface Threads<Own extends Thread> {
   /** A conversation of its own with everything up to a message. */
   fork(messageId: string): Promise<void>;
   /** Into the list of those that can be taken up again: the one in sight, unless another is named. */
-  putAway(id?: string): Promise<void>;
+  archive(id?: string): Promise<void>;
 }
 
 export interface ThreadsHost<Own extends Thread> {
   backend(): LocalBackend | undefined;
   projectId: string;
   canvasId: string;
-  threadOf(conversation: ConversationStore): Own;
+  threadOf(conversation: AgentConversationStore): Own;
   /** With that conversation in sight. */
   openCanvas?(canvasId: string, conversationId: string): void;
   copies?: UnsavedCopies;
@@ -184,7 +184,7 @@ export function createThreads<Own extends Thread>({
 
   const isIdle = (thread: Own): boolean =>
     !thread.isBusy() &&
-    queueIn(thread.conversation).every(({ status }) => status !== 'queued' && status !== 'sending');
+    allQueue(thread.conversation).every(({ status }) => status !== 'queued' && status !== 'sending');
 
   /** What a window that was killed has left goes into the project. */
   async function takeUpLeft(entries: readonly ThreadEntry[]): Promise<void> {
@@ -315,7 +315,7 @@ export function createThreads<Own extends Thread>({
 
   const threads: Threads<Own> = Object.freeze({
     state,
-    open() {
+    hydrateProject() {
       // The column beside the canvas and what a card hands over may both ask for it.
       opening ??= read().finally(() => {
         opening = undefined;
@@ -327,7 +327,7 @@ export function createThreads<Own extends Thread>({
       begunByHand = state.getState().active;
     },
     async begin(title: string) {
-      if (state.getState().status !== 'ready') await threads.open();
+      if (state.getState().status !== 'ready') await threads.hydrateProject();
       const thread = add({ title });
       thread.conversation.edit({ updatedAt: Date.now() });
       return thread;
@@ -355,7 +355,7 @@ export function createThreads<Own extends Thread>({
       if (!branch) throw failure('AGENT_CONVERSATION_MESSAGE_NOT_FOUND');
       state.setState({ active: addWith(branch), problem: undefined });
     },
-    putAway: withExitGuard(async (id?: string) => {
+    archive: withExitGuard(async (id?: string) => {
       const thread = await named(id);
       if (!thread || thread.isBusy() || isUnused(thread)) return;
       const isInSight = thread === state.getState().active;

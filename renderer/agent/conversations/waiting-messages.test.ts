@@ -7,9 +7,9 @@ import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import type { AgentServiceState } from '../one-at-a-time.ts';
 import type { ChosenProvider } from '../turns/agent-transport.ts';
 import type { ComposerSession } from './composer-session.ts';
-import type { ConversationState, ConversationStore } from './conversation-store.ts';
+import type { AgentConversationStore, ConversationState } from './conversation-store.ts';
 import type { WrittenMessage } from './message-preparation.ts';
-import { holdPendingQueue, queued, queueIn } from './message-queue.ts';
+import { allQueue, holdPendingQueue, queued } from './message-queue.ts';
 import { createQueueOwners } from './queue-owners.ts';
 import { waitingMessage } from './queued-request.ts';
 import { createWaitingMessages } from './waiting-messages.ts';
@@ -42,7 +42,7 @@ function line() {
     state: conversationState,
     edit,
     refresh: async () => {},
-  } as unknown as ConversationStore;
+  } as unknown as AgentConversationStore;
   const state = createStore(() => ({ isElsewhere: false, hasUnfinished: false }) as AgentServiceState);
   const sent: Sent[] = [];
   const problems: string[] = [];
@@ -98,10 +98,10 @@ function line() {
     },
     state,
     wait: (text: string, settings = FIRST) =>
-      waiting.change((queue) => queued(queue, waitingMessage(written(text), settings))),
+      waiting.saveQueue((queue) => queued(queue, waitingMessage(written(text), settings))),
     texts: () =>
       sent.map(({ message }) => message.tokens.map((token) => 'text' in token && token.text).join()),
-    queue: () => queueIn(conversation).map(({ text, status }) => `${text} ${status}`),
+    queue: () => allQueue(conversation).map(({ text, status }) => `${text} ${status}`),
   };
 }
 
@@ -130,7 +130,7 @@ test('what waits is sent one by one, to whom it was written for, whoever looks o
 
   // What is held is passed over.
   wait('held');
-  waiting.change(holdPendingQueue);
+  waiting.saveQueue(holdPendingQueue);
   wait('c');
   sent[1]!.end();
   await settled();
@@ -150,7 +150,7 @@ test('what could not be sent stays, and nobody else gets it', async () => {
   assert.deepEqual([queue(), problems.length], [['a failed', 'b cancelled'], 1]);
 
   // Another window was faster: the message keeps its place until that one is done.
-  const again = queueIn(conversation)[1]!;
+  const again = allQueue(conversation)[1]!;
   waiting.retry(again.id, again.revision);
   await settled();
   state.setState({ isElsewhere: true });
@@ -172,7 +172,7 @@ test('what could not be sent stays, and nobody else gets it', async () => {
 
 test('what another window has sent meanwhile is not sent once more', async () => {
   const { wait, texts, queue, edit, conversation } = line();
-  Object.assign(conversation, { refresh: async () => edit({ queue: queueIn(conversation).slice(1) }) });
+  Object.assign(conversation, { refresh: async () => edit({ queue: allQueue(conversation).slice(1) }) });
   edit({ automaticPaused: true });
   wait('a');
   wait('b');

@@ -5,15 +5,15 @@ import type { AgentPlace } from '../agent-place.ts';
 import type { AgentServiceState } from '../one-at-a-time.ts';
 import type { ChosenProvider } from '../turns/agent-transport.ts';
 import type { ComposerSession } from './composer-session.ts';
-import type { ConversationStore } from './conversation-store.ts';
+import type { AgentConversationStore } from './conversation-store.ts';
 import type { WrittenMessage } from './message-preparation.ts';
 import {
   type AgentQueuedMessage,
+  allQueue,
   claimQueued,
   type MessageQueue,
   messageOf,
   prioritizeQueued,
-  queueIn,
   recoverClaimedQueue,
   restoreQueuedToComposer,
   retryTerminalQueue,
@@ -24,7 +24,7 @@ import { assertQueueItemOwner, QueueOutcomeError, type QueueOwners } from './que
 import { providerOfSnapshot } from './queued-request.ts';
 
 export interface WaitingMessages {
-  change(change: (queue: MessageQueue) => MessageQueue): void;
+  saveQueue(change: (queue: MessageQueue) => MessageQueue): void;
   /** Nothing is sent until the conversation is taken up. */
   hold(): void;
   /** From here on what waits is sent, whoever looks on; also what a window was sending when it closed. */
@@ -38,7 +38,7 @@ export interface WaitingMessages {
 
 export interface WaitingMessagesHost {
   readonly place: Pick<AgentPlace, 'projectId' | 'canvasId' | 'chosenProvider' | 'catalogProblem'>;
-  readonly conversation: ConversationStore;
+  readonly conversation: AgentConversationStore;
   readonly composer: ComposerSession;
   readonly owners: QueueOwners;
   readonly answering: {
@@ -63,9 +63,9 @@ export function createWaitingMessages(host: WaitingMessagesHost): WaitingMessage
   const owner = { projectId: place.projectId, canvasId: place.canvasId, conversation };
   const messages = () => conversation.state.getState().conversation?.messages ?? [];
 
-  function change(next: (queue: MessageQueue) => MessageQueue): void {
+  function saveQueue(next: (queue: MessageQueue) => MessageQueue): void {
     if (!conversation.state.getState().conversation) throw failure('AGENT_QUEUE_CONVERSATION_NOT_FOUND');
-    const queue = queueIn(conversation);
+    const queue = allQueue(conversation);
     const changed = next(queue);
     if (changed !== queue && changed.length + queue.length > 0) conversation.edit({ queue: changed });
   }
@@ -101,10 +101,10 @@ export function createWaitingMessages(host: WaitingMessagesHost): WaitingMessage
   }
 
   async function recover(): Promise<void> {
-    const isLeft = queueIn(conversation).some(({ status }) => status === 'sending');
+    const isLeft = allQueue(conversation).some(({ status }) => status === 'sending');
     // Another window may be sending it right now.
     if (!isLeft || !(await isFree())) return;
-    change((queue) => recoverClaimedQueue(queue, messages(), state.getState().hasUnfinished));
+    saveQueue((queue) => recoverClaimedQueue(queue, messages(), state.getState().hasUnfinished));
   }
 
   // One that has just begun has nothing to be looked through.
@@ -127,7 +127,7 @@ export function createWaitingMessages(host: WaitingMessagesHost): WaitingMessage
   conversation.state.subscribe(({ status }) => status === 'gone' && leave());
 
   return Object.freeze<WaitingMessages>({
-    change,
+    saveQueue,
     hold() {
       isTakenUp = false;
     },
@@ -139,15 +139,15 @@ export function createWaitingMessages(host: WaitingMessagesHost): WaitingMessage
     },
     async sendNow(id, revision) {
       try {
-        if (!isRunning()) return change((queue) => prioritizeQueued(queue, id, revision));
+        if (!isRunning()) return saveQueue((queue) => prioritizeQueued(queue, id, revision));
         // Nothing else may send it meanwhile.
-        change((queue) => claimQueued(queue, id, revision));
-        const item = queueIn(conversation).find((each) => each.id === id)!;
+        saveQueue((queue) => claimQueued(queue, id, revision));
+        const item = allQueue(conversation).find((each) => each.id === id)!;
         const isTaken = await isHeard(messageOf(item), id).catch((error) => {
           composer.report(error);
           return false;
         });
-        change((queue) => {
+        saveQueue((queue) => {
           if (isTaken) return settleQueuedSteering(queue, id);
           const settled = settleClaimedQueue(queue, id, 'cancelled', messages());
           const left = settled.find((each) => each.id === id);
@@ -158,10 +158,10 @@ export function createWaitingMessages(host: WaitingMessagesHost): WaitingMessage
       }
     },
     retry: (id, revision) =>
-      attempt(() => change((queue) => retryTerminalQueue(queue, id, revision, messages()))),
+      attempt(() => saveQueue((queue) => retryTerminalQueue(queue, id, revision, messages()))),
     takeBack: (id, revision) =>
       attempt(() =>
-        change((queue) => {
+        saveQueue((queue) => {
           const { queue: rest, ...restored } = restoreQueuedToComposer(
             queue,
             id,

@@ -1,7 +1,7 @@
 // Helpers at work are seen in the conversation that has sent for them.
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import { toolLabel } from '../answers/tool-labels.ts';
-import type { ConversationStore } from '../conversations/conversation-store.ts';
+import type { AgentConversationStore } from '../conversations/conversation-store.ts';
 import { MESSAGE_SCHEMA } from '../conversations/stored-message.ts';
 import type { ChildAgentSnapshot, ChildStatus } from './child-agents.ts';
 
@@ -22,7 +22,7 @@ function textOf({ role, goal, status, events }: ChildAgentSnapshot): string {
   return status === 'completed' ? `${role}已完成` : `${role}已停止`;
 }
 
-export function showChild(conversation: ConversationStore, child: ChildAgentSnapshot): void {
+export function showChild(conversation: AgentConversationStore, child: ChildAgentSnapshot): void {
   const { id: childId, role, goal, status, events } = child;
   const id = `message:${childId}`;
   const lines = events
@@ -43,7 +43,7 @@ export function showChild(conversation: ConversationStore, child: ChildAgentSnap
     return;
   }
   const answer = messages.findLast((message) => message.role === 'assistant' && !message.parentId);
-  conversation.add({
+  conversation.appendMessage({
     id,
     role: 'assistant',
     kind: 'child-agent',

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import { canonicalSeedMessages } from '../../../config/contracts/agents/conversation-seed.ts';
-import type { ConversationStore } from '../conversations/conversation-store.ts';
+import type { AgentConversationStore } from '../conversations/conversation-store.ts';
 import { watched } from '../conversations/runs/live-activities.ts';
 import { showTurn } from './shown-turn.ts';
 
@@ -15,11 +15,11 @@ function emptyConversation() {
   };
   const conversation = {
     state: { getState: () => ({ conversation: { messages } }) },
-    add: (...added: Messages) => mutateMessages((before) => [...before, ...added]),
+    appendMessage: (...added: Messages) => mutateMessages((before) => [...before, ...added]),
     change: (id: string, change: (message: AgentChatMessage) => AgentChatMessage) =>
       mutateMessages((before) => before.map((each) => (each.id === id ? change(each) : each))),
     mutateMessages,
-  } as unknown as ConversationStore;
+  } as unknown as AgentConversationStore;
   return { conversation, messages: () => messages };
 }
 

@@ -7,7 +7,7 @@ import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { finalAnswerDisplayText, publicActionDescription } from '../answers/answer-text.ts';
 import { publicAgentFailure } from '../answers/public-failure.ts';
 import type { QuestionChain } from '../answers/question-chain.ts';
-import type { ConversationStore } from '../conversations/conversation-store.ts';
+import type { AgentConversationStore } from '../conversations/conversation-store.ts';
 import { settleFinalAnswer } from '../conversations/runs/final-answers.ts';
 import { messageStatus } from '../conversations/runs/forsaken-messages.ts';
 import { withCallOutcome } from '../conversations/runs/message-call.ts';
@@ -29,7 +29,7 @@ export interface ShownTurn {
   /** Of the message that is answered. */
   readonly messageId: string;
   readonly answerId: string;
-  readonly mutateMessages: ConversationStore['mutateMessages'];
+  readonly mutateMessages: AgentConversationStore['mutateMessages'];
   change(members: Partial<AgentChatMessage>): void;
   /** Pieces of the answer, and what is told beside it. */
   onEvent(event: AgentTransportEvent): void;
@@ -60,10 +60,10 @@ export interface OfferedTools {
 }
 
 const newId = () => `msg_${Date.now()}_${Math.random().toString(36).slice(2, 7)}`;
-export function showTurn(conversation: ConversationStore, said: SaidMessage): ShownTurn {
+export function showTurn(conversation: AgentConversationStore, said: SaidMessage): ShownTurn {
   const createdAt = Date.now();
   const [messageId, answerId] = [newId(), newId()];
-  conversation.add(
+  conversation.appendMessage(
     { ...said, id: messageId, role: 'user', createdAt },
     { id: answerId, role: 'assistant', text: '', status: 'running', createdAt: createdAt + 1 },
   );
@@ -71,7 +71,7 @@ export function showTurn(conversation: ConversationStore, said: SaidMessage): Sh
 }
 
 /** An answer that goes on where it stands; what was lost of it is written anew. */
-export function showAgain(conversation: ConversationStore, requestId: string, said: string): ShownTurn {
+export function showAgain(conversation: AgentConversationStore, requestId: string, said: string): ShownTurn {
   const { messages = [] } = conversation.state.getState().conversation ?? {};
   const at = messages.findIndex((message) => message.requestId === requestId && !message.parentId);
   const asked = messages.slice(0, Math.max(at, 0)).findLast(({ role }) => role === 'user');
@@ -80,7 +80,7 @@ export function showAgain(conversation: ConversationStore, requestId: string, sa
     : showTurn(conversation, { text: said });
 }
 
-function showAnswer(conversation: ConversationStore, messageId: string, answerId: string): ShownTurn {
+function showAnswer(conversation: AgentConversationStore, messageId: string, answerId: string): ShownTurn {
   let words = '';
   let offered: OfferedTools | undefined;
   const change = (members: Partial<AgentChatMessage>) => {
@@ -88,7 +88,7 @@ function showAnswer(conversation: ConversationStore, messageId: string, answerId
     conversation.change(answerId, (message) => ({ ...message, ...members, ...data }));
   };
   const add = (id: string, part: Partial<AgentChatMessage>) =>
-    conversation.add({
+    conversation.appendMessage({
       id: `${answerId}:${id}`,
       role: 'assistant',
       text: '',

@@ -71,7 +71,7 @@ export function useChatDoors(doors: ChatDoors): void {
     async function opened(): Promise<AgentService> {
       const { threads, showChat } = newest.current;
       showChat();
-      if (threads.state.getState().status !== 'ready') await threads.open();
+      if (threads.state.getState().status !== 'ready') await threads.hydrateProject();
       const service = active();
       if (!service) throw failure('AGENT_CHAT_NOT_READY');
       return service;
@@ -195,7 +195,7 @@ async function beginWith(
   showChat: () => void,
 ): Promise<void> {
   showChat();
-  if (threads.state.getState().status !== 'ready') await threads.open();
+  if (threads.state.getState().status !== 'ready') await threads.hydrateProject();
   const service = threads.state.getState().active;
   if (!service) return;
   if (prompt) service.composer.append(prompt);

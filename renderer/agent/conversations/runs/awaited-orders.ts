@@ -5,12 +5,12 @@ import { type ForsakenOutcome, settleForsakenActions } from '../../actions/forsa
 import type { ToolReceipt } from '../../actions/tool-receipt.ts';
 import type { ProviderRequestLedger } from '../../journal/provider-request-ledger.ts';
 import type { ShownTurn } from '../../turns/shown-turn.ts';
-import type { ConversationStore } from '../conversation-store.ts';
+import type { AgentConversationStore } from '../conversation-store.ts';
 import { settledCall } from './forsaken-messages.ts';
 
 export interface AwaitedOrdersHost {
   readonly projectId: string;
-  readonly conversation: ConversationStore;
+  readonly conversation: AgentConversationStore;
   readonly ledger: Pick<ProviderRequestLedger, 'recordAction' | 'readAction'>;
   backend(): LocalBackend | undefined;
 }

@@ -11,7 +11,7 @@ import { isPausedGoal } from '../../controller/ways-on.ts';
 import type { CheckpointController } from '../../journal/controller-checkpoints.ts';
 import type { ProviderRequestLedger } from '../../journal/provider-request-ledger.ts';
 import type { ConversationLock } from '../conversation-lock.ts';
-import type { ConversationStore } from '../conversation-store.ts';
+import type { AgentConversationStore } from '../conversation-store.ts';
 import { collapseDuplicatedStreamedAnswers } from './final-answers.ts';
 import { givenUp, isUnderWay, settledMessage } from './forsaken-messages.ts';
 import { isBehind, projectControllerRun } from './run-messages.ts';
@@ -19,7 +19,7 @@ import { projectAgentControllerRunPreview } from './run-preview.ts';
 
 export interface ForsakenWorkHost {
   projectId: string;
-  conversation: ConversationStore;
+  conversation: AgentConversationStore;
   lock: ConversationLock;
   ledger: ProviderRequestLedger;
   backend(): LocalBackend | undefined;
