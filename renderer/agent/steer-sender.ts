@@ -5,6 +5,7 @@ import { agentMessageAuthoredText } from '../../config/contracts/agents/steering
 import { failure, failureOf } from '../../config/contracts/failure.ts';
 import { contextIn } from './controller/new-request.ts';
 import type { SteeringTarget } from './controller/steering.ts';
+import { isEnded } from './controller/ways-on.ts';
 import type { AgentConversationStore } from './conversations/conversation-store.ts';
 import { type PreparedMessage, saidWith, type WrittenMessage } from './conversations/message-preparation.ts';
 import { queuedRequestSnapshot } from './conversations/queued-request.ts';
@@ -20,12 +21,11 @@ export interface SteerSenderHost {
   skillNamedIn(text: string, skillId?: string): Promise<string | undefined>;
 }
 
-const ENDED: readonly string[] = ['completed', 'failed', 'cancelled'];
 /** Its request has just ended: the message is sent like any other. */
 const TOO_LATE: readonly string[] = ['AGENT_STEER_NO_ACTIVE_TURN', 'AGENT_STEER_REQUEST_CHANGED'];
 
 const isLive = (target: SteeringTarget | undefined): target is SteeringTarget =>
-  target !== undefined && !ENDED.includes(target.run().status);
+  target !== undefined && !isEnded(target.run());
 
 const statusAfter = ({ status, steering }: AgentControllerRun, inputId: string) => {
   if (status === 'cancelled') return status;

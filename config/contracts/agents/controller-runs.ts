@@ -173,6 +173,9 @@ export interface AgentControllerRun {
   readonly verifierSupplementAdmission?: VerifierSupplementAdmission;
 }
 
+/** Of a run that is at work, or waits for its user. */
+export const LIVE_STATUSES: readonly string[] = ['running', 'waiting-question', 'waiting-approval'];
+
 /** The events that tell how a call ended: by itself, after its user's word, or as the project proved it later. */
 export const CALL_OUTCOMES: readonly string[] = [
   'tool.result',

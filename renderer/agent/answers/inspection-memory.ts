@@ -1,6 +1,5 @@
 // What was seen of a medium stays with the page for a while: records keep what was found there, and no pictures. Whenever such a
 // result goes to a model, its pictures go along again.
-
 import {
   type AgentMediaContentItem,
   validateAgentMediaContentItems,

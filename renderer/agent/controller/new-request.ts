@@ -4,6 +4,7 @@ import type { DispatchBudgetPolicy } from '../../../config/contracts/agents/run-
 import { agentAuthoredUserText } from '../../../config/contracts/agents/steering.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { AUXILIARY_EXECUTION_CONTEXT_PREFIX } from '../intent/execution-contexts.ts';
+import { languageOf } from '../intent/words.ts';
 import type { Place } from '../methods/agent-method.ts';
 import { parseGoalCommand } from './goal-loop.ts';
 import { newRequestId } from './other-provider.ts';
@@ -19,10 +20,8 @@ export interface NewRequest extends Pick<AgentControllerRun, 'requestedSkillId' 
   readonly goal?: { readonly maxRounds?: number };
 }
 
-const CHINESE = /[\u3400-\u9fff]/;
-
 export const workingLanguageOf = (userText: string): 'zh-CN' | 'en' =>
-  CHINESE.test(agentAuthoredUserText(userText)) ? 'zh-CN' : 'en';
+  languageOf(agentAuthoredUserText(userText)) === 'zh' ? 'zh-CN' : 'en';
 
 /** Fails for work of the workspace's own where the budget leaves room for messages only. */
 export function newControllerRun(

@@ -4,6 +4,7 @@ import type { StoreApi } from 'zustand/vanilla';
 import type { GoalLoopState } from '../../../config/contracts/agents/controller-runs.ts';
 import { type Failure, failure, failureOf, finding } from '../../../config/contracts/failure.ts';
 import { pageToasts } from '../../ui/notices/toasts.ts';
+import { AT_WORK_ALREADY } from '../conversations/conversation-lock.ts';
 import type { AgentConversationStore } from '../conversations/conversation-store.ts';
 import type { ChosenProvider } from '../turns/agent-transport.ts';
 import type { GoalControl } from './goal-loop.ts';
@@ -22,9 +23,6 @@ export interface RequestControlsHost {
 /** With how many there are at most. */
 export const roundOf = ({ round, maxRounds }: GoalLoopState): string =>
   maxRounds === undefined ? String(round) : `${round}/${maxRounds}`;
-
-/** What another window says of itself, it shows itself. */
-const SHOWN_ELSEWHERE = ['AGENT_CONVERSATION_ELSEWHERE', 'AGENT_PROVIDER_CONVERSATION_BUSY'];
 
 export function createRequestControls({ conversation, answering }: RequestControlsHost) {
   const { state } = answering;
@@ -52,7 +50,8 @@ export function createRequestControls({ conversation, answering }: RequestContro
       await answering.goOn(chosen);
     } catch (error) {
       const fault = failureOf(error);
-      if (!SHOWN_ELSEWHERE.includes(fault.code)) tell(stopped, fault);
+      // What another window says of itself, it shows itself.
+      if (!AT_WORK_ALREADY.includes(fault.code)) tell(stopped, fault);
     }
   }
 

@@ -1,6 +1,6 @@
 // Whether a request that has stopped can go on, and how: one answer for the start of a window, for what the conversation offers
 // below it, and for the press on that.
-import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import { type AgentControllerRun, LIVE_STATUSES } from '../../../config/contracts/agents/controller-runs.ts';
 import {
   canRecoverCommittedDrawingReadback,
   canRetrySettledDirectVerifier,
@@ -42,7 +42,6 @@ export interface RunRecovery {
   readonly recoveryAvailable: boolean;
 }
 
-const LIVE: readonly string[] = ['running', 'waiting-question', 'waiting-approval'];
 const LEAVES: readonly (WayOn | undefined)[] = ['unused-leave', 'leave', 'more-leave'];
 
 /** Only the user's own hand in the application gives it. */
@@ -59,7 +58,7 @@ export function wayOn(run: AgentControllerRun | undefined): WayOn | undefined {
   if (!run) return undefined;
   const { status, verifierSupplement, verifierSupplementAdmission: unused } = run;
   if (isPausedGoal(run)) return 'goal';
-  if (LIVE.includes(status)) return 'at-once';
+  if (LIVE_STATUSES.includes(status)) return 'at-once';
   if (unconsumedVerifierSupplementCandidate(run)) return unused?.eligible ? 'unused-leave' : undefined;
   if (verificationRecoveryCandidate(run)) return 'leave';
   if (verificationSupplementCandidate(run)) return 'more-leave';
@@ -105,7 +104,7 @@ export function isRestorableControllerRun(summary: JsonObject, threadKey: string
   const isOwn = kind === 'agent-controller' && summary.threadKey === threadKey;
   // Those look after a model that is being fitted in, and are nobody's conversation.
   if (!isOwn || summary.modelAdaptationIdentity || textOf(requestId).startsWith('adapt_')) return false;
-  if (LIVE.includes(textOf(status)) || status === 'outcome-unknown') return true;
+  if (LIVE_STATUSES.includes(textOf(status)) || status === 'outcome-unknown') return true;
   if (status !== 'failed') return false;
   if (READ_AGAIN.includes(readbackRecovery)) return true;
   if (!isObject(plan)) return false;

@@ -29,6 +29,7 @@ import { isNonBlank, textOf } from '../../../config/contracts/json-values.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { SENDING } from './composer-quit-guard.ts';
 import type { AgentConversationStore } from './conversation-store.ts';
+import { DRAFT_KEYS } from './merged-conversation.ts';
 import { type ImportFiles, importChatAttachments, requireAttachable } from './references/attachments.ts';
 
 export interface ComposerSessionState {
@@ -80,7 +81,6 @@ export interface ComposerSession {
 }
 
 const GOAL = /^\s*\/(?:goal|loop)\b/i;
-const OWN = ['draft', 'composerReferences', 'composerTokens'];
 
 /** The message waits for its files. */
 const unsentFor = (reason: Failure): Failure =>
@@ -213,7 +213,7 @@ export function createComposerSession(
     changeAnnotations: (change: Parameters<ComposerSession['changeAnnotations']>[0]) =>
       state.setState(({ annotations }) => ({ annotations: change(annotations) })),
     clear() {
-      conversation.edit(Object.fromEntries(OWN.map((name) => [name, undefined])));
+      conversation.edit(Object.fromEntries(DRAFT_KEYS.map((name) => [name, undefined])));
       state.setState({ annotations: [], problem: undefined });
     },
     restore({ annotations, ...content }: ComposerContent) {

@@ -3,6 +3,12 @@
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { holdConversation } from '../../backend/conversation-hold.ts';
 
+/** Why a conversation takes nothing on: another window, or another request, is at work in it. */
+export const AT_WORK_ALREADY: readonly string[] = [
+  'AGENT_CONVERSATION_ELSEWHERE',
+  'AGENT_PROVIDER_CONVERSATION_BUSY',
+];
+
 export interface ConversationLock {
   /** Answers how to let go of it, which settles once it can be taken again; nothing where another window has it. */
   take(): Promise<(() => Promise<void>) | undefined>;

@@ -5,6 +5,7 @@ import type { AgentPlace } from '../agent-place.ts';
 import type { AgentServiceState } from '../one-at-a-time.ts';
 import type { ChosenProvider } from '../turns/agent-transport.ts';
 import type { ComposerSession } from './composer-session.ts';
+import { AT_WORK_ALREADY } from './conversation-lock.ts';
 import type { AgentConversationStore } from './conversation-store.ts';
 import type { WrittenMessage } from './message-preparation.ts';
 import {
@@ -53,8 +54,6 @@ export interface WaitingMessagesHost {
   };
 }
 
-/** Somebody else is at work in the conversation: the message keeps its place. */
-const BUSY = ['AGENT_CONVERSATION_ELSEWHERE', 'AGENT_PROVIDER_CONVERSATION_BUSY'];
 const CANCELLED = 'AGENT_REQUEST_CANCELLED';
 
 export function createWaitingMessages(host: WaitingMessagesHost): WaitingMessages {
@@ -95,7 +94,8 @@ export function createWaitingMessages(host: WaitingMessagesHost): WaitingMessage
     const item = assertQueueItemOwner(owner, claim);
     await answer(messageOf(item), chosen, { queueItemId: claim.id }).catch((error) => {
       const { code } = failureOf(error);
-      if (BUSY.includes(code)) throw new QueueOutcomeError('returned', error);
+      // The message keeps its place.
+      if (AT_WORK_ALREADY.includes(code)) throw new QueueOutcomeError('returned', error);
       throw code === CANCELLED ? new QueueOutcomeError('cancelled', error) : error;
     });
   }
@@ -116,7 +116,7 @@ export function createWaitingMessages(host: WaitingMessagesHost): WaitingMessage
     // What was left unfinished goes on first.
     canDispatch: () => isTakenUp && !state.getState().isElsewhere && !state.getState().hasUnfinished,
     onSettle(_, error) {
-      const isTold = error !== undefined && ![...BUSY, CANCELLED].includes(failureOf(error).code);
+      const isTold = error !== undefined && ![...AT_WORK_ALREADY, CANCELLED].includes(failureOf(error).code);
       if (isTold) composer.report(error);
     },
   });

@@ -115,3 +115,6 @@ export const IMAGE_CONTEXT_BREAK = rule(
   '另外|此外|接着新建|然后新建|重新生成一',
   String.raw`\b(?:separately|besides)\b`,
 );
+
+/** In which language somebody writes: he is asked and answered in it. */
+export const languageOf = (text: string): 'zh' | 'en' => (/[\u3400-\u9fff]/.test(text) ? 'zh' : 'en');

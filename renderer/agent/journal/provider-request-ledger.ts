@@ -1,6 +1,6 @@
 // What the agent asks of providers and does on the canvas is written to the project before it happens, and again when it is
 // over: a crash leaves nothing that nobody knows of.
-import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import { type AgentControllerRun, LIVE_STATUSES } from '../../../config/contracts/agents/controller-runs.ts';
 import { safeAgentFailureReason } from '../../../config/contracts/agents/public-failure-text.ts';
 import {
   ACTION_IDENTITY,
@@ -76,7 +76,6 @@ const MAX_MODEL = 160;
 
 /** Only the last can be at work. */
 const NEWEST_CONTROLLERS = 3;
-const LIVE_CONTROLLER: readonly string[] = ['running', 'waiting-question', 'waiting-approval'];
 
 const isWellFormed = (value: unknown): value is AgentAction =>
   isObject(value) &&
@@ -188,7 +187,7 @@ export function createProviderRequestLedger(host: LedgerHost) {
     const mayAct =
       (run.kind === 'provider-request' &&
         (run.status === 'completed' || (run.status === 'running' && isInline))) ||
-      (run.kind === 'agent-controller' && LIVE_CONTROLLER.includes(String(run.status))) ||
+      (run.kind === 'agent-controller' && LIVE_STATUSES.includes(String(run.status))) ||
       // What was under way when its request ended may always say how it ended itself.
       maySettle(await read(actionId, projectId), action);
     const isOwn =
@@ -301,7 +300,7 @@ export function createProviderRequestLedger(host: LedgerHost) {
       const actions = await runs({ kind: 'agent-action', actionThreadKey: threadKey });
       const newest = await runs({ kind: 'agent-controller', threadKey, limit: NEWEST_CONTROLLERS });
       const controllers = newest as unknown as AgentControllerRun[];
-      const isLive = ({ status }: AgentControllerRun) => LIVE_CONTROLLER.includes(status);
+      const isLive = ({ status }: AgentControllerRun) => LIVE_STATUSES.includes(status);
       return {
         requestIds: requests
           .filter(({ status }) => status === 'running')

@@ -6,6 +6,7 @@ import { answeredChain } from '../answers/question-chain.ts';
 import { validateQuestionParams } from '../controller/questions.ts';
 import type { UserQuestions } from '../controller/user-questions.ts';
 import { forbidsToolUse, isInspectionOnlyRequest } from '../intent/tool-refusals.ts';
+import { languageOf } from '../intent/words.ts';
 import type { ShownTurn } from '../turns/shown-turn.ts';
 import type { AgentSkillHost } from './skill-host.ts';
 import { presentSkill } from './skill-presentation.ts';
@@ -17,8 +18,6 @@ export interface AskingHost {
   readonly signal: AbortSignal;
   readonly backend: Pick<LocalBackend, 'skillToggle'> | undefined;
 }
-
-const CHINESE = /[\u3400-\u9fff]/;
 
 export interface SettledSkill {
   readonly decision: CreativeSkillDecision;
@@ -51,7 +50,7 @@ async function askForSkill(
   said: string,
   { questions, shown, signal, backend }: AskingHost,
 ): Promise<string | undefined> {
-  const language = CHINESE.test(said) ? 'zh' : 'en';
+  const language = languageOf(said);
   const t = (text: string) => translateText(language, text);
   const offers = candidates.map((id) => {
     const { title, summary } = presentSkill(id);

@@ -1,5 +1,4 @@
 // Results that have a form of their own for a model: a region that was looked at closely, and the list of skills.
-
 import {
   isFiniteNumber,
   isObject,

@@ -1,5 +1,4 @@
 // What the workspace has shown a model of a file that a message names: it counts as looked at, if it was this very file.
-
 import type {
   AgentControllerRun,
   ControllerToolResult,

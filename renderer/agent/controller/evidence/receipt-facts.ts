@@ -1,5 +1,4 @@
 // What the receipts of one request prove by themselves. Places in their list are how a verdict names them.
-
 import type { ControllerToolResult } from '../../../../config/contracts/agents/controller-runs.ts';
 import { isDigest, isNonEmptyText, isObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import { MEDIA_INSPECTION } from '../../../../config/contracts/media/media-inspection.ts';

@@ -1,6 +1,5 @@
 // How films are built: their shots and times, and some frames to see. The agent asks for it, and films that go along as examples of
 // a style are looked at before the work begins. One that can't be read is told as a gap, and keeps nobody from working.
-
 import type { ComposerReference } from '../../../../config/contracts/agents/composer-references.ts';
 import { validateAgentMediaContentItems } from '../../../../config/contracts/agents/media-content.ts';
 import type { ProviderToolResult } from '../../../../config/contracts/agents/run-request.ts';
@@ -22,6 +21,7 @@ import { randomUUID } from '../../../../config/contracts/values/random-uuid.ts';
 import type { LocalBackend } from '../../../backend/local-backend.ts';
 import { rememberMediaInspection } from '../../answers/inspection-memory.ts';
 import { forbidsToolUse } from '../../intent/tool-refusals.ts';
+import { languageOf } from '../../intent/words.ts';
 import type { ShownTurn } from '../../turns/shown-turn.ts';
 
 /** A film of the project, or a link to one. */
@@ -65,7 +65,6 @@ const OTHER_GAP = '未能取得或分析这条视频。可检查链接或上传�
 const DOUYIN_GAP =
   '抖音未向当前请求提供视频。可在浏览器打开并播放原视频，用 Fabrio扩展添加到当前项目，再用同一链接分析。';
 const CODE = /\b(?:VEXLO_VIDEO|BROWSER_IMPORT)_[A-Z_]+/;
-const CHINESE = /[\u3400-\u9fff]/;
 const LINK = /https?:\/\/\S+/gi;
 /** As a recipe names the film that shows it. */
 const SAMPLE = /风格示例视频：(https?:\/\/[^\s。]+)/g;
@@ -162,7 +161,7 @@ export async function prepareAgentVexloVideoInput(
 ): Promise<PreparedStyles> {
   if (examples.length === 0) return NOTHING;
   shown.change({ data: { notice: '正在分析风格范例…' } });
-  const isEnglish = !CHINESE.test(request) && /[a-z]{2}/i.test(request.replaceAll(LINK, ''));
+  const isEnglish = languageOf(request) === 'en' && /[a-z]{2}/i.test(request.replaceAll(LINK, ''));
   const lang = isEnglish ? 'en' : 'zh';
   const evidence: object[] = [];
   const media: ProviderToolResult[] = [];

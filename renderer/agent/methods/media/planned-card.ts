@@ -36,6 +36,7 @@ import {
   videoParametersFromText,
   wantsSavedConfiguration,
 } from '../../intent/generation-wishes.ts';
+import { languageOf } from '../../intent/words.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { openCanvas, requireUnlocked } from '../canvas/canvas-write.ts';
 import { canvasBundle } from './canvas-bundle.ts';
@@ -47,8 +48,6 @@ import {
 import { resolveMediaSourceNode } from './media-source.ts';
 import { configuredSoundCard } from './sound-generation.ts';
 import { soundParameters } from './sound-parameters.ts';
-
-const CHINESE = /[\u3400-\u9fff]/;
 
 export const refuse = (reason: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS: ${reason}` });
 
@@ -170,7 +169,7 @@ export async function readGenerationConfirmation(
   });
   const planned = await plannedCard('video', params, call);
   const { userText = '' } = call.said ?? {};
-  const language = CHINESE.test(userText) ? 'zh' : 'en';
+  const language = languageOf(userText);
   const t: Translate = (text, values) => translateText(language, text, values);
   return {
     ...generationConfirmationFor(planned, t, first),
