@@ -330,7 +330,8 @@ export function createConversationStore(host: ConversationHost): AgentConversati
       if (status !== 'ready' || !conversation) return;
       if (writing) {
         hasNews = true;
-        hurry();
+        // While an answer streams in here, nobody else writes: the news is of these words themselves.
+        if (!isStreaming(conversation)) hurry();
         await writing;
       } else {
         // Where the project can't be read, what is here stays.

@@ -368,6 +368,31 @@ test('what is being written stays when its conversation is deleted in another wi
   assert.match(page.threads.state.getState().problem ?? '', /已归档或删除/);
 });
 
+test('a page that hears of its own writes makes no more of them while an answer streams in', async (t) => {
+  const { open, backend } = await openWindows(t);
+  const page = await open();
+  page.say('one');
+  await page.shown().flush();
+  const { projectUpsertAgentConversation } = backend;
+  let writes = 0;
+  backend.projectUpsertAgentConversation = async (given) => {
+    writes += 1;
+    const answer = await projectUpsertAgentConversation!(given);
+    setTimeout(() => void page.shown().refresh());
+    return answer;
+  };
+  const answer = { id: 'answer', role: 'assistant', text: '', status: 'running', createdAt: 2 } as const;
+  page.shown().appendMessage(answer);
+  for (let words = 0; words < 60; words += 1) {
+    page.shown().change('answer', (message) => ({ ...message, text: `${message.text} word` }));
+    await new Promise((resolve) => setTimeout(resolve, 15));
+  }
+  assert.ok(writes <= 3, `${writes} writes`);
+  page.shown().change('answer', (message) => ({ ...message, status: 'completed' }));
+  await page.shown().flush();
+  assert.equal((await open()).said()?.at(-1), ' word'.repeat(60));
+});
+
 test('two windows that both change what waits bring nothing back that was sent or taken out', async (t) => {
   const { open } = await openWindows(t);
   const page = await open();
