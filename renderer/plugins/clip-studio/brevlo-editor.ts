@@ -25,10 +25,13 @@ import {
   clipStateFromBrevloProject,
 } from '../../../config/contracts/plugins/clip-project/clip-state-from-project.ts';
 import { defaultClipState } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
-import { mergedProjects } from '../../../config/contracts/plugins/clip-project/merged-projects.ts';
+import {
+  type EditorBasis,
+  joinedProject,
+  mergedProjects,
+} from '../../../config/contracts/plugins/clip-project/merged-projects.ts';
 import {
   brevloProjectFromState,
-  rebaseEditorProject,
   repairBrevloProject,
 } from '../../../config/contracts/plugins/clip-project/project-from-clip-state.ts';
 import { withEditorStep } from '../../../config/contracts/plugins/clip-project/timeline-history.ts';
@@ -116,11 +119,8 @@ export function createBrevloEditor(host: BrevloEditorHost) {
   let connection: BrevloEditorConnection | null = null;
   let isInitialised = false;
   let isDisposed = false;
-  /** The state of the card that the editor's project was aligned with last. */
-  let baseline: JsonObject = {};
+  let basis: EditorBasis = { project: {}, state: {}, isBehind: false };
   let lastProject: JsonObject | null = null;
-  /** The editor's project at that time. */
-  let alignedProject: JsonObject = {};
   let isEditorDirty = false;
   let confirmedAt = Number.NEGATIVE_INFINITY;
   let deferredLoad: (() => void) | null = null;
@@ -188,9 +188,8 @@ export function createBrevloEditor(host: BrevloEditorHost) {
   function initialise(project: JsonObject, held: JsonObject): void {
     const load = () => {
       isInitialised = true;
-      baseline = held;
+      basis = { project, state: held, isBehind: false };
       lastProject = project;
-      alignedProject = project;
       const readOnly = isCanvasLocked(canvas.getDocument().canvasLocked);
       send({ type: 'host.init', project, readOnly, language: host.language });
       deliverBrevloMediaAssets(projectId, held, send, delivered).catch((error) =>
@@ -249,15 +248,13 @@ export function createBrevloEditor(host: BrevloEditorHost) {
       tell({ save: 'saving' });
       const current = nodeState();
       const own = withImportedMedia(reported, imported);
-      const merged = rebaseEditorProject(own, baseline, current, key);
+      const merged = joinedProject(own, basis, current, key);
       const edited = withEditorStep(current, clipStateFromBrevloProject(merged, current));
       const committed = await commit(current, edited, payload);
       if (committed.ok) {
         const isLatest = lastProject === reported;
-        if (merged === reported) {
-          baseline = committed.data;
-          alignedProject = reported;
-        } else if (isLatest) initialise(merged, committed.data);
+        basis = { project: reported, state: committed.data, isBehind: merged !== reported };
+        if (basis.isBehind && isLatest) initialise(merged, committed.data);
         if (isLatest) unmark(STATE);
         tell({ text: '剪辑工程已保存', save: pending.size > 0 ? 'saving' : 'saved' });
         return committed;
@@ -413,7 +410,7 @@ export function createBrevloEditor(host: BrevloEditorHost) {
   /** What its user has done since it told of it would be gone with the project that the editor shows. */
   async function catchUp(): Promise<void> {
     const isAsked = persistence.isOpen();
-    const before = alignedProject;
+    const { project: before } = basis;
     const told = await persistence.ask().catch((error) => {
       console.warn('[clip-editor] it told nothing before it was given another project', error);
     });
@@ -427,7 +424,8 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     unmark(STATE);
     if (!unsaid) return;
     mark(STATE);
-    [baseline, lastProject] = [held, shown];
+    basis = { project: shown, state: held, isBehind: false };
+    lastProject = shown;
     await saveBrevloProject(shown);
     if (isSameProject(lastProject, shown, delivered)) unmark(STATE);
   }
@@ -436,7 +434,8 @@ export function createBrevloEditor(host: BrevloEditorHost) {
   function follow(): void {
     const held = nodeState();
     if (!isInitialised || isDisposed || pending.size > 0 || isEditorDirty || !queue.isIdle()) return;
-    if (held === baseline || equalJson(held, baseline) || !node()) return;
+    const isShown = !basis.isBehind && (held === basis.state || equalJson(held, basis.state));
+    if (isShown || !node()) return;
     if (held.brevloSchema !== undefined && held.brevloSchema !== BREVLO_SCHEMA) return;
     void queue
       .enqueue(catchUp)

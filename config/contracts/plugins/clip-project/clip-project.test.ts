@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { clone, type JsonObject, objectOf } from '../../json-values.ts';
 import { clipStateFromBrevloProject } from './clip-state-from-project.ts';
 import { type DezuDezuruTimeline, defaultClipState } from './clip-timeline.ts';
-import { mergedProjects } from './merged-projects.ts';
+import { joinedProject, mergedProjects } from './merged-projects.ts';
 import {
   brevloProjectFromState,
   rebaseEditorProject,
@@ -120,4 +120,28 @@ test('what a user and an agent do at the same time is both done', () => {
   assert.deepEqual(mergedProjects(before, users, agents), clips(['a', 1, 0.5], ['c', 2], ['f', 4], ['e', 4]));
   const both = [clips(['a', 1]), clips(['a', 2])] as const;
   assert.deepEqual(mergedProjects(clips(['a', 4]), ...both), both[0]);
+});
+
+test('a report of the editor is refused only for a clip that others have changed, too', () => {
+  const opened = state([clip('one', 0), clip('two', 4)]);
+  const project = brevloProjectFromState(opened, 'film:cut');
+  const stored = clipStateFromBrevloProject(project, opened);
+  const withStart = (id: string, startTime: number) => {
+    const changed = clone(project) as JsonObject & { timeline: { tracks: { clips: JsonObject[] }[] } };
+    const clips = changed.timeline.tracks.flatMap((track) => track.clips);
+    clips.find((each) => each.id === id)!.startTime = startTime;
+    return changed;
+  };
+  const current = clipStateFromBrevloProject(withStart('two', 8), stored);
+  const startsOf = (given: JsonObject) =>
+    clipStateFromBrevloProject(given, current).tracks.v1!.map(({ startTime }) => startTime);
+  for (const isBehind of [false, true]) {
+    const basis = { project, state: stored, isBehind };
+    const joined = joinedProject(withStart('one', 1), basis, current, 'film:cut');
+    assert.deepEqual(startsOf(joined), [1, 8]);
+    assert.throws(
+      () => joinedProject(withStart('two', 5), basis, current, 'film:cut'),
+      /clip_changed_elsewhere/,
+    );
+  }
 });

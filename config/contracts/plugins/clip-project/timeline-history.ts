@@ -118,18 +118,20 @@ function seenIn(projection: unknown) {
 
 const isSeenTheSame = (one: unknown, other: unknown): boolean => equalJson(seenIn(one), seenIn(other));
 
-/**
- * What could have been done again goes with a new step. The card holds all of them, so of long timelines fewer are kept: the
- * newest, and always the last one.
- */
-function withStep({ cursor, entries }: TimelineHistory, step: TimelineHistoryEntry): TimelineHistory {
+/** The card holds all of them, so of long ones fewer are kept: the newest, and always the last one. */
+export function newestKept<Entry>(entries: readonly Entry[]): Entry[] {
   let length = 0;
-  const newest = [step, ...entries.slice(0, cursor + 1).toReversed()].slice(0, MAX_ENTRIES);
-  const end = newest.findIndex((each) => {
+  const newest = entries.slice(-MAX_ENTRIES).reverse();
+  const end = newest.findIndex((each, index) => {
     length += JSON.stringify(each).length;
-    return each !== step && length > MAX_LENGTH;
+    return index > 0 && length > MAX_LENGTH;
   });
-  const kept = (end < 0 ? newest : newest.slice(0, end)).toReversed();
+  return (end < 0 ? newest : newest.slice(0, end)).reverse();
+}
+
+/** What could have been done again goes with a new step. */
+function withStep({ cursor, entries }: TimelineHistory, step: TimelineHistoryEntry): TimelineHistory {
+  const kept = newestKept([...entries.slice(0, cursor + 1), step]);
   return { cursor: kept.length - 1, entries: kept };
 }
 

@@ -1,6 +1,6 @@
 // The track that a film is told on. Where a clip of it gets shorter or longer, what comes later moves along, on every track that
 // isn't locked: a hole would be black in the film, and no export joins a track with transitions over one.
-import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
+import { isObject, type JsonObject, listOf, objectOf } from '../../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../../config/contracts/media/clip-caption-presentation.ts';
 import type { DezuDezuruTimeline } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import {
@@ -61,7 +61,7 @@ export function dropPartedTransitions(before: DezuDezuruTimeline, timeline: Dezu
     const [from, to] = [places.get(clipAId), places.get(clipBId)];
     return from && to && from.key === to.key && touches(endOf(from.clip), finite(to.clip.startTime));
   };
-  timeline.transitions = (timeline.transitions as JsonObject[]).filter(
-    (each) => isJoined(now, each) || !isJoined(old, each),
-  );
+  timeline.transitions = listOf(timeline.transitions)
+    .filter(isObject)
+    .filter((each) => isJoined(now, each) || !isJoined(old, each));
 }

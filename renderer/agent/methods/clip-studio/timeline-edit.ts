@@ -14,6 +14,7 @@ import {
   workingCopy,
 } from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
 import {
+  newestKept,
   timelineHistoryProjection,
   withAgentStep,
 } from '../../../../config/contracts/plugins/clip-project/timeline-history.ts';
@@ -26,7 +27,6 @@ import { TIMELINE_OPERATIONS } from './timeline-operations.ts';
 /** What cards of clip editors are here, whatever they are on the canvas. */
 export const CLIP_NODE = 'clip_studio';
 const MAX_OPERATIONS = 50;
-const MAX_LOGGED = 100;
 /** The host writes it, once the sound has been listened to. */
 const HOST_FIELDS = ['ranges'];
 
@@ -137,7 +137,7 @@ export function recordBatch(
     summary,
     operations: structuredClone(operations),
   };
-  timeline.operationHistory = [...listOf(timeline.operationHistory), logged].slice(-MAX_LOGGED);
+  timeline.operationHistory = newestKept([...listOf(timeline.operationHistory), logged]);
   if (operations.some(isStep)) {
     const after = timelineHistoryProjection(timeline);
     const step = { id: `timeline_undo_${mark}`, summary, createdAt: appliedAt, before, after };
