@@ -9,7 +9,8 @@ import { takeShot } from './page-actions.ts';
 
 const endpoint = await startChatEndpoint();
 after(() => endpoint.close());
-const { setup, page } = await browserCanvas({ after });
+const { setup, page: first } = await browserCanvas({ after });
+let page = first;
 await chooseStandIn(page, endpoint);
 await openChat(page);
 
@@ -71,4 +72,18 @@ test('a skill that is switched off is never replaced, and can be switched on aga
   assert.match(told(), /Steps of education-studio/);
   const { skills } = (await setup.request('/api/skills')) as { skills: { name: string; enabled: boolean }[] };
   assert.equal(skills.find(({ name }) => name === 'education-studio')?.enabled, true);
+});
+
+test('what it asks before it begins waits over a restart, too', async () => {
+  const asked = endpoint.requests.length;
+  await sayInChat(page, '做一条开箱视频，官方品牌要用它');
+  await page.waitForSelector('.chat-question ::-p-text(品牌广告)');
+  await page.close();
+  page = await setup.open();
+  if (!(await page.$('.agent-chat'))) await openChat(page);
+  endpoint.play({ pieces: ['这一条也写好了。'] });
+  await answer('达人种草视频');
+  await seenInChat(page, '这一条也写好了。');
+  assert.match(told(), /Steps of koc-video/);
+  assert.equal(endpoint.requests.length, asked + 1);
 });

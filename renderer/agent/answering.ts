@@ -174,11 +174,15 @@ export function createAnswering(host: AnsweringHost) {
       });
       const ended = (async () => {
         const { signal } = own.stop;
-        const asking = { questions: userQuestions, shown, signal, backend: backend() };
-        const skill = await settleSkill(skills, found, text, asking);
+        const skill = await settleSkill(skills, found, text);
         const attached = vexloVideoTurnInputs(text, projectId, message.references);
         const examples = [...attached, ...linkedStyleExamples(text)];
-        const styles = await prepareAgentVexloVideoInput(examples, text, { ...asking, projectId });
+        const styles = await prepareAgentVexloVideoInput(examples, text, {
+          projectId,
+          backend: backend(),
+          signal,
+          shown,
+        });
         if (signal.aborted) return shown.change({ status: 'cancelled', data: undefined });
         const prompt = [providerPrompt, styles.context].filter(Boolean).join('\n\n');
         const at = { projectId, canvasId, threadKey: conversation.id };
@@ -245,7 +249,7 @@ export function createAnswering(host: AnsweringHost) {
         });
         return { results: [...results, ...(turn.styles ?? [])], receipts };
       },
-      skillFor: skills.skillFor,
+      skills,
       isUnchangedSince: (ledgerId) => isUnchangedSince(backend(), projectId, ledgerId),
       told: () => own.told,
       onRun: ({ goalLoop: goal }) => state.getState().goal !== goal && state.setState({ goal }),

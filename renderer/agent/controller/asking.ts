@@ -3,7 +3,12 @@ import { failure } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { answeredChain } from '../answers/question-chain.ts';
 import type { ControllerHost } from './provider-turns.ts';
-import type { ControllerQuestionRequest, HostQuestionKind, QuestionTransport } from './questions.ts';
+import {
+  type ControllerQuestionRequest,
+  type HostQuestionKind,
+  isAnswerTo,
+  type QuestionTransport,
+} from './questions.ts';
 
 export type AskedBy =
   { readonly questionTransport: QuestionTransport } | ({ readonly kind: HostQuestionKind } & JsonObject);
@@ -40,7 +45,13 @@ export function createAsking({
     const { callId, questions: asked } = question;
     const text = asked.map((each) => each.question).join('\n');
     shown.question(callId, text, 'waiting-question', { phase: 'awaiting' });
-    const answer = await questions.ask(question, waits ? AbortSignal.any([signal, waits]) : signal);
+    const until = waits ? AbortSignal.any([signal, waits]) : signal;
+    let answer = await questions.ask(question, until);
+    // The question stays open.
+    while (answer !== undefined && !isAnswerTo(question, answer)) {
+      await log.event('question.answer.unresolved', { question, answer });
+      answer = await questions.ask(question, until);
+    }
     if (answer === undefined) {
       if (!signal.aborted) await log.event('question.expired', { callId }, RUNNING);
       shown.question(callId, text, 'cancelled', { phase: 'interrupted', detail: text });

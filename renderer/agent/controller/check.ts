@@ -21,6 +21,9 @@ export interface CheckHost extends Pick<ControllerHost, 'log' | 'tools' | 'goalP
   show(pictures: SeenBeforeCheck['pictures']): void;
 }
 
+const REPAIR = 'verifier.repair.requested';
+/** Who goes on for longer doesn't get there. */
+const MAX_REPAIRS = 7;
 const WHOLE_TEXT = '\nThe user reads only your last answer: give the whole text again.';
 
 export function createCheck({ log, tools, goalPauseReason, readbacks, ends, isWanted, show }: CheckHost) {
@@ -47,7 +50,9 @@ export function createCheck({ log, tools, goalPauseReason, readbacks, ends, isWa
     const run = log.run();
     const instruction = `The check found that this is still missing. Do it now, without repeating what has succeeded:\n${missing}${saidDeliverable(run) && WHOLE_TEXT}`;
     if (!run.goalLoop) {
-      await log.event('verifier.repair.requested', { missing }, { stage: 'executor' });
+      const repairs = run.events.filter(({ type }) => type === REPAIR).length;
+      if (repairs >= MAX_REPAIRS) return ends.fail('AGENT_ROLE_STEP_LIMIT');
+      await log.event(REPAIR, { missing }, { stage: 'executor' });
       return instruction;
     }
     return continueGoalLoop(

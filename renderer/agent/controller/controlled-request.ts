@@ -47,7 +47,7 @@ export interface ControlledHost {
   readonly receipts?: readonly ToolReceipt[];
   /** The skill that it is a job for, and the one that a new word of the user asks for. */
   readonly creativeSkill?: CreativeSkillDecision;
-  skillFor?: AgentSkillHost['skillFor'];
+  readonly skills?: Pick<AgentSkillHost, 'skillFor' | 'instructions' | 'switchOn'>;
   readonly checkpointController: CheckpointController;
   goalPauseReason: ControllerHost['goalPauseReason'];
   isUnchangedSince: ControllerHost['isUnchangedSince'];

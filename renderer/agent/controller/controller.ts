@@ -2,6 +2,7 @@
 // missing. Each step is in the project before the next one is made, so a request goes on where it was left.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
+import { isSkillQuestion } from '../skills/unclear-skill.ts';
 import { normalizeProviderToolCalls } from '../turns/tool-loop.ts';
 import { createWrittenReplies } from '../turns/written-replies.ts';
 import { createAsking } from './asking.ts';
@@ -15,13 +16,13 @@ import { createLiveTurns } from './live-turns.ts';
 import { createPlanning } from './planning.ts';
 import { createNimbraPromptHost } from './prompt-guide.ts';
 import { type ControllerHost, takeTurn } from './provider-turns.ts';
-import { parseProviderQuestion } from './questions.ts';
+import { type HostQuestionKind, parseProviderQuestion } from './questions.ts';
 import { createReadbacks } from './readbacks.ts';
 import { createRequestEnd, type Next, type RequestEnd } from './request-end.ts';
 import { createRetries, type Retry } from './retries.ts';
 import { currentPolicy, noteContracts } from './roles.ts';
 import { createSkillOfRequest } from './skill-of-request.ts';
-import { startRequest } from './starting.ts';
+import { findWay, isToBegin, startRequest } from './starting.ts';
 import { type ControllerSteering, createSteering } from './steering.ts';
 import { takeUp } from './taking-up.ts';
 import { appended, type Call, createToolCalls, type ToolCalls } from './tool-calls.ts';
@@ -44,11 +45,11 @@ const SILENT = 'Your last reply was empty. Go on with the request, or answer the
 
 export function createAgentController(host: ControllerHost): AgentController {
   const { log, actions, tools, signal } = host;
-  const skill = createSkillOfRequest(host);
   const steering = createSteering(log, host.onHeard);
   const written = createWrittenReplies(tools);
   const promptGuide = createNimbraPromptHost(host);
   const asking = createAsking(host);
+  const skill = createSkillOfRequest(host, asking);
   const ending = new AbortController();
   const liveTurns = createLiveTurns({ log, signal: AbortSignal.any([signal, ending.signal]) }, asking);
   const isWanted = () => !signal.aborted && log.run().status === 'running';
@@ -96,11 +97,18 @@ export function createAgentController(host: ControllerHost): AgentController {
         check,
         ends,
         isWanted,
+        hasPendingSteering: steering.hasPending,
         show: batches.add,
       }),
-    resolveCreative: skill.begin,
-    answered: planning.answered,
+    skill,
+    answered,
   };
+
+  /** What the user said to a question of the workspace's own. */
+  async function answered(kind: HostQuestionKind, answer: string): Promise<Next> {
+    if (!isSkillQuestion(kind)) return planning.answered(kind, answer);
+    return findWay(start, await skill.chosen(answer));
+  }
 
   /** Where a request is taken up again. */
   async function resumed(): Promise<Next> {
@@ -120,7 +128,7 @@ export function createAgentController(host: ControllerHost): AgentController {
       asking,
       receipts: host.receipts ?? [],
       isRead: tools.isRead,
-      answered: planning.answered,
+      answered,
       ...batches,
     });
     if (inPlace) return inPlace.next;
@@ -180,7 +188,7 @@ export function createAgentController(host: ControllerHost): AgentController {
         ending,
       };
       const reply = await liveTurns
-        .take(() => takeTurn(host, turn))
+        .take(() => takeTurn({ ...host, systemPrompt: host.systemPrompt + skill.instructions() }, turn))
         .catch((error) => {
           if (ending.signal.aborted) return 'stopped' as const;
           throw error;
@@ -188,7 +196,7 @@ export function createAgentController(host: ControllerHost): AgentController {
       if (!isWanted()) return;
       if (!reply) return void (await ends.fail('AGENT_ROLE_STEP_LIMIT'));
       if (reply === 'stopped' || unsettled() || actions.stopped()) {
-        return void (await ends.stopped(undefined, reply === 'stopped' ? undefined : reply.text));
+        return void (await ends.stopped(toolCalls.declined(), reply === 'stopped' ? undefined : reply.text));
       }
       const answered = written.withCalls(reply);
       const calls = normalizeProviderToolCalls(answered).map((call) => ({
@@ -209,8 +217,7 @@ export function createAgentController(host: ControllerHost): AgentController {
     run: log.run,
     async work() {
       if (isEnded(log.run()) && !wayOn(log.run())) return log.run();
-      const isNew = log.run().sequence === 0;
-      await pumpTurns(await (isNew ? startRequest(start) : resumed()));
+      await pumpTurns(await (isToBegin(log.run()) ? startRequest(start) : resumed()));
       await log.settled();
       return log.run();
     },

@@ -12,6 +12,7 @@ import type { ControllerHost } from './provider-turns.ts';
 import type { Readbacks, SeenBeforeCheck } from './readbacks.ts';
 import type { Next, RequestEnd } from './request-end.ts';
 import type { Call, ToolCalls } from './tool-calls.ts';
+import { FORBIDDEN } from './tool-results.ts';
 
 export interface DirectCallHost
   extends Pick<ControllerHost, 'log' | 'actions' | 'mediaPrompts' | 'standsAlone'> {
@@ -21,6 +22,7 @@ export interface DirectCallHost
   show(pictures: SeenBeforeCheck['pictures']): void;
   readonly ends: RequestEnd;
   isWanted(): boolean;
+  hasPendingSteering(): boolean;
 }
 
 /** Nothing beside the user's words but which model he uses for such media. */
@@ -28,6 +30,16 @@ const ROUTE_NOTE = /^(?:\[生成模型路由\]\n[^\n]*\n(?:image|video|audio)：
 const LOOP_SCOPE = 'product-owned-direct-media';
 /** As whoever works says that he is done. */
 const CLAIM = '{"kind":"ready_for_verification"}';
+
+const FILM = 'video.generate';
+const FILM_ROUTE = {
+  routeKind: 'direct',
+  routeOwner: 'direct',
+  artifact: FILM,
+  requiredCapabilities: ['canvas', 'media'],
+};
+/** A film from a card as it is saved is begun before anybody looks for its way. */
+const isBeforeRoute = ({ route, stage }: AgentControllerRun): boolean => !route && stage === 'router';
 
 const REVIEWS: Readonly<Record<string, string>> = {
   'audio.generate': [
@@ -48,16 +60,17 @@ export async function directCall({
 }: Pick<DirectCallHost, 'log' | 'mediaPrompts' | 'standsAlone'>): Promise<
   { readonly call: Call; readonly isBegun: boolean } | undefined
 > {
-  const { userText, executionContext = '', route, goalLoop, requestId, stage } = log.run();
+  const { userText, executionContext = '', route, goalLoop, requestId, requestedSkillId, stage } = log.run();
+  const isOwned = route?.routeOwner === 'direct' && stage === 'executor';
   const isPlain =
-    route?.routeOwner === 'direct' &&
-    stage === 'executor' &&
+    (isOwned || isBeforeRoute(log.run())) &&
+    !requestedSkillId &&
     !goalLoop &&
     ROUTE_NOTE.test(executionContext.trim());
-  const found = isPlain ? directMediaCall(textOf(route?.artifact), userText) : undefined;
+  const found = isPlain ? directMediaCall(textOf(route?.artifact) || FILM, userText) : undefined;
   if (!found) return undefined;
   const { method, params, isBegun = false } = found;
-  if (method === 'video.generate') {
+  if (method === FILM) {
     // Its graph is looked at as a whole before it runs: nobody has to read its prompt before.
     const context = await mediaPrompts?.context(params, method).catch(() => undefined);
     if (!context?.nimbra || !context.validatesCompiledProduct) return undefined;
@@ -74,6 +87,10 @@ export async function dispatchOwnedMediaGeneration(
   const found = await directCall(host);
   if (!found) return undefined;
   const { call, isBegun } = found;
+  if (isBeforeRoute(log.run())) {
+    if (!isWanted() || host.hasPendingSteering()) return undefined;
+    await log.event('route.selected', FILM_ROUTE, { route: FILM_ROUTE, stage: 'executor' });
+  }
   const receipt = await toolCalls.invokeTool(call, { loopScope: LOOP_SCOPE });
   if (!isWanted()) return { next: undefined };
   if (toolCalls.unsettled() || actions.stopped()) return { next: await ends.stopped(receipt) };
@@ -108,6 +125,7 @@ async function refused(
   ends: RequestEnd,
 ): Promise<Next> {
   const { method, status, data, error } = receipt;
+  if (method === FILM && error?.code === FORBIDDEN.code) return ends.fail(FORBIDDEN.code);
   const { status: reached } = objectOf(data);
   const wasSent = status === 'failed' && reached !== undefined && reached !== 'preparation';
   if (!wasSent || correctableToolFailure(receipt)) {

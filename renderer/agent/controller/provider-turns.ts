@@ -69,7 +69,7 @@ export interface ControllerHost {
   readonly receipts?: readonly ToolReceipt[];
   /** The skill that the request is a job for, and the one that a new word of the user asks for. */
   readonly creativeSkill?: CreativeSkillDecision;
-  skillFor?: AgentSkillHost['skillFor'];
+  readonly skills?: Pick<AgentSkillHost, 'skillFor' | 'instructions' | 'switchOn'>;
   readonly media?: ReadNamedMedia;
   /** What is remembered that bears on the user's last word. */
   recall?(text: string): Promise<string>;

@@ -168,6 +168,13 @@ function normalized(given: JsonObject, index: number): ControllerQuestion {
   };
 }
 
+/** Where nothing but the options is allowed, one of them has to be in it. */
+export const isAnswerTo = ({ questions }: ControllerQuestionRequest, answer: string): boolean =>
+  questions.every(
+    ({ options, allowOther, required }) =>
+      allowOther || !required || options.length === 0 || options.some(({ label }) => answer.includes(label)),
+  );
+
 export type QuestionFault = 'AGENT_QUESTION_BATCH_REQUIRED_SINGLE' | 'AGENT_QUESTION_PARAMS_INVALID';
 export type QuestionReading =
   | { readonly question: ControllerQuestionRequest; readonly native: boolean }

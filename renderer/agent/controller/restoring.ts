@@ -13,7 +13,7 @@ import {
   verificationRecoveryCandidate,
   verificationSupplementCandidate,
 } from '../../../config/contracts/agents/verifier-supplement.ts';
-import { maintenanceOf } from '../intent/execution-contexts.ts';
+import { GENERAL_ROUTE, isGeneralMaintenance, maintenanceOf } from '../intent/execution-contexts.ts';
 import { type AgentRoute, type CreativeSkillChoice, decideAgentRoute } from '../intent/route-decision.ts';
 import { refineRouteCapabilities } from '../intent/route-refinement.ts';
 import { workingLanguageOf } from './new-request.ts';
@@ -56,9 +56,15 @@ const isOnlyJudged = (run: AgentControllerRun): boolean =>
 function refreshedRoute(run: AgentControllerRun): Partial<AgentControllerRun> {
   const stored = run.route as AgentRoute | undefined;
   if (!stored || isOnlyJudged(run)) return {};
-  const route = routeNow(run, stored);
+  const isGeneral = isGeneralMaintenance(run);
+  const route = isGeneral ? GENERAL_ROUTE : routeNow(run, stored);
   const isOther = JSON.stringify(route) !== JSON.stringify(stored);
-  return { route: { ...route }, ...(isOther && run.stage === 'executor' && { loadedSkills: [] }) };
+  return {
+    route: { ...route },
+    ...(isOther && run.stage === 'executor' && { loadedSkills: [] }),
+    // Its tools are chosen anew.
+    ...(isGeneral && { providerToolNames: undefined, toolSelectionResetAt: run.sequence }),
+  };
 }
 
 function routeNow(run: AgentControllerRun, stored: AgentRoute): AgentRoute {

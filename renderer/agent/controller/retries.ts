@@ -11,6 +11,7 @@ export type Retry = (
   reason?: string,
 ) => Promise<string | undefined>;
 
+const INVALID = 'provider.response.invalid';
 const SHOWN_REPLY = 500;
 const SILENT = 'AGENT_PROVIDER_EMPTY_RESPONSE';
 const MEDIA_KEPT = '媒体结果已保留，但尚未收到最终回复。';
@@ -19,16 +20,18 @@ export function createRetries(
   log: RunLog,
   fail: (code: string, message?: string) => Promise<undefined>,
 ): Retry {
-  const counts = new Map<string, number>();
+  const begun = log.run().sequence;
   return async (code, reply, correction, reason) => {
-    const { stage, toolResults = [] } = log.run();
-    const attempt = (counts.get(stage) ?? 0) + 1;
+    const { stage, toolResults = [], events } = log.run();
+    // Whoever gets the word anew may err anew.
+    const handedOver = events.findLastIndex((event) => event.stage !== stage) + 1;
+    const attempt =
+      events.slice(Math.max(begun, handedOver)).filter(({ type }) => type === INVALID).length + 1;
     if (attempt > retriesOf(log.run())) {
       return fail(code, code === SILENT && hasMedia(toolResults) ? MEDIA_KEPT : undefined);
     }
-    counts.set(stage, attempt);
     const detail = { code, attempt, preview: reply.slice(0, SHOWN_REPLY), ...(reason && { reason }) };
-    await log.event('provider.response.invalid', detail);
+    await log.event(INVALID, detail);
     return correction;
   };
 }

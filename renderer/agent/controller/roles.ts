@@ -48,8 +48,9 @@ const ROLES: Readonly<Record<ControllerRole, RoleEntry>> = {
   router: { maxSteps: 3, tools: [], contracts: ['semantic-judgement'] },
   planner: { maxSteps: 4, tools: [], contracts: ['semantic-judgement'] },
   executor: { maxSteps: 60, tools: ['*'], contracts: ['internal-protocol'] },
+  // A goal is checked after each round.
   verifier: {
-    maxSteps: 8,
+    maxSteps: 60,
     tools: ['canvas.get', 'canvas.read_text', 'canvas.snapshot', 'media.inspect', 'media.status'],
     contracts: ['media-evidence'],
   },

@@ -16,9 +16,10 @@ test('a request that breaks off in the middle of a change has no known end', () 
   const isRead = (method: string) => method === 'canvas.get';
   const begun = [started('a', 'video.generate'), started('b', 'canvas.get')];
   const ended = (status: string) => [{ callId: 'a', method: 'video.generate', status }];
+  const told = (status: string) => [...begun, { type: 'tool.result', detail: ended(status)[0] }];
   assert.ok(hasOpenCall(run(begun, []), isRead));
-  assert.ok(hasOpenCall(run(begun, ended('outcome-unknown')), isRead));
-  assert.ok(!hasOpenCall(run(begun, ended('failed')), isRead));
+  assert.ok(hasOpenCall(run(told('outcome-unknown'), []), isRead));
+  assert.ok(!hasOpenCall(run(told('failed'), []), isRead));
   assert.ok(!hasOpenCall(run([started('b', 'canvas.get')], []), isRead));
 
   const again = (status: string, prompt = 'an owl') => {

@@ -16,19 +16,28 @@ const EXPORT = 'project.export';
 /** Each run of these may mean something else. */
 const NEVER = ['workspace.shell', 'workspace.run_command', EXPORT, 'image.edit'];
 
-const SETTLED = ['succeeded', 'failed', 'cancelled', 'invalidated', 'rejected', 'not-executed'];
+const OUTCOMES = ['tool.result', 'tool.approval.resolved', 'tool.approval.reconciled'];
+const SETTLED: readonly unknown[] = [
+  'succeeded',
+  'failed',
+  'cancelled',
+  'invalidated',
+  'rejected',
+  'not-executed',
+];
 
 /** Something was begun that may have changed things, and nobody knows how it ended. */
-export const hasOpenCall = (
-  { events, toolResults = [] }: AgentControllerRun,
-  isRead: (method: string) => boolean,
-): boolean =>
-  events.some(
-    ({ type, detail }) =>
-      type === 'tool.started' &&
-      !isRead(String(detail?.method)) &&
-      !toolResults.some(({ callId, status }) => callId === detail?.callId && SETTLED.includes(status)),
+export const hasOpenCall = ({ events }: AgentControllerRun, isRead: (method: string) => boolean): boolean => {
+  const settled = new Set(
+    events.flatMap(({ type, detail }) =>
+      OUTCOMES.includes(type) && SETTLED.includes(detail?.status) ? [detail?.callId] : [],
+    ),
   );
+  return events.some(
+    ({ type, detail }) =>
+      type === 'tool.started' && !isRead(String(detail?.method)) && !settled.has(detail?.callId),
+  );
+};
 
 const succeeded = ({ toolResults = [] }: AgentControllerRun, isRead: (method: string) => boolean) =>
   toolResults.filter(({ method, status }) => status === 'succeeded' && !isRead(method));

@@ -6,33 +6,60 @@ import {
 import type { AgentRoute } from '../intent/route-decision.ts';
 import { refineRouteCapabilities } from '../intent/route-refinement.ts';
 import type { CreativeSkillDecision } from '../skills/skill-routes.ts';
+import { skillNamedBy, skillQuestion, skillQuestionKind } from '../skills/unclear-skill.ts';
+import type { Asking } from './asking.ts';
 import type { ControllerHost } from './provider-turns.ts';
 import type { RunChanges } from './run-log.ts';
 
 const NONE: CreativeSkillDecision = { status: 'none', candidates: [], reason: 'no-semantic-match' };
 
-export function createSkillOfRequest({
-  log,
-  creativeSkill,
-  skillFor,
-}: Pick<ControllerHost, 'log' | 'creativeSkill' | 'skillFor'>) {
+export function createSkillOfRequest(
+  { log, creativeSkill, skills }: Pick<ControllerHost, 'log' | 'creativeSkill' | 'skills'>,
+  asking: Asking,
+) {
+  const known = () => log.run().creativeSkill as CreativeSkillDecision | undefined;
+  const language = () => log.run().workingLanguage ?? 'zh-CN';
+  const authoredText = () => agentAuthoredUserText(effectiveControllerUserText(log.run()));
   const note = (decision: CreativeSkillDecision, changes: RunChanges = {}) =>
     log.event('creative-skill.resolved', { ...decision }, { ...changes, creativeSkill: { ...decision } });
 
+  let instructions = '';
+
   return Object.freeze({
     async begin(): Promise<CreativeSkillDecision> {
-      const decision = creativeSkill ?? NONE;
+      const decision = creativeSkill ?? known() ?? NONE;
       await note(decision);
       return decision;
     },
+    /** Which one it is to be, where the words don't say it; nothing when the request was stopped instead. */
+    async ask(decision: CreativeSkillDecision): Promise<string | undefined> {
+      const kind = skillQuestionKind(decision)!;
+      const question = skillQuestion(`${log.run().requestId}:${kind}`.slice(-120), decision, language());
+      return question && asking.ask(question, { kind });
+    },
+    async chosen(answer: string): Promise<CreativeSkillDecision> {
+      const before = known() ?? NONE;
+      const skillId = skillNamedBy(answer, before, language());
+      if (!skillId) {
+        await note(NONE);
+        return NONE;
+      }
+      if (before.status === 'disabled') await skills?.switchOn(skillId);
+      const decision = { ...before, status: 'selected', skillId } as const;
+      await note(decision, { requestedSkillId: skillId });
+      instructions = (await skills?.instructions(skillId, authoredText())) ?? '';
+      return decision;
+    },
+    /** How the one is used that the user has chosen, for each turn. */
+    instructions: () => instructions,
     /** With what the model is told of a new one; nothing when the request has ended meanwhile. */
     async after(steered: string): Promise<string | undefined> {
-      const { creativeSkill: before, requestedSkillId } = log.run();
-      const text = agentAuthoredUserText(effectiveControllerUserText(log.run()));
-      const found = await skillFor?.(text, requestedSkillId);
+      const before = known();
+      const text = authoredText();
+      const found = await skills?.skillFor(text, log.run().requestedSkillId);
       const run = log.run();
       if (run.status !== 'running') return undefined;
-      const decision = found?.decision ?? (before as CreativeSkillDecision | undefined) ?? NONE;
+      const decision = found?.decision ?? before ?? NONE;
       const route = run.route as AgentRoute | undefined;
       await note(decision, {
         // Other words may need other tools.

@@ -26,9 +26,12 @@ async function start(text: string, more: object = {}) {
       record: async () => {},
       hear: async () => undefined,
     },
-    async resolveCreative() {
-      await log.event('creative-skill.resolved');
-      return { status: 'none', candidates: [], reason: 'no-semantic-match' };
+    skill: {
+      async begin() {
+        await log.event('creative-skill.resolved');
+        return { status: 'none', candidates: [], reason: 'no-semantic-match' };
+      },
+      ask: async () => undefined,
     },
     answered: async () => undefined,
     makeDirectly: async () => undefined,

@@ -1,29 +1,35 @@
 // How a request begins: the skill that it is a job for, its stages and its way, each written down as it is settled. Only what
 // can't be known is asked; everything else begins at once.
+import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import {
   agentAuthoredUserText,
   effectiveControllerUserText,
 } from '../../../config/contracts/agents/steering.ts';
-import { maintenanceOf } from '../intent/execution-contexts.ts';
+import { GENERAL_ROUTE, isGeneralMaintenance, maintenanceOf } from '../intent/execution-contexts.ts';
 import { openingQuestionOf } from '../intent/opening-questions.ts';
 import { decideAgentRoute } from '../intent/route-decision.ts';
 import { skillRequiredCapabilities } from '../intent/route-refinement.ts';
 import { isWorkflowExemptRequest, resolveStagedWorkflow } from '../intent/staged-workflows.ts';
 import { SKILL_CATALOG } from '../skills/skill-presentation.ts';
 import type { CreativeSkillDecision } from '../skills/skill-routes.ts';
+import { skillQuestionKind } from '../skills/unclear-skill.ts';
 import type { Asking } from './asking.ts';
 import { type HostQuestionKind, validateQuestionParams } from './questions.ts';
 import type { Next, RequestEnd } from './request-end.ts';
 import type { RunLog } from './run-log.ts';
+import type { createSkillOfRequest } from './skill-of-request.ts';
 
 export interface StartHost {
   readonly log: RunLog;
   readonly asking: Asking;
   readonly ends: Pick<RequestEnd, 'fail'>;
-  resolveCreative(): Promise<CreativeSkillDecision>;
+  readonly skill: Pick<ReturnType<typeof createSkillOfRequest>, 'begin' | 'ask'>;
   /** What the user said to a question of the workspace's own. */
   answered(kind: HostQuestionKind, answer: string): Promise<Next>;
-  /** What needs nothing but one medium is made before any model hears of it; nothing where somebody has to think about it first. */
+  /**
+   * What needs nothing but one medium is made before any model hears of it, and a film from a card as it is saved before its way is
+   * looked for; nothing where somebody has to think about it first.
+   */
   makeDirectly(): Promise<{ readonly next: Next } | undefined>;
 }
 
@@ -45,16 +51,48 @@ const FROM_PICTURE = [
   'An empty canvas is fine. Never create a placeholder model, and never call 3d.generate without a picture.',
 ].join('\n');
 
+/** What is known before a request has its way. */
+const BEGINNING = [
+  'run.started',
+  'creative-skill.resolved',
+  'workflow.resolved',
+  'media-agent.route.resolved',
+  'user.steering.accepted',
+];
+
+/** Also where its window closed before it had begun: nobody has heard of it yet. */
+export const isToBegin = ({ status, events }: AgentControllerRun): boolean =>
+  status === 'running' && events.every(({ type }) => BEGINNING.includes(type));
+
 export async function startRequest(host: StartHost): Promise<Next> {
+  const { log } = host;
+  const { requestedSkillId, sequence } = log.run();
+  if (sequence === 0) await log.event('run.started', requestedSkillId ? { requestedSkillId } : {});
+  const film = await host.makeDirectly();
+  if (film) return film.next;
+  const creativeSkill = await host.skill.begin();
+  const kind = skillQuestionKind(creativeSkill);
+  if (!kind) return findWay(host, creativeSkill);
+  const answer = await host.skill.ask(creativeSkill);
+  return answer === undefined ? undefined : host.answered(kind, answer);
+}
+
+/** Once its skill is known, or that it needs none. */
+export async function findWay(host: StartHost, creativeSkill: CreativeSkillDecision): Promise<Next> {
   const { log } = host;
   const { requestedSkillId, routingMode } = log.run();
   const userText = currentUserText(log);
-  await log.event('run.started', requestedSkillId ? { requestedSkillId } : {});
-  const creativeSkill = await host.resolveCreative();
-  const workflow = resolveStagedWorkflow(userText, creativeSkill.status === 'selected') ?? null;
+  const isGeneral = isGeneralMaintenance(log.run());
+  const workflow =
+    (!isGeneral && resolveStagedWorkflow(userText, creativeSkill.status === 'selected')) || null;
   await log.event('workflow.resolved', workflow && { ...workflow }, {
     workflow: workflow && { ...workflow },
   });
+  if (isGeneral) {
+    const route = { ...GENERAL_ROUTE };
+    await log.event('route.selected', route, { route, stage: 'executor' });
+    return userText;
+  }
   if (routingMode === 'semantic') {
     await log.event('route.requested', { authority: 'agent', toolsAllowed: false });
     return userText;

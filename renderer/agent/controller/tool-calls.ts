@@ -39,6 +39,8 @@ export interface ToolCalls {
   runOwn: OwnCall;
   /** Media that may have been ordered: whoever made them again would pay twice. */
   unsettled(): ToolReceipt | undefined;
+  /** To which the user has said no. */
+  declined(): ToolReceipt | undefined;
 }
 
 export interface ToolCallsHost
@@ -68,15 +70,17 @@ export const appended = (receipt: ToolReceipt) => (run: AgentControllerRun) => (
 export function createToolCalls(host: ToolCallsHost): ToolCalls {
   const { log, tools, actions, calls: turnCalls, signal, promptGuide, films, settledImageEditReuse } = host;
   let unsettled: ToolReceipt | undefined;
+  let declined: ToolReceipt | undefined;
 
   async function invokeTool(
     asked: Call,
     { stillWaits, isResumed, loopScope: scope }: CallWays = {},
   ): Promise<ToolReceipt> {
-    if (!ownedToolAllowed(log.run(), asked.method, tools)) return refusalOf(asked, FORBIDDEN, 'failed');
+    const loopScope = scope ?? loopScopeOf(log.run().plan) ?? REQUEST_SCOPE;
+    if (!ownedToolAllowed(log.run(), asked.method, tools)) return forbidden(asked, loopScope);
     const call = await prepareModelToolCall(asked);
     const refused = refusedMaking(log.run(), call) ?? refusedRepeat(log.run(), call);
-    if (refused) return refusalOf(call, refused);
+    if (refused) return (await counted(call, loopScope)).blocked ?? refusalOf(call, refused);
     const { callId, method } = call;
     const known =
       (await reusableSettledTool(log.run(), call, tools.isRead, host.isUnchangedSince)) ??
@@ -89,19 +93,37 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
     const checked = await promptGuide.checked(call, stillWaits !== undefined);
     if ('refused' in checked) return refusalOf(call, checked.refused);
     const own = { ...call, ...checked };
-    const loopScope = scope ?? loopScopeOf(log.run().plan) ?? REQUEST_SCOPE;
-    const { ok, code, fingerprint } = actions.admit(own, loopScope);
-    if (!ok) {
-      await log.event('tool.repeat.rejected', { callId, method, code, fingerprint, loopScope });
-      return refusalOf(call, call.validation.ok ? REPEATED : REPEATED_UNFIT);
-    }
+    const { blocked, fingerprint } = await counted(own, loopScope);
+    if (blocked) return blocked;
     // What is refused anyway is never put to the user.
-    const forbidden = tools.refusalOf(method);
-    if (forbidden) return refusalOf(call, forbidden);
+    const unwanted = tools.refusalOf(method);
+    if (unwanted) return refusalOf(call, unwanted);
     const word = await films.wordFor(own, stillWaits && patienceOf(stillWaits));
     if ('refused' in word) return refusalOf(call, word.refused);
     const started = { fingerprint, loopScope, ...(isResumed && { resumedNativeBatch: true }) };
     return run(own, started, stillWaits, word);
+  }
+
+  /** Blocked is what was asked for too often, also where it can't be had at all. */
+  async function counted(
+    call: Call,
+    loopScope: string,
+  ): Promise<{ readonly blocked?: ToolReceipt; readonly fingerprint: string }> {
+    const { callId, method, validation } = call;
+    const { ok, code, fingerprint } = actions.admit(call, loopScope);
+    if (ok) return { fingerprint };
+    await log.event('tool.repeat.rejected', { callId, method, code, fingerprint, loopScope });
+    return { blocked: refusalOf(call, validation.ok ? REPEATED : REPEATED_UNFIT), fingerprint };
+  }
+
+  /** Whoever judges the work hears of it, unless it was himself. */
+  async function forbidden(call: Call, loopScope: string): Promise<ToolReceipt> {
+    const { blocked } = await counted(call, loopScope);
+    if (blocked) return blocked;
+    const receipt = refusalOf(call, FORBIDDEN, 'failed');
+    const isOfWork = log.run().stage === 'executor';
+    await log.event('tool.result', { ...resultOf(receipt) }, isOfWork ? appended(receipt) : {});
+    return receipt;
   }
 
   /** With the card that the user's words mean. Where they and the call disagree, the tool itself says so, and the model corrects it. */
@@ -129,14 +151,17 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
       : turnCalls.execute(call, { signal, isAdmitted, ...word }));
     if (receipt.status === 'outcome-unknown' && makesMedia(method)) unsettled = receipt;
     const wasAsked = host.wasAsked(callId);
+    const isDeclined = wasAsked && receipt.error?.code === DECLINED.code;
+    if (isDeclined) declined = receipt;
     // A provider that waits for the result still has the last word.
-    if (wasAsked && !stillWaits && receipt.error?.code === DECLINED.code) {
+    if (isDeclined && !stillWaits) {
       await host.declined(receipt);
       return receipt;
     }
     const type = wasAsked ? 'tool.approval.resolved' : 'tool.result';
     await log.event(type, { ...resultOf(receipt) }, (now) => ({
-      ...appended(receipt)(now),
+      // What the user didn't want is nothing that anybody has to account for.
+      ...(!isDeclined && appended(receipt)(now)),
       ...(wasAsked && { status: 'running', pending: undefined }),
     }));
     return receipt;
@@ -150,5 +175,6 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
       return ok ? run(call, { fingerprint, loopScope }) : undefined;
     },
     unsettled: () => unsettled,
+    declined: () => declined,
   });
 }

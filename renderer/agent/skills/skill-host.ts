@@ -17,6 +17,7 @@ export interface AgentSkillHost {
   resolveCreative(text: string, requestedSkillId?: string): Promise<CreativeSkillDecision>;
   /** What a model is told to follow; fails when it isn't what the user has switched on. */
   instructions(skillId: string, text: string): Promise<string>;
+  switchOn(skillId: string): Promise<void>;
   /** Of a request that has got a new word: the skill that it is a job for now, with what its model is told. */
   skillFor(
     text: string,
@@ -24,7 +25,7 @@ export interface AgentSkillHost {
   ): Promise<{ decision: CreativeSkillDecision; instructions: string }>;
 }
 
-type Backend = Pick<LocalBackend, 'skillCatalog' | 'skillFileContent'> | undefined;
+type Backend = Pick<LocalBackend, 'skillCatalog' | 'skillFileContent' | 'skillToggle'> | undefined;
 
 const MAX_TEXT = 24_000;
 const HEAD = '\n\nThis request is a job for the skill "{name}". Follow its instructions:\n';
@@ -75,6 +76,10 @@ export function createAgentSkillHost(backend: () => Backend): AgentSkillHost {
         if (content) told += FILE_HEAD.replace('{path}', path) + content.slice(0, MAX_TEXT);
       }
       return told;
+    },
+
+    async switchOn(name) {
+      await backend()?.skillToggle?.({ name, enabled: true });
     },
 
     async skillFor(text, requestedSkillId) {
