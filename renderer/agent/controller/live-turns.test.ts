@@ -37,7 +37,7 @@ function openTurns() {
   const asked = async () => {
     while (!questions.state.getState().waiting) await new Promise(setImmediate);
   };
-  return { log, questions, stop, turns, ask, asked };
+  return { log, questions, stop, turns, asking, ask, asked };
 }
 
 const reply = (text: string): TurnAnswer => ({ requestId: 'r', text, toolCalls: [], cancelled: false });
@@ -96,4 +96,21 @@ test('whoever stops a request while it asks ends its call, too', async () => {
   assert.equal(await turn, undefined);
   await new Promise(setImmediate);
   assert.deepEqual(settled, { success: false, content: 'AGENT_REQUEST_CANCELLED' });
+});
+
+test('a question stays open while it is answered with something that it doesn’t allow', async () => {
+  const { log, questions, asking, asked } = openTurns();
+  const question = validateQuestionParams('one', {
+    question: 'Which?',
+    options: ['Ink'],
+    allowOther: false,
+  })!;
+  const answer = asking.ask(question, { kind: 'creative-skill-conflict' });
+  await asked();
+  questions.answer('one', 'Oil');
+  while (log.run().events.at(-1)?.type !== 'question.answer.unresolved') await new Promise(setImmediate);
+  assert.equal(log.run().status, 'waiting-question');
+  await asked();
+  questions.answer('one', 'Ink');
+  assert.equal(await answer, 'Ink');
 });

@@ -128,6 +128,9 @@ test('the workspace begins by itself only what stands alone', async () => {
   assert.equal(await called({}, {}, false), undefined);
   const film = { userText: saved, route: { routeOwner: 'direct', artifact: 'video.generate' } };
   assert.deepEqual(await called(film, { validatesCompiledProduct: true }, false), { sourceNodeId: 'lake' });
+  const first = { userText: saved, route: undefined, stage: 'router' };
+  assert.deepEqual(await called(first, { validatesCompiledProduct: true }), { sourceNodeId: 'lake' });
+  assert.equal(await called({ ...first, userText: '画一只红色的船' }), undefined);
   assert.equal(await called(film), undefined);
   assert.equal(await called(film, { nimbra: false, validatesCompiledProduct: true }), undefined);
 });

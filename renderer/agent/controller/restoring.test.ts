@@ -1,5 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import {
+  adaptationContext,
+  type ModelRepairIdentity,
+} from '../../../config/contracts/agents/adaptation-identity.ts';
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { newControllerRun } from './new-request.ts';
 import { createStageExecutionPlan } from './plans/create-plan.ts';
@@ -73,4 +77,24 @@ test('what was added since may need other tools when the request is taken up aga
   const restored = restoredRun(left, TEXTS);
   assert.deepEqual(restored.route?.requiredCapabilities, ['clip']);
   assert.deepEqual(restored.loadedSkills, []);
+});
+
+test('work on a card that fails isn’t confined to settings of models, and chooses its tools anew', () => {
+  const identity: ModelRepairIdentity = {
+    projectId: 'film',
+    modelId: 'painter',
+    agentProvider: 'local',
+    agentModel: 'm',
+    identityFingerprint: 'f',
+  };
+  const restored = (members: object) => {
+    const executionContext = adaptationContext({ ...identity, ...members });
+    const route = { routeKind: 'direct', routeOwner: 'direct', artifact: 'x', requiredCapabilities: [] };
+    const stored = { executionContext, route, sequence: 7, providerToolNames: ['canvas.get'] };
+    const run = restoredRun(begun('Fix it', stored), TEXTS);
+    return [run.route?.artifact, run.toolSelectionResetAt, run.providerToolNames];
+  };
+  const nodeFailure = { nodeId: 'n', operation: 'generate', phase: 'submitted', code: 'X' };
+  assert.deepEqual(restored({ nodeFailure }), ['general', 7, undefined]);
+  assert.deepEqual(restored({}), ['model.configuration', undefined, ['canvas.get']]);
 });
