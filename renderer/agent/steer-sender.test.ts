@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { AgentChatMessage } from '../../config/contracts/agents/chat-message.ts';
 import { textToken } from '../../config/contracts/agents/composer-tokens.ts';
+import type { AgentControllerRun } from '../../config/contracts/agents/controller-runs.ts';
 import { type Failure, failure } from '../../config/contracts/failure.ts';
 import type { ControllerSteeringInput } from './controller/steering.ts';
 import { createSteerSender, type SteerSenderHost } from './steer-sender.ts';
@@ -55,4 +57,32 @@ test('what is added to a request and can’t be used stays with its writer, and 
     'PROJECT_AUTHORITY_UNAVAILABLE',
   );
   assert.deepEqual(added, []);
+});
+
+test('what is taken in the moment in which its request breaks off isn’t told as heard', async () => {
+  const shown = new Map<string, AgentChatMessage>();
+  let run = { requestId: 'run', status: 'running' } as AgentControllerRun;
+  const send = createSteerSender({
+    conversation: {
+      state: { getState: () => ({ status: 'ready' }) },
+      appendMessage: (message: AgentChatMessage) => void shown.set(message.id, message),
+      change: (id: string, change: (message: AgentChatMessage) => AgentChatMessage) =>
+        void shown.set(id, change(shown.get(id)!)),
+      flush: async () => {},
+    },
+    target: async () => ({
+      run: () => run,
+      answerId: 'answer',
+      async steer() {
+        run = { ...run, status: 'outcome-unknown' };
+      },
+    }),
+    prepared: async () => ({ providerPrompt: 'and this', references: [] }),
+    skillNamedIn: async () => undefined,
+  } as unknown as SteerSenderHost);
+  assert.equal(await send({ tokens: [textToken('and this')], references: [], annotations: [] }), true);
+  assert.deepEqual(
+    [...shown.values()].map(({ status }) => status),
+    ['failed'],
+  );
 });

@@ -10,6 +10,7 @@ import type { AgentConversationStore } from './conversations/conversation-store.
 import { type PreparedMessage, saidWith, type WrittenMessage } from './conversations/message-preparation.ts';
 import { queuedRequestSnapshot } from './conversations/queued-request.ts';
 import { isReferenceFault } from './conversations/references/reference-checks.ts';
+import { hasRunEnded } from './conversations/runs/run-calls.ts';
 import { steeringMessageId } from './conversations/runs/steering-messages.ts';
 
 export interface SteerSenderHost {
@@ -27,9 +28,11 @@ const TOO_LATE: readonly string[] = ['AGENT_STEER_NO_ACTIVE_TURN', 'AGENT_STEER_
 const isLive = (target: SteeringTarget | undefined): target is SteeringTarget =>
   target !== undefined && !isEnded(target.run());
 
-const statusAfter = ({ status, steering }: AgentControllerRun, inputId: string) => {
-  if (status === 'cancelled') return status;
-  return steering?.appliedIds.includes(inputId) ? 'applied' : 'accepted';
+/** What its request didn't hear before it ended can be sent again. */
+const statusAfter = (run: AgentControllerRun, inputId: string) => {
+  if (run.status === 'cancelled') return run.status;
+  if (run.steering?.appliedIds.includes(inputId)) return 'applied';
+  return hasRunEnded(run) ? 'failed' : 'accepted';
 };
 
 /** False where nothing at work can hear it any more; the message is then still to be sent. */
