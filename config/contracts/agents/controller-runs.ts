@@ -173,6 +173,10 @@ export interface AgentControllerRun {
   readonly verifierSupplementAdmission?: VerifierSupplementAdmission;
 }
 
+/** The forms of a step that says only what is new, and of one that goes on with another run. */
+export const DELTA = 'agent-controller-delta.v1';
+export const CONTINUATION = 'agent-controller-continuation.v1';
+
 /** Of a run that is at work, or waits for its user. */
 export const LIVE_STATUSES: readonly string[] = ['running', 'waiting-question', 'waiting-approval'];
 

@@ -1,6 +1,6 @@
 // A request that was left when its window closed, or has stopped, and that another provider goes on with: all that was done and
 // said comes along, under an id of its own.
-import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import { type AgentControllerRun, CONTINUATION } from '../../../config/contracts/agents/controller-runs.ts';
 import { canContinueWithProvider } from '../../../config/contracts/agents/provider-threads.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { equalJson, isObject, objectOf } from '../../../config/contracts/json-values.ts';
@@ -10,8 +10,6 @@ import type { CheckpointController } from '../journal/controller-checkpoints.ts'
 import { createRunLog } from './run-log.ts';
 
 type Backend = Pick<LocalBackend, 'projectAgentRun' | 'projectCheckpointAgentController'>;
-
-const CONTINUATION = 'agent-controller-continuation.v1';
 
 /** The run itself where it hangs on its own provider, or where the project can't be written. */
 export async function continuedWith(

@@ -1,6 +1,6 @@
 // Writes the steps of a request to the project, each by itself: a short run whole, a long one as its last event, with the results
 // that are new since the one before. Whoever lost the answer to a write finds it in the project.
-import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import { type AgentControllerRun, DELTA } from '../../../config/contracts/agents/controller-runs.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { isSameText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
@@ -26,7 +26,6 @@ interface Stored {
   readonly isLarge?: boolean;
 }
 
-const DELTA = 'agent-controller-delta.v1';
 const CONFLICT = 'AGENT_CONTROLLER_SEQUENCE_CONFLICT';
 const LARGE = 512 * 1024;
 const MAX_KNOWN = 100;

@@ -1,7 +1,9 @@
 // The short forms in which the steps of a run are sent, and the whole run that each stands for.
-import type {
-  AgentControllerEvent,
-  AgentControllerRun,
+import {
+  type AgentControllerEvent,
+  type AgentControllerRun,
+  CONTINUATION,
+  DELTA,
 } from '../../../../config/contracts/agents/controller-runs.ts';
 import { canContinueWithProvider } from '../../../../config/contracts/agents/provider-threads.ts';
 import {
@@ -16,9 +18,6 @@ import {
   objectOf,
 } from '../../../../config/contracts/json-values.ts';
 import { bounded } from './controller-objects.ts';
-
-export const DELTA = 'agent-controller-delta.v1';
-export const CONTINUATION = 'agent-controller-continuation.v1';
 
 const DELTA_MEMBERS = ['checkpointFormat', 'state', 'event', 'toolResultsFrom', 'toolResults'];
 const HISTORY_MEMBERS = ['events', 'toolResults', 'controllerStorage'];

@@ -2,6 +2,7 @@
 // more, nothing changed, nothing lowered that was counted.
 import {
   type AgentControllerRun,
+  CONTINUATION,
   type ControllerPlan,
   lastEvent,
 } from '../../../../config/contracts/agents/controller-runs.ts';
@@ -33,7 +34,6 @@ import { rememberRun, storedRun } from '../stored-runs.ts';
 import { assertCanonicalSupplement } from '../supplements/canonical-basis.ts';
 import {
   assertHistoryPrefix,
-  CONTINUATION,
   expandControllerDelta,
   expandProviderContinuation,
 } from './checkpoint-forms.ts';
