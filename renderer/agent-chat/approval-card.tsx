@@ -1,4 +1,4 @@
-import { useId, useState } from 'react';
+import { useId, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import type { ActionRuntime } from '../agent/actions/action-runtime.ts';
 import type { WaitingApproval } from '../agent/actions/approval-questions.ts';
@@ -6,6 +6,7 @@ import { type IntentEdits, intentConfirmationParams } from '../agent/methods/can
 import { useTranslate } from '../i18n/language.tsx';
 import { Button } from '../ui/controls/button.tsx';
 import { Icon } from '../ui/controls/icon.tsx';
+import { useRestoreFocus } from '../ui/surfaces/focus.ts';
 import './approval-card.css';
 import { ApprovalControl, ApprovalIcon } from './approval-control.tsx';
 import { ConfirmationParamEditor } from './decisions/intent-form.tsx';
@@ -36,6 +37,8 @@ export function ApprovalCard({ questions, projectId }: ApprovalCardProps) {
 function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { waiting: WaitingApproval }) {
   const t = useTranslate();
   const id = useId();
+  const card = useRef<HTMLElement>(null);
+  useRestoreFocus(true, card);
   const [preview, setPreview] = useState<RemovedPlace>();
   const {
     actionId,
@@ -55,6 +58,7 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
   const yes = isDeletion ? '确认删除' : YES[method];
   return (
     <section
+      ref={card}
       className="chat-approval"
       role="dialog"
       aria-labelledby={id}

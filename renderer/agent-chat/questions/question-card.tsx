@@ -1,9 +1,10 @@
-import { type FormEvent, useId, useState } from 'react';
+import { type FormEvent, useId, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import type { ControllerQuestion } from '../../agent/controller/questions.ts';
 import type { UserQuestions } from '../../agent/controller/user-questions.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
+import { useRestoreFocus } from '../../ui/surfaces/focus.ts';
 import './question-card.css';
 import { QuestionIcon, QuestionSelectionCheck, QuestionWaitingFlow } from './question-pieces.tsx';
 
@@ -28,6 +29,8 @@ interface OpenQuestionsProps {
 
 function OpenQuestions({ questions, onAnswer }: OpenQuestionsProps) {
   const t = useTranslate();
+  const form = useRef<HTMLFormElement>(null);
+  useRestoreFocus(true, form);
   const [answers, setAnswers] = useState<Readonly<Record<string, readonly string[]>>>({});
   const given = ({ id }: ControllerQuestion) => (answers[id] ?? []).filter((text) => text.trim() !== '');
   const isComplete = questions.every((question) => !question.required || given(question).length > 0);
@@ -41,7 +44,7 @@ function OpenQuestions({ questions, onAnswer }: OpenQuestionsProps) {
     onAnswer(lines.join('\n'));
   };
   return (
-    <form className="chat-question" onSubmit={onSubmit} data-action-ui-id="chat.question">
+    <form ref={form} className="chat-question" onSubmit={onSubmit} data-action-ui-id="chat.question">
       <QuestionWaitingFlow />
       {questions.map((question) => (
         <Question

@@ -56,7 +56,8 @@ export const AssistantTurn = memo(function AssistantTurn({
   if (kind === 'child-agent') return <HelperTurn message={message} projectId={projectId} />;
   return (
     <>
-      {!isAllowed && <MessageName message={message} />}
+      {/* What is asked stands below, with all that there is to say about it. */}
+      {!isAllowed && activity?.status !== 'waiting' && <MessageName message={message} />}
       {text.trim() !== '' && <ChatMessageBody text={t(text)} projectId={projectId} isGrowing={isRunning} />}
       {isRunning && !message.parentId && activity?.status !== 'waiting' && (
         <AtWork text={text} notice={textOf(data.notice)} activity={activity} />

@@ -46,7 +46,9 @@ const UNSETTLED: readonly string[] = ['cancelled', 'outcome-unknown'];
 export const activityLabel = ({ method, label }: AgentActivity): string =>
   method ? toolLabel(method) : label;
 
-export const activityPhrase = ({ method, label, status, revision }: AgentActivity): string => {
+export const activityPhrase = ({ kind, method, label, status, revision }: AgentActivity): string => {
+  // What it thinks is told by a message of its own.
+  if (kind === REASONING) return '正在思考…';
   if (method) return toolActivityPhrase(method, status);
   return revision === undefined ? label : COMMITTED;
 };

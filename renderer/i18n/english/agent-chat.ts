@@ -282,6 +282,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   'Agent 已完成': 'The agent is done',
   'Agent 已停止': 'The agent has stopped',
   'Agent 运行失败': 'The agent couldn’t go on',
+  '正在思考…': 'Thinking…',
   '思考过程 · {text}': 'Thinking · {text}',
   '正在调用 {method}': 'Using {method}',
   '{method} 等待确认': '{method} waits for your word',
