@@ -301,7 +301,7 @@ test('pictures of the project show once, instructions are folded, and actions ar
   await page.exposeFunction('tell', (text: string) => told.push(text));
   await page.evaluate(() => {
     const look = () => {
-      const line = document.querySelector('.agent-activity-line')?.textContent;
+      const line = document.querySelector('.agent-activity-group > summary')?.textContent;
       if (line) (window as unknown as { tell(text: string): void }).tell(line);
     };
     new MutationObserver(look).observe(document.body, {

@@ -17,6 +17,7 @@ test('names that Fabrio gives are translated, and those that people give are not
     ['图片处理-outpaint-composite.png-flip.png', 'image', '<图片处理>-flip.png'],
     ['fox.mp4-无字幕轨.mp4-语音字幕.mp4', 'video', 'fox.mp4-<无字幕轨>.mp4-<语音字幕>.mp4'],
     ['fox.mp4 尾帧', 'image', 'fox.mp4 <尾帧>'],
+    ['成片.mp4', 'video', '<成片>.mp4'],
     ['音频 · 识别文本', 'text', '<音频> · <识别文本>'],
     ['旁白', 'audio', '<旁白>'],
     ['分组 12 个节点', 'group', '<分组 12 个节点>'],

@@ -33,8 +33,9 @@ const MADE = [
   '画面录制（无音轨）',
   '3D 模型',
 ];
+/** The film of a timeline that nobody has named has a name of its own. */
 const GIVEN_PARTS = new RegExp(
-  `^(?:${SOURCES.join('|')})(?=-| · )|(?<=[- ])(?:${MADE.join('|')})(?=$|[-.]| · )`,
+  `^(?:${SOURCES.join('|')})(?=-| · )|^成片(?=\\.\\w+$)|(?<=[- ])(?:${MADE.join('|')})(?=$|[-.]| · )`,
   'g',
 );
 /** Names that nobody else gives, as a whole. */

@@ -1,4 +1,5 @@
 import { useMemo } from 'react';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import type { MediaKind } from '../../agent/answers/media-links.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { resourceAssetIdParts, resourceIdentity } from '../../media/resources/resource-address.ts';
@@ -27,7 +28,7 @@ export function InlineMediaPreview({ kind, source, alt, projectId = '', onOpen }
   const useAddress = kind === 'image' ? useProjectAssetObjectUrl : useProjectMediaStream;
   const { url, state, retry } = useAddress(project, node);
   const { isUnplayable, onError } = useUnplayable(url, retry);
-  const label = alt || t(KIND_LABELS[kind]);
+  const label = alt ? shownNodeTitle(alt, kind, t) : t(KIND_LABELS[kind]);
   const isMissing = state === 'failed' || state === 'none' || isUnplayable;
   return (
     <span className="chat-media" data-media-kind={kind} data-state={isMissing ? 'failed' : state}>

@@ -65,43 +65,29 @@ export function AgentActivityGroup({ activities, requestId }: AgentActivityGroup
   // Nothing is done while a word is waited for; the summary says so itself.
   const isTold = !isRunning && (isWaiting || activities.length === 1);
   const only = isWaiting ? 'waiting' : activities.length === 1 ? activities[0]!.status : '';
-  const line = (
-    <>
-      <StateIcon status={isRunning ? 'running' : hasFailed && !isWaiting ? 'error' : only} />
-      <span>{t(text, translated(values, t))}</span>
-      {!isTold && <small>{t(state)}</small>}
-    </>
-  );
-  const status = hasFailed ? 'error' : isRunning ? 'running' : 'done';
-  // Opened, it would say the same once more.
-  const isWhole = activities.length === 1 && !activities[0]!.description;
   return (
     <div className="assistant-message agent-activity-message" data-agent-activity-group={requestId}>
-      {isWhole ? (
-        <p className="agent-activity-line" data-agent-activity-status={status}>
-          {line}
-        </p>
-      ) : (
-        <AgentDisclosure
-          lazy
-          className="agent-activity-group"
-          data-agent-activity-status={status}
-          summary={
-            <>
-              {line}
-              <span className="agent-details-toggle">
-                <Icon icon={ChevronRight} size="menu" />
-              </span>
-            </>
-          }
-        >
-          <ul>
-            {activities.map((activity) => (
-              <ActivityLine key={activity.id} activity={activity} />
-            ))}
-          </ul>
-        </AgentDisclosure>
-      )}
+      <AgentDisclosure
+        lazy
+        className="agent-activity-group"
+        data-agent-activity-status={hasFailed ? 'error' : isRunning ? 'running' : 'done'}
+        summary={
+          <>
+            <StateIcon status={isRunning ? 'running' : hasFailed && !isWaiting ? 'error' : only} />
+            <span>{t(text, translated(values, t))}</span>
+            {!isTold && <small>{t(state)}</small>}
+            <span className="agent-details-toggle">
+              <Icon icon={ChevronRight} size="menu" />
+            </span>
+          </>
+        }
+      >
+        <ul>
+          {activities.map((activity) => (
+            <ActivityLine key={activity.id} activity={activity} />
+          ))}
+        </ul>
+      </AgentDisclosure>
     </div>
   );
 }

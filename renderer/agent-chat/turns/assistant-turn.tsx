@@ -84,10 +84,13 @@ function AtWork({
     return () => clearTimeout(timer);
   }, [text]);
   if (text.trim() !== '' && rested !== text) return null;
+  // A call has its own line above, and says there how far it is.
+  if (!notice && activity?.method && activity.status === 'running') return null;
+  const now = activity?.method ? undefined : activity;
   return (
     <p className="chat-note" role="status">
       <Spinner />
-      {notice || !activity ? t(notice || '正在回复…') : t(activityPhrase(activity), activityValues(activity))}
+      {notice || !now ? t(notice || '正在回复…') : t(activityPhrase(now), activityValues(now))}
     </p>
   );
 }

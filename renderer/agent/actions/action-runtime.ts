@@ -3,7 +3,7 @@
 
 import { productApprovalRequired } from '../../../config/contracts/agents/product-approval.ts';
 import type { AgentAction } from '../../../config/contracts/agents/run-records.ts';
-import { type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { isText, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { HIDDEN } from '../answers/receipt-secrets.ts';
@@ -194,8 +194,10 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       if (wasAsked && status !== 'succeeded' && !mayGoOn) stopped = 'approval';
       if (method.mutates && status === 'succeeded') {
         guard.noteStateChange(readsAfter(call.method));
-        const { addedNodeIds, updatedNodeIds, changedNodeIds } = objectOf(ended.data);
-        for (const ids of [changedNodeIds, updatedNodeIds, addedNodeIds]) {
+        const { addedNodeIds, updatedNodeIds, changedNodeIds, nodeId } = objectOf(ended.data);
+        // What was made lies on one card.
+        const made = isText(nodeId) ? [nodeId] : [];
+        for (const ids of [changedNodeIds, updatedNodeIds, addedNodeIds, made]) {
           for (const id of listOf(ids)) changed.add(String(id));
         }
       }

@@ -31,7 +31,7 @@ const CUTS_FILM = rule(
   '剪辑|时间线|时间轴|粗剪|精剪|剪片|转场|导出',
   `剪(?:成|出|掉|短)|(?:拼接|拼|合并|合)成?${near(24)}(?:${PIECES}|片子|一[条段部支])`,
   `${PIECES}${near(24)}(?:拼接|拼成|拼起来|合并|合成一|连成|连起来|接起来)`,
-  String.raw`\b(?:timeline|rough cut|export|cross-?fades?|(?:cut|join|stitch|splice|merge|edit|assemble)\s+(?:\S+\s+){0,5}(?:clips|videos|shots|footage|takes))\b`,
+  String.raw`\b(?:timeline|rough cut|export|cross-?fades?|(?:cut|join|stitch|splice|merge|edit|assemble)\s+(?:\S+\s+){0,5}(?:clips|videos|films|movies|shots|footage|takes))\b`,
 );
 
 /** Films that are there are put together, or cut. */

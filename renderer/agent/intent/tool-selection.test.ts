@@ -44,6 +44,7 @@ test('a request is offered what it needs, and never more than a model can look t
     ['第二段开头剪掉两秒', ['project.edit']],
     ['撤销刚才的剪辑', ['project.history']],
     ['Join these two clips and export the film', ['project.edit', 'project.export']],
+    ['Cut these three films into one', ['project.edit', 'project.export']],
   ];
   for (const [request, needed] of cases) {
     const names = offered(request);
