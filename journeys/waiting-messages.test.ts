@@ -36,6 +36,7 @@ test('a message that waits goes to its own model while another conversation is i
   await seenInChat(page, 'Slowly');
   await sayMeanwhile('and another one');
   await chooseModel('Other Model');
+  await page.locator('.chat-queue ::-p-text(Stand In)').wait();
   await choose('新建对话');
   await page.locator('.agent-chat ::-p-text(说出你想做的)').wait();
   told.resolve();

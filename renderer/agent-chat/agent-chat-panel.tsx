@@ -241,6 +241,7 @@ function OpenThread({ service, chosen, nameOf, isKnown, onFork }: OpenThreadProp
       <QuestionCard questions={service.userQuestions} />
       <QueueList
         queue={queue}
+        chosen={chosen}
         onChange={service.saveQueue}
         onSendNow={service.sendNow}
         onTakeBack={service.takeBack}

@@ -7,12 +7,17 @@ import {
   reorderQueue,
   waitingIn,
 } from '../agent/conversations/message-queue.ts';
+import { providerOfSnapshot } from '../agent/conversations/queued-request.ts';
+import type { ChosenProvider } from '../agent/turns/agent-transport.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { IconButton } from '../ui/controls/icon-button.tsx';
 import { useRestoreFocus } from '../ui/surfaces/focus.ts';
+import { shortenModelLabel } from './agent-models.ts';
 
 export interface QueueListProps {
   queue: MessageQueue;
+  /** Who answers what is written now. */
+  chosen?: ChosenProvider | undefined;
   onChange(change: (queue: MessageQueue) => MessageQueue): void;
   onSendNow(id: string, revision: number): void;
   /** Into the field, to be written anew. */
@@ -42,14 +47,17 @@ interface QueueRowProps extends Omit<QueueListProps, 'queue'> {
   waiting: readonly string[];
 }
 
-function QueueRow({ item, waiting, onChange, onSendNow, onTakeBack, onRetry }: QueueRowProps) {
-  const { id, text, references, revision, status, manualOnly } = item;
+function QueueRow({ item, waiting, chosen, onChange, onSendNow, onTakeBack, onRetry }: QueueRowProps) {
+  const { id, text, references, revision, status, manualOnly, snapshot } = item;
+  const meant = providerOfSnapshot(snapshot);
+  const isOther = meant?.provider !== chosen?.provider || meant?.model !== chosen?.model;
   const row = useRef<HTMLLIElement>(null);
   // Whoever wrote it writes on once it has left.
   useRestoreFocus(true, row);
   return (
     <li ref={row}>
       <span>{text.trim() || references.map(({ label }) => `@${label}`).join(' ')}</span>
+      {isOther && meant?.model && <small>{shortenModelLabel({ model: meant.model }).model}</small>}
       {status === 'queued' ? (
         <IconButton
           icon={ArrowUp}
