@@ -38,6 +38,7 @@ export function bringIntoSight(
   const area = document.getElementById('canvas-viewport');
   const size = area && { width: area.clientWidth - coveredWidth(area), height: area.clientHeight };
   const all = size && viewportFitting(boxAround(boxes), size, MARGIN, 0, Math.max(viewport.zoom, 1));
-  if (nodes.length > 1 && all && all.zoom >= READABLE_ZOOM) canvas.setViewport?.(all);
+  // Nothing is chosen by it: what is chosen goes along with the next message.
+  if (all && all.zoom >= READABLE_ZOOM) canvas.setViewport?.(all);
   else requestCanvasFocus(projectId, [last.id]);
 }
