@@ -65,6 +65,7 @@ test('where its model is gone it stays, says so, and is sent once it is written 
   endpoint.play({ pieces: ['At last.'] });
   await press('chat.queue-edit');
   await page.locator('.chat-composer-text ::-p-text(the last one)').wait();
+  await page.waitForSelector('.chat-composer-text:focus');
   await press('chat.send');
   await seenInChat(page, 'At last.');
   assert.equal(models().at(-1), 'stand-in');
