@@ -121,7 +121,6 @@ export function createBrevloEditor(host: BrevloEditorHost) {
   let isDisposed = false;
   let basis: EditorBasis = { project: {}, state: {}, isBehind: false };
   let lastProject: JsonObject | null = null;
-  let isEditorDirty = false;
   let confirmedAt = Number.NEGATIVE_INFINITY;
   let deferredLoad: (() => void) | null = null;
 
@@ -264,14 +263,8 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     }
   }
 
-  function takeState({
-    project,
-    reason,
-    requestId,
-    dirty,
-  }: Extract<BrevloEditorMessage, { type: 'editor.state' }>) {
+  function takeState({ project, reason, requestId }: Extract<BrevloEditorMessage, { type: 'editor.state' }>) {
     if (persistence.sawState(requestId, project)) return;
-    isEditorDirty = dirty;
     if (reason === 'host.init' || reason === 'host.asset') {
       if (reason === 'host.init') lastProject = project;
       tell({ text: '剪辑工程已载入' });
@@ -414,6 +407,7 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     const told = await persistence.ask().catch((error) => {
       console.warn('[clip-editor] it told nothing before it was given another project', error);
     });
+    if (isDisposed) return;
     const unsaid = told && !isSameProject(before, told, delivered) ? told : undefined;
     const held = nodeState();
     const next = projectOf(held);
@@ -430,10 +424,10 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     if (isSameProject(lastProject, shown, delivered)) unmark(STATE);
   }
 
-  /** Others have changed the card while the editor had nothing new: it shows what stands now. */
+  /** Others have changed the card, and all that the editor has told is stored: it shows what stands now. */
   function follow(): void {
     const held = nodeState();
-    if (!isInitialised || isDisposed || pending.size > 0 || isEditorDirty || !queue.isIdle()) return;
+    if (!isInitialised || isDisposed || pending.size > 0 || !queue.isIdle()) return;
     const isShown = !basis.isBehind && (held === basis.state || equalJson(held, basis.state));
     if (isShown || !node()) return;
     if (held.brevloSchema !== undefined && held.brevloSchema !== BREVLO_SCHEMA) return;
