@@ -9,6 +9,8 @@ const CHANGE_NOTHING =
   /^\s*请?\s*(?:不要|不得|禁止|请勿|别)\s*(?:再|重新)?(?:修改|变更|写入|编辑)(?:任何|所有|一切)?(?:东西|内容|画布|项目|文件)\s*$|\bdo not\s+(?:modify|change|edit|write)\s+anything\b/iu;
 const ONTO_CANVAS = rule(
   '(?:展示|显示|呈现|放|写|添加|保存|输出)[^。；;\\n]{0,24}(?:画布|文本节点)',
+  // As a text card says it of itself.
+  '写回[^。；;\\n]{0,12}节点',
   String.raw`\b(?:show|display|place|put|write|save)\b[^.;\n]{0,32}\bcanvas\b`,
 );
 const REFUSES =

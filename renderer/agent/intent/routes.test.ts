@@ -25,6 +25,9 @@ test('a new word of the user changes what his request needs', () => {
     assert.deepEqual(refineRouteCapabilities(route, text).requiredCapabilities, capabilities, text);
   }
   assert.equal(refineRouteCapabilities(route, '写一个视频脚本').artifact, 'text.planning');
+  // A text card has its own text written.
+  const written = decideAgentRoute({ userText: '请根据以下要求生成剧本，再把完整正文写回同一节点。' });
+  assert.deepEqual(written.kind === 'owned-route' && written.route.requiredCapabilities, ['canvas']);
   const skilled = refineRouteCapabilities(route, '再来一次', { status: 'selected', skillId: 'clip-studio' });
   assert.ok(skilled.requiredCapabilities.includes('clip'));
   assert.deepEqual(skillRequiredCapabilities('any', '剪辑一下'), ['canvas', 'clip']);
