@@ -199,6 +199,32 @@ test('cards hand themselves and their wishes to the agent', async (context) => {
   await page.locator('.chat-composer [data-reference-remove]').click();
   await page.waitForFunction(() => !document.querySelector('.chat-composer .chat-chip'));
 
+  // What comes in from a card leaves what was written before it: that can still be undone.
+  const add = '[data-action-ui-id="canvas.text-node.add-to-chat"]';
+  const reads = () => page.$eval(FIELD, (field) => field.textContent!.replaceAll('\u200B', ''));
+  await page.click(FIELD);
+  await page.keyboard.type('about ');
+  await page.click(add);
+  await page.waitForSelector('.chat-composer .chat-chip');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('z');
+  await page.keyboard.up('Control');
+  await until(async () => (await reads()) === '文本', 'only the card', reads);
+  // One press goes past a card, and what is written there takes nobody's place.
+  await page.keyboard.press('End');
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.type('see ');
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.type('!');
+  assert.equal(await reads(), 'see 文本!');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.press('Backspace');
+  assert.equal(await reads(), 'see ');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('a');
+  await page.keyboard.up('Control');
+  await page.keyboard.press('Backspace');
+
   const nodeId = await page.$eval('[data-node-id]', (card) => (card as HTMLElement).dataset.nodeId!);
   const operations = [{ op: 'updateNode', nodeId, data: { text: 'Once upon a time' } }];
   const call = {
@@ -223,6 +249,29 @@ test('cards hand themselves and their wishes to the agent', async (context) => {
   endpoint.play({ pieces: ['I would rather not.'] });
   await page.locator('.text-generation ::-p-text(交给 Agent 写作)').click();
   await page.locator('.text-generation ::-p-text(尚未将新正文写回此节点)').wait();
+
+  // A card that is deleted after it was named keeps nothing from being said.
+  await page.click(add);
+  await page.waitForSelector('.chat-composer .chat-chip');
+  await page.click(FIELD);
+  await page.keyboard.press('End');
+  await page.keyboard.type('is lost');
+  await page.click(`[data-node-id="${nodeId}"]`);
+  await page.keyboard.press('Delete');
+  await page.waitForFunction(() => !document.querySelector('[data-node-id]'));
+  await page.click(FIELD);
+  await page.keyboard.press('Enter');
+  await page.locator('.chat-composer ::-p-text(已移除 1 个失效项目引用)').wait();
+  assert.equal(await reads(), 'is lost');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('a');
+  await page.keyboard.up('Control');
+  await page.keyboard.press('Backspace');
+  await page.mouse.click(700, 600);
+  await page.keyboard.down('Control');
+  await page.keyboard.press('z');
+  await page.keyboard.up('Control');
+  await page.waitForSelector(`[data-node-id="${nodeId}"]`);
 
   // What a sent message names is found again from there.
   endpoint.play({ pieces: ['It is a tale.'] });

@@ -148,8 +148,14 @@ test('of two that are chosen in a row the second stays, and one that is deleted 
   await page.locator('.agent-chat ::-p-text(当前对话已归档或删除)').wait();
   assert.notEqual(await heading(), 'Summer（分支）');
 
-  // The other one is put away from the list, and the one in sight stays.
+  // The other one gets its name in the list and is put away from there; the one in sight stays.
   const shown = await heading();
+  await press('chat.threads');
+  await page.locator('[role="menu"] [aria-label^="重命名: "]:enabled').click();
+  await page.locator('[role="alertdialog"] input').fill('Autumn');
+  await page.locator('[role="alertdialog"] .ui-dialog-footer > :last-child').click();
+  await storedAs('Autumn');
+  assert.equal(await heading(), shown);
   await press('chat.threads');
   await page.locator('[role="menu"] [aria-label^="归档: "]:enabled').click();
   const open = async () => (await stored()).filter(({ status }) => status === 'open');

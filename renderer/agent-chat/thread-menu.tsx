@@ -1,10 +1,13 @@
-import { Archive, ChevronDown, Pause, Play, Plus, Target } from 'lucide-react';
+import { Archive, ChevronDown, Pause, Pencil, Play, Plus, Target } from 'lucide-react';
 import { useReducer } from 'react';
 import { useStore } from 'zustand';
+import { failure, failureOf } from '../../config/contracts/failure.ts';
 import type { AgentThreads } from '../agent/agentService.ts';
 import type { ThreadEntry } from '../agent/conversations/conversation-index.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { EditableTitle } from '../ui/controls/editable-title.tsx';
+import { editedTitle, MAX_TITLE } from '../ui/controls/title-text.ts';
+import { askText, showAlert } from '../ui/notices/alerts.ts';
 import { MenuButton, type MenuItem } from '../ui/surfaces/menu.tsx';
 
 /** The name of the conversation in sight, and the way to the others. */
@@ -25,22 +28,32 @@ export function ThreadMenu({ threads }: { threads: AgentThreads }) {
       onSelect: () => void threads.select(entry.id),
       also:
         entry.id === shown || entry.canvasId !== ownCanvas
-          ? undefined
-          : {
-              icon: Archive,
-              label: '归档',
-              disabled: threads.isBusy(entry.id),
-              onSelect: () => void threads.archive(entry.id),
-            },
+          ? []
+          : [
+              {
+                icon: Pencil,
+                label: '重命名',
+                disabled: threads.isBusy(entry.id),
+                onSelect: () => void renameFromList(threads, entry),
+              },
+              {
+                icon: Archive,
+                label: '归档',
+                disabled: threads.isBusy(entry.id),
+                onSelect: () => void threads.archive(entry.id),
+              },
+            ],
     }));
   const elsewhere = rows(({ canvasId }) => canvasId !== ownCanvas, t('在另一个画布上'));
   const title = entries.find(({ id }) => id === shown)?.title ?? '';
   return (
     <>
       <h2>
+        {/* A name that is being written, or could not be saved, is not for the next conversation. */}
         <EditableTitle
+          key={shown}
           title={t(title)}
-          onTitleChange={(next) => threads.rename(next)}
+          onTitleChange={(next) => renamed(threads, next, shown)}
           editLabel="对话名称"
           renameLabel="重命名对话"
           actionId="chat.rename"
@@ -91,6 +104,18 @@ export function ThreadMenu({ threads }: { threads: AgentThreads }) {
       />
     </>
   );
+}
+
+/** Fails where it keeps its name. */
+async function renamed(threads: AgentThreads, title: string, id?: string): Promise<void> {
+  if (!(await threads.rename(title, id))) throw failure('AGENT_CHAT_BUSY');
+}
+
+async function renameFromList(threads: AgentThreads, { id, title: before }: ThreadEntry): Promise<void> {
+  const label = '对话名称';
+  const written = await askText({ title: '重命名对话', text: before, label, value: before });
+  const title = editedTitle(written ?? '', { before, current: before, maxLength: MAX_TITLE });
+  if (title) await renamed(threads, title, id).catch((error) => showAlert(failureOf(error)));
 }
 
 /** The newest first, whichever was used last: each stays where one has learned to find it. */

@@ -264,12 +264,12 @@ export function createAgentService(
         state.setState({ isPreparing: true });
         answer(message, chosen, { onTaken }).catch((error) => {
           state.setState({ isPreparing: false });
-          composer.report(error);
+          composer.reportUnsent(error);
           resolve(false);
         });
         return await taken;
       } catch (error) {
-        composer.report(error);
+        composer.reportUnsent(error);
         return false;
       }
     },

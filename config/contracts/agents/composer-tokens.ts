@@ -189,7 +189,7 @@ export function messagePromptTokens({
       ...references.map((reference, index) => referenceToken(reference, `home_ref_${now}_${index}`)),
     ]);
   }
-  return promptTokens.length > 0 ? [...promptTokens] : [textToken(draft, 'draft_text')];
+  return promptTokens.length > 0 ? [...promptTokens] : tokensOfText(draft);
 }
 
 export function insertSkillCommand(

@@ -16,6 +16,10 @@ const TOO_LONG: Sentence = [
 
 /** What keeps a message to the agent from being sent. It stays where it was written. */
 export const AGENT_COMPOSER_MESSAGES: MessageTable = {
+  REFERENCES_REMOVED: [
+    '已移除 {count} 个失效项目引用；请重新选择仍然可用的工程内容后发送。',
+    'What was no longer there has been taken out: {count}. Choose again what is there, then send the message.',
+  ],
   REFERENCE_LIMIT_EXCEEDED: [
     '单条消息最多引用 {limit} 个资源。',
     'One message can name {limit} things at most.',

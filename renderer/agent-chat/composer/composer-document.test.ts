@@ -22,10 +22,10 @@ test('the field and what is kept of it always say the same', () => {
   for (let offset = 0; offset <= 5; offset += 1) {
     assert.equal(textOffsetAt(doc, documentPositionAtTextOffset(doc, offset)), offset);
   }
-  // Before the reference, or behind it.
+  // Before the reference; what stands behind it has no place in the text.
   assert.deepEqual(
-    [documentPositionAtTextOffset(doc, 2), documentPositionAtTextOffset(doc, 2, true)],
-    [3, 4],
+    [2, 3].map((offset) => documentPositionAtTextOffset(doc, offset)),
+    [3, 6],
   );
 });
 

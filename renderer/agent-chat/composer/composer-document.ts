@@ -14,6 +14,8 @@ import { textOf } from '../../../config/contracts/json-values.ts';
 import { PLAIN_PARAGRAPH } from '../../ui/text/plain-paragraph.ts';
 
 export const CHIP = 'workspaceReference';
+/** Stands behind each reference, so that the caret has a place there. Nobody else ever gets to see it. */
+export const SEPARATOR = '\u200B';
 const INVISIBLE = /\u200B/g;
 
 const schema = new Schema({
@@ -27,6 +29,8 @@ const schema = new Schema({
       inline: true,
       group: 'inline',
       atom: true,
+      // The caret goes past it: what one writes next would otherwise take its place.
+      selectable: false,
       draggable: true,
       attrs: {
         tokenId: { default: '' },
@@ -41,10 +45,22 @@ const schema = new Schema({
 
 export const hardBreak = (): Node => schema.node('hardBreak');
 
+export const separator = (): Node => schema.text(SEPARATOR);
+
 export const chipOf = (
   { id, label, kind }: Pick<ComposerReference, 'id' | 'label' | 'kind'>,
   tokenId = newTokenId('prompt_reference'),
-): Node => schema.node(CHIP, { tokenId, referenceId: id, label, kind });
+): Fragment => Fragment.from([schema.node(CHIP, { tokenId, referenceId: id, label, kind }), separator()]);
+
+export const isChip = (node: Node | null | undefined): boolean => node?.type.name === CHIP;
+
+/** As everybody else gets it. */
+export const withoutSeparators = (content: Fragment): Fragment =>
+  Fragment.from(
+    content.content.flatMap((node) =>
+      node.isText ? inlineText(textOf(node.text)).content : node.copy(withoutSeparators(node.content)),
+    ),
+  );
 
 /** On several lines where the text is. */
 export const inlineText = (text: string): Fragment =>
@@ -66,7 +82,7 @@ export function editorDocumentFromTokens(
     content =
       token.type === 'text'
         ? content.append(inlineText(token.text))
-        : content.addToEnd(
+        : content.append(
             chipOf(
               {
                 id: token.referenceId,
@@ -92,7 +108,7 @@ export function tokensFromEditorDocument(doc: Node): ComposerToken[] {
       paragraphs += 1;
     } else if (node.isText) write(textOf(node.text).replaceAll(INVISIBLE, ''));
     else if (node.type.name === 'hardBreak') write('\n');
-    else if (node.type.name === CHIP) {
+    else if (isChip(node)) {
       const { referenceId, label, tokenId } = node.attrs;
       tokens.push(referenceToken({ id: referenceId, label }, tokenId || undefined));
     }
@@ -107,8 +123,8 @@ export function textOffsetAt(doc: Node, position: number): number {
   return text.replaceAll(INVISIBLE, '').length;
 }
 
-/** Before the references that stand there, or behind them. */
-export function documentPositionAtTextOffset(doc: Node, offset: number, behindChips = false): number {
+/** Before the references that stand there. */
+export function documentPositionAtTextOffset(doc: Node, offset: number): number {
   let left = Math.max(0, offset);
   let found: number | undefined;
   let end = 1;
@@ -123,7 +139,7 @@ export function documentPositionAtTextOffset(doc: Node, offset: number, behindCh
       if (blocks > 0) left -= 1;
       blocks += 1;
       end = position + 1 + node.content.size;
-      if (left <= 0 && !behindChips) found = position + 1;
+      if (left <= 0) found = position + 1;
       return true;
     }
     if (node.isText) {
@@ -136,12 +152,12 @@ export function documentPositionAtTextOffset(doc: Node, offset: number, behindCh
         }
         left -= 1;
       }
-      if (left === 0 && !behindChips) found = position + node.nodeSize;
+      if (left === 0) found = position + node.nodeSize;
     } else if (node.type.name === 'hardBreak') {
       if (left <= 0) found = position;
       else {
         left -= 1;
-        if (left === 0 && !behindChips) found = position + node.nodeSize;
+        if (left === 0) found = position + node.nodeSize;
       }
     }
     return true;

@@ -2,26 +2,30 @@
 // is at a word, such changes wait until that is done.
 import { history, redo, undo } from 'prosemirror-history';
 import { keymap } from 'prosemirror-keymap';
-import { Fragment, type Node, Slice } from 'prosemirror-model';
+import { type Fragment, type Node, Slice } from 'prosemirror-model';
 import { type Command, EditorState, TextSelection, type Transaction } from 'prosemirror-state';
 import { EditorView, type NodeView } from 'prosemirror-view';
 import type { ComposerReference } from '../../../config/contracts/agents/composer-references.ts';
 import {
   type ComposerState,
   type ComposerToken,
+  draftOf,
+  insertSkillCommand,
   sameComposerTokens,
 } from '../../../config/contracts/agents/composer-tokens.ts';
 import { checkReferenceDrop } from '../../chat/reference-drag.ts';
+import { chipBeside, keepSeparators, takenOver } from './composer-changes.ts';
 import {
   CHIP,
   chipOf,
-  documentPositionAtTextOffset,
   editorDocumentFromTokens,
   hardBreak,
   inlineText,
+  isChip,
   mergeStoredReferenceChanges,
   textOffsetAt,
   tokensFromEditorDocument,
+  withoutSeparators,
 } from './composer-document.ts';
 import { detectMentionTrigger, type MentionTrigger } from './composer-mentions.ts';
 
@@ -53,7 +57,8 @@ export interface ComposerText {
   syncEditorWithTokens(): 'deferred' | 'kept-editor' | 'applied';
   /** In the place of what opened the list. */
   pick(trigger: MentionTrigger, picked: ComposerReference | string): void;
-  insertText(text: string): void;
+  /** Behind the words, unless they name it already. */
+  insertSkillCommand(name: string): void;
   /** Where the caret stands among the words. */
   offset(): number;
   setEditable(isEditable: boolean): void;
@@ -72,8 +77,8 @@ const breakLine: Command = (state, dispatch) => {
 
 /** What one copies reads as it looks, and holds nothing that can't be seen. */
 const plainText = (content: Fragment): string =>
-  content.textBetween(0, content.size, '\n', (node: Node) =>
-    node.type.name === CHIP ? `@${node.attrs.label}` : '\n',
+  withoutSeparators(content).textBetween(0, content.size, '\n', (node: Node) =>
+    isChip(node) ? `@${node.attrs.label}` : '\n',
   );
 
 export function createComposerText(host: HTMLElement, options: ComposerTextOptions): ComposerText {
@@ -96,7 +101,7 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
     return {
       dom,
       update(next) {
-        if (next.type.name !== CHIP) return false;
+        if (!isChip(next)) return false;
         show(next);
         return true;
       },
@@ -114,6 +119,7 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
       doc: editorDocumentFromTokens(options.content.tokens, options.content.references),
       plugins: [
         history(),
+        keepSeparators(() => view.composing),
         keymap({ 'Mod-z': undo, 'Mod-Shift-z': redo, 'Mod-y': redo, 'Shift-Enter': breakLine }),
       ],
     }),
@@ -127,6 +133,7 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
       const { key, ctrlKey, metaKey, shiftKey, altKey } = event;
       const isPlain = !ctrlKey && !metaKey && !shiftKey && !altKey;
       if (isPlain && options.onMenuKey(event)) return true;
+      if (passChip(event)) return true;
       if (key === 'Escape') {
         view.dom.blur();
         return true;
@@ -135,8 +142,8 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
       if (!event.repeat) options.onSend(ctrlKey || metaKey);
       return true;
     },
-    handleClickOn(_view, _at, { type }, position, _event, isDirect) {
-      if (!isDirect || type.name !== CHIP) return false;
+    handleClickOn(_view, _at, node, position, _event, isDirect) {
+      if (!isDirect || !isChip(node)) return false;
       // What is written next stands behind a thing that one presses, not in its place.
       const { doc, tr } = view.state;
       view.dispatch(tr.setSelection(TextSelection.create(doc, position + 1)));
@@ -177,8 +184,30 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
         return false;
       },
     },
+    transformCopied: ({ content, openStart, openEnd }) =>
+      new Slice(withoutSeparators(content), openStart, openEnd),
     clipboardTextSerializer: ({ content }) => plainText(content),
   });
+
+  /** A reference goes, and is gone past, with one press. */
+  function passChip({ key, shiftKey, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+    const { doc, selection, tr } = view.state;
+    const isBack = key === 'Backspace' || key === 'ArrowLeft';
+    const isMove = key === 'ArrowLeft' || key === 'ArrowRight';
+    if (!isBack && !isMove && key !== 'Delete') return false;
+    const isMeant = isMove
+      ? !ctrlKey && !metaKey && !altKey && (shiftKey || selection.empty)
+      : selection.empty;
+    const chip = isMeant ? chipBeside(doc, selection.head, isBack) : undefined;
+    if (!chip) return false;
+    if (!isMove) dispatch(tr.delete(...chip).scrollIntoView());
+    else {
+      const head = chip[isBack ? 0 : 1];
+      const next = TextSelection.create(doc, shiftKey ? selection.anchor : head, head);
+      dispatch(tr.setSelection(next).scrollIntoView());
+    }
+    return true;
+  }
 
   const offset = () => textOffsetAt(view.state.doc, view.state.selection.head);
 
@@ -201,20 +230,11 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
   }
 
   function syncEditorWithTokens(): 'deferred' | 'kept-editor' | 'applied' {
-    const { tokens, references } = options.stored();
-    const { doc, selection } = view.state;
-    if (sameComposerTokens(tokensFromEditorDocument(doc), tokens)) {
-      seen = tokens;
-      return 'kept-editor';
-    }
     if (view.composing) return 'deferred';
-    seen = tokens;
-    const next = editorDocumentFromTokens(tokens, references);
-    const placeOf = (position: number) =>
-      documentPositionAtTextOffset(next, textOffsetAt(doc, position), selection.empty);
-    const ends = [placeOf(selection.anchor), placeOf(selection.head)] as const;
-    const changed = view.state.tr.replaceWith(0, doc.content.size, next.content);
-    changed.setSelection(TextSelection.create(changed.doc, ...ends));
+    const stored = options.stored();
+    seen = stored.tokens;
+    const changed = takenOver(view.state, stored);
+    if (!changed) return 'kept-editor';
     dispatch(changed.setMeta(EXTERNAL, true).setMeta('addToHistory', false));
     return 'applied';
   }
@@ -222,12 +242,17 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
   return Object.freeze<ComposerText>({
     syncEditorWithTokens,
     pick({ from, to }, picked) {
-      const content = typeof picked === 'string' ? inlineText(picked) : Fragment.from(chipOf(picked));
+      const content = typeof picked === 'string' ? inlineText(picked) : chipOf(picked);
       dispatch(view.state.tr.replaceWith(from, to, content).scrollIntoView());
       view.focus();
     },
-    insertText(text) {
-      dispatch(view.state.tr.replaceSelection(new Slice(inlineText(text), 0, 0)).scrollIntoView());
+    insertSkillCommand(name) {
+      const { doc, tr } = view.state;
+      const tokens = tokensFromEditorDocument(doc);
+      const before = draftOf(tokens);
+      const { draft } = insertSkillCommand(before, tokens, name);
+      tr.insert(doc.content.size - 1, inlineText(draft.slice(before.length)));
+      dispatch(tr.setSelection(TextSelection.atEnd(tr.doc)).scrollIntoView());
       view.focus();
     },
     offset,

@@ -188,7 +188,7 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
           disabled={status !== 'ready'}
           onClick={() => files.current?.click()}
         />
-        <ComposerSkills onPick={(name) => editor.current?.insertText(`$${name} `)} />
+        <ComposerSkills onPick={(name) => editor.current?.insertSkillCommand(name)} />
         <PermissionMenu />
         {importing > 0 && (
           <span className="chat-note" role="status">

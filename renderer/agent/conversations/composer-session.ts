@@ -12,10 +12,10 @@ import {
   draftOf,
   isBlankMessage,
   MAX_DRAFT,
+  messagePromptTokens,
   reboundTokens,
   referenceIdsIn,
   textToken,
-  tokensOfText,
   withoutReference,
   withReference,
 } from '../../../config/contracts/agents/composer-tokens.ts';
@@ -31,6 +31,7 @@ import { SENDING } from './composer-quit-guard.ts';
 import type { AgentConversationStore } from './conversation-store.ts';
 import { DRAFT_KEYS } from './merged-conversation.ts';
 import { type ImportFiles, importChatAttachments, requireAttachable } from './references/attachments.ts';
+import { goneReferences } from './references/reference-checks.ts';
 
 export interface ComposerSessionState {
   readonly annotations: readonly ResponseAnnotation[];
@@ -78,6 +79,8 @@ export interface ComposerSession {
   clear(): void;
   restore(content: ComposerContent): void;
   report(problem: unknown): void;
+  /** What kept the message from being sent. What it names and is no longer there is taken out. */
+  reportUnsent(problem: unknown): void;
 }
 
 const GOAL = /^\s*\/(?:goal|loop)\b/i;
@@ -106,7 +109,11 @@ export function createComposerSession(
     for (const reference of references) seen.set(reference.id, reference);
     const draft = textOf(stored?.draft);
     const tokens = reboundTokens(stored?.composerTokens, references);
-    return { references, tokens: draftOf(tokens) === draft ? tokens : tokensOfText(draft) };
+    const promptTokens = draftOf(tokens) === draft ? tokens : [];
+    return {
+      references,
+      tokens: messagePromptTokens({ commandText: draft, references, promptTokens, draft }),
+    };
   }
 
   function keep({ tokens, references }: ComposerState): void {
@@ -221,6 +228,11 @@ export function createComposerSession(
       state.setState(({ annotations: own }) => ({ annotations: [...annotations, ...own] }));
     },
     report,
+    reportUnsent(problem: unknown) {
+      const gone = goneReferences(problem);
+      if (gone.length > 0) keep(gone.reduce(withoutReference, read()));
+      report(gone.length > 0 ? finding('REFERENCES_REMOVED', { count: gone.length }) : problem);
+    },
   });
   return session;
 }

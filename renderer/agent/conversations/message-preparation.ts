@@ -5,7 +5,7 @@ import type { ProviderToolResult } from '../../../config/contracts/agents/run-re
 import { agentMessageAnnotationContext } from '../../../config/contracts/agents/steering.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import {
@@ -19,6 +19,7 @@ import {
   type CheckedReference,
   type CheckReadability,
   checkComposerReferencesReadable,
+  refusedReferences,
   type StructuredTarget,
 } from './references/reference-checks.ts';
 import { referencedModelSelections } from './references/reference-context.ts';
@@ -84,8 +85,8 @@ export async function prepareMessage(
     ...context,
     checkMediaReadability: readabilityOf(backend, assetsById),
   });
-  const [refused] = invalid;
-  if (refused) throw failure(refused.code, { name: textOf((refused.reference as ComposerReference).label) });
+  const [refused, ...others] = invalid;
+  if (refused) throw refusedReferences([refused, ...others]);
   const composed = composeProviderPrompt(tokens, valid, referencedModelSelections(document, valid));
   if (!composed.ok) throw failure(composed.code);
   const chosen = checkCanvasSelectionReferences(document, selection, {

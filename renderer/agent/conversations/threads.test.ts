@@ -81,6 +81,22 @@ test('a damaged message hides none of the others', async (t) => {
   assert.deepEqual((await open()).said(), ['', 'one', 'two']);
 });
 
+test('whoever gives an empty conversation a name keeps it, and gets another one when he wants one', async (t) => {
+  const { open } = await openWindows(t);
+  const page = await open();
+  const titles = () => page.threads.state.getState().entries.map(({ title }) => title);
+  await page.threads.create();
+  assert.equal(titles().length, 1);
+  await page.threads.rename('Ideas');
+  await page.threads.create();
+  assert.deepEqual(titles().toSorted(), ['Ideas', '新建创作对话'].toSorted());
+  const ideas = page.threads.state.getState().entries.find(({ title }) => title === 'Ideas')!;
+  await page.threads.select(ideas.id);
+  page.say('first');
+  await page.threads.create();
+  assert.deepEqual(titles().toSorted(), ['Ideas', '新建创作对话'].toSorted());
+});
+
 test('a conversation is branched, put away and taken up again, and none is written over', async (t) => {
   const { manager, open } = await openWindows(t);
   const page = await open();

@@ -166,10 +166,11 @@ export function createThreads<Own extends Thread>({
     return thread;
   }
 
-  /** Nothing was said in it, and nothing is being written. */
+  /** Nothing was said in it, nothing is being written, and nobody gave it a name. */
   function isUnused(thread: Own | undefined): boolean {
     const conversation = thread?.conversation.state.getState().conversation;
-    return conversation !== undefined && conversation.messages.length === 0 && isBlankDraft(conversation);
+    if (!conversation || conversation.title !== NEW_CONVERSATION_TITLE) return false;
+    return conversation.messages.length === 0 && isBlankDraft(conversation);
   }
 
   /** Those that nobody looks at give way to those that were used last. */

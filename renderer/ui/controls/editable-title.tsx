@@ -12,7 +12,7 @@ import { useTranslate } from '../../i18n/language.tsx';
 import './editable-title.css';
 import { useMounted } from '../surfaces/presence.ts';
 import { isComposing } from '../surfaces/surface-stack.ts';
-import { editedTitle } from './title-text.ts';
+import { editedTitle, MAX_TITLE } from './title-text.ts';
 
 export type EditableTitleProps = {
   title: string;
@@ -41,7 +41,7 @@ export function EditableTitle({
   onTitleChange,
   editLabel,
   renameLabel,
-  maxLength = 120,
+  maxLength = MAX_TITLE,
   className,
   inputClassName,
   disabled = false,

@@ -1,5 +1,7 @@
 import { hasControlCharacter } from '../../../config/contracts/json-values.ts';
 
+export const MAX_TITLE = 120;
+
 export function normalizeTitle(text: string): string {
   return text.normalize('NFC').trim();
 }

@@ -21,14 +21,12 @@ export interface MenuRowProps {
   testId?: string;
   actionId?: string;
   /** What else can be done with what the row stands for. */
-  also?:
-    | {
-        readonly icon: LucideIcon;
-        readonly label: string;
-        readonly disabled?: boolean;
-        readonly onSelect: () => void;
-      }
-    | undefined;
+  also?: readonly {
+    readonly icon: LucideIcon;
+    readonly label: string;
+    readonly disabled?: boolean;
+    readonly onSelect: () => void;
+  }[];
   onClick: () => void;
 }
 
@@ -43,7 +41,7 @@ export function MenuRow({
   checked,
   testId,
   actionId,
-  also,
+  also = [],
   onClick,
 }: MenuRowProps) {
   const t = useTranslate();
@@ -70,22 +68,25 @@ export function MenuRow({
       {isChoice && <span className="ui-menu-check">{checked && <Icon icon={Check} size="menu" />}</span>}
     </button>
   );
-  if (!also) return row;
+  if (also.length === 0) return row;
   return (
     <div className="ui-menu-pair" role="none">
       {row}
-      <button
-        type="button"
-        className="ui-menu-item"
-        role="menuitem"
-        aria-label={`${t(also.label)}: ${t(label)}`}
-        title={t(also.label)}
-        disabled={also.disabled}
-        onPointerMove={(event) => focusQuietly(event.currentTarget)}
-        onClick={also.onSelect}
-      >
-        <Icon icon={also.icon} size="menu" />
-      </button>
+      {also.map((action) => (
+        <button
+          key={action.label}
+          type="button"
+          className="ui-menu-item"
+          role="menuitem"
+          aria-label={`${t(action.label)}: ${t(label)}`}
+          title={t(action.label)}
+          disabled={action.disabled}
+          onPointerMove={(event) => focusQuietly(event.currentTarget)}
+          onClick={action.onSelect}
+        >
+          <Icon icon={action.icon} size="menu" />
+        </button>
+      ))}
     </div>
   );
 }

@@ -77,16 +77,14 @@ export function Menu({
               onClose();
               entry.onSelect();
             }}
-            also={
-              entry.also && {
-                ...entry.also,
-                onSelect() {
-                  giveFocusBack();
-                  onClose();
-                  entry.also?.onSelect();
-                },
-              }
-            }
+            also={entry.also?.map((action) => ({
+              ...action,
+              onSelect() {
+                giveFocusBack();
+                onClose();
+                action.onSelect();
+              },
+            }))}
           />
         ),
       )}

@@ -10,13 +10,15 @@ import {
   MAX_REFERENCES,
 } from '../../../../config/contracts/agents/composer-references.ts';
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
-import { failureOf } from '../../../../config/contracts/failure.ts';
+import { failure, failureOf } from '../../../../config/contracts/failure.ts';
 import {
   isFiniteNumber,
   isNonBlank,
   isObject,
   type JsonObject,
   listOf,
+  objectOf,
+  textOf,
 } from '../../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
@@ -173,6 +175,23 @@ export async function checkComposerReferencesReadable(
     invalid: [...checked.invalid, ...refused],
   };
 }
+
+const GONE = ['REFERENCE_NOT_FOUND', 'REFERENCE_TOMBSTONED', 'INVALID_REFERENCE_ID'];
+
+/** Names the first one; all of them go along. */
+export const refusedReferences = (invalid: readonly [RefusedReference, ...RefusedReference[]]): Error => {
+  const [{ code, reference }] = invalid;
+  return failure(code, { name: textOf(objectOf(reference).label) }, { cause: invalid });
+};
+
+/** Those that are there no longer, of what kept a message from being sent. */
+export const goneReferences = (error: unknown): string[] =>
+  error instanceof Error && isReferenceFault(error)
+    ? listOf(error.cause)
+        .map(objectOf)
+        .filter(({ code }) => GONE.includes(textOf(code)))
+        .map(({ reference }) => textOf(objectOf(reference).id))
+    : [];
 
 /** Whether something that a message names keeps it from being sent. */
 export const isReferenceFault = (error: unknown): boolean =>
