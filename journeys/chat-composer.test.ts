@@ -250,29 +250,6 @@ test('cards hand themselves and their wishes to the agent', async (context) => {
   await page.locator('.text-generation ::-p-text(交给 Agent 写作)').click();
   await page.locator('.text-generation ::-p-text(尚未将新正文写回此节点)').wait();
 
-  // A card that is deleted after it was named keeps nothing from being said.
-  await page.click(add);
-  await page.waitForSelector('.chat-composer .chat-chip');
-  await page.click(FIELD);
-  await page.keyboard.press('End');
-  await page.keyboard.type('is lost');
-  await page.click(`[data-node-id="${nodeId}"]`);
-  await page.keyboard.press('Delete');
-  await page.waitForFunction(() => !document.querySelector('[data-node-id]'));
-  await page.click(FIELD);
-  await page.keyboard.press('Enter');
-  await page.locator('.chat-composer ::-p-text(已移除 1 个失效项目引用)').wait();
-  assert.equal(await reads(), 'is lost');
-  await page.keyboard.down('Control');
-  await page.keyboard.press('a');
-  await page.keyboard.up('Control');
-  await page.keyboard.press('Backspace');
-  await page.mouse.click(700, 600);
-  await page.keyboard.down('Control');
-  await page.keyboard.press('z');
-  await page.keyboard.up('Control');
-  await page.waitForSelector(`[data-node-id="${nodeId}"]`);
-
   // What a sent message names is found again from there.
   endpoint.play({ pieces: ['It is a tale.'] });
   await page.click('[data-action-ui-id="canvas.text-node.add-to-chat"]');
@@ -286,4 +263,18 @@ test('cards hand themselves and their wishes to the agent', async (context) => {
   const places = await page.$$('.chat-sent [data-action-ui-id="chat.reference-locate"]');
   await places.at(-1)!.click();
   await page.waitForSelector(isChosen);
+
+  // A card that is deleted after it was named keeps nothing from being said.
+  await page.click(add);
+  await page.waitForSelector('.chat-composer .chat-chip');
+  await page.click(FIELD);
+  await page.keyboard.press('End');
+  await page.keyboard.type('is lost');
+  await page.$eval(`[data-node-id="${nodeId}"]`, (card) => (card as HTMLElement).focus());
+  await page.keyboard.press('Delete');
+  await page.waitForFunction(() => !document.querySelector('[data-node-id]'));
+  await page.click(FIELD);
+  await page.keyboard.press('Enter');
+  await page.locator('.chat-composer ::-p-text(已移除 1 个失效项目引用)').wait();
+  assert.equal(await reads(), 'is lost');
 });
