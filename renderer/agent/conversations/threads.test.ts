@@ -382,6 +382,8 @@ test('what is being written stays when its conversation is deleted in another wi
   await until(() => page.shown().id !== id);
   assert.deepEqual([page.said(), page.shown().state.getState().conversation?.draft], [[], 'half a thought']);
   assert.match(page.threads.state.getState().problem ?? '', /已归档或删除/);
+  // Otherwise it is tried for ever, once the project has closed.
+  await page.shown().flush();
 });
 
 test('a page that hears of its own writes makes no more of them while an answer streams in', async (t) => {
