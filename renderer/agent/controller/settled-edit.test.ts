@@ -22,14 +22,27 @@ test('a request that breaks off in the middle of a change has no known end', () 
   assert.ok(!hasOpenCall(run(told('failed'), []), isRead));
   assert.ok(!hasOpenCall(run([started('b', 'canvas.get')], []), isRead));
 
-  const again = (status: string, prompt = 'an owl') => {
-    const events = [{ ...started('a', 'video.generate', { prompt: 'an owl' }), sequence: 1 }];
-    const before = { ...run(events, ended(status)), sequence: 2 };
-    return refusedRepeat(before, { method: 'video.generate', params: { prompt } })?.code;
-  };
-  assert.equal(again('outcome-unknown'), 'AGENT_MEDIA_OUTCOME_UNKNOWN');
-  assert.equal(again('outcome-unknown', 'a fox'), undefined);
-  assert.equal(again('failed'), undefined);
+});
+
+test('what may have been ordered is not ordered again, in whatever words', () => {
+  const [onCard, elsewhere] = [{ sourceNodeId: 'card' }, { sourceNodeId: 'other' }];
+  const [owl, fox] = [{ prompt: 'an owl' }, { prompt: 'a fox' }];
+  const cases: [method: string, first: object, then: object, isRefused: boolean, status?: string][] = [
+    ['video.generate', owl, owl, true],
+    // Its user sees what it would be.
+    ['video.generate', owl, fox, false],
+    ['image.generate', owl, { ...owl, title: 'Owl' }, true],
+    ['image.generate', onCard, owl, true],
+    ['image.generate', onCard, elsewhere, false],
+    ['image.generate', owl, owl, false, 'failed'],
+    ['image.edit', { ...onCard, actionId: 'a' }, { ...onCard, actionId: 'b' }, false],
+    ['video.edit', onCard, { ...onCard, validateOnly: true }, false],
+  ];
+  for (const [method, first, then, isRefused, status = 'outcome-unknown'] of cases) {
+    const before = run([started('a', method, first)], [{ callId: 'a', method, status }]);
+    const code = refusedRepeat(before, { method, params: then })?.code;
+    assert.equal(code, isRefused ? 'AGENT_MEDIA_OUTCOME_UNKNOWN' : undefined, JSON.stringify([method, then]));
+  }
 });
 
 test('the same edit of the same picture is found again, and counts while it is there', () => {

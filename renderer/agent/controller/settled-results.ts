@@ -4,7 +4,7 @@ import type {
   AgentControllerRun,
   ControllerToolResult,
 } from '../../../config/contracts/agents/controller-runs.ts';
-import { equalJson, objectOf } from '../../../config/contracts/json-values.ts';
+import { equalJson, isNonBlank, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { makesMedia } from './evidence/media-delivery.ts';
 
 export interface RepeatedCall {
@@ -57,18 +57,40 @@ function callsAlike({ events }: AgentControllerRun, { method, params }: Repeated
 const MAY_BE_ORDERED = {
   code: 'AGENT_MEDIA_OUTCOME_UNKNOWN',
   message:
-    'The very same was called before, and nobody knows how that ended: it may have been ordered and paid for. Read its card. While nothing is there, tell the user, and leave it to him to ask for it anew.',
+    'This was called before, and nobody knows how that ended: it may have been ordered and paid for. Other words for it make no other order. Read its card. While nothing is there, tell the user, and leave it to him to ask for it anew.',
 };
+
+/**
+ * Whether a call may mean what an earlier one has ordered. Whoever words it anew still means the same card, or a new one. Of a
+ * film its user is asked anyway, so there only the very same counts.
+ */
+function mayBeSameOrder(method: string, earlier: JsonObject, now: JsonObject): boolean {
+  if (method === 'video.generate') return equalJson(earlier, now);
+  const areKnown = [earlier, now].every(({ sourceNodeId }) => isNonBlank(sourceNodeId));
+  if (areKnown && earlier.sourceNodeId !== now.sourceNodeId) return false;
+  return method.endsWith('.generate') || earlier.actionId === now.actionId;
+}
 
 /** What may have cost money isn't made again by the same request. */
 export function refusedRepeat(
-  run: AgentControllerRun,
-  call: RepeatedCall,
+  { events, toolResults = [] }: AgentControllerRun,
+  { method, params }: RepeatedCall,
 ): typeof MAY_BE_ORDERED | undefined {
-  if (!makesMedia(call.method)) return undefined;
-  const alike = callsAlike(run, call, run.sequence);
-  const last = (run.toolResults ?? []).findLast(({ callId }) => alike.includes(callId));
-  return last?.status === 'outcome-unknown' ? MAY_BE_ORDERED : undefined;
+  if (!makesMedia(method) || objectOf(params).validateOnly === true) return undefined;
+  const isOpen = toolResults.some(({ callId, status }, at) => {
+    const isLast = !toolResults.slice(at + 1).some((later) => later.callId === callId);
+    const asked = events.findLast(
+      ({ type, detail }) =>
+        type === 'tool.started' && detail?.callId === callId && detail?.method === method,
+    );
+    return (
+      isLast &&
+      status === 'outcome-unknown' &&
+      asked !== undefined &&
+      mayBeSameOrder(method, objectOf(asked.detail?.params), objectOf(params))
+    );
+  });
+  return isOpen ? MAY_BE_ORDERED : undefined;
 }
 
 /** From the second round of a goal on: what an earlier round has done. */
