@@ -21,7 +21,6 @@ test('a request that breaks off in the middle of a change has no known end', () 
   assert.ok(hasOpenCall(run(told('outcome-unknown'), []), isRead));
   assert.ok(!hasOpenCall(run(told('failed'), []), isRead));
   assert.ok(!hasOpenCall(run([started('b', 'canvas.get')], []), isRead));
-
 });
 
 test('what may have been ordered is not ordered again, in whatever words', () => {

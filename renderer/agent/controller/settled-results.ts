@@ -80,8 +80,7 @@ export function refusedRepeat(
   const isOpen = toolResults.some(({ callId, status }, at) => {
     const isLast = !toolResults.slice(at + 1).some((later) => later.callId === callId);
     const asked = events.findLast(
-      ({ type, detail }) =>
-        type === 'tool.started' && detail?.callId === callId && detail?.method === method,
+      ({ type, detail }) => type === 'tool.started' && detail?.callId === callId && detail?.method === method,
     );
     return (
       isLast &&
