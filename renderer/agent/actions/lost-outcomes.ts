@@ -6,6 +6,7 @@ import { listOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { actionIn, type ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import { createActionRecord } from './action-record.ts';
+import { begunCalls } from './begun-calls.ts';
 import { settleForsakenActions } from './forsaken-actions.ts';
 import type { ToolReceipt } from './tool-receipt.ts';
 
@@ -15,13 +16,10 @@ const MAX_CALLS = 50;
 export async function lostOutcomes(
   ledger: Pick<ProviderRequestLedger, 'recordAction'>,
   backend: LocalBackend | undefined,
-  { projectId, threadKey, requestId, events, toolResults = [] }: AgentControllerRun,
+  { projectId, threadKey, requestId, events }: AgentControllerRun,
 ): Promise<ToolReceipt[]> {
-  const told = new Set(toolResults.map(({ callId }) => callId));
-  const callIds = events.flatMap(({ type, detail }) => {
-    const callId = String(detail?.callId);
-    return type === 'tool.started' && !told.has(callId) ? [callId] : [];
-  });
+  const unheard = begunCalls(events).filter(({ heard }) => heard === undefined);
+  const callIds = [...new Set(unheard.map(({ callId }) => callId))];
   if (callIds.length === 0) return [];
   const query = {
     projectId,
@@ -31,7 +29,14 @@ export async function lostOutcomes(
   };
   const own = listOf(await backend?.projectAgentRuns?.(query))
     .flatMap((record) => actionIn(record) ?? [])
-    .filter((action) => action.requestId === requestId);
+    .filter(
+      (action) =>
+        action.requestId === requestId &&
+        unheard.some(
+          ({ callId, method, at }) =>
+            action.callId === callId && action.method === method && action.createdAt >= at,
+        ),
+    );
   const open = own.filter(({ canonicalState }) => !isTerminal(canonicalState));
   return [
     ...own

@@ -1,6 +1,13 @@
 // Before a film is ordered its user sees with what it will be made, and says yes, or what is to be different. One yes is for one
 // film, and for these very settings.
-import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import {
+  isNonEmptyText,
+  isObject,
+  type JsonObject,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
 import type { ReceiptError } from '../actions/tool-receipt.ts';
 import { declinesGeneration, explicitSavedVideoRequest } from '../intent/generation-wishes.ts';
 import type { ReadConfirmation } from '../methods/media/planned-card.ts';
@@ -9,7 +16,8 @@ import type { Asking } from './asking.ts';
 import { type ControllerQuestionRequest, validateQuestionParams } from './questions.ts';
 import type { RequestEnd } from './request-end.ts';
 import type { RunLog } from './run-log.ts';
-import { faultOf } from './tool-results.ts';
+import { appended, type ToolCalls } from './tool-calls.ts';
+import { faultOf, resultOf } from './tool-results.ts';
 
 /** What a film would be made with now. `first` is false where the user was asked before. */
 export type ReadFilm = (params: JsonObject, first: boolean) => Promise<ReadConfirmation>;
@@ -19,6 +27,7 @@ export interface ConfirmedFilmsHost {
   readonly asking: Asking;
   /** Absent where no user stands behind the request: then each call is put to him by itself. */
   readonly readFilm?: ReadFilm;
+  lookUp: ToolCalls['lookUp'];
   isWanted(): boolean;
   readonly ends: Pick<RequestEnd, 'end' | 'fail'>;
 }
@@ -48,7 +57,8 @@ const DECLINED = {
 export const isGenerationQuestion = ({ questions }: ControllerQuestionRequest): boolean =>
   questions[0]?.id === QUESTION_ID;
 
-export function createConfirmedFilms({ log, asking, readFilm, isWanted, ends }: ConfirmedFilmsHost) {
+export function createConfirmedFilms(host: ConfirmedFilmsHost) {
+  const { log, asking, readFilm, lookUp, isWanted, ends } = host;
   const wasAdjusted = () => log.run().events.some(({ type }) => type === ADJUSTED);
   const wasExplicit = () =>
     log
@@ -113,6 +123,25 @@ export function createConfirmedFilms({ log, asking, readFilm, isWanted, ends }: 
     return { answer: textOf(last?.detail?.answer), digest: textOf(question.configurationDigest) };
   }
 
+  /** Whoever looks at the record later sees on what the question rested. */
+  async function canRead(what: 'config' | 'product', method: string): Promise<boolean> {
+    const { requestId, sequence } = log.run();
+    const callId = `${requestId}:generation-${what}-read:${sequence}`.slice(-120);
+    const receipt = await lookUp({ callId, method, params: {} });
+    if (!isWanted() || (receipt.status === 'succeeded' && isObject(receipt.data))) return true;
+    await log.event('tool.result', { ...resultOf(receipt) }, appended(receipt));
+    return false;
+  }
+
+  /** As it would be made now. */
+  async function readNow(read: ReadFilm, params: JsonObject, first: boolean): Promise<ReadConfirmation> {
+    if (!(await canRead('config', 'canvas.get'))) throw failure(UNREADABLE);
+    const found = await read(params, first);
+    const isOfProduct = found.kind === 'model-product' && isWanted();
+    if (isOfProduct && !(await canRead('product', 'model.product_configuration'))) throw failure(UNREADABLE);
+    return found;
+  }
+
   async function confirmVideoConfiguration(
     read: ReadFilm,
     call: NormalizedToolCall,
@@ -121,7 +150,7 @@ export function createConfirmedFilms({ log, asking, readFilm, isWanted, ends }: 
   ): Promise<FilmWord> {
     let heard = answeredBefore(call.callId);
     for (let first = !wasAdjusted() && !heard; ; first = false) {
-      const found = await read(params, first).catch(faultOf);
+      const found = await readNow(read, params, first).catch(faultOf);
       if (!isWanted()) return { refused: STOPPED };
       if (!('digest' in found)) {
         if (found.code === UNREADABLE) await ends.fail(UNREADABLE);

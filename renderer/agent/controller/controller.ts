@@ -71,7 +71,10 @@ export function createAgentController(host: ControllerHost): AgentController {
     unsettled: () => toolCalls.unsettled(),
     stageFailed: planning.stageFailed,
   });
-  const films = createConfirmedFilms({ ...host, asking, isWanted, ends });
+  const films = createConfirmedFilms({
+    ...{ ...host, asking, isWanted, ends },
+    lookUp: (own) => toolCalls.lookUp(own),
+  });
   const toolCalls: ToolCalls = createToolCalls({
     ...host,
     promptGuide,

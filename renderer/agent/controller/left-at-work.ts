@@ -20,6 +20,8 @@ import {
   normalizeQuestionRequest,
 } from './questions.ts';
 import type { RunLog } from './run-log.ts';
+import { appended } from './tool-calls.ts';
+import { resultOf } from './tool-results.ts';
 import { isPausedGoal } from './ways-on.ts';
 
 type Call = NormalizedToolCall & Partial<ProviderToolCall>;
@@ -155,7 +157,12 @@ export async function goOnInPlace(host: LeftAtWorkHost): Promise<{ next: string 
   }
   if (batch?.answer !== undefined)
     return { next: host.answeredCall(batch.envelopes[0]!.callId, batch.answer) };
-  if (batch) return { next: await carryOut(batch.envelopes, batch.results) };
+  if (batch) {
+    // Whoever makes the same call later has to know of it.
+    for (const receipt of batch.results.filter(({ error }) => error?.code === UNHEARD.code))
+      await log.event('tool.result', { ...resultOf(receipt) }, appended(receipt));
+    return { next: await carryOut(batch.envelopes, batch.results) };
+  }
   if (status === 'running' || hasRun) return undefined;
   const { callId, method, params } = pending as unknown as Call;
   const next = await carryOut([{ callId, method, params, argsDelta: '', validation: { ok: true } }]);

@@ -9,18 +9,24 @@ const started = (callId: string, method: string, params: object = {}) => ({
   type: 'tool.started',
   detail: { callId, method, params },
 });
+const ended = (callId: string, method: string, status: string) => ({
+  type: 'tool.result',
+  detail: { callId, method, status },
+});
 const run = (events: readonly object[], toolResults: readonly object[]) =>
   ({ events, toolResults }) as unknown as AgentControllerRun;
 
 test('a request that breaks off in the middle of a change has no known end', () => {
   const isRead = (method: string) => method === 'canvas.get';
   const begun = [started('a', 'video.generate'), started('b', 'canvas.get')];
-  const ended = (status: string) => [{ callId: 'a', method: 'video.generate', status }];
-  const told = (status: string) => [...begun, { type: 'tool.result', detail: ended(status)[0] }];
-  assert.ok(hasOpenCall(run(begun, []), isRead));
-  assert.ok(hasOpenCall(run(told('outcome-unknown'), []), isRead));
-  assert.ok(!hasOpenCall(run(told('failed'), []), isRead));
-  assert.ok(!hasOpenCall(run([started('b', 'canvas.get')], []), isRead));
+  const isOpen = (...events: object[]) => hasOpenCall(run(events, []), isRead);
+  assert.ok(isOpen(...begun));
+  assert.ok(isOpen(...begun, ended('a', 'video.generate', 'outcome-unknown')));
+  assert.ok(!isOpen(...begun, ended('a', 'video.generate', 'failed')));
+  assert.ok(!isOpen(started('b', 'canvas.get')));
+  // Some models count their calls anew in each reply.
+  const earlier = [started('a', 'canvas.edit'), ended('a', 'canvas.edit', 'succeeded')];
+  assert.ok(isOpen(...earlier, ...begun));
 });
 
 test('what may have been ordered is not ordered again, in whatever words', () => {
@@ -38,7 +44,7 @@ test('what may have been ordered is not ordered again, in whatever words', () =>
     ['video.edit', onCard, { ...onCard, validateOnly: true }, false],
   ];
   for (const [method, first, then, isRefused, status = 'outcome-unknown'] of cases) {
-    const before = run([started('a', method, first)], [{ callId: 'a', method, status }]);
+    const before = run([started('a', method, first), ended('a', method, status)], []);
     const code = refusedRepeat(before, { method, params: then })?.code;
     assert.equal(code, isRefused ? 'AGENT_MEDIA_OUTCOME_UNKNOWN' : undefined, JSON.stringify([method, then]));
   }

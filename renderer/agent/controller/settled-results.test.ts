@@ -7,20 +7,16 @@ const isRead = (method: string) => method === 'canvas.get';
 
 /** Each call by its method and its text, all of them made in the first round. */
 function runOf(round: number, ...calls: readonly (readonly [method: string, text: string])[]) {
-  const events = calls.map(([method, text], at) => ({
-    sequence: at + 1,
-    at: 0,
-    type: 'tool.started',
-    detail: { callId: `c${at}`, method, params: { text } },
-  }));
-  const toolResults = calls.map(([method], at) => ({
-    callId: `c${at}`,
-    method,
-    status: 'succeeded',
-    data: { ledgerId: at },
-  }));
+  const events = calls.flatMap(([method, text], at) => {
+    const callId = `c${at}`;
+    const result = { callId, method, status: 'succeeded', data: { ledgerId: at } };
+    return [
+      { sequence: 2 * at, at: 0, type: 'tool.started', detail: { callId, method, params: { text } } },
+      { sequence: 2 * at + 1, at: 0, type: 'tool.result', detail: result },
+    ];
+  });
   const goalLoop = { round, roundStartSequence: events.length };
-  return { events, toolResults, goalLoop, sequence: events.length } as unknown as AgentControllerRun;
+  return { events, goalLoop, sequence: events.length } as unknown as AgentControllerRun;
 }
 
 test('what an earlier round has done is not done again, unless something was changed since', async () => {

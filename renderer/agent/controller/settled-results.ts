@@ -5,6 +5,7 @@ import type {
   ControllerToolResult,
 } from '../../../config/contracts/agents/controller-runs.ts';
 import { equalJson, isNonBlank, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { type BegunCall, begunCalls } from '../actions/begun-calls.ts';
 import { makesMedia } from './evidence/media-delivery.ts';
 
 export interface RepeatedCall {
@@ -16,43 +17,20 @@ const EXPORT = 'project.export';
 /** Each run of these may mean something else. */
 const NEVER = ['workspace.shell', 'workspace.run_command', EXPORT, 'image.edit'];
 
-const OUTCOMES = ['tool.result', 'tool.approval.resolved', 'tool.approval.reconciled'];
-const SETTLED: readonly unknown[] = [
-  'succeeded',
-  'failed',
-  'cancelled',
-  'invalidated',
-  'rejected',
-  'not-executed',
-];
+const OPEN: readonly unknown[] = [undefined, 'outcome-unknown', 'awaiting-approval'];
 
 /** Something was begun that may have changed things, and nobody knows how it ended. */
-export const hasOpenCall = ({ events }: AgentControllerRun, isRead: (method: string) => boolean): boolean => {
-  const settled = new Set(
-    events.flatMap(({ type, detail }) =>
-      OUTCOMES.includes(type) && SETTLED.includes(detail?.status) ? [detail?.callId] : [],
-    ),
-  );
-  return events.some(
-    ({ type, detail }) =>
-      type === 'tool.started' && !isRead(String(detail?.method)) && !settled.has(detail?.callId),
-  );
-};
+export const hasOpenCall = (
+  { events }: Pick<AgentControllerRun, 'events'>,
+  isRead: (method: string) => boolean,
+): boolean => begunCalls(events).some(({ method, heard }) => !isRead(method) && OPEN.includes(heard?.status));
 
-const succeeded = ({ toolResults = [] }: AgentControllerRun, isRead: (method: string) => boolean) =>
-  toolResults.filter(({ method, status }) => status === 'succeeded' && !isRead(method));
+/** What has changed things, in the order in which it was begun. */
+const writes = ({ events }: AgentControllerRun, isRead: (method: string) => boolean) =>
+  begunCalls(events).filter(({ method, heard }) => heard?.status === 'succeeded' && !isRead(method));
 
-function callsAlike({ events }: AgentControllerRun, { method, params }: RepeatedCall, before: number) {
-  return events
-    .filter(
-      ({ type, sequence, detail }) =>
-        type === 'tool.started' &&
-        sequence <= before &&
-        detail?.method === method &&
-        equalJson(detail.params, params),
-    )
-    .map(({ detail }) => detail?.callId);
-}
+const isAlike = (call: BegunCall, { method, params }: RepeatedCall): boolean =>
+  call.method === method && equalJson(call.params, params);
 
 const MAY_BE_ORDERED = {
   code: 'AGENT_MEDIA_OUTCOME_UNKNOWN',
@@ -73,22 +51,16 @@ function mayBeSameOrder(method: string, earlier: JsonObject, now: JsonObject): b
 
 /** What may have cost money isn't made again by the same request. */
 export function refusedRepeat(
-  { events, toolResults = [] }: AgentControllerRun,
+  { events }: Pick<AgentControllerRun, 'events'>,
   { method, params }: RepeatedCall,
 ): typeof MAY_BE_ORDERED | undefined {
   if (!makesMedia(method) || objectOf(params).validateOnly === true) return undefined;
-  const isOpen = toolResults.some(({ callId, status }, at) => {
-    const isLast = !toolResults.slice(at + 1).some((later) => later.callId === callId);
-    const asked = events.findLast(
-      ({ type, detail }) => type === 'tool.started' && detail?.callId === callId && detail?.method === method,
-    );
-    return (
-      isLast &&
-      status === 'outcome-unknown' &&
-      asked !== undefined &&
-      mayBeSameOrder(method, objectOf(asked.detail?.params), objectOf(params))
-    );
-  });
+  const isOpen = begunCalls(events).some(
+    (call) =>
+      call.method === method &&
+      call.heard?.status === 'outcome-unknown' &&
+      mayBeSameOrder(method, objectOf(call.params), objectOf(params)),
+  );
   return isOpen ? MAY_BE_ORDERED : undefined;
 }
 
@@ -100,11 +72,10 @@ function goalRoundSettledResult(
 ): ControllerToolResult | undefined {
   const { round = 1, roundStartSequence = 0 } = run.goalLoop ?? {};
   if (round < 2 || isRead(call.method) || NEVER.includes(call.method)) return undefined;
-  const alike = callsAlike(run, call, roundStartSequence);
-  const writes = succeeded(run, isRead);
-  if (makesMedia(call.method)) return writes.find(({ callId }) => alike.includes(callId));
-  const last = writes.at(-1);
-  return last && alike.includes(last.callId) ? last : undefined;
+  const isOfEarlierRound = (made: BegunCall) => made.sequence <= roundStartSequence && isAlike(made, call);
+  const made = writes(run, isRead);
+  const found = makesMedia(call.method) ? made.find(isOfEarlierRound) : made.slice(-1).find(isOfEarlierRound);
+  return found?.heard;
 }
 
 /** The film that was exported last, if nothing was written since. */
@@ -114,10 +85,10 @@ async function settledProjectExport(
   isRead: (method: string) => boolean,
   isUnchangedSince: (ledgerId: number) => Promise<boolean>,
 ): Promise<ControllerToolResult | undefined> {
-  const last = call.method === EXPORT ? succeeded(run, isRead).at(-1) : undefined;
-  if (last?.method !== EXPORT || !callsAlike(run, call, run.sequence).includes(last.callId)) return undefined;
-  const ledgerId = Number(objectOf(last.data).ledgerId);
-  return (await isUnchangedSince(ledgerId)) ? last : undefined;
+  const last = call.method === EXPORT ? writes(run, isRead).at(-1) : undefined;
+  if (!last || !isAlike(last, call)) return undefined;
+  const ledgerId = Number(objectOf(last.heard?.data).ledgerId);
+  return (await isUnchangedSince(ledgerId)) ? last.heard : undefined;
 }
 
 export const reusableSettledTool = async (

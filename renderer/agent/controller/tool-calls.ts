@@ -37,6 +37,8 @@ export interface ToolCalls {
   invokeTool(call: Call, how?: CallWays): Promise<ToolReceipt>;
   /** The workspace's own calls: nobody has to allow them. Nothing when the same was made too often. */
   runOwn: OwnCall;
+  /** For a question of the workspace's own: on record like any call, and no part of the work on the request. */
+  lookUp(call: Parameters<OwnCall>[0]): Promise<ToolReceipt>;
   /** Media that may have been ordered: whoever made them again would pay twice. */
   unsettled(): ToolReceipt | undefined;
   /** To which the user has said no. */
@@ -174,6 +176,8 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
       const { ok, fingerprint } = actions.admit(call, loopScope);
       return ok ? run(call, { fingerprint, loopScope }) : undefined;
     },
+    lookUp: (own: Parameters<OwnCall>[0]) =>
+      turnCalls.execute({ ...own, argsDelta: '', validation: { ok: true } }, { signal, isAdmitted: true }),
     unsettled: () => unsettled,
     declined: () => declined,
   });
