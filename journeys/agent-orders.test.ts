@@ -10,7 +10,6 @@ import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import type { ApplicationSetup } from './application-setup.ts';
 import { chooseStandIn, heardOf, newestRun, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { openCloudSetup, useCloudModel } from './cloud-setup.ts';
-import { takeShot } from './page-actions.ts';
 import { changeCanvas, nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
 
@@ -26,7 +25,10 @@ const provider = await openTestProvider({ after }, ({ url }, response) => {
   if (url === '/film.mp4') response.writeHead(200, { 'content-type': 'video/mp4' }).end(film);
   else if (url === '/v1/text_to_video') answerJson(response, { id: `task-${provider.seen.length}` });
   else if (url.startsWith('/v1/tasks/')) {
-    answerJson(response, held ? { status: 'RUNNING' } : { status: 'SUCCEEDED', output: [`${provider.baseUrl}/film.mp4`] });
+    answerJson(
+      response,
+      held ? { status: 'RUNNING' } : { status: 'SUCCEEDED', output: [`${provider.baseUrl}/film.mp4`] },
+    );
   } else if (held) held.push(response);
   else answerJson(response, { data: [{ b64_json: picture }] });
 });
@@ -54,48 +56,56 @@ const sees = (text: string) => seenInChat(page, text);
 const ended = (said: string) =>
   until(async () => {
     const run = await newestRun(page);
-    return run?.userText === said && !['running', 'waiting-approval', 'waiting-question'].includes(run.status) && run;
+    return (
+      run?.userText === said &&
+      !['running', 'waiting-approval', 'waiting-question'].includes(run.status) &&
+      run
+    );
   }, `the end of “${said}”`);
-const dump = async (name: string) => {
-  const run = await newestRun(page);
-  console.log(name, run.status, orders(), JSON.stringify(run.toolResults?.map(({ callId, method, status, error }) => [callId.slice(-20), method, status, error?.code])));
-  console.log(JSON.stringify(run.events.slice(-6).map(({ type, detail }) => [type, detail?.code])));
-  console.log(await page.$eval('.chat-messages', (each) => (each as HTMLElement).innerText.slice(-700)));
-  console.log(JSON.stringify((await nodesOf(page)).map(({ type, data }) => [type, data.title, data.status, data.assetId])));
-  await takeShot(page, name);
-};
-
-test('stopped while a picture is on its way', async () => {
+test('a message that is sent twice is one request, and what it has ordered when it is stopped still comes', async () => {
   held = [];
   await sayInChat(page, '画一只红色的船');
+  await page.keyboard.press('Enter');
   await until(() => held?.length, 'the order');
   await page.locator('[data-action-ui-id="chat.stop"]').click();
   await ended('画一只红色的船');
-  await dump('stopped-picture');
+  await sees('结果待核对');
   release();
-  await new Promise((resolve) => setTimeout(resolve, 3000));
-  await dump('stopped-picture-later');
+  await until(async () => (await nodesOf(page)).some(({ data }) => data.assetId), 'the picture');
+  const query = { projectId: 'default', kind: 'agent-controller' };
+  const runs = await page.evaluate((given) => window.localBackend!.projectAgentRuns!(given), query);
+  assert.equal((runs as unknown[]).length, 1);
+  assert.equal(orders(), 1);
 });
 
-test('killed while a picture is on its way', async () => {
+test('a picture that was ordered when the application was taken away is not ordered again', async () => {
   held = [];
   const before = orders();
-  await sayInChat(page, '画一只绿色的船');
-  await page.keyboard.press('Enter');
-  await until(() => held?.length, 'the order');
+  // It counts its calls anew in every reply.
+  const id = 'provider_call_0';
+  endpoint.play(
+    toolCall('canvas.get', {}, id),
+    toolCall('image.generate', { prompt: 'a green boat' }, id),
+    toolCall('image.generate', { prompt: 'One green boat', title: 'Other' }, id),
+    { pieces: ['Nobody knows.'] },
+  );
+  await sayInChat(page, '再画一只绿色的船');
+  await until(
+    () => held?.length,
+    'the order',
+    () => dump('no-order'),
+  );
   await setup.kill();
   release();
-  endpoint.play(toolCall('image.generate', { prompt: 'a green boat', title: 'Other' }, 'again'), { pieces: ['Nobody knows.'] });
   page = await setup.start();
   await page.waitForSelector('.canvas-view');
   if (!(await page.$('.agent-chat'))) await openChat(page);
-  await ended('画一只绿色的船');
-  await dump('killed-picture');
+  await ended('再画一只绿色的船');
   assert.equal(orders(), before + 1);
-  assert.equal(heardOf(endpoint, 'again').error, 'AGENT_MEDIA_OUTCOME_UNKNOWN');
+  assert.equal(heardOf(endpoint, id).error, 'AGENT_MEDIA_OUTCOME_UNKNOWN');
 });
 
-test('stopped while a film is on its way', async () => {
+test('a film that is stopped after its order comes to its card, and is ordered once', async () => {
   held = [];
   const before = orders();
   endpoint.play(toolCall('video.generate', { prompt: 'the fox runs', title: 'Fox' }, 'fox'));
@@ -105,10 +115,8 @@ test('stopped while a film is on its way', async () => {
   await until(() => provider.seen.some(({ url }) => url.startsWith('/v1/tasks/')), 'the look');
   await page.locator('[data-action-ui-id="chat.stop"]').click();
   await ended('生成一段狐狸奔跑的视频');
-  await dump('stopped-film');
   held = undefined;
-  await new Promise((resolve) => setTimeout(resolve, 12000));
-  await dump('stopped-film-later');
+  const isThere = async () => (await nodesOf(page)).some(({ data }) => data.title === 'Fox' && data.assetId);
+  await until(isThere, 'the film');
   assert.equal(orders(), before + 1);
-  await sees('x').catch(() => {});
 });

@@ -76,9 +76,12 @@ export function createOneAtATime({ state, conversation, lock, forsaken, stoppedR
     if (running) throw failure('AGENT_PROVIDER_CONVERSATION_BUSY');
     const own: RunningAnswer = { stop: new AbortController() };
     running = own;
+    // What is written stays in its field until it is taken: a second press would send it again.
+    state.setState({ isPreparing: true });
     const release = await lock.take();
     if (!release) {
       running = undefined;
+      state.setState({ isPreparing: false });
       leaveToOthers();
       throw failure('AGENT_CONVERSATION_ELSEWHERE');
     }

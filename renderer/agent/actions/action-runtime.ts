@@ -63,7 +63,11 @@ export interface ActionRuntime {
   ): RequestActions;
 }
 
-const UNFIT = 'Not executed; native arguments failed the declared schema: ';
+/** Arguments that the tool doesn't take. */
+export const unfitError = ({ error }: NormalizedToolCall['validation']): ReceiptError => ({
+  code: 'INVALID_PARAMS',
+  message: `Not executed; native arguments failed the declared schema: ${error ?? 'they are no JSON object'}`,
+});
 export const REPEATED = {
   code: 'AGENT_LOOP_BLOCKED',
   message:
@@ -150,9 +154,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       // Whoever writes back what he has read would destroy the key that was hidden from him.
       if (host.methods.get(method)?.mutates && JSON.stringify(params).includes(HIDDEN)) return HIDES_SECRET;
       const isValid = validation.ok && params !== null;
-      return isValid
-        ? undefined
-        : { code: 'INVALID_PARAMS', message: `${UNFIT}${validation.error ?? 'they are no JSON object'}` };
+      return isValid ? undefined : unfitError(validation);
     }
 
     async function carryOut(

@@ -29,7 +29,7 @@ export const hasOpenCall = (
 const writes = ({ events }: AgentControllerRun, isRead: (method: string) => boolean) =>
   begunCalls(events).filter(({ method, heard }) => heard?.status === 'succeeded' && !isRead(method));
 
-const isAlike = (call: BegunCall, { method, params }: RepeatedCall): boolean =>
+export const isAlike = (call: BegunCall, { method, params }: RepeatedCall): boolean =>
   call.method === method && equalJson(call.params, params);
 
 const MAY_BE_ORDERED = {

@@ -3,10 +3,11 @@ import type { AgentControllerRun } from '../../../config/contracts/agents/contro
 import type { HostToolRequest, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { DECLINED } from '../actions/action-approval.ts';
-import { type CallOptions, REPEATED } from '../actions/action-runtime.ts';
+import { type CallOptions, REPEATED, unfitError } from '../actions/action-runtime.ts';
+import { begunCalls } from '../actions/begun-calls.ts';
 import { refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
 import { publicActionDescription } from '../answers/answer-text.ts';
-import type { NormalizedToolCall } from '../turns/tool-loop.ts';
+import { type NormalizedToolCall, UNKNOWN_TOOL } from '../turns/tool-loop.ts';
 import { patienceOf } from '../turns/turn-calls.ts';
 import type { ConfirmedFilms } from './confirmed-films.ts';
 import { makesMedia } from './evidence/media-delivery.ts';
@@ -16,7 +17,7 @@ import type { NimbraPromptHost } from './prompt-guide.ts';
 import type { ControllerHost } from './provider-turns.ts';
 import type { OwnCall, Readbacks } from './readbacks.ts';
 import { ownedToolAllowed } from './roles.ts';
-import { refusedRepeat, reusableSettledTool } from './settled-results.ts';
+import { isAlike, refusedRepeat, reusableSettledTool } from './settled-results.ts';
 import { FORBIDDEN, faultOf, resultOf } from './tool-results.ts';
 
 export type Call = NormalizedToolCall & Partial<ProviderToolCall>;
@@ -97,6 +98,12 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
     const own = { ...call, ...checked };
     const { blocked, fingerprint } = await counted(own, loopScope);
     if (blocked) return blocked;
+    // It never begins.
+    if (!call.validation.ok && method !== UNKNOWN_TOOL) {
+      const unfit = refusalOf(call, unfitError(call.validation), 'failed');
+      await log.event('tool.result', { ...resultOf(unfit) }, appended(unfit));
+      return unfit;
+    }
     // What is refused anyway is never put to the user.
     const unwanted = tools.refusalOf(method);
     if (unwanted) return refusalOf(call, unwanted);
@@ -111,11 +118,11 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
     call: Call,
     loopScope: string,
   ): Promise<{ readonly blocked?: ToolReceipt; readonly fingerprint: string }> {
-    const { callId, method, validation } = call;
+    const { callId, method } = call;
     const { ok, code, fingerprint } = actions.admit(call, loopScope);
     if (ok) return { fingerprint };
     await log.event('tool.repeat.rejected', { callId, method, code, fingerprint, loopScope });
-    return { blocked: refusalOf(call, validation.ok ? REPEATED : REPEATED_UNFIT), fingerprint };
+    return { blocked: refusalOf(call, isUnfit(call) ? REPEATED_UNFIT : REPEATED), fingerprint };
   }
 
   /** Whoever judges the work hears of it, unless it was himself. */
@@ -127,6 +134,13 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
     await log.event('tool.result', { ...resultOf(receipt) }, isOfWork ? appended(receipt) : {});
     return receipt;
   }
+
+  /** Whether its parameters are why it was made so often. */
+  const isUnfit = (call: Call): boolean =>
+    !call.validation.ok ||
+    begunCalls(log.run().events).some(
+      (made) => isAlike(made, call) && made.heard?.error?.code === 'INVALID_PARAMS',
+    );
 
   /** With the card that the user's words mean. Where they and the call disagree, the tool itself says so, and the model corrects it. */
   async function prepareModelToolCall(call: Call): Promise<Call> {

@@ -64,7 +64,7 @@ export interface ToolLoopResult {
   cancelled: boolean;
 }
 
-const UNKNOWN_TOOL = 'unknown-provider-tool';
+export const UNKNOWN_TOOL = 'unknown-provider-tool';
 
 export function normalizeProviderToolCalls({ toolCalls = [] }: ProviderReply): NormalizedToolCall[] {
   return toolCalls.map((call) => {
