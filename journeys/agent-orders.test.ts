@@ -90,11 +90,7 @@ test('a picture that was ordered when the application was taken away is not orde
     { pieces: ['Nobody knows.'] },
   );
   await sayInChat(page, '再画一只绿色的船');
-  await until(
-    () => held?.length,
-    'the order',
-    () => dump('no-order'),
-  );
+  await until(() => held?.length, 'the order');
   await setup.kill();
   release();
   page = await setup.start();

@@ -48,6 +48,10 @@ test('what may have been ordered is not ordered again, in whatever words', () =>
     const code = refusedRepeat(before, { method, params: then })?.code;
     assert.equal(code, isRefused ? 'AGENT_MEDIA_OUTCOME_UNKNOWN' : undefined, JSON.stringify([method, then]));
   }
+  const made = ended('a', 'image.generate', 'failed');
+  Object.assign(made.detail, { data: { status: 'recoverable-output' } });
+  const unfetched = run([started('a', 'image.generate', owl), made], []);
+  assert.ok(refusedRepeat(unfetched, { method: 'image.generate', params: fox }));
 });
 
 test('the same edit of the same picture is found again, and counts while it is there', () => {

@@ -32,6 +32,7 @@ const writes = ({ events }: AgentControllerRun, isRead: (method: string) => bool
 export const isAlike = (call: BegunCall, { method, params }: RepeatedCall): boolean =>
   call.method === method && equalJson(call.params, params);
 
+const KEPT: readonly unknown[] = ['outcome-unknown', 'recoverable-output', 'submitted'];
 const MAY_BE_ORDERED = {
   code: 'AGENT_MEDIA_OUTCOME_UNKNOWN',
   message:
@@ -49,6 +50,11 @@ function mayBeSameOrder(method: string, earlier: JsonObject, now: JsonObject): b
   return method.endsWith('.generate') || earlier.actionId === now.actionId;
 }
 
+/** Also when it reads as failed: what was made may only not have been fetched yet. */
+const isStillOpen = (heard: ControllerToolResult | undefined): boolean =>
+  heard?.status === 'outcome-unknown' ||
+  (heard?.status === 'failed' && KEPT.includes(objectOf(heard.data).status));
+
 /** What may have cost money isn't made again by the same request. */
 export function refusedRepeat(
   { events }: Pick<AgentControllerRun, 'events'>,
@@ -58,7 +64,7 @@ export function refusedRepeat(
   const isOpen = begunCalls(events).some(
     (call) =>
       call.method === method &&
-      call.heard?.status === 'outcome-unknown' &&
+      isStillOpen(call.heard) &&
       mayBeSameOrder(method, objectOf(call.params), objectOf(params)),
   );
   return isOpen ? MAY_BE_ORDERED : undefined;

@@ -17,7 +17,12 @@ export function settledCall(
 ): AgentChatMessage {
   const call = messageCall(message);
   const outcome = outcomes.find(
-    ({ requestId, callId }) => call && requestId === message.requestId && callId === call.callId,
+    ({ requestId, callId, method }) =>
+      call &&
+      requestId === message.requestId &&
+      callId === call.callId &&
+      // Some models count their calls anew in every reply.
+      (call.method === undefined || call.method === method),
   );
   const status = outcome ? messageStatus(outcome.status) : message.status;
   return status === message.status ? message : withCallOutcome(message, status);
