@@ -87,10 +87,10 @@ export async function dispatchOwnedMediaGeneration(
   const found = await directCall(host);
   if (!found) return undefined;
   const { call, isBegun } = found;
-  if (isBeforeRoute(log.run())) {
-    if (!isWanted() || host.hasPendingSteering()) return undefined;
+  // What was just added may ask for something else.
+  if (!isWanted() || host.hasPendingSteering()) return undefined;
+  if (isBeforeRoute(log.run()))
     await log.event('route.selected', FILM_ROUTE, { route: FILM_ROUTE, stage: 'executor' });
-  }
   const receipt = await toolCalls.invokeTool(call, { loopScope: LOOP_SCOPE });
   if (!isWanted()) return { next: undefined };
   if (toolCalls.unsettled() || actions.stopped()) return { next: await ends.stopped(receipt) };
