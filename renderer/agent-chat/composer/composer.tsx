@@ -203,7 +203,11 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
             icon={Square}
             label="停止"
             actionId="chat.stop"
-            onClick={() => void service.stop().catch(() => {})}
+            onClick={() => {
+              void service.stop().catch(() => {});
+              // The button goes with the answer.
+              editor.current?.focus();
+            }}
           />
         ) : (
           <IconButton

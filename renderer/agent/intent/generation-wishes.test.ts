@@ -69,7 +69,16 @@ test('only who says so gets a film without a question', () => {
 });
 
 test('a film is declined by words that say nothing else', () => {
-  for (const text of ['不要', '不用生成了', '算了吧', '别做这段视频了。', 'No thanks.', "don't make it"]) {
+  for (const text of [
+    '不要',
+    '不用生成了',
+    '算了吧',
+    '别做这段视频了。',
+    'No thanks.',
+    "don't make it",
+    'No, thanks!',
+    '不用了，谢谢',
+  ]) {
     assert.ok(declinesGeneration(text), text);
   }
   for (const text of ['不要字幕，8 秒', '改成 8 秒', 'no subtitles', '确认生成']) {

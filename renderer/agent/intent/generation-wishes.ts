@@ -113,8 +113,8 @@ export const wantsSavedConfiguration = (text: string): boolean =>
 
 const DECLINES = new RegExp(
   [
-    '^\\s*(?:还是|先|那就|那|请)?\\s*(?:不(?:用|要|必|行|同意|确认)?|别|取消|算了|停[止下]?|放弃)(?:再|先)?(?:生成|做|制作|继续)?(?:它|这个|这段)?(?:视频|影片|片子)?[了吧]*[\\s。.!！]*$',
-    "^\\s*(?:no|don['’]t|do not|cancel|stop|never ?mind)(?:\\s+(?:thanks|thank you|make|generate|it|that|the film))*[\\s.!]*$",
+    '^\\s*(?:还是|先|那就|那|请)?\\s*(?:不(?:用|要|必|行|同意|确认)?|别|取消|算了|停[止下]?|放弃)(?:再|先)?(?:生成|做|制作|继续)?(?:它|这个|这段)?(?:视频|影片|片子)?[了吧]*(?:[\\s，,]*谢谢[你您]?)?[\\s。.!！]*$',
+    "^\\s*(?:no|don['’]t|do not|cancel|stop|never ?mind)(?:[\\s,]+(?:thanks|thank you|make|generate|it|that|the film))*[\\s.!]*$",
   ].join('|'),
   'iu',
 );

@@ -178,6 +178,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   待检查: 'not checked yet',
   本次未指定额外参数: 'nothing else was asked for',
   单段时长: 'Length',
+  '；': '; ',
   '{label} 开启': '{label} on',
   '{label} 关闭': '{label} off',
   '是否按当前视频路由与本次参数生成？{summary}。可确认生成，或说明希望调整的参数；可用范围由当前模型／服务的能力与预检决定。':

@@ -98,7 +98,7 @@ export function generationConfirmationFor(
   const summary = t('当前视频路由：{model}（{provider}）；{parameters}', {
     model: route.modelId || t('尚未选择'),
     provider: route.providerId || t('待检查'),
-    parameters: parameters.join('；') || t('本次未指定额外参数'),
+    parameters: parameters.join(t('；')) || t('本次未指定额外参数'),
   });
   const question = t(
     first
@@ -151,7 +151,7 @@ export function modelProductConfirmationSummary(
     ...(hasSound ? [t(enableAudio ? '生成声音 开启' : '生成声音 关闭')] : []),
     t('输入素材 {count} 项', { count: inputs.length }),
     `${t('LoRA：')}${loras.join(' → ') || t('不使用')}`,
-  ].join('；');
+  ].join(t('；'));
 }
 
 /** In the order in which they work. */
