@@ -33,9 +33,14 @@ const MADE = [
   '画面录制（无音轨）',
   '3D 模型',
 ];
-/** The film of a timeline that nobody has named has a name of its own. */
+/** The film of a timeline that nobody has named. */
+const FILM = '成片';
 const GIVEN_PARTS = new RegExp(
-  `^(?:${SOURCES.join('|')})(?=-| · )|^成片(?=\\.\\w+$)|(?<=[- ])(?:${MADE.join('|')})(?=$|[-.]| · )`,
+  [
+    `^(?:${SOURCES.join('|')})(?=-| · )`,
+    `^${FILM}(?=\\.\\w+$)`,
+    `(?<=[- ])(?:${MADE.join('|')})(?=$|[-.]| · )`,
+  ].join('|'),
   'g',
 );
 /** Names that nobody else gives, as a whole. */

@@ -10,7 +10,7 @@ const LOADING = '对话正在载入，请稍后重试退出。';
 export interface QuitGuardHost {
   readonly projectId: string;
   readonly conversation: AgentConversationStore;
-  readonly state: Pick<StoreApi<{ isAnswering: boolean; isPreparing: boolean }>, 'getState' | 'subscribe'>;
+  readonly state: Pick<StoreApi<{ isPreparing: boolean }>, 'getState' | 'subscribe'>;
 }
 
 /** Until its conversation is gone. */
@@ -21,9 +21,8 @@ export function registerComposerQuitGuard({ projectId, conversation, state }: Qu
     label: '对话草稿',
     dirty: () => !conversation.isDraftSaved(),
     async flush() {
-      // Whoever saves everything looks after what is being said himself, and hears what keeps it.
-      if (!state.getState().isAnswering && !conversation.isSaved())
-        await conversation.flush().catch(() => {});
+      // Whoever saves everything hears from the conversations themselves what keeps them.
+      if (!conversation.isDraftSaved()) await conversation.flush().catch(() => {});
     },
   });
   state.subscribe(({ isPreparing }) => {
