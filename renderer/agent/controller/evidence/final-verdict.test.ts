@@ -97,6 +97,12 @@ test('media count once they were seen on their cards', () => {
     ],
     ['a receipt as its answer', { ...both, text: '{"status":"succeeded"}' }, [made, read('boat')], 'refused'],
     ['looked at, and not good enough', bad, [made, read('boat'), inspected], 'rejected'],
+    [
+      'not good enough, but made anew since',
+      bad,
+      [made, read('boat'), inspected, { ...made, data: { ...(made.data as object), assetId: 'car' } }],
+      'refused',
+    ],
     ['not good enough, unseen', { ...bad, ...both }, [made, read('boat')], 'refused'],
   ];
   for (const [why, members, receipts, kind] of cases) {
@@ -118,6 +124,8 @@ test('a broken verdict is told where it broke', () => {
     finalJsonDiagnostic(broken).diagnostic,
     /U\+000a inside a JSON string; position 12 .*line 1, column 13/,
   );
+  const unclosed = finalJsonDiagnostic('{"text":"one} and {two}').diagnostic;
+  assert.match(unclosed, /and \{two\}/);
   assert.equal(finalJsonDiagnostic('none').diagnostic, 'No JSON object was supplied.');
   assert.deepEqual(finalJsonDiagnostic('```json\n{"a":"}"}\n```').value, { a: '}' });
 });

@@ -13,7 +13,6 @@ import {
   isCanvasRead,
   isReceiptEcho,
   makesMedia,
-  mediaQualityRejectionValid,
   outputOf,
   undeliveredMedia,
 } from './media-delivery.ts';
@@ -24,7 +23,7 @@ import {
   receiptIndexFacts,
   unresolvedFailures,
 } from './receipt-facts.ts';
-import { mediaDeliveryProven, mediaTargetOf } from './requested-media.ts';
+import { mediaDeliveryProven, mediaQualityRejectionValid, mediaTargetOf } from './requested-media.ts';
 import { type RequestRecord, validationOnlyReceiptBound } from './validation-only.ts';
 import { finalJsonDiagnostic } from './verdict-json.ts';
 
@@ -170,9 +169,8 @@ export function blockedVerdictValid(
   if (open.length === 0) {
     return (
       place !== undefined &&
-      mediaTargetOf(place.artifact ?? '') !== undefined &&
       verdictIndexesValid(verdict, receipts) &&
-      mediaQualityRejectionValid(verdict, receipts, place.projectId)
+      mediaQualityRejectionValid(verdict, receipts, place)
     );
   }
   return (

@@ -3,7 +3,7 @@ import type { ControllerToolResult } from '../../../../config/contracts/agents/c
 import { parseWholeJsonValue } from '../../../../config/contracts/agents/whole-json.ts';
 import { isNonEmptyText, isObject, listOf, objectOf } from '../../../../config/contracts/json-values.ts';
 import { isMediaMethod } from '../../intent/method-sets.ts';
-import { isForeign, provesInspection } from './receipt-facts.ts';
+import { isForeign } from './receipt-facts.ts';
 
 type Receipts = readonly ControllerToolResult[];
 
@@ -112,27 +112,6 @@ export function citedMediaShown(
     );
     return isReplaced || reads.some((read) => shows(read, outputOf(receipts[at]!)!, projectId));
   });
-}
-
-/** What was made is there and was looked at, and isn't good enough: only then a request may end without a failure, and not done. */
-export function mediaQualityRejectionValid(
-  { evidenceIndexes }: { readonly evidenceIndexes: readonly number[] },
-  receipts: Receipts,
-  projectId: string,
-): boolean {
-  const made = evidenceIndexes.findLast((at) => receipts[at] && outputOf(receipts[at]));
-  if (made === undefined || receipts.some(isPending)) return false;
-  const { assetId } = outputOf(receipts[made]!)!;
-  const wasSeen = evidenceIndexes.some((at) => {
-    const receipt = receipts[at];
-    return (
-      at > made &&
-      receipt?.method === 'media.inspect' &&
-      objectOf(objectOf(receipt.data).asset).assetId === assetId &&
-      provesInspection(receipt, projectId)
-    );
-  });
-  return wasSeen && citedMediaShown({ evidenceIndexes }, receipts, projectId);
 }
 
 /** A result of a tool, given out as an answer. */

@@ -15,7 +15,12 @@ import { mediaActionSpec } from '../../../../config/contracts/media/media-action
 import { requestsMediaInspectionOnly } from '../../intent/media-operation.ts';
 import { requestedMediaMethod } from '../../intent/route-decision.ts';
 import { isPending, makesMedia, outputOf, shows } from './media-delivery.ts';
-import { isForeign, mediaInspectionEvidenceProven, receiptIndexFacts } from './receipt-facts.ts';
+import {
+  isForeign,
+  mediaInspectionEvidenceProven,
+  provesInspection,
+  receiptIndexFacts,
+} from './receipt-facts.ts';
 import { type RequestRecord, validationOnlyProven, validationOnlyRequest } from './validation-only.ts';
 
 type Receipts = readonly ControllerToolResult[];
@@ -60,6 +65,33 @@ export function mediaDeliveryProven(
     if (!output || (projectId !== undefined && isForeign(made, projectId))) return false;
     return receipts.some((read, index) => index > at && cited.has(index) && shows(read, output, projectId));
   });
+}
+
+/**
+ * What was made last is there and was looked at, and isn't good enough: only then a request may end without a failure, and not done.
+ * What it has replaced by something newer says nothing of it any more.
+ */
+export function mediaQualityRejectionValid(
+  { evidenceIndexes }: { readonly evidenceIndexes: readonly number[] },
+  receipts: Receipts,
+  { artifact = '', projectId }: { readonly artifact?: string; readonly projectId: string },
+): boolean {
+  const target = mediaTargetOf(artifact);
+  if (!target || receipts.some(isPending)) return false;
+  const asked = receipts.findLastIndex((receipt) => matchesTarget(receipt, target));
+  // The words of a request don't always tell the way to what it wants.
+  const latest = asked >= 0 ? asked : receipts.findLastIndex(({ method }) => makesMedia(method));
+  const made = receipts[latest];
+  const output = made && evidenceIndexes.includes(latest) && outputOf(made);
+  if (!output || isForeign(made, projectId)) return false;
+  const later = receipts.filter((_, at) => at > latest && evidenceIndexes.includes(at));
+  const wasSeen = later.some(
+    (receipt) =>
+      receipt.method === 'media.inspect' &&
+      objectOf(objectOf(receipt.data).asset).assetId === output.assetId &&
+      provesInspection(receipt, projectId),
+  );
+  return wasSeen && later.some((read) => shows(read, output, projectId));
 }
 
 export interface EvidenceQuestion extends RequestRecord {

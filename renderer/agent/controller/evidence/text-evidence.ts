@@ -53,5 +53,6 @@ export function evidenceIndexDiagnosis(
       ? `Previous evidence index diagnosis: ${JSON.stringify(diagnosis)}.`
       : 'No trustworthy list of evidenceIndexes was found: mend the JSON first, with indexes from the current receipts.',
     `Evidence-fields format example only, not a verdict: ${JSON.stringify({ evidenceIndexes: required })}`,
+    'Acknowledged failure indexes come from actual failed receipts. Decide outcome, verified and text independently: these indexes do not imply verified true, and the host puts none in their place. The text is a short conclusion, with its quotes, backslashes and line breaks escaped.',
   ].join('\n');
 }

@@ -22,7 +22,8 @@ export function finalJsonDiagnostic(reply: string): { value: object | null; diag
 
 function balancedObject(text: string): string {
   let depth = 0;
-  for (const { 0: part, index } of text.matchAll(/"(?:[^"\\]|\\[\s\S])*"|[{}]/g)) {
+  // A string that is never closed takes all that follows with it.
+  for (const { 0: part, index } of text.matchAll(/"(?:[^"\\]|\\[\s\S])*(?:"|\\?$)|[{}]/g)) {
     if (part === '{') depth += 1;
     if (part === '}') depth -= 1;
     if (depth === 0) return text.slice(0, index + part.length);
