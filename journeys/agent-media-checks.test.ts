@@ -10,18 +10,8 @@ import { answerJson, openTestProvider } from '../desktop/media/providers/test-pr
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import type { ApplicationSetup } from './application-setup.ts';
-import {
-  addInChat,
-  answerInChat,
-  chooseStandIn,
-  heardOf,
-  newestRun,
-  openChat,
-  sayInChat,
-  seenInChat,
-  toolCall,
-} from './chat.ts';
-import { openCloudSetup, useCloudModel } from './cloud-setup.ts';
+import { addInChat, answerInChat, heardOf, newestRun, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { openChatWithCloudModels, openCloudSetup } from './cloud-setup.ts';
 import { takeShot } from './page-actions.ts';
 import { changeCanvas, nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
@@ -47,11 +37,7 @@ const provider = await openTestProvider({ after }, ({ url }, response) => {
 before(async () => {
   setup = await openCloudSetup();
   page = await setup.start();
-  await useCloudModel(page, provider.baseUrl, 'image', 'openai-image', 'gpt-image-2');
-  await useCloudModel(page, provider.baseUrl, 'video', 'runway', 'gen4_turbo');
-  await changeCanvas(page, () => ({ nodes: [], edges: [] }));
-  await chooseStandIn(page, endpoint);
-  await openChat(page);
+  await openChatWithCloudModels(page, provider.baseUrl, endpoint);
 });
 after(async () => {
   await setup.close();

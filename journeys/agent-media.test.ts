@@ -18,7 +18,7 @@ import {
   seenInChat,
   toolCall,
 } from './chat.ts';
-import { openCloudSetup, useCloudModel } from './cloud-setup.ts';
+import { chooseCloudModel, openCloudSetup } from './cloud-setup.ts';
 import { takeShot } from './page-actions.ts';
 import { changeCanvas, nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
@@ -59,8 +59,8 @@ test('a picture is made on a new card and edited; a film is confirmed first, and
     } else answerJson(response, { data: [{ b64_json: picture }] });
   });
   const orders = () => provider.seen.filter(({ method }) => method === 'POST').length;
-  await useCloudModel(page, provider.baseUrl, 'image', 'openai-image', 'gpt-image-2');
-  await useCloudModel(page, provider.baseUrl, 'video', 'runway', 'gen4_turbo');
+  await chooseCloudModel(page, provider.baseUrl, 'image', 'openai-image', 'gpt-image-2');
+  await chooseCloudModel(page, provider.baseUrl, 'video', 'runway', 'gen4_turbo');
   await changeCanvas(page, () => ({ nodes: [], edges: [] }));
   await chooseStandIn(page, endpoint);
   await openChat(page);
@@ -256,7 +256,7 @@ test('a film that was ordered before the application was taken away ends its req
       answerJson(response, isMade ? { status: 'SUCCEEDED', output } : { status: 'RUNNING' });
     }
   });
-  await useCloudModel(page, provider.baseUrl, 'video', 'runway', 'gen4_turbo');
+  await chooseCloudModel(page, provider.baseUrl, 'video', 'runway', 'gen4_turbo');
   endpoint.play(toolCall('video.generate', { prompt: 'the fox runs', title: 'Fox' }, 'fox'));
   await sayInChat(page, '生成一段狐狸奔跑的视频');
   await asked();

@@ -8,9 +8,9 @@ import { answerJson, openTestProvider } from '../desktop/media/providers/test-pr
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import type { ApplicationSetup } from './application-setup.ts';
-import { chooseStandIn, heardOf, newestRun, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
-import { openCloudSetup, useCloudModel } from './cloud-setup.ts';
-import { changeCanvas, nodesOf } from './stored-edit.ts';
+import { heardOf, newestRun, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { openChatWithCloudModels, openCloudSetup } from './cloud-setup.ts';
+import { nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
@@ -41,11 +41,7 @@ const release = () => {
 before(async () => {
   setup = await openCloudSetup();
   page = await setup.start();
-  await useCloudModel(page, provider.baseUrl, 'image', 'openai-image', 'gpt-image-2');
-  await useCloudModel(page, provider.baseUrl, 'video', 'runway', 'gen4_turbo');
-  await changeCanvas(page, () => ({ nodes: [], edges: [] }));
-  await chooseStandIn(page, endpoint);
-  await openChat(page);
+  await openChatWithCloudModels(page, provider.baseUrl, endpoint);
 });
 after(async () => {
   await setup.close();

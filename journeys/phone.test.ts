@@ -11,7 +11,7 @@ import { readQrPixels } from '../renderer/shell/phone/qr/test-qr-reader.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import type { ApplicationSetup } from './application-setup.ts';
 import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
-import { openCloudSetup, useCloudModel } from './cloud-setup.ts';
+import { chooseCloudModel, openCloudSetup } from './cloud-setup.ts';
 import { action, takeShot } from './page-actions.ts';
 import { doorForPhones, openPhone, type Phone } from './phone-page.ts';
 import { changeCanvas, openedProject } from './stored-edit.ts';
@@ -113,7 +113,7 @@ test('the desktop and the phone show each other’s edits', async () => {
 
 test('the desktop makes a picture for the phone, once, and it shows on both', async () => {
   const route = { source: 'cloud', providerId: 'openai-image', modelId: 'gpt-image-2' };
-  await useCloudModel(desktop, provider.baseUrl, 'image', route.providerId, route.modelId);
+  await chooseCloudModel(desktop, provider.baseUrl, 'image', route.providerId, route.modelId);
   await changeCanvas(desktop, ({ nodes, edges }) => ({
     nodes: [
       ...nodes,
