@@ -68,8 +68,9 @@ export function findStructuredContent(value: unknown, depth = 0): unknown {
 }
 
 /** Whole where it fits; else its beginning, which says so. */
-export function withinBudget(shown: JsonObject, more: JsonObject = {}): string {
-  const text = JSON.stringify({ ...shown, ...more });
+export function withinBudget(shown: unknown, more: JsonObject = {}): string {
+  // A list, or a single word, is a result, too.
+  const text = JSON.stringify(isObject(shown) ? { ...shown, ...more } : shown);
   if (text.length <= MAX_RESULT) return text;
   const preview = `${text.slice(0, MAX_RESULT - 150)}…[truncated]`;
   return JSON.stringify({ truncated: true, preview, ...more });

@@ -70,7 +70,15 @@ test('the same edit of the same picture is found again, and counts while it is t
     canonicalRevision: 5,
   };
   const settled = { callId: 'a', method: 'image.edit', status: 'succeeded', data };
-  const before = run([started('a', 'image.edit', params)], [settled]);
+  // The model counts its calls anew in each reply.
+  const turned = { ...params, sourceNodeId: 'kite' };
+  const events = [
+    started('a', 'image.edit', params),
+    { type: 'tool.result', detail: settled },
+    started('a', 'image.edit', turned),
+    { type: 'tool.result', detail: { ...settled, data: { ...data, nodeId: 'kite-copy' } } },
+  ];
+  const before = run(events, []);
   const found = (members: object) =>
     settledImageEditCandidate(before, { method: 'image.edit', params: { ...params, ...members } });
   assert.equal(found({}), settled);

@@ -18,6 +18,7 @@ import {
   nativeImageActionSettingsDefinition,
   normalizeNativeImageActionSettings,
 } from '../../../config/contracts/media/image-action-settings.ts';
+import { begunCalls } from '../actions/begun-calls.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { outputOf } from './evidence/media-delivery.ts';
 import type { RepeatedCall } from './settled-results.ts';
@@ -38,22 +39,18 @@ function keyOf(params: unknown): string | undefined {
 }
 
 export function settledImageEditCandidate(
-  { events, toolResults = [] }: Pick<AgentControllerRun, 'events' | 'toolResults'>,
+  { events }: Pick<AgentControllerRun, 'events'>,
   { method, params }: RepeatedCall,
 ): ControllerToolResult | undefined {
   const key = method === EDIT ? keyOf(params) : undefined;
   if (!key || objectOf(params).validateOnly === true) return undefined;
-  return toolResults.findLast((receipt) => {
-    const asked = events.find(
-      ({ type, detail }) => type === 'tool.started' && detail?.callId === receipt.callId,
-    );
-    return (
-      receipt.method === EDIT &&
-      objectOf(receipt.data).backend === 'native-runtime' &&
-      outputOf(receipt) !== undefined &&
-      keyOf(asked?.detail?.params) === key
-    );
-  });
+  return begunCalls(events).findLast(
+    ({ heard, params: asked }) =>
+      heard?.method === EDIT &&
+      objectOf(heard.data).backend === 'native-runtime' &&
+      outputOf(heard) !== undefined &&
+      keyOf(asked) === key,
+  )?.heard;
 }
 
 /** What a fresh read of both cards says of it; false when it is to be made again. Fails when nobody can tell. */

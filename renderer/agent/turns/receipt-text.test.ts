@@ -21,6 +21,8 @@ test('a model reads of a result no secret, no place on the disk, and is told whe
   const long = parsed('media.status', { one: 'x'.repeat(7000), two: 'y'.repeat(7000) });
   assert.equal(long.truncated, true);
   assert.ok(long.preview.length < 10_000);
+  assert.equal(parsed('media.status', Array(3).fill('x'.repeat(7000))).truncated, true);
+  assert.deepEqual(parsed('media.status', ['one']), ['one']);
 });
 
 test('a long text comes with the call that reads on, and ends without one', () => {

@@ -90,11 +90,7 @@ export function receiptResultText(receipt: ReceiptToRead): string {
     const text = rule(result);
     if (text !== undefined) return text;
   }
-  // A list, or a single word, is a result, too.
   const data = receipt.data ?? {};
   const shown = boundedReceiptValue(data, 0, SHOWS_PATHS.test(method), method === 'image.edit');
-  const previews = previewReferences.length > 0 ? { previewReferences } : {};
-  return shown !== null && typeof shown === 'object' && !Array.isArray(shown)
-    ? withinBudget(objectOf(shown), previews)
-    : JSON.stringify(shown);
+  return withinBudget(shown, previewReferences.length > 0 ? { previewReferences } : {});
 }

@@ -26,4 +26,7 @@ test('a model hears where media can be seen, whether it has seen them, and what 
   const open = { status: 'outcome-unknown', error };
   assert.match(heard({ ...open, data }).recovery, /Look for the order/);
   assert.equal('recovery' in heard({ ...open, data: {} }), false);
+  // Nobody has said why.
+  const { errorCode, errorMessage } = heard({ status: 'failed' });
+  assert.deepEqual([errorCode, errorMessage !== ''], ['failed', true]);
 });

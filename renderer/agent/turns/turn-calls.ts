@@ -90,7 +90,8 @@ export function imageEvidenceOf({ tool, contentItems = [] }: ToolResultEntry) {
 /** As the model hears of it, in the place of its call. */
 export const contentFor = (entry: ToolResultEntry): string => {
   const { ok, tool: method, result = '{}', error = 'tool failed', recovery } = entry;
-  const { errorCode = error, errorMessage = entry.error ?? '工具未完成' } = entry;
+  const { errorCode = error } = entry;
+  const errorMessage = entry.errorMessage || '工具未完成；请根据实际错误修正参数后继续。';
   return JSON.stringify(
     ok
       ? { ok, method, result, ...imageEvidenceOf(entry) }

@@ -4,7 +4,7 @@ import type {
   AgentControllerRun,
   ControllerToolResult,
 } from '../../../../config/contracts/agents/controller-runs.ts';
-import { receiptDataPreview, verifierEvidenceSummary } from './evidence-summary.ts';
+import { currentMediaOutputs, receiptDataPreview, verifierEvidenceSummary } from './evidence-summary.ts';
 import { executionScopeBlock } from './execution-scope.ts';
 import { blockedVerdictInstruction, undeliveredMediaReceipts } from './final-verdict.ts';
 
@@ -44,6 +44,20 @@ test('who checks sees the newest word of each authority, and what went wrong and
     { generationIndex: number; matchingCanvasReadIndexes: number[] },
   ];
   assert.deepEqual([generationIndex, matchingCanvasReadIndexes], [0, [1]]);
+});
+
+test('what was made stands beside what it was asked for, also where a model counts its calls anew', () => {
+  const made = ['boat', 'kite'].map((assetId) => ({ ...receipt('image.edit', 'succeeded', { assetId }) }));
+  const events = made.flatMap((detail, at) => {
+    const { callId, method } = detail;
+    const begun = { callId, method, params: { expectedSourceAssetId: `source-${at}` } };
+    return [
+      { type: 'tool.started', detail: begun },
+      { type: 'tool.result', detail },
+    ];
+  }) as unknown as AgentControllerRun['events'];
+  const asked = currentMediaOutputs(made, events).map(({ expectedSourceAssetId }) => expectedSourceAssetId);
+  assert.deepEqual(asked, ['source-0', 'source-1']);
 });
 
 test('a read of some cards proves nothing of the others', () => {

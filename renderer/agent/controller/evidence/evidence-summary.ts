@@ -10,6 +10,7 @@ import {
   pick,
   withoutAbsent,
 } from '../../../../config/contracts/json-values.ts';
+import { begunCalls } from '../../actions/begun-calls.ts';
 import { boundedReceiptValue } from '../../answers/bounded-value.ts';
 import { mediaResultLinks } from '../../answers/media-result-links.ts';
 import { isMediaMethod } from '../../intent/method-sets.ts';
@@ -104,13 +105,16 @@ export function currentMediaOutputs(
   events: AgentControllerRun['events'] = [],
 ): JsonObject[] {
   const shown = (value: unknown, limit: number) => (value === undefined ? undefined : preview(value, limit));
+  const begun = begunCalls(events);
   return receipts
     .flatMap(({ method, status, callId, target, data }, index) => {
       const { assetId, nodeId, actionId, sourceNodeId, status: outcome, response } = objectOf(data);
       const isOutput = status === 'succeeded' && isMediaMethod(method) && outcome !== 'validation_only';
       if (!isOutput) return [];
-      const started = events.find(({ type, detail }) => type === 'tool.started' && detail?.callId === callId);
-      const asked = objectOf(started?.detail?.params);
+      // Some models count their calls anew in each reply: what was made tells them apart.
+      const calls = begun.filter((call) => call.callId === callId);
+      const own = calls.find(({ heard }) => objectOf(heard?.data).assetId === assetId) ?? calls[0];
+      const asked = objectOf(own?.params);
       const output = {
         index,
         callId,

@@ -59,6 +59,11 @@ test('its answer rests on a check, and on nothing that was made', () => {
     requestedMediaFault(given, { evidenceIndexes });
   assert.equal(faultOf(run(CHECK, true, [CHECKED])), undefined);
   assert.ok(faultOf(run(CHECK, true, [CHECKED]), []), 'not cited');
+  // The model counts its calls anew in each reply.
+  const checked = run(CHECK, true, [CHECKED]);
+  const looked = { type: 'tool.started', detail: { callId: 'a', method: 'canvas.get', params: {} } };
+  const events = [looked, ...checked.events] as AgentControllerRun['events'];
+  assert.equal(faultOf({ ...checked, events }), undefined);
   const faults: [why: string, validateOnly: boolean, receipts: readonly object[]][] = [
     ['never checked', true, []],
     ['not called as a check', false, [CHECKED]],

@@ -7,6 +7,7 @@ import type {
 } from '../../../../config/contracts/agents/controller-runs.ts';
 import { effectiveControllerUserText } from '../../../../config/contracts/agents/steering.ts';
 import { isNonEmptyText, type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
+import { begunCalls } from '../../actions/begun-calls.ts';
 import { asksOnlyToValidate } from '../../intent/validation-requests.ts';
 import type { NormalizedToolCall } from '../../turns/tool-loop.ts';
 import { isPending, makesMedia } from './media-delivery.ts';
@@ -57,20 +58,25 @@ export function validationOnlyReceiptBound(
   { events = [], calls = [] }: RequestRecord,
 ): boolean {
   const { callId, status, target, data } = receipt;
-  const started = events.find(({ type, detail }) => type === 'tool.started' && detail?.callId === callId);
-  const call = started?.detail ?? calls.find((each) => each.callId === callId);
-  const asked = objectOf(call?.params);
   const { sourceNodeId, actionId } = objectOf(data);
+  // Some models count their calls anew in each reply.
+  const begun = begunCalls(events).filter((call) => call.callId === callId);
+  const isAsked = (begun.length > 0 ? begun : calls.filter((call) => call.callId === callId)).some((call) => {
+    const asked = objectOf(call.params);
+    return (
+      call.method === method &&
+      isWholeCheck(asked) &&
+      sourceNodeId === asked.sourceNodeId &&
+      actionId === asked.actionId
+    );
+  });
   return (
     receipt.method === method &&
     status === 'succeeded' &&
     isPreview(receipt) &&
     isNonEmptyText(callId) &&
     (projectId === undefined || target?.projectId === projectId) &&
-    call?.method === method &&
-    isWholeCheck(asked) &&
-    sourceNodeId === asked.sourceNodeId &&
-    actionId === asked.actionId
+    isAsked
   );
 }
 
