@@ -57,8 +57,9 @@ export function QuestionHistoryCard({
         </div>
       )}
       <MotionDisclosure open={isOpen}>
-        {entries.map(({ callId, questions = [], question, answer, rejected }) => (
-          <div key={callId} className="chat-question-row">
+        {entries.map(({ callId, questions = [], question, answer, rejected }, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a question is there again with each answer to it, and none changes its place
+          <div key={`${callId} ${index}`} className="chat-question-row">
             {questions.length === 0 && <p>{question}</p>}
             {questions.map((each) => (
               <div key={each.id}>
@@ -106,8 +107,9 @@ export function AnsweredQuestionHistory({ questions, defaultExpanded = true }: A
       </div>
       <MotionDisclosure open={isOpen}>
         <div data-action-ui-id="chat-question-history-content">
-          {questions.map(({ question, answer, attachments = [] }) => (
-            <div key={question} className="chat-question-row">
+          {questions.map(({ question, answer, attachments = [] }, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: two may ask in the same words, and none changes its place
+            <div key={index} className="chat-question-row">
               <p>{question}</p>
               <strong>{answer}</strong>
               {attachments.length > 0 && (

@@ -16,12 +16,18 @@ export interface QuestionChain {
   readonly history?: readonly AnsweredQuestion[];
 }
 
-/** Several questions are answered in one text, a line for each. */
+/** Several questions are answered in one text, one after the other. What was said in other words answers each. */
 export function answeredChain(questions: readonly ControllerQuestion[], text: string): QuestionChain {
-  const lines = text.split('\n');
-  const history = questions.map(({ question }) => {
-    const own = lines.find((line) => line.startsWith(`${question}: `));
-    return { question, answer: own && questions.length > 1 ? own.slice(question.length + 2) : text };
+  let said = 0;
+  const starts = questions.map(({ question }) => {
+    const start = `\n${text}`.indexOf(`\n${question}: `, said);
+    said = Math.max(said, start + 1);
+    return start;
+  });
+  const isListed = questions.length > 1 && !starts.includes(-1);
+  const history = questions.map(({ question }, at) => {
+    const own = text.slice((starts[at] ?? 0) + question.length + 2, starts[at + 1]).trim();
+    return { question, answer: isListed ? own : text };
   });
   return { phase: 'answered', history };
 }
