@@ -1,4 +1,5 @@
 // A request waits for its user: the question is in the project before he sees it, and so is his answer before anything rests on it.
+import type { AgentControllerEvent } from '../../../config/contracts/agents/controller-runs.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { answeredChain } from '../answers/question-chain.ts';
@@ -29,6 +30,9 @@ export interface Asking {
   hear(question: ControllerQuestionRequest, isLost?: boolean): Promise<string | undefined>;
 }
 
+const timesAsked = (events: readonly AgentControllerEvent[], { callId }: ControllerQuestionRequest): number =>
+  events.filter(({ type, detail }) => type === 'question.requested' && detail?.callId === callId).length;
+
 const RUNNING = { status: 'running', pending: undefined } as const;
 
 export function createAsking({
@@ -44,7 +48,9 @@ export function createAsking({
   ): Promise<string | undefined> {
     const { callId, questions: asked } = question;
     const text = asked.map((each) => each.question).join('\n');
-    shown.question(callId, text, 'waiting-question', { phase: 'awaiting' });
+    const times = timesAsked(log.run().events, question);
+    const shownId = times > 1 ? `${callId}:${times}` : callId;
+    shown.question(shownId, text, 'waiting-question', { phase: 'awaiting' });
     const until = waits ? AbortSignal.any([signal, waits]) : signal;
     let answer = await questions.ask(question, until);
     // The question stays open.
@@ -54,10 +60,10 @@ export function createAsking({
     }
     if (answer === undefined) {
       if (!signal.aborted) await log.event('question.expired', { callId }, RUNNING);
-      shown.question(callId, text, 'cancelled', { phase: 'interrupted', detail: text });
+      shown.question(shownId, text, 'cancelled', { phase: 'interrupted', detail: text });
       return undefined;
     }
-    shown.question(callId, `${text}\n\n**${answer}**`, 'completed', answeredChain(asked, answer));
+    shown.question(shownId, `${text}\n\n**${answer}**`, 'completed', answeredChain(asked, answer));
     const type = isLost ? 'question.answer.context-unavailable' : 'question.answered';
     await log.event(type, { question, answer }, RUNNING);
     return answer;
@@ -68,10 +74,11 @@ export function createAsking({
     by: AskedBy,
     { event }: AskedAs = {},
   ): Promise<void> {
-    const { callId } = question;
-    const earlier = log.run().events.filter(({ type }) => type === 'question.requested');
-    if (earlier.some(({ detail }) => detail?.callId === callId))
-      throw failure('AGENT_QUESTION_CALL_ID_REUSED');
+    const { events } = log.run();
+    // Some models count their calls anew in each reply.
+    const isOfModel = 'questionTransport' in by;
+    const reply = isOfModel ? events.findLastIndex(({ type }) => type === 'provider.turn.completed') + 1 : 0;
+    if (timesAsked(events.slice(reply), question) > 0) throw failure('AGENT_QUESTION_CALL_ID_REUSED');
     const pending = { ...question, ...by };
     const { type, detail } = event ?? { type: 'question.requested', detail: pending };
     await log.event(type, detail, { status: 'waiting-question', pending });

@@ -25,7 +25,8 @@ function openTurns() {
   const log = createRunLog(FIRST, async ({ projectId, sequence }) => ({ ok: true, projectId, sequence }));
   const questions = createUserQuestions();
   const stop = new AbortController();
-  const shown = { question() {} } as unknown as ControllerHost['shown'];
+  const shownIds = new Set<string>();
+  const shown = { question: (id: string) => shownIds.add(id) } as unknown as ControllerHost['shown'];
   const asking = createAsking({ log, questions, shown, signal: stop.signal });
   const turns = createLiveTurns({ log, signal: stop.signal }, asking);
   const ask = (callId: string) => {
@@ -37,7 +38,7 @@ function openTurns() {
   const asked = async () => {
     while (!questions.state.getState().waiting) await new Promise(setImmediate);
   };
-  return { log, questions, stop, turns, asking, ask, asked };
+  return { log, questions, stop, turns, asking, ask, asked, shownIds };
 }
 
 const reply = (text: string): TurnAnswer => ({ requestId: 'r', text, toolCalls: [], cancelled: false });
@@ -113,4 +114,20 @@ test('a question stays open while it is answered with something that it doesn’
   await asked();
   questions.answer('one', 'Ink');
   assert.equal(await answer, 'Ink');
+});
+
+test('a model that counts its calls anew in each reply may ask again, and both answers stay in view', async () => {
+  const { log, questions, asking, asked, shownIds } = openTurns();
+  const question = validateQuestionParams('provider_call_0', { question: 'Which?' })!;
+  const ask = () => asking.ask(question, { questionTransport: 'native-returned-call' });
+  for (const said of ['Ink', 'Oil']) {
+    await log.event('provider.turn.completed');
+    const answer = ask();
+    await asked();
+    questions.answer('provider_call_0', said);
+    assert.equal(await answer, said);
+  }
+  assert.equal(shownIds.size, 2);
+  await assert.rejects(ask, { code: 'AGENT_QUESTION_CALL_ID_REUSED' });
+  assert.equal(log.run().status, 'running');
 });
