@@ -5,7 +5,7 @@ import type { ProviderToolResult } from '../../../config/contracts/agents/run-re
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { REPEATED } from '../actions/action-runtime.ts';
 import { type ReceiptError, refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
-import { entryOf } from '../turns/tool-loop.ts';
+import { toolRoleMessage } from '../turns/tool-loop.ts';
 import { imageEvidenceOf, picturesOf } from '../turns/turn-calls.ts';
 import type { CallSettlement } from './native-question-slots.ts';
 
@@ -24,7 +24,7 @@ const UNHEARD =
 export function toolResultEntry(receipt: ToolReceipt | undefined, call: AskedCall): ProviderToolResult {
   const callId = receipt?.callId || call.callId;
   if (!receipt) return { callId, content: JSON.stringify({ ok: false, error: UNHEARD }) };
-  const entry = entryOf({ ...receipt, method: receipt.method || call.method });
+  const entry = toolRoleMessage({ ...receipt, method: receipt.method || call.method });
   const { ok, result, contentItems, recovery } = entry;
   if (ok) {
     return {
@@ -53,7 +53,7 @@ export const batchToolResultEntries = (
   compatibility = false,
 ): ProviderToolResult[] =>
   compatibility
-    ? picturesOf(receipts.flatMap((receipt) => (receipt ? [entryOf(receipt)] : [])))
+    ? picturesOf(receipts.flatMap((receipt) => (receipt ? [toolRoleMessage(receipt)] : [])))
     : calls.map((call, at) => toolResultEntry(receipts[at], call));
 
 /** For the words: where the results stand, or the results themselves. */

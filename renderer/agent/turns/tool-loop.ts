@@ -107,7 +107,7 @@ export async function runToolLoop(options: ToolLoopOptions): Promise<ToolLoopRes
       if (signal?.aborted) return ended('', true);
       const receipt = await execute(call);
       outcomes.push({ receipt });
-      modelMessages.push(entryOf(receipt));
+      modelMessages.push(toolRoleMessage(receipt));
     }
     if (options.isOver?.()) return ended('', signal?.aborted);
   }
@@ -121,7 +121,7 @@ function spokenReason({ code = '', message = '' }: Partial<ReceiptError> = {}): 
   return plainMessage(code, 'en') ?? message;
 }
 
-export function entryOf(receipt: ToolReceipt): ToolResultEntry {
+export function toolRoleMessage(receipt: ToolReceipt): ToolResultEntry {
   const { callId, method: tool, status, data, error } = receipt;
   const pictures = receipt.contentItems?.length
     ? { contentItems: receipt.contentItems }

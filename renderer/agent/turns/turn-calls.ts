@@ -8,7 +8,7 @@ import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import type { RequestTools } from '../intent/request-tools.ts';
 import type { Place } from '../methods/agent-method.ts';
 import type { ShownTurn } from './shown-turn.ts';
-import { entryOf, type NormalizedToolCall, type ToolResultEntry } from './tool-loop.ts';
+import { type NormalizedToolCall, type ToolResultEntry, toolRoleMessage } from './tool-loop.ts';
 
 export interface TurnCallsHost {
   shown: ShownTurn;
@@ -71,7 +71,7 @@ export function createTurnCalls({ shown, actions, tools, place, onQuestion, loop
 }
 
 export const answerFor = (receipt: ToolReceipt) => {
-  const entry = entryOf(receipt);
+  const entry = toolRoleMessage(receipt);
   const { contentItems } = entry;
   return { success: entry.ok, content: contentFor(entry), ...(contentItems && { contentItems }) };
 };
