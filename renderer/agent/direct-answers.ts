@@ -29,8 +29,10 @@ export function createDirectAnswers({ conversation, at, ledger, backend, skills,
   async function belongingTo(
     added: readonly ControllerSteeringInput[],
     skillId: string | undefined,
+    mayLook: boolean,
   ): Promise<AddedContext> {
-    const open = backend();
+    // To look at a medium takes a tool, too.
+    const open = mayLook ? backend() : undefined;
     const context = added.map(({ executionContext = '' }) => executionContext).join('\n\n');
     const place = { projectId: at.projectId, canvasId: at.canvasId };
     const [media, skill] = await Promise.all([
@@ -60,7 +62,7 @@ export function createDirectAnswers({ conversation, at, ledger, backend, skills,
       place: at,
       ledger,
       steering,
-      belongingTo: (added) => belongingTo(added, skillId),
+      belongingTo: (added) => belongingTo(added, skillId, message.tools.allowsTools),
       completion: {
         userText,
         persist: () => saved().catch(() => {}),
