@@ -168,6 +168,7 @@ test('a question waits, also over a restart, and stands alone', async () => {
   await sees('In ink.');
   assert.equal(heardOf(endpoint, 'style').answer, 'Ink');
   // It stays in the conversation with its answer.
+  await page.click('[data-action-ui-id="chat-question-history-toggle"] button');
   await sees('你的回答：Ink');
 
   endpoint.play(toolCall('agent.question', question, 'stopped'));

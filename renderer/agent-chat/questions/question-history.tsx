@@ -25,17 +25,12 @@ export interface QuestionHistoryEntry {
 export interface QuestionHistoryCardProps {
   entries: readonly QuestionHistoryEntry[];
   references?: readonly { readonly kind: string; readonly label: string }[];
-  defaultExpanded?: boolean;
 }
 
 /** All that was asked in a turn. */
-export function QuestionHistoryCard({
-  entries,
-  references = [],
-  defaultExpanded = false,
-}: QuestionHistoryCardProps) {
+export function QuestionHistoryCard({ entries, references = [] }: QuestionHistoryCardProps) {
   const t = useTranslate();
-  const [isOpen, setIsOpen] = useState(defaultExpanded);
+  const [isOpen, setIsOpen] = useState(false);
   const count = entries.filter(({ resolved }) => resolved).length;
   const open = entries.some(({ rejected }) => rejected) ? '回答未采用' : '等待回答';
   return (

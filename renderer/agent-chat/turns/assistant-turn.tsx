@@ -48,7 +48,7 @@ export const AssistantTurn = memo(function AssistantTurn({
   if (kind === 'todo') return <MessageParts data={data} projectId={projectId} />;
   if (kind === 'question' && data.questionHistory !== undefined) {
     const entries = listOf(data.questionHistory) as QuestionHistoryEntry[];
-    return <QuestionHistoryCard entries={entries} defaultExpanded />;
+    return <QuestionHistoryCard entries={entries} />;
   }
   if (kind === 'question' && isObject(data.questionChain)) {
     return <QuestionToolCard chain={data.questionChain as QuestionChain} />;
