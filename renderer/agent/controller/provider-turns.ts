@@ -205,7 +205,7 @@ async function preparedContext(
     request,
     continuation: instruction || request,
     stage: [texts.roles[role].trim(), policy.contractPrompt].filter(Boolean).join('\n\n'),
-    evidence: run.toolResults?.length ? executionScopeBlock(run) : '',
+    evidence: executionScopeBlock(run),
     planning: [reading, planningSection(run)].filter(Boolean).join('\n\n'),
     execution: planningExecutionContext(run) ?? '',
     memory: (await recall?.(humanMessages.at(-1)!.text)) ?? '',
