@@ -266,8 +266,11 @@ test('an application that is taken away while it renders leaves no half film, an
 });
 
 test('an editor that plays goes on where it was, and what its user has done there can be taken back', async () => {
-  await page.click('[aria-label="适应全部节点"]');
-  await page.locator('[data-action-ui-id="canvas.plugin-node.open-launcher"]').click();
+  // It may have been opened for the export.
+  if (!(await page.$('[data-action-ui-id="canvas.plugin-editor-chrome.close"]'))) {
+    await page.click('[aria-label="适应全部节点"]');
+    await page.locator('[data-action-ui-id="canvas.plugin-node.open-launcher"]').click();
+  }
   const frame = await editorFrame(page);
   const preview = { playheadSec: 0.7, playbackState: 'playing' };
   const before = await frame.evaluate((state) => {

@@ -184,10 +184,15 @@ test('the agent answers on the phone, in the same conversation as on the desktop
     pieces: ['That is not possible here.'],
   });
   await say('Run touch seen');
-  const approval = hand.locator(`${action('chat.approval-once')}:enabled`).click();
+  const asking = new AbortController();
+  const approval = hand
+    .locator(`${action('chat.approval-once')}:enabled`)
+    .click({ signal: asking.signal })
+    .catch(() => answer);
   const answer = hand.waitForSelector('::-p-text(That is not possible here.)');
   await Promise.race([approval, answer]);
   await answer;
+  asking.abort();
   assert.equal(heardOf(endpoint, 'run').ok, false, JSON.stringify(heardOf(endpoint, 'run')));
   await takeShot(hand, 'phone-refused');
 
@@ -195,7 +200,7 @@ test('the agent answers on the phone, in the same conversation as on the desktop
   endpoint.play(toolCall('image.generate', { prompt: 'a red kite', title: 'Kite' }, 'kite'), {
     pieces: ['The kite flies.'],
   });
-  await say('画一只红色的风筝');
+  await say('再画一只红色的风筝');
   await hand.waitForSelector('::-p-text(The kite flies.)');
   const heard = heardOf(endpoint, 'kite');
   assert.ok(heard.ok, JSON.stringify(heard));
