@@ -212,6 +212,15 @@ test('the agent answers on the phone, in the same conversation as on the desktop
   await hand.waitForSelector('::-p-text(The boat is red.)');
   assert.match(JSON.stringify(endpoint.requests.at(-1)!.body.messages), /image_url.*data:image/);
 
+  endpoint.play({ pieces: ['A kite in the sky.'] });
+  await hand.locator('.chat-composer-text').click();
+  await hand.keyboard.type('@Kite');
+  await hand.locator('.chat-mention ::-p-text(Kite)').wait();
+  await hand.keyboard.press('Enter');
+  await say(' what is this');
+  await hand.waitForSelector('::-p-text(A kite in the sky.)');
+  assert.match(JSON.stringify(endpoint.requests.at(-1)!.body.messages), /image_url.*data:image/);
+
   const known = await desktop.evaluate(async () =>
     JSON.stringify(await window.localBackend!.projectAgentConversations!({ projectId: 'default' })),
   );

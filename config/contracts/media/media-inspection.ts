@@ -1,5 +1,6 @@
 // What a look at the media of a project asks for, and what it shows. Nothing is changed by looking.
-import type { JsonObject } from '../json-values.ts';
+import { hasOnly, isObject, type JsonObject } from '../json-values.ts';
+import { randomUUID } from '../values/random-uuid.ts';
 import type { Rectangle } from './image-crop.ts';
 
 export interface MediaInspectionRequest {
@@ -121,4 +122,11 @@ export interface DerivedLastFrameResult {
   reused: boolean;
   sourceAssetId: string;
   atSec: number;
+}
+
+/** A phone is given the pictures alone: what they were asked for with says whose they are. */
+export function wholeInspection(answer: unknown, assetId: string): unknown {
+  if (!isObject(answer) || !hasOnly(answer, ['contentItems'])) return answer;
+  const identity = { ok: true, schema: MEDIA_INSPECTION, inspectionId: randomUUID(), asset: { assetId } };
+  return { ...identity, ...answer };
 }

@@ -6,6 +6,7 @@ import { agentMessageAnnotationContext } from '../../../config/contracts/agents/
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { wholeInspection } from '../../../config/contracts/media/media-inspection.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import {
@@ -171,12 +172,14 @@ async function inspectMedia(
   async function inspect(assetId: string, callId: string): Promise<InspectedMedia> {
     if (!mediaInspect) throw failure('MEDIA_INSPECTION_UNAVAILABLE');
     const report = await mediaInspect({ projectId, assetId, maxDim: PICTURE_SIDE });
-    const { contentItems, ...data } = objectOf(report);
+    const seen = wholeInspection(report, assetId);
+    const { contentItems, ...data } = objectOf(seen);
     const receipt = {
       ...{ callId, method: 'media.inspect', status: 'succeeded', target: { projectId }, data },
       contentItems: listOf(contentItems),
     };
-    receipts.push(receipt);
+    // A phone's pictures don't say of which file they are: they are shown, and prove nothing.
+    if (seen === report) receipts.push(receipt);
     return receipt;
   }
   const named = [...new Map(references.map((reference) => [reference.id, reference])).values()];

@@ -5,20 +5,17 @@ import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kind
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import {
-  hasOnly,
   isFiniteNumber,
   isNonEmptyText,
-  isObject,
   type JsonObject,
   objectOf,
   pick,
   withoutAbsent,
 } from '../../../../config/contracts/json-values.ts';
 import { MEDIA_ACTIONS } from '../../../../config/contracts/media/media-actions.ts';
-import { MEDIA_INSPECTION } from '../../../../config/contracts/media/media-inspection.ts';
+import { wholeInspection } from '../../../../config/contracts/media/media-inspection.ts';
 import type { MediaRouteMap } from '../../../../config/contracts/models/media-routes.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
-import { randomUUID } from '../../../../config/contracts/values/random-uuid.ts';
 import {
   currentMediaModelRoutes,
   mediaKindOfNode,
@@ -152,10 +149,7 @@ async function inspect({ nodeId, assetId: named, ...look }: JsonObject, call: Me
   }
   const { projectId } = place;
   const report: unknown = await backend.mediaInspect({ maxDim: SIDE, ...look, projectId, assetId });
-  // A phone is given the pictures alone.
-  const isBare = isObject(report) && hasOnly(report, ['contentItems']);
-  const identity = isBare && { schema: MEDIA_INSPECTION, inspectionId: randomUUID() };
-  return { data: rememberMediaInspection(identity ? { ...report, ...identity } : report) };
+  return { data: rememberMediaInspection(wholeInspection(report, assetId)) };
 }
 
 const METHODS: readonly AgentMethod[] = [
