@@ -5,10 +5,19 @@ import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { MethodCall } from './agent-method.ts';
 import { CONVERSATION_METHODS } from './conversation-methods.ts';
 
+const method = (name: string) =>
+  CONVERSATION_METHODS.find(({ declaration }) => declaration.method === `conversation.${name}`)!;
+const callOn = (backend: unknown): MethodCall => ({
+  place: { projectId: 'film', canvasId: 'film', threadKey: 't', requestId: 'r', provider: 'local' },
+  actionId: 'a',
+  signal: new AbortController().signal,
+  backend: backend as LocalBackend,
+});
+
 test('the agent hears the title that a conversation has, not the one that it gave', async () => {
   let stored: JsonObject = { id: 'c', title: 'Sketches', messages: [] };
   const afterwards: (() => void)[] = [];
-  const backend = {
+  const call = callOn({
     projectDiagnostics: async () => ({ revision: 1 }),
     projectOpen: async () => ({ revision: 1 }),
     projectAgentSessionIndex: async () => ({ conversations: [] }),
@@ -19,18 +28,24 @@ test('the agent hears the title that a conversation has, not the one that it gav
       afterwards.shift()?.();
       return { ok: true, revision: 2 };
     },
-  } as unknown as LocalBackend;
-  const place = { projectId: 'film', canvasId: 'film', threadKey: 't', requestId: 'r', provider: 'local' };
-  const call: MethodCall = { place, actionId: 'a', signal: new AbortController().signal, backend };
-  const rename = CONVERSATION_METHODS.find(
-    ({ declaration }) => declaration.method === 'conversation.rename',
-  )!;
+  });
   const renamed = async () =>
-    (await rename.execute({ conversationId: 'c', title: 'Foxes' }, call)).data as JsonObject;
+    (await method('rename').execute({ conversationId: 'c', title: 'Foxes' }, call)).data as JsonObject;
   assert.partialDeepStrictEqual(await renamed(), { title: 'Foxes', verified: true });
   // Another window is as quick.
   afterwards.push(() => {
     stored = { ...stored, title: 'Owls' };
   });
   assert.partialDeepStrictEqual(await renamed(), { title: 'Owls', verified: false, unknown: true });
+});
+
+test('nobody is asked whether the conversation may go in which the agent is at work', async () => {
+  const conversations = [
+    { id: 't', title: 'This one' },
+    { id: 'old', title: 'Sketches' },
+  ];
+  const call = callOn({ projectAgentSessionIndex: async () => ({ conversations }) });
+  const asked = (conversationId: string) => method('delete').preview!({ conversationId }, call);
+  assert.deepEqual((await asked('old')).targets, [{ id: 'old', title: 'Sketches' }]);
+  await assert.rejects(asked('t'), { code: 'agent_conversation_active_request' });
 });

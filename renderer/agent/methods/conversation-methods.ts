@@ -118,6 +118,8 @@ export const CONVERSATION_METHODS = [
       const { conversations } = await listed(call);
       const wanted = conversations.find((each) => each.id === id);
       if (!wanted) throw failure('CONVERSATION_NOT_FOUND');
+      // The one in which this call stands is at work until it has ended: nobody's word would help.
+      if (id === call.place.threadKey) throw failure('agent_conversation_active_request');
       return { targets: [{ id, title: textOf(wanted.title) }] };
     },
     async change(conversationId, { backend, place: { projectId } }) {
