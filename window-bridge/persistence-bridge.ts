@@ -3,21 +3,23 @@
 import { EXIT_CONTROL_CHANNELS, participatesInExitSave } from '../config/contracts/exit-persistence.ts';
 import { failure } from '../config/contracts/failure.ts';
 import { CHANNELS } from '../config/contracts/ipc-channels.ts';
-import type { AcceptedDrain, OwnMembers } from '../config/contracts/local-backend-api.ts';
+import type { AcceptedDrain, BackendTraits, OwnMembers } from '../config/contracts/local-backend-api.ts';
 import type {
   WorkspacePersistenceComplete,
   WorkspacePersistencePrepare,
 } from '../config/contracts/window-persistence.ts';
 import type { Messaging } from './messaging.ts';
 
-export type PersistenceMembers = Pick<
-  OwnMembers,
-  | 'workspacePersistencePendingCount'
-  | 'workspacePersistenceDrainAccepted'
-  | 'workspacePersistenceCancelDrain'
-  | 'onWorkspacePersistencePrepare'
-  | 'completeWorkspacePersistencePreparation'
-  | 'onWorkspacePersistenceComplete'
+export type PersistenceMembers = Required<
+  Pick<
+    OwnMembers & BackendTraits,
+    | 'workspacePersistencePendingCount'
+    | 'workspacePersistenceDrainAccepted'
+    | 'workspacePersistenceCancelDrain'
+    | 'onWorkspacePersistencePrepare'
+    | 'completeWorkspacePersistencePreparation'
+    | 'onWorkspacePersistenceComplete'
+  >
 >;
 
 export interface PersistenceBridgeOptions {

@@ -64,6 +64,7 @@ export const CALLER_TEXTS: Readonly<Record<string, string>> = {
   model_view_changed_meanwhile: '渲染期间三维模型或机位已变化，请从当前节点重新生成。',
   model_view_project_missing: '当前工程尚未准备好，无法保存三维参考图片。',
   model_view_source_changed: '连接的三维模型素材已变化。',
+  operation_unavailable: 'operation_unavailable:{operation}',
   page_not_built: '未找到界面构建（index.html），请先构建界面再打开。',
   page_path_outside: '路径越界',
   post_json_required: 'POST 只接受 application/json',

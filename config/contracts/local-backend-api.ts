@@ -1,6 +1,10 @@
-// The backend object `window.localBackend`, as the page sees it: the host's bridge in the desktop, the HTTP
-// client in a plain browser. Its operations take one record and answer a promise; which of them are there depends on
-// the backend.
+// What the page may ask of its backend: the host's bridge in the desktop, the HTTP client in a plain browser or on a
+// phone. Operations take one record and answer a promise.
+//
+// Not every backend offers all of them. The page needn't care: `getLocalBackend()` of `renderer/backend/backend.ts`
+// answers a `WholeBackend`, on which each operation can be called. One that is absent fails with
+// `operation_unavailable`, as any other call may fail. Where a control is better hidden, ask `offers(name)`.
+// `LocalBackend`, whose members may each be missing, is on its way out.
 import type { BrowserImportQueued, BrowserImportRequest } from './browser-import.ts';
 import type { ModelCatalogView } from './models/catalog-view.ts';
 import type { OPERATIONS, SERVER_OPERATIONS } from './operations/index.ts';
@@ -30,13 +34,25 @@ export type OperationMethods = MethodsOf<typeof OPERATIONS & typeof SERVER_OPERA
 type Unsubscribe = () => void;
 type Fields = Record<string, unknown>;
 
-/** What is more than an operation: news, and calls that the bridge or the client puts together itself. */
-export interface OwnMembers {
+/** What a page may see of its backend, where it is there: nobody misses it. */
+export interface BackendTraits {
   readonly authorityDescriptor?: { desktopAuthority?: boolean; [detail: string]: unknown };
   readonly runtimeKind?: string;
   readonly agentBridgeOrigin?: string;
   readonly agentProfileBundle?: unknown;
+  readonly projectReadWebFileSupportsAbort?: boolean;
 
+  /** Of a host that waits for its pages before it closes their windows. */
+  workspacePersistencePendingCount?(): number;
+  workspacePersistenceDrainAccepted?(request: { token: string }): Promise<AcceptedDrain>;
+  workspacePersistenceCancelDrain?(request: { token: string }): void;
+}
+
+/**
+ * What is more than an operation: news, and calls that the bridge or the client puts together itself. News begin with
+ * "on"; who listens where there are none hears nothing.
+ */
+export interface OwnMembers {
   /** A client that asks for each project's changes by itself needs to know which one is meant. */
   onProjectChanged(listener: (event: ProjectChangeEvent) => void, projectId?: string): Unsubscribe;
   onSystemAppearanceChanged(listener: (appearance: HostAppearance) => void): Unsubscribe;
@@ -53,15 +69,11 @@ export interface OwnMembers {
   resolveSelectedFilePath(file: File): Promise<string>;
 
   projectReadWebFile(request: WebFileRequest): Promise<Blob>;
-  readonly projectReadWebFileSupportsAbort?: boolean;
   projectImportWebFiles(request: Fields): Promise<unknown>;
   projectRelinkAssetFromFile(request: RelinkRequest): Promise<unknown>;
   clipFinalizeRendered(clip: RenderedClip): Promise<unknown>;
   directorFinalizeRendered(film: RenderedFilm): Promise<unknown>;
 
-  workspacePersistencePendingCount(): number;
-  workspacePersistenceDrainAccepted(request: { token: string }): Promise<AcceptedDrain>;
-  workspacePersistenceCancelDrain(request: { token: string }): void;
   onWorkspacePersistencePrepare(listener: (message: WorkspacePersistencePrepare) => void): Unsubscribe;
   completeWorkspacePersistencePreparation(reply: WorkspacePersistenceReply): Promise<{ accepted: boolean }>;
   onWorkspacePersistenceComplete(listener: (message: WorkspacePersistenceComplete) => void): Unsubscribe;
@@ -113,4 +125,11 @@ interface RareMembers {
   projectRelinkAssetPath(request: Omit<RelinkRequest, 'file'> & { sourcePath: string }): Promise<unknown>;
 }
 
-export interface LocalBackend extends Partial<OperationMethods>, Partial<OwnMembers>, Partial<RareMembers> {}
+export interface BackendCalls extends OperationMethods, OwnMembers, RareMembers {}
+
+export interface WholeBackend extends BackendCalls, BackendTraits {
+  /** Whether all of them are there: to hide what would only fail. */
+  offers(...names: (keyof BackendCalls)[]): boolean;
+}
+
+export interface LocalBackend extends Partial<BackendCalls>, BackendTraits {}

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import { wholeBackend } from './backend.ts';
 import { backendOrigin, isPrivateNetworkOrigin } from './backend-origin.ts';
 import { selectLocalBackend } from './backend-selection.ts';
 import { scopedToCanvas } from './canvas-scope.ts';
@@ -49,6 +50,25 @@ test('a view of one canvas fills it in, and refuses another canvas of the same p
   assert.throws(() => view.projectTransact?.({ projectId: 'p', canvasId: 'd' } as never), {
     message: 'CANVAS_SCOPE_MISMATCH',
   });
+});
+
+test('an operation that a backend lacks fails by its name, in each view, and can be asked for', async () => {
+  const offered = Object.freeze({ projectOpen: async () => null as never, webPageCreate: undefined });
+  const backend = wholeBackend(offered as LocalBackend);
+  assert.equal(wholeBackend(offered as LocalBackend), backend);
+  for (const view of [backend, scopedToCanvas(backend, { projectId: 'p', canvasId: 'c' })]) {
+    assert.equal(await view.projectOpen({ projectId: 'p' }), null);
+    const refused = { code: 'operation_unavailable', values: { operation: 'webPageCreate' } };
+    await assert.rejects(view.webPageCreate({} as never), refused);
+    assert.deepEqual(
+      [view.offers('projectOpen'), view.offers('webPageCreate'), view.offers('projectOpen', 'clipExport')],
+      [true, false, false],
+    );
+    // News that never come are no failure, and a backend is no promise.
+    view.onProjectChanged(() => assert.fail())();
+    assert.equal(await view, view);
+    assert.equal(view.authorityDescriptor, undefined);
+  }
 });
 
 test('only private networks count as the server’s own origin', () => {

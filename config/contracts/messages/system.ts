@@ -38,6 +38,10 @@ export const SYSTEM_MESSAGES: MessageTable = {
   local_backend_timeout: SERVER_AWAY,
   Z_DATA_ERROR: DATA_DAMAGED,
   Z_BUF_ERROR: DATA_DAMAGED,
+  operation_unavailable: [
+    '当前环境不支持此操作，请在桌面应用中进行。',
+    'This can’t be done here. Do it in the desktop application.',
+  ],
   bridge_session_missing: ['请从 Fabrio 启动入口重新打开本地 Web 会话', 'Open this page from Fabrio again'],
   DESKTOP_CONFIGURATION_CHANGED: [
     '通用配置已更改，请读取最新内容后重试。',
