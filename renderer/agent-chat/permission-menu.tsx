@@ -9,7 +9,7 @@ import {
   mayChangeAgentAccess,
   readAgentAccess,
   withApproval,
-} from '../settings/agent-access/agent-access.ts';
+} from '../settings/agent-access.ts';
 import { IconButton } from '../ui/controls/icon-button.tsx';
 import { showToast } from '../ui/notices/toasts.ts';
 import { Menu } from '../ui/surfaces/menu.tsx';

@@ -1,8 +1,8 @@
 // Who may answer, as the chat offers it: each model of each language service that can be used.
 import { isObject, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
 import type { ChosenProvider } from '../agent/turns/agent-transport.ts';
-import { readApplicationSettings } from '../model-routes/application-settings.ts';
 import { readSharedAgentProviderSettings } from '../settings/agent-provider-settings.ts';
+import { readApplicationSettings } from '../settings/stored-settings.ts';
 import { resolveAgentModel, shortenModelLabel } from './agent-models.ts';
 
 export interface OfferedModel extends ChosenProvider {

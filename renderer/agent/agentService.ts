@@ -8,12 +8,12 @@ import type { JsonObject } from '../../config/contracts/json-values.ts';
 import type { MediaRouteMap } from '../../config/contracts/models/media-routes.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { createMediaRouteNotes } from '../model-routes/agent-route-notes.ts';
-import { readApplicationSettings } from '../model-routes/application-settings.ts';
-import { currentMediaModelRoutes } from '../model-routes/media-routes.ts';
 import {
   isPersistencePreparing,
   onPersistencePreparationChange,
 } from '../persistence/persistence-registry.ts';
+import { currentMediaModelRoutes } from '../settings/chosen-media-routes.ts';
+import { readApplicationSettings } from '../settings/stored-settings.ts';
 import type { ActionRuntime } from './actions/action-runtime.ts';
 import type { AgentPlace } from './agent-place.ts';
 import { createAnswering } from './answering.ts';

@@ -6,9 +6,9 @@ import type { ProviderToolResult } from '../../config/contracts/agents/run-reque
 import { failure } from '../../config/contracts/failure.ts';
 import { isText, objectOf } from '../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
-import { readApplicationSettings } from '../model-routes/application-settings.ts';
 import { pause } from '../persistence/pause.ts';
 import { isPersistencePreparing, registerExitGuard } from '../persistence/persistence-registry.ts';
+import { readApplicationSettings } from '../settings/stored-settings.ts';
 import { createActionRuntime } from './actions/action-runtime.ts';
 import { isUnchangedSince } from './actions/project-evidence.ts';
 import type { AgentPlace } from './agent-place.ts';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { SettingsGroup, SettingsRow } from '../settings/widgets.tsx';
+import { SettingsGroup, SettingsRow } from '../settings-dialog/widgets.tsx';
 import { useWorkspaceLayout, WorkspaceLayoutContext } from '../shell/layout/use-workspace-layout.ts';
 import { WorkspaceLayoutMenu, WorkspacePaneToggle } from '../shell/stage/workspace-controls.tsx';
 import { CanvasParameterSlider } from '../ui/controls/parameter-slider.tsx';

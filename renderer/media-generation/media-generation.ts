@@ -1,6 +1,6 @@
 // The executor of the page, with every road that it knows.
 import { getLocalBackend } from '../backend/local-backend.ts';
-import { rememberLastUsedMediaRoute } from '../model-routes/media-routes.ts';
+import { rememberLastUsedMediaRoute } from '../settings/chosen-media-routes.ts';
 import { announceTaskCompletion } from '../settings/completion-notices.ts';
 import {
   createMediaGenerationExecutor,

@@ -7,7 +7,7 @@ import { getLocalBackend } from '../backend/local-backend.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import type { CanvasStore } from '../model/canvas-store.ts';
 import type { AppearanceStore } from '../settings/appearance-store.ts';
-import { INFERENCE_SERVICE_MODE_OPTIONS } from '../settings/sections/inference-service-settings.tsx';
+import { INFERENCE_SERVICE_MODE_OPTIONS } from '../settings-dialog/sections/inference-service-settings.tsx';
 import { Button } from '../ui/controls/button.tsx';
 import { TextField } from '../ui/controls/field.tsx';
 import { SegmentedChoice } from '../ui/controls/segmented-choice.tsx';

@@ -2,11 +2,11 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import type { MediaRoute } from '../../config/contracts/models/media-routes.ts';
+import { mediaModelRoutesStoreFor } from '../settings/chosen-media-routes.ts';
 import type { GenerationModelOption, NodeModelProduct } from './generation-model-option.ts';
 import {
   createNodeMediaRoutes,
   mediaKindOfNode,
-  mediaModelRoutesStoreFor,
   mediaRouteFromOption,
   modelOptionMatchesRoute,
   resolveNodeMediaRoute,

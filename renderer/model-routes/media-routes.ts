@@ -6,19 +6,15 @@ import { isModelFileNode } from '../../config/canvas-model/kinds/media-reference
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../config/contracts/cloud-media/provider-protocol.ts';
 import { isDrawingAnimationNode } from '../../config/contracts/drawingAnimation.ts';
-import { failure } from '../../config/contracts/failure.ts';
 import { objectOf } from '../../config/contracts/json-values.ts';
-import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import {
   completeMediaRoute,
   type MediaRoute,
   type MediaRouteMap,
-  type MediaRouteSettings,
 } from '../../config/contracts/models/media-routes.ts';
 import { dataOf } from '../../config/contracts/node-data/node-data.ts';
-import { getLocalBackend } from '../backend/local-backend.ts';
+import { currentMediaModelRoutes } from '../settings/chosen-media-routes.ts';
 import type { GenerationModelOption } from './generation-model-option.ts';
-import { createMediaModelRoutesStore, type MediaModelRoutesStore } from './media-routes-store.ts';
 
 /** What these rules read of a node. */
 export type RoutedNode = Pick<CanvasNode, 'type' | 'data'>;
@@ -32,45 +28,6 @@ const KINDS: Readonly<Record<string, CloudMediaKind>> = {
   video: 'video',
   clip: 'video',
 };
-
-const stores = new WeakMap<LocalBackend, MediaModelRoutesStore>();
-
-/** The one store of a backend. */
-export function mediaModelRoutesStoreFor(backend: LocalBackend): MediaModelRoutesStore {
-  const store = stores.get(backend) ?? createMediaModelRoutesStore(backend);
-  stores.set(backend, store);
-  return store;
-}
-
-function currentStore(): MediaModelRoutesStore | undefined {
-  const backend = getLocalBackend();
-  return backend && mediaModelRoutesStoreFor(backend);
-}
-
-export const currentMediaModelRoutes = (): MediaRouteSettings | undefined => currentStore()?.read();
-
-/** Until what it answers is called. */
-export const subscribeMediaModelRoutes = (listener: () => void): (() => void) | undefined =>
-  currentStore()?.subscribe(listener);
-
-export const rememberLastUsedMediaRoute = (
-  kind: CloudMediaKind,
-  route: MediaRoute,
-): Promise<boolean> | undefined => currentStore()?.write({ lastUsedMediaRoute: { kind, route } });
-
-/** Only initialising leaves a selection that is there already. */
-export const writeMediaRouteSelection = async (
-  mediaRouteSelection: MediaRouteMap,
-  initializeMediaRouteSelection: boolean,
-): Promise<boolean> =>
-  (await currentStore()?.write({ mediaRouteSelection, initializeMediaRouteSelection })) ?? false;
-
-/** For all canvases: new cards of this kind begin with it. */
-export async function chooseMediaRoute(kind: CloudMediaKind, route: MediaRoute): Promise<void> {
-  const selection = { ...currentMediaModelRoutes()?.selection, [kind]: route };
-  const isStored = await writeMediaRouteSelection(selection, false);
-  if (!isStored || !(await rememberLastUsedMediaRoute(kind, route))) throw failure('MEDIA_ROUTE_NOT_STORED');
-}
 
 /** The route that the node generates media of this kind with; nothing while there is no choice. */
 export function resolveNodeMediaRoute(

@@ -22,9 +22,9 @@ import {
   productMode,
   selectModelProductMode,
 } from '../media-actions/products/product-selection.ts';
+import { currentMediaModelRoutes } from '../settings/chosen-media-routes.ts';
 import type { GenerationModelOption, NodeModelProduct } from './generation-model-option.ts';
 import {
-  currentMediaModelRoutes,
   mediaRouteFromOption,
   modelOptionMatchesRoute,
   type RoutedNode,

@@ -1,7 +1,7 @@
 import { equalJson } from '../../config/contracts/json-values.ts';
-import { readApplicationSettings, writeApplicationSettings } from '../model-routes/application-settings.ts';
-import { subscribeMediaModelRoutes } from '../model-routes/media-routes.ts';
 import type { ApplicationSettings } from './application-settings.ts';
+import { subscribeMediaModelRoutes } from './chosen-media-routes.ts';
+import { readApplicationSettings, writeApplicationSettings } from './stored-settings.ts';
 
 export interface SettingsStore<Chosen> {
   current(): Chosen;

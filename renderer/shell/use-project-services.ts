@@ -12,14 +12,15 @@ import {
   type CanvasViewportControls,
   createCanvasViewportControls,
 } from '../model/viewport/canvas-viewport-controls.ts';
-import { readApplicationSettings } from '../model-routes/application-settings.ts';
 import {
   useCanvasModelPreparation,
   useLastUsedMediaRoutes,
 } from '../model-routes/catalog/use-model-catalog.ts';
-import { createNodeMediaRoutes, currentMediaModelRoutes } from '../model-routes/media-routes.ts';
+import { createNodeMediaRoutes } from '../model-routes/media-routes.ts';
 import { type LoadConversations, withoutConversations } from '../persistence/conversation-port.ts';
+import { currentMediaModelRoutes } from '../settings/chosen-media-routes.ts';
 import { INFERENCE_CONFIGURATION_CHANGED_EVENT } from '../settings/model-catalog-event.ts';
+import { readApplicationSettings } from '../settings/stored-settings.ts';
 import type { Workspace } from './workspace.ts';
 
 export const useCanvasViewportControls = (store: CanvasStore): CanvasViewportControls =>

@@ -4,13 +4,10 @@ import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provi
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
-import {
-  chooseMediaRoute,
-  mediaRouteFromOption,
-  modelOptionMatchesRoute,
-} from '../../model-routes/media-routes.ts';
+import { validateMediaRoutes } from '../../model-routes/media-route-rules.ts';
+import { mediaRouteFromOption, modelOptionMatchesRoute } from '../../model-routes/media-routes.ts';
 import { useGenerationModelOptions } from '../../model-routes/use-generation-model-options.ts';
-import { validateMediaRoutes } from '../../settings/generation-models/media-route-rules.ts';
+import { chooseMediaRoute } from '../../settings/chosen-media-routes.ts';
 import { openLanguageModels } from '../../settings/open-model-settings.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';

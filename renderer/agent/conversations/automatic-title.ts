@@ -8,7 +8,7 @@ import {
   forbidsConversationTitle,
   isDefaultConversationTitle,
 } from '../../../config/contracts/agents/conversation-title.ts';
-import { readApplicationSettings } from '../../model-routes/application-settings.ts';
+import { readApplicationSettings } from '../../settings/stored-settings.ts';
 import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts';
 import type { AgentConversationStore } from './conversation-store.ts';
 

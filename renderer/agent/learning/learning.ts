@@ -9,7 +9,7 @@ import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { isPersistencePreparing } from '../../persistence/persistence-registry.ts';
 import type { ApplicationSettings } from '../../settings/application-settings.ts';
-import { ofScope } from '../../settings/memory/memory-entry.ts';
+import { ofScope } from '../../settings/memory-entry.ts';
 import type { MemoryLearningEvent } from '../answers/memory-notice.ts';
 import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts';
 import { LearningCancelled, runBackgroundLearningTask } from './background-task.ts';

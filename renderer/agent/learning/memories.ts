@@ -8,7 +8,7 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
-import { compactMemory, kindOf, type MemoryEntry } from '../../settings/memory/memory-entry.ts';
+import { compactMemory, kindOf, type MemoryEntry } from '../../settings/memory-entry.ts';
 
 export interface MemoryQuery {
   readonly scope?: 'all' | MemoryEntry['scope'];

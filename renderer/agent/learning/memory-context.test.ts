@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { MemoryEntry } from '../../settings/memory/memory-entry.ts';
+import type { MemoryEntry } from '../../settings/memory-entry.ts';
 import { persistentMemoryContext } from './memory-context.ts';
 
 const entry = (name: string, length: number, members: Partial<MemoryEntry> = {}): MemoryEntry => ({

@@ -1,6 +1,6 @@
 // What the agent remembers, as the model reads it behind all that it is told anyway: no more than its memory has room for.
 import type { ApplicationSettings } from '../../settings/application-settings.ts';
-import { kindOf, type MemoryEntry } from '../../settings/memory/memory-entry.ts';
+import { kindOf, type MemoryEntry } from '../../settings/memory-entry.ts';
 import { relevantMemories } from './memories.ts';
 
 export interface MemoryContextQuery {

@@ -3,8 +3,8 @@
 import { thrown } from '../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import { type MemoryEntry, memoryEntriesIn, ofScope } from '../../settings/memory/memory-entry.ts';
-import { createUserMemory } from '../../settings/memory/user-memory.ts';
+import { type MemoryEntry, memoryEntriesIn, ofScope } from '../../settings/memory-entry.ts';
+import { createUserMemory } from '../../settings/user-memory.ts';
 import { holdsAll, withLearned } from './memories.ts';
 
 export interface MemoryPlace {

@@ -1,6 +1,6 @@
 // What the agent remembers of the user and of this project.
 import { isText, isWholeNumber } from '../../../config/contracts/json-values.ts';
-import { readApplicationSettings } from '../../model-routes/application-settings.ts';
+import { readApplicationSettings } from '../../settings/stored-settings.ts';
 import { relevantMemories } from '../learning/memories.ts';
 import { readMemories } from '../learning/stored-memories.ts';
 import { invalidParam } from './agent-method.ts';

@@ -7,7 +7,7 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
-import { readApplicationSettings } from '../application-settings.ts';
+import { readApplicationSettings } from '../../settings/stored-settings.ts';
 import { hasNativeSpeech } from '../catalog/catalog-sources.ts';
 import type { LocalModelRecord } from '../catalog/local-model-scanner.ts';
 import { buildGenerationModelOptions } from '../generation-model-options.ts';

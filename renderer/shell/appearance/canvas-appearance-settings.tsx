@@ -1,4 +1,4 @@
-import { SettingsGroup, SettingsRow } from '../../settings/widgets.tsx';
+import { SettingsGroup, SettingsRow } from '../../settings-dialog/widgets.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { SettingsSwitch } from '../../ui/controls/switch.tsx';
 import { BACKDROP_TONES, type Backdrop, type BackdropTone } from './canvas-appearance.ts';

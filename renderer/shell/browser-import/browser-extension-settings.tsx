@@ -2,7 +2,7 @@ import { Copy } from 'lucide-react';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { SettingsGroup, SettingsRow } from '../../settings/widgets.tsx';
+import { SettingsGroup, SettingsRow } from '../../settings-dialog/widgets.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { copyTextToClipboard } from '../../ui/notices/clipboard.ts';
 import { showToast } from '../../ui/notices/toasts.ts';

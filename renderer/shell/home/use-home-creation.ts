@@ -6,11 +6,8 @@ import { requireAttachable } from '../../agent/conversations/references/attachme
 import { chosenModel, type OfferedModel, offeredModels } from '../../agent-chat/provider-choice.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { COMPOSER_REQUEST_EVENT, type ComposerRequest } from '../../chat/composer-request.ts';
-import {
-  readApplicationSettings,
-  writeApplicationSettings,
-} from '../../model-routes/application-settings.ts';
 import { readSharedAgentProviderSettings } from '../../settings/agent-provider-settings.ts';
+import { readApplicationSettings, writeApplicationSettings } from '../../settings/stored-settings.ts';
 import { projectCreateErrorMessage } from './home-texts.ts';
 
 export interface CreationStart {

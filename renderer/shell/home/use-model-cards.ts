@@ -2,7 +2,8 @@ import { useMemo } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import { useGenerationModelCatalog } from '../../model-routes/catalog/use-model-catalog.ts';
 import { catalogModelOptions } from '../../model-routes/generation-model-options.ts';
-import { chooseMediaRoute, mediaRouteFromOption } from '../../model-routes/media-routes.ts';
+import { mediaRouteFromOption } from '../../model-routes/media-routes.ts';
+import { chooseMediaRoute } from '../../settings/chosen-media-routes.ts';
 import { openSettings } from '../../ui/text/said-text.tsx';
 import type { LandingCard } from './landing-card.tsx';
 

@@ -8,8 +8,8 @@ import {
   type ModelAutoAdaptationStatus,
   onModelAdaptationStatus,
 } from '../../model-routes/model-adaptation.ts';
-import { foldersIn } from '../../settings/generation-models/model-folders.ts';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.ts';
+import { foldersIn } from '../../settings-dialog/generation-models/model-folders.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { TextArea } from '../../ui/controls/field.tsx';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
-import { readApplicationSettings } from '../../model-routes/application-settings.ts';
 import { installCompletionAudioUnlock, onCompletionNotice } from '../../settings/completion-notices.ts';
+import { readApplicationSettings } from '../../settings/stored-settings.ts';
 import { readCompletionPreferences } from '../../ui/notices/task-completion.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
 

@@ -1,12 +1,12 @@
 // Any part of the page can ask for the settings at a given section.
 import { useEffect, useState } from 'react';
 import { objectOf } from '../../../config/contracts/json-values.ts';
-import type { SettingsOpening } from '../../settings/dialog/settings-controller.ts';
 import {
   OPEN_GENERATION_MODELS_EVENT,
   OPEN_LANGUAGE_MODELS_EVENT,
 } from '../../settings/open-model-settings.ts';
-import { SETTINGS_SECTIONS } from '../../settings/sections.ts';
+import { SETTINGS_SECTIONS } from '../../settings-dialog/sections.ts';
+import type { SettingsOpening } from '../../settings-dialog/settings-controller.ts';
 import { OPEN_SETTINGS_EVENT } from '../../ui/text/said-text.tsx';
 
 const MEDIA_KINDS: readonly unknown[] = ['image', 'video', 'audio', '3d'];

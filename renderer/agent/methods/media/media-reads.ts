@@ -17,11 +17,11 @@ import { wholeInspection } from '../../../../config/contracts/media/media-inspec
 import type { MediaRouteMap } from '../../../../config/contracts/models/media-routes.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import {
-  currentMediaModelRoutes,
   mediaKindOfNode,
   nodeOwnMediaRoute,
   resolveNodeMediaRoute,
 } from '../../../model-routes/media-routes.ts';
+import { currentMediaModelRoutes } from '../../../settings/chosen-media-routes.ts';
 import { rememberMediaInspection } from '../../answers/inspection-memory.ts';
 import { mediaKindOf } from '../../answers/media-links.ts';
 import { type AgentMethod, type MethodCall, withOwnParamsOnly } from '../agent-method.ts';

@@ -1,0 +1,185 @@
+import { useState } from 'react';
+import { useStore } from 'zustand';
+import { useTranslate } from '../../i18n/language.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { EditableSelect } from '../../ui/controls/editable-select.tsx';
+import { TextArea, TextField } from '../../ui/controls/field.tsx';
+import { SegmentedChoice } from '../../ui/controls/segmented-choice.tsx';
+import { SettingsSelect } from '../../ui/controls/select.tsx';
+import { SettingsCheckbox, SettingsSwitch } from '../../ui/controls/switch.tsx';
+import { SettingsFeedback } from '../settings-context.tsx';
+import { SettingsGroup, SettingsRow } from '../widgets.tsx';
+import type { LanguageModels } from './language-models.ts';
+import type { ModelForm, ProviderEditor } from './provider-editor.ts';
+
+const MODES = [
+  { value: 'form', label: '表单' },
+  { value: 'json', label: 'JSON' },
+] as const;
+
+/** Adds or changes one service. */
+export function ProviderForm({ models, editor }: { models: LanguageModels; editor: ProviderEditor }) {
+  const t = useTranslate();
+  const action = useStore(models.state, ({ providerActionState }) => providerActionState);
+  const { json } = editor;
+  return (
+    <form
+      className="settings-groups"
+      data-action-ui-id="settings.agent-provider.editor"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void models.save();
+      }}
+    >
+      <SegmentedChoice
+        label="编辑方式"
+        value={json === undefined ? 'form' : 'json'}
+        items={MODES}
+        actionId="settings.agent-provider.mode"
+        onChange={(mode) => models.showJson(mode === 'json')}
+      />
+      {json === undefined ? (
+        <ProviderFields models={models} editor={editor} />
+      ) : (
+        <TextArea
+          label="服务商配置"
+          value={json}
+          rows={20}
+          spellCheck={false}
+          actionId="settings.agent-provider.json"
+          onValueChange={(text) => models.edit((current) => ({ ...current, json: text }))}
+        />
+      )}
+      <SettingsFeedback line="agentModels" />
+      <div className="settings-actions">
+        {json === undefined && (
+          <Button
+            busy={action === 'probing'}
+            disabled={action === 'saving'}
+            actionId="settings.agent-provider.probe"
+            onClick={() => void models.probeCloudProvider()}
+          >
+            {t('测试连接')}
+          </Button>
+        )}
+        <Button
+          type="submit"
+          look="primary"
+          busy={action === 'saving'}
+          disabled={action === 'probing'}
+          actionId="settings.agent-provider.save"
+        >
+          {t('保存服务商')}
+        </Button>
+      </div>
+    </form>
+  );
+}
+
+function ProviderFields({ models, editor }: { models: LanguageModels; editor: ProviderEditor }) {
+  const { settings, cloudLlmModel, providerModels, providerEnabledModels } = editor;
+  const patch = (change: Partial<ProviderEditor>) => models.edit((current) => ({ ...current, ...change }));
+  const change = (own: Partial<ModelForm>) =>
+    models.edit((current) => ({ ...current, settings: { ...current.settings, ...own } }));
+  const text = (
+    key: 'cloudModelDisplayName' | 'cloudBaseUrl' | 'cloudApiKey',
+    label: string,
+    placeholder: string,
+  ) => (
+    <SettingsRow label={label}>
+      <TextField
+        label={label}
+        hideLabel
+        type={key === 'cloudApiKey' ? 'password' : 'text'}
+        value={editor[key]}
+        placeholder={placeholder}
+        actionId={`settings.agent-provider.${key}`}
+        onValueChange={(value) => patch({ [key]: value })}
+      />
+    </SettingsRow>
+  );
+  const limit = (key: 'contextLength' | 'maxOutputTokens', label: string) => (
+    <SettingsRow label={label} description="单位为 token">
+      <TextField
+        label={label}
+        hideLabel
+        type="number"
+        min={1}
+        value={String(settings[key] ?? '')}
+        actionId={`settings.agent-provider.${key}`}
+        onValueChange={(value) => change({ [key]: value === '' ? undefined : Number(value) })}
+      />
+    </SettingsRow>
+  );
+  const flag = (key: 'thinkingEnabled' | 'imageInputEnabled', label: string) => (
+    <SettingsRow label={label}>
+      <SettingsSwitch
+        label={label}
+        checked={settings[key]}
+        actionId={`settings.agent-provider.${key}`}
+        onChange={(value) => change({ [key]: value })}
+      />
+    </SettingsRow>
+  );
+  const isLocal = editor.editingProviderKind === 'local-http';
+  return (
+    <>
+      <SettingsGroup title="服务商">
+        {text('cloudModelDisplayName', '名称', '显示在模型列表中')}
+        {text('cloudBaseUrl', '接口地址', isLocal ? 'http://127.0.0.1:11434/v1' : 'https://')}
+        {text(
+          'cloudApiKey',
+          'API 密钥',
+          editor.credentialConfigured ? '已保存，可粘贴新密钥替换' : isLocal ? '可不填' : '请填写 API 密钥',
+        )}
+      </SettingsGroup>
+      <SettingsGroup title="模型">
+        <SettingsRow label="当前模型" description="测试连接后可从列表中选择，也可直接填写">
+          <ModelField key={cloudLlmModel} models={models} editor={editor} />
+        </SettingsRow>
+        {limit('contextLength', '上下文长度')}
+        {limit('maxOutputTokens', '最大输出长度')}
+        <SettingsRow label="推理强度">
+          <SettingsSelect
+            label="推理强度"
+            value={settings.reasoningEffort}
+            options={settings.reasoningEfforts.map((value) => ({ value, label: value }))}
+            actionUiId="settings.agent-provider.reasoningEffort"
+            onChange={(reasoningEffort) => change({ reasoningEffort })}
+          />
+        </SettingsRow>
+        {flag('thinkingEnabled', '思考')}
+        {flag('imageInputEnabled', '图片输入')}
+      </SettingsGroup>
+      {providerModels.length > 0 && (
+        <SettingsGroup title="出现在 Agent 菜单中的模型">
+          <div className="settings-block settings-flags">
+            {providerModels.map((model) => (
+              <SettingsCheckbox
+                key={model}
+                label={model}
+                checked={providerEnabledModels.includes(model)}
+                onChange={() => models.toggleProviderModel(model)}
+              />
+            ))}
+          </div>
+        </SettingsGroup>
+      )}
+    </>
+  );
+}
+
+/** A model is taken once its name is whole, not while it is typed. */
+function ModelField({ models, editor }: { models: LanguageModels; editor: ProviderEditor }) {
+  const [model, setModel] = useState(editor.cloudLlmModel);
+  return (
+    <EditableSelect
+      label="当前模型"
+      value={model}
+      options={editor.providerModels.map((value) => ({ value, label: value }))}
+      actionId="settings.agent-provider.model"
+      onChange={setModel}
+      onCommit={models.selectProviderModel}
+    />
+  );
+}

@@ -1,0 +1,33 @@
+import { useEffect, useRef, useState } from 'react';
+import { TextField, type TextFieldProps } from '../../ui/controls/field.tsx';
+import { useUnsavedWork } from '../settings-context.tsx';
+
+type Props = Omit<TextFieldProps, 'onValueChange' | 'onBlur' | 'onEnter'> & {
+  onSettle: (value: string) => void;
+};
+
+/** Takes effect when it is left: half an address is none. */
+export function SettledTextField({ value, onSettle, ...field }: Props) {
+  const [text, setText] = useState(value);
+  /** Gives way to another value; what is being typed does not, however late that one is read. */
+  const settled = useRef(value);
+  useEffect(() => {
+    const before = settled.current;
+    settled.current = value;
+    setText((shown) => (shown === before ? value : shown));
+  }, [value]);
+  const isUnsaved = () => text.trim() !== value;
+  const settle = () => {
+    if (!isUnsaved()) return;
+    settled.current = text;
+    onSettle(text.trim());
+  };
+  const leave = useUnsavedWork({
+    isUnsaved,
+    save() {
+      settle();
+      return true;
+    },
+  });
+  return <TextField {...field} value={text} onValueChange={setText} onBlur={leave} onEnter={settle} />;
+}

@@ -1,0 +1,115 @@
+import { X } from 'lucide-react';
+import { type ReactNode, useEffect, useId, useRef, useState } from 'react';
+import { useStore } from 'zustand';
+import { useTranslate } from '../i18n/language.tsx';
+import { Button } from '../ui/controls/button.tsx';
+import { Icon } from '../ui/controls/icon.tsx';
+import { IconButton } from '../ui/controls/icon-button.tsx';
+import { useFocusTrap, useInitialFocus, useRestoreFocus, useSurface } from '../ui/surfaces/focus.ts';
+import { usePresence } from '../ui/surfaces/presence.ts';
+import { Scrim } from '../ui/surfaces/scrim.tsx';
+import { SETTINGS_SECTIONS, type SettingsSectionId } from './sections.ts';
+import {
+  createSettingsController,
+  type SettingsCollaborators,
+  type SettingsOpening,
+} from './settings-controller.ts';
+import './settings-modal.css';
+import { SettingsFeedback, SettingsProvider } from './settings-context.tsx';
+
+export interface SettingsModalProps extends SettingsCollaborators, SettingsOpening {
+  open: boolean;
+  /** The body of each section. */
+  sections: Readonly<Record<SettingsSectionId, ReactNode>>;
+}
+
+/** Every setting of the application, a page for each subject. */
+export function SettingsModal({ open, ...props }: SettingsModalProps) {
+  const { present, phase } = usePresence(open);
+  if (!present) return null;
+  return <OpenSettings {...props} isShown={open} phase={phase} />;
+}
+
+type OpenSettingsProps = Omit<SettingsModalProps, 'open'> & {
+  isShown: boolean;
+  phase: ReturnType<typeof usePresence>['phase'];
+};
+
+function OpenSettings({ isShown, phase, sections, ...own }: OpenSettingsProps) {
+  const t = useTranslate();
+  const id = useId();
+  const panel = useRef<HTMLDivElement>(null);
+  const [controller] = useState(() => createSettingsController(own, own));
+  useEffect(() => controller.dispose, [controller]);
+  useRestoreFocus(isShown);
+  useFocusTrap(isShown, panel);
+  const close = () => void controller.close();
+  useSurface(isShown, { onEscape: close });
+  const active = useStore(controller.state, ({ activeCategory }) => activeCategory);
+  const isSaving = useStore(controller.state, (state) => state.isSaving);
+  const form = useStore(controller.state, (state) => state.form);
+  const body = useRef<HTMLDivElement>(null);
+  useInitialFocus(form !== null, body);
+  const title = SETTINGS_SECTIONS.find((section) => section.id === active)?.label ?? '常规';
+  return (
+    <SettingsProvider value={controller}>
+      <Scrim open={isShown} phase={phase} onPressBeside={close}>
+        <div
+          ref={panel}
+          className="ui-dialog settings-dialog"
+          role="dialog"
+          aria-modal="true"
+          aria-labelledby={`${id}-title`}
+          tabIndex={-1}
+          data-action-ui-id="settings.settings-modal.root"
+        >
+          <nav className="settings-sections" aria-label={t('设置')}>
+            <h2>{t('设置')}</h2>
+            {SETTINGS_SECTIONS.map((section) => (
+              <button
+                key={section.id}
+                type="button"
+                className="settings-section"
+                aria-current={section.id === active ? 'page' : undefined}
+                data-initial-focus={section.id === active ? '' : undefined}
+                data-action-ui-id={`settings-${section.id}`}
+                onClick={() => controller.show(section.id)}
+              >
+                <Icon icon={section.icon} />
+                <span>{t(section.label)}</span>
+              </button>
+            ))}
+          </nav>
+          <div className="settings-page">
+            <header className="settings-header">
+              {form && (
+                <Button size="s" onClick={form.onBack}>
+                  {t(form.backLabel)}
+                </Button>
+              )}
+              <h2 id={`${id}-title`}>{t(form?.title ?? title)}</h2>
+              <IconButton icon={X} label="关闭设置" actionId="settings.close" onClick={close} />
+            </header>
+            <SettingsFeedback line="general" />
+            <div key={active} ref={body} className="settings-body">
+              {sections[active]}
+            </div>
+            <footer className="settings-footer">
+              <Button actionId="settings.cancel" onClick={close}>
+                {t('关闭')}
+              </Button>
+              <Button
+                look="primary"
+                busy={isSaving}
+                actionId="settings.save"
+                onClick={() => void controller.saveAll()}
+              >
+                {t('保存设置')}
+              </Button>
+            </footer>
+          </div>
+        </div>
+      </Scrim>
+    </SettingsProvider>
+  );
+}

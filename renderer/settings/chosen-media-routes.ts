@@ -1,0 +1,50 @@
+// Which model this installation has chosen for each kind of media, and which one it used last.
+import type { CloudMediaKind } from '../../config/contracts/cloud-media/provider-protocol.ts';
+import { failure } from '../../config/contracts/failure.ts';
+import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import type {
+  MediaRoute,
+  MediaRouteMap,
+  MediaRouteSettings,
+} from '../../config/contracts/models/media-routes.ts';
+import { getLocalBackend } from '../backend/local-backend.ts';
+import { createMediaModelRoutesStore, type MediaModelRoutesStore } from './media-routes-store.ts';
+
+const stores = new WeakMap<LocalBackend, MediaModelRoutesStore>();
+
+/** The one store of a backend. */
+export function mediaModelRoutesStoreFor(backend: LocalBackend): MediaModelRoutesStore {
+  const store = stores.get(backend) ?? createMediaModelRoutesStore(backend);
+  stores.set(backend, store);
+  return store;
+}
+
+function currentStore(): MediaModelRoutesStore | undefined {
+  const backend = getLocalBackend();
+  return backend && mediaModelRoutesStoreFor(backend);
+}
+
+export const currentMediaModelRoutes = (): MediaRouteSettings | undefined => currentStore()?.read();
+
+/** Until what it answers is called. */
+export const subscribeMediaModelRoutes = (listener: () => void): (() => void) | undefined =>
+  currentStore()?.subscribe(listener);
+
+export const rememberLastUsedMediaRoute = (
+  kind: CloudMediaKind,
+  route: MediaRoute,
+): Promise<boolean> | undefined => currentStore()?.write({ lastUsedMediaRoute: { kind, route } });
+
+/** Only initialising leaves a selection that is there already. */
+export const writeMediaRouteSelection = async (
+  mediaRouteSelection: MediaRouteMap,
+  initializeMediaRouteSelection: boolean,
+): Promise<boolean> =>
+  (await currentStore()?.write({ mediaRouteSelection, initializeMediaRouteSelection })) ?? false;
+
+/** For all canvases: new cards of this kind begin with it. */
+export async function chooseMediaRoute(kind: CloudMediaKind, route: MediaRoute): Promise<void> {
+  const selection = { ...currentMediaModelRoutes()?.selection, [kind]: route };
+  const isStored = await writeMediaRouteSelection(selection, false);
+  if (!isStored || !(await rememberLastUsedMediaRoute(kind, route))) throw failure('MEDIA_ROUTE_NOT_STORED');
+}
