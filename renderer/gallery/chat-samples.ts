@@ -166,7 +166,7 @@ export function chronologyMessages(now: number): AgentChatMessage[] {
   return [
     { ...own('reasoning', 0), kind: 'thinking', text: '先看画布，再改开场的文字。' },
     tool('tool-read', 1, 'canvas.get', {}, { nodes: 3 }),
-    tool('tool-progress', 2, 'generation.inspect', {}, { status: 'succeeded' }),
+    tool('tool-progress', 2, 'media.status', {}, { status: 'succeeded' }),
     tool('tool-edit', 3, 'canvas.edit', { operations: [change] }, { revision: 8, nodes: ['opening'] }),
     { ...own('answer', 4), text: '开场的文字已经改好。' },
   ];

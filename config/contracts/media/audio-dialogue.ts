@@ -25,11 +25,6 @@ export const AUDIO_DIALOGUE_SAMPLE_RATE = 24_000;
 /** It travels within one request. */
 export const AUDIO_DIALOGUE_MAX_WAV_BYTES = 11 * 1024 ** 2;
 export const AUDIO_VOICE_PREVIEW_MAX_TEXT = 180;
-export const AUDIO_DIALOGUE_WRITE_METHODS = Object.freeze([
-  'audio.dialogue.save',
-  'audio.dialogue.generate',
-  'audio.dialogue.repair',
-] as const);
 
 const MAX_DIRECTED = AUDIO_VOICE_PREVIEW_MAX_TEXT + 33 * 303;
 const DIRECTION = /\[[^[\]\r\n]{1,300}\] ?/g;

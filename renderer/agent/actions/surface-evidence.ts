@@ -1,4 +1,5 @@
 // By what a change is proven, as the answer of whoever has made it names it. The project judges the proof once more.
+import { isHostProven } from '../../../config/contracts/agents/agent-tools.ts';
 import type { AgentAction } from '../../../config/contracts/agents/run-records.ts';
 import {
   isNonBlank,
@@ -11,7 +12,6 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { customNodeRegistry } from '../../canvas-engine/custom-nodes/custom-node-registry.ts';
-import { isHostAuthorityMethod } from '../methods/host-receipt.ts';
 
 export interface SurfaceEvidence {
   readonly historyRef: string;
@@ -85,7 +85,7 @@ function receiptOf({ hostReceipt }: JsonObject, action: Claimant): string | unde
   const { type, acknowledged, pluginId, method, invocationId, actionId } = objectOf(hostReceipt);
   const own = plainId(action.pluginId);
   const isOfHost =
-    type === 'host-authority' && actionId === action.actionId && isHostAuthorityMethod(own, action.method);
+    type === 'host-authority' && actionId === action.actionId && isHostProven(action.method, own);
   const isValid =
     (isOfHost || type === 'plugin-runtime') &&
     acknowledged === true &&

@@ -1,10 +1,10 @@
 // What the agent did, as lines of the conversation.
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
+import { toolActivityPhrase, toolLabel } from '../../../config/contracts/agents/tool-words.ts';
 import { type FailureValues, filledText } from '../../../config/contracts/failure.ts';
 import { objectOf, parsedJson, textOf } from '../../../config/contracts/json-values.ts';
 import { messageCall } from '../conversations/runs/message-call.ts';
 import { messageToolAuditRecovery } from '../conversations/runs/tool-audit-recovery.ts';
-import { toolActivityPhrase, toolLabel } from './tool-labels.ts';
 
 export interface AgentActivity {
   readonly id: string;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { toolActivityPhrase, toolLabel } from '../../../config/contracts/agents/tool-words.ts';
 import { failureTitle } from './failure-title.ts';
-import { toolActivityPhrase, toolLabel } from './tool-labels.ts';
 
 test('actions are told in words, whatever their methods are called', () => {
   const cases: [method: unknown, label: string][] = [

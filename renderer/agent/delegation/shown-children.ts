@@ -1,6 +1,6 @@
 // Helpers at work are seen in the conversation that has sent for them.
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
-import { toolLabel } from '../answers/tool-labels.ts';
+import { toolLabel } from '../../../config/contracts/agents/tool-words.ts';
 import type { AgentConversationStore } from '../conversations/conversation-store.ts';
 import { MESSAGE_SCHEMA } from '../conversations/stored-message.ts';
 import type { ChildAgentSnapshot, ChildStatus } from './child-agents.ts';

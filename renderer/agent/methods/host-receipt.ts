@@ -1,12 +1,9 @@
 // What isn't kept in the project is proven by whoever has done it: a receipt that names the very action.
-import { AGENT_SETTLEMENT_METHODS } from '../../../config/contracts/agents/settlement-methods.ts';
+import { isHostProven } from '../../../config/contracts/agents/agent-tools.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { MethodCall, MethodResult } from './agent-method.ts';
-
-export const isHostAuthorityMethod = (pluginId: string, method: string): boolean =>
-  Object.hasOwn(AGENT_SETTLEMENT_METHODS.host, method) && AGENT_SETTLEMENT_METHODS.host[method] === pluginId;
 
 export function withHostReceipt(
   method: string,
@@ -14,7 +11,7 @@ export function withHostReceipt(
   { actionId }: Pick<MethodCall, 'actionId'>,
   answer: unknown,
 ): MethodResult {
-  if (!isHostAuthorityMethod(pluginId, method)) return { data: answer };
+  if (!isHostProven(method, pluginId)) return { data: answer };
   return receipted('host-authority', method, pluginId, answer, { actionId });
 }
 

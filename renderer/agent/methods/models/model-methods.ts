@@ -1,4 +1,5 @@
 // An agent looks after the models of this machine: what is there, what is missing, where to get it, and how it is set up.
+import { isHostProven } from '../../../../config/contracts/agents/agent-tools.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import {
   isNonEmptyText,
@@ -10,7 +11,7 @@ import {
 import type { ModelCatalogView } from '../../../../config/contracts/models/catalog-view.ts';
 import type { LocalBackend } from '../../../backend/local-backend.ts';
 import { type AgentMethod, type MethodCall, withOwnParamsOnly } from '../agent-method.ts';
-import { isHostAuthorityMethod, withHostReceipt } from '../host-receipt.ts';
+import { withHostReceipt } from '../host-receipt.ts';
 import { MODEL_PRODUCT_INVOCATION_SCHEMA } from '../parameter-schemas.ts';
 import { checkModelRuntimeComponents } from './model-components.ts';
 import {
@@ -35,7 +36,7 @@ function row(
   needs: readonly (keyof LocalBackend)[],
   execute: (params: JsonObject, backend: Backend, call: MethodCall) => unknown,
 ): AgentMethod {
-  const mutates = isHostAuthorityMethod(PLUGIN, method);
+  const mutates = isHostProven(method, PLUGIN);
   return {
     mutates,
     pluginId: PLUGIN,

@@ -1,0 +1,412 @@
+// What the agent can do: one row for each tool. How it is told of, the proof that the project asks for, the requests that are
+// offered it and how a model reads its result follow from here. To add a tool:
+// 1. Give it a row here, under whoever owns it.
+// 2. Give it its method in `renderer/agent/methods/`: what it takes and what it does. The type check names what is missing.
+
+/** What tools are called by people, and the same in English: to do it, doing it, done. */
+export const TOOL_LABELS = {
+  查看画布: 'Look/Looking/Looked at the canvas',
+  读取画布文本: 'Read/Reading/Read texts of the canvas',
+  整理画布: 'Tidy/Tidying/Tidied the canvas',
+  拆分镜头: 'Split/Splitting/Split a script into shots',
+  编辑画布文本: 'Edit/Editing/Edited texts on the canvas',
+  查看工程: 'Look/Looking/Looked at the project',
+  编辑时间线: 'Edit/Editing/Edited the timeline',
+  导出作品: 'Export/Exporting/Exported the work',
+  查看场景: 'Look/Looking/Looked at the scene',
+  编辑场景: 'Edit/Editing/Edited the scene',
+  生成图片: 'Make/Making/Made a picture',
+  编辑图片: 'Edit/Editing/Edited a picture',
+  生成视频: 'Make/Making/Made a film',
+  编辑视频: 'Edit/Editing/Edited a film',
+  生成音频: 'Make/Making/Made a sound',
+  编辑音频: 'Edit/Editing/Edited a sound',
+  编辑对白: 'Edit/Editing/Edited the dialogue',
+  生成对白: 'Speak/Speaking/Spoke the dialogue',
+  修补对白: 'Mend/Mending/Mended the dialogue',
+  更换音色: 'Change/Changing/Changed the voice',
+  识别语音: 'Write/Writing/Wrote down speech',
+  查看生成结果: 'Look/Looking/Looked at what was made',
+  查看素材: 'Look/Looking/Looked at assets',
+  查找工具: 'Look/Looking/Looked for tools',
+  查找文件: 'Look/Looking/Looked for files',
+  删除文件: 'Delete/Deleting/Deleted files',
+  移动文件: 'Move/Moving/Moved files',
+  读取记忆: 'Read/Reading/Read the memory',
+  读取设置: 'Read/Reading/Read settings',
+  更新设置: 'Change/Changing/Changed settings',
+  分派子任务: 'Hand/Handing/Handed on a task',
+  等待子任务: 'Wait/Waiting/Waited for a task',
+  联网搜索: 'Search/Searching/Searched the web',
+  查看图片: 'Look/Looking/Looked at a picture',
+  查看音频: 'Listen/Listening/Listened to a sound',
+  查看视频: 'Look/Looking/Looked at a film',
+  编辑文件: 'Edit/Editing/Edited files',
+  查看文件: 'Look/Looking/Looked at files',
+  运行命令: 'Run/Running/Ran a command',
+  添加画布节点: 'Add/Adding/Added cards to the canvas',
+  编辑画布节点: 'Edit/Editing/Edited cards on the canvas',
+  更新连接器设置: 'Change/Changing/Changed connectors',
+  使用扩展工具: 'Use/Using/Used an extension',
+  查看子任务: 'Look/Looking/Looked at a task',
+  停止子任务: 'Stop/Stopping/Stopped a task',
+  补充子任务: 'Add/Adding/Added to a task',
+  查看模型服务: 'Look/Looking/Looked at model services',
+  更新模型服务: 'Change/Changing/Changed model services',
+  查看模型: 'Look/Looking/Looked at models',
+  生成素材: 'Make/Making/Made media',
+  查看连接器: 'Look/Looking/Looked at connectors',
+  查看扩展工具: 'Look/Looking/Looked at extensions',
+  查看对话: 'Look/Looking/Looked at conversations',
+  整理对话: 'Tidy/Tidying/Tidied conversations',
+  删除对话: 'Delete/Deleting/Deleted a conversation',
+  查看节点类型: 'Look/Looking/Looked at kinds of card',
+  编辑节点类型: 'Edit/Editing/Edited a kind of card',
+  查看目标: 'Look/Looking/Looked at the goal',
+  更新目标: 'Change/Changing/Changed the goal',
+  校验修改: 'Check/Checking/Checked a change',
+  运行代码: 'Run/Running/Ran code',
+  查看时间: 'Look/Looking/Looked at the time',
+  等待片刻: 'Wait/Waiting/Waited a moment',
+  执行一组操作: 'Do/Doing/Did several things',
+  添加文件夹: 'Add/Adding/Added a folder',
+  执行工具操作: 'Use/Using/Used a tool',
+  查看音色: 'Look/Looking/Looked at voices',
+  检查模型: 'Check/Checking/Checked a model',
+  查看模型设置: 'Look/Looking/Looked at settings of models',
+  更新模型设置: 'Change/Changing/Changed settings of models',
+  恢复模型设置: 'Restore/Restoring/Restored settings of models',
+  检查模型参数: 'Check/Checking/Checked settings for a model',
+  启动模型组件: 'Start/Starting/Started the components of a model',
+  下载模型: 'Download/Downloading/Downloaded a model',
+  添加模型程序: 'Add/Adding/Added a program for models',
+  更新模型文件夹: 'Change/Changing/Changed the folders of models',
+  生成三维模型: 'Make/Making/Made a 3D model',
+  查看工作流: 'Look/Looking/Looked at the workflow',
+  编辑工作流: 'Edit/Editing/Edited the workflow',
+  运行工作流: 'Run/Running/Ran the workflow',
+  停止工作流: 'Stop/Stopping/Stopped the workflow',
+  撤销场景修改: 'Undo/Undoing/Undid changes of the scene',
+  检查场景: 'Check/Checking/Checked the scene',
+  查看动作: 'Look/Looking/Looked at a movement',
+  查看镜头路径: 'Look/Looking/Looked at a camera path',
+  导入素材: 'Import/Importing/Imported an asset',
+  推荐素材: 'Suggest/Suggesting/Suggested an asset',
+  向你提问: 'Ask/Asking/Asked you',
+} as const;
+export type ToolLabel = keyof typeof TOOL_LABELS;
+
+/** What the way of a request may need. */
+export const ROUTE_CAPABILITIES = ['canvas', 'media', 'clip', 'comfyui', 'director', 'capability'] as const;
+export type RouteCapability = (typeof ROUTE_CAPABILITIES)[number];
+
+/** Requests about these change nothing else by the way. */
+const OWN_TASKS = ['model.environment-check', 'application.configuration', 'model.configuration'] as const;
+type OwnTask = (typeof OWN_TASKS)[number];
+export const isOwnTask = (artifact: string): boolean => OWN_TASKS.some((task) => task === artifact);
+
+/** How a change is proved to the project: `settlement-proofs.ts` judges each. */
+export type ToolProof =
+  /** An entry of the project's ledger that names the very action. */
+  | 'ledger'
+  /** A receipt of the host, for what isn't kept in the project. */
+  | 'host'
+  /** A receipt of whoever has made the media. */
+  | 'media'
+  | 'film'
+  | 'motion'
+  | 'dialogue'
+  | 'transcript'
+  | 'text'
+  | 'file-content'
+  | 'own-file'
+  | 'suggestion'
+  | 'browser-selection'
+  | 'plugin-card'
+  | 'card-kind'
+  | 'workflow'
+  | 'prompt'
+  | 'export';
+
+/** What people ask for in so many words that its tools are at hand at once. */
+export type Wish =
+  'settings' | 'connection' | 'models' | 'reading files' | 'changing files' | 'cutting' | 'staging' | 'cards';
+
+/** Results that a model reads in a form of their own: `receipt-text.ts` writes each. */
+export type ResultForm =
+  | 'canvas'
+  | 'tidied-canvas'
+  | 'window'
+  | 'region'
+  | 'edited'
+  | 'model-index'
+  | 'settings'
+  | 'whole'
+  | 'command'
+  | 'memories'
+  | 'skills'
+  | 'tools';
+
+interface ToolRow {
+  readonly says: ToolLabel;
+  /** Without one it changes nothing. */
+  readonly proof?: ToolProof;
+  /**
+   * Which requests may use it: any, those that need one of these, or those about one of these alone. "all" are those about
+   * nothing alone. The canvas, if nothing is said.
+   */
+  readonly for?: 'any' | readonly (RouteCapability | OwnTask | 'all')[];
+  /** Who is offered it at once; others find it by their words, or look for it. */
+  readonly offered?: 'always' | readonly Wish[];
+  /** What it can't be used without. */
+  readonly needs?: readonly string[];
+  readonly reads?: ResultForm;
+}
+
+const MEDIA = ['media', 'comfyui'] as const;
+const MODELS = [...MEDIA, 'capability'] as const;
+const MODEL_SETUP = [...MODELS, 'model.configuration'] as const;
+const MODEL_CHECKS = [...MODEL_SETUP, 'model.environment-check'] as const;
+const SETTINGS = ['canvas', 'application.configuration'] as const;
+const SETTINGS_READS = [...SETTINGS, 'model.environment-check'] as const;
+const FILES = ['reading files', 'changing files'] as const;
+const FOR_MEDIA = ['canvas.get', 'media.inspect', 'model.catalog', 'model.product_configuration'] as const;
+
+const ROWS = {
+  'core-canvas': {
+    'canvas.get': { says: '查看画布', for: 'any', offered: 'always', reads: 'canvas' },
+    'canvas.snapshot': { says: '查看画布', for: 'any' },
+    'canvas.read_text': { says: '读取画布文本', for: 'any', offered: 'always', reads: 'window' },
+    'canvas.diagnostics': { says: '查看画布', for: 'any' },
+    'canvas.edit': { says: '编辑画布节点', proof: 'ledger', for: 'any', offered: 'always' },
+    'canvas.apply_text_edits': { says: '编辑画布文本', proof: 'text', for: 'any' },
+    'canvas.add-node': { says: '添加画布节点', proof: 'ledger', offered: ['cards'] },
+    'canvas.split-script': { says: '拆分镜头', proof: 'ledger', offered: ['cards'] },
+    'canvas.arrange': { says: '整理画布', proof: 'ledger', offered: ['cards'], reads: 'tidied-canvas' },
+    'custom_node.catalog': { says: '查看节点类型' },
+    'custom_node.read': { says: '查看节点类型' },
+    'custom_node.save': { says: '编辑节点类型', proof: 'card-kind' },
+    'plugin.instantiate': { says: '编辑画布节点', proof: 'plugin-card', offered: ['cutting'] },
+    'goal.list': { says: '查看目标', for: 'any' },
+    'goal.get': { says: '查看目标', for: 'any' },
+    'goal.create': { says: '更新目标', proof: 'host' },
+    'goal.update': { says: '更新目标', proof: 'host' },
+    'image.generate': { says: '生成图片', proof: 'media', for: MEDIA, needs: FOR_MEDIA },
+    'video.generate': { says: '生成视频', proof: 'film', for: MEDIA, needs: FOR_MEDIA },
+    'audio.generate': { says: '生成音频', proof: 'media', for: MEDIA, needs: FOR_MEDIA },
+    '3d.generate': { says: '生成三维模型', proof: 'media', for: MEDIA, needs: FOR_MEDIA },
+    'image.edit': { says: '编辑图片', proof: 'media', for: MEDIA, needs: FOR_MEDIA, reads: 'edited' },
+    'video.edit': { says: '编辑视频', proof: 'media', for: ['clip', 'media', 'comfyui'], needs: FOR_MEDIA },
+    'audio.edit': { says: '编辑音频', proof: 'media', for: ['clip', 'media', 'comfyui'], needs: FOR_MEDIA },
+    'audio.voice_change': {
+      says: '更换音色',
+      proof: 'media',
+      for: MEDIA,
+      needs: [...FOR_MEDIA, 'model.voice_catalog'],
+    },
+    'audio.transcribe': { says: '识别语音', proof: 'transcript', for: MEDIA },
+    'audio.dialogue.save': {
+      says: '编辑对白',
+      proof: 'dialogue',
+      for: MEDIA,
+      needs: ['model.voice_catalog'],
+    },
+    'audio.dialogue.generate': { says: '生成对白', proof: 'dialogue', for: MEDIA },
+    'audio.dialogue.repair': { says: '修补对白', proof: 'dialogue', for: MEDIA },
+    'video.render_motion': { says: '生成视频', proof: 'motion', for: MEDIA },
+    'web.search': { says: '联网搜索', for: ['all', 'model.configuration'], offered: ['connection'] },
+    'web.fetch': { says: '联网搜索', for: ['all', 'model.configuration'], offered: ['connection'] },
+    'media.analyze_video': { says: '查看视频', for: ['canvas', 'media', 'clip', 'director'] },
+    'media.inspect': { says: '查看素材', for: ['canvas', 'media', 'clip', 'director'], reads: 'region' },
+    'media.status': { says: '查看生成结果', for: ['clip', 'media', 'comfyui'] },
+    'workspace.read': { says: '查看文件', offered: FILES, reads: 'window' },
+    'workspace.list': { says: '查看文件', offered: FILES },
+    'workspace.search': { says: '查找文件', offered: FILES },
+    'workspace.stat': { says: '查看文件', offered: FILES },
+    'workspace.read_binary': { says: '查看文件' },
+    'workspace.shell_read': { says: '运行命令' },
+    'workspace.write': { says: '编辑文件', proof: 'host', offered: ['changing files'] },
+    'workspace.apply_patch': { says: '编辑文件', proof: 'host', offered: ['changing files'] },
+    'workspace.mkdir': { says: '添加文件夹', proof: 'host', offered: ['changing files'] },
+    'workspace.move': { says: '移动文件', proof: 'host', offered: ['changing files'] },
+    'workspace.shell_kill': { says: '运行命令', proof: 'host' },
+    'workspace.remove': { says: '删除文件', proof: 'host' },
+    'workspace.run_command': { says: '运行命令', proof: 'host', reads: 'command' },
+    'workspace.shell': { says: '运行命令', proof: 'host' },
+    'workspace.shell_open': { says: '运行命令', proof: 'host' },
+    'workspace.shell_write': { says: '运行命令', proof: 'host' },
+    'file.content.read': { says: '查看文件' },
+    'file.content.write': { says: '编辑文件', proof: 'file-content' },
+    'asset.import': { says: '导入素材', proof: 'own-file' },
+    'asset.suggest': { says: '推荐素材', proof: 'suggestion' },
+    'backend.status': {
+      says: '查看模型服务',
+      for: ['comfyui', 'model.environment-check', 'model.configuration'],
+      offered: ['connection'],
+    },
+    'video.status': { says: '查看生成结果', for: MEDIA },
+    'time.current': { says: '查看时间', for: 'any' },
+    'wait.sleep': { says: '等待片刻', for: 'any' },
+    'repl.node_eval': { says: '运行代码', proof: 'host' },
+    'repl.node_open': { says: '运行代码', proof: 'host' },
+    'connector.catalog': { says: '查看连接器', for: ['capability'] },
+    'connector.resources_list': { says: '查看连接器', for: ['capability'] },
+    'connector.resource_templates_list': { says: '查看连接器', for: ['capability'] },
+    'connector.resources_read': { says: '查看连接器', for: ['capability'] },
+    'connector.register': { says: '更新连接器设置', proof: 'host', for: ['capability'] },
+    'connector.toggle': { says: '更新连接器设置', proof: 'host', for: ['capability'] },
+    'connector.remove': { says: '更新连接器设置', proof: 'host', for: ['capability'] },
+    'skill.catalog': { says: '查看扩展工具', for: ['canvas', 'capability'], reads: 'skills' },
+    'skill.read_file': { says: '查看文件', for: ['canvas', 'capability'], reads: 'window' },
+    'skill.install_package': { says: '使用扩展工具', proof: 'host', for: ['capability'] },
+    'skill.remove': { says: '使用扩展工具', proof: 'host', for: ['capability'] },
+    'skill.toggle': { says: '使用扩展工具', proof: 'host', for: ['capability'] },
+    'skill.hide': { says: '使用扩展工具', proof: 'host', for: ['capability'] },
+    'plugin.install_cli': { says: '使用扩展工具', proof: 'host', for: ['capability'] },
+    'plugin.remove': { says: '使用扩展工具', proof: 'host' },
+    'plugin.toggle': { says: '使用扩展工具', proof: 'host' },
+    'browser.selection_catalog': { says: '联网搜索' },
+    'browser.import_selection': { says: '联网搜索', proof: 'browser-selection' },
+    'agent.question': { says: '向你提问', for: 'any', offered: 'always' },
+    'conversation.list': { says: '查看对话' },
+    'conversation.rename': { says: '整理对话', proof: 'host' },
+    'conversation.archive': { says: '整理对话', proof: 'host' },
+    'conversation.restore': { says: '整理对话', proof: 'host' },
+    'conversation.delete': { says: '删除对话', proof: 'host' },
+    'settings.read': { says: '读取设置', for: SETTINGS_READS },
+    'settings.update': { says: '更新设置', proof: 'host', for: SETTINGS },
+    'memory.search': { says: '读取记忆', for: 'any', reads: 'memories' },
+    'configuration.list': { says: '读取设置', for: SETTINGS_READS, offered: ['settings'], reads: 'settings' },
+    'configuration.read': { says: '读取设置', for: SETTINGS_READS, offered: ['settings'], reads: 'settings' },
+    'configuration.update': {
+      says: '更新设置',
+      proof: 'host',
+      for: SETTINGS,
+      offered: ['settings'],
+      needs: ['configuration.read'],
+      reads: 'settings',
+    },
+    'agent.delegate': { says: '分派子任务' },
+    'agent.child_status': { says: '查看子任务', reads: 'window' },
+    'agent.child_cancel': { says: '停止子任务' },
+    'agent.send_message': { says: '补充子任务', proof: 'host' },
+    'agent.followup': { says: '补充子任务' },
+    'agent.wait': { says: '等待子任务', reads: 'window' },
+    'tool.search': { says: '查找工具', for: 'any', offered: 'always', reads: 'tools' },
+  },
+  'model-adapters': {
+    'model.catalog': { says: '查看模型', for: MODEL_CHECKS, reads: 'model-index' },
+    'model.voice_catalog': { says: '查看音色', for: MODELS },
+    'model.image_catalog': { says: '查看模型', for: MODELS },
+    'model.read_text': { says: '查看模型', for: MODEL_SETUP },
+    'model.product_inspect': { says: '检查模型', proof: 'host', for: MODEL_CHECKS, offered: ['connection'] },
+    'model.product_configuration': {
+      says: '查看模型设置',
+      for: MODEL_CHECKS,
+      offered: ['connection', 'models'],
+      reads: 'whole',
+    },
+    'model.product_configure': {
+      says: '更新模型设置',
+      proof: 'host',
+      for: MODEL_SETUP,
+      offered: ['connection', 'models'],
+      needs: ['model.product_configuration'],
+      reads: 'whole',
+    },
+    'model.product_restore': {
+      says: '恢复模型设置',
+      proof: 'host',
+      for: MODEL_SETUP,
+      needs: ['model.product_configuration'],
+      reads: 'whole',
+    },
+    'model.product_compile': { says: '检查模型参数', for: MODEL_SETUP, needs: FOR_MEDIA },
+    'model.enable_components': {
+      says: '启动模型组件',
+      proof: 'host',
+      for: MODEL_CHECKS,
+      offered: ['models'],
+    },
+    'model.source_search': { says: '联网搜索', for: MODEL_SETUP, offered: ['models'] },
+    'model.source_download': { says: '下载模型', proof: 'host', for: MODEL_SETUP, offered: ['models'] },
+    'model.preflight': { says: '检查模型', proof: 'host', for: MODEL_CHECKS, offered: ['models'] },
+    'model.adapter_register': { says: '添加模型程序', proof: 'host', for: MODEL_SETUP },
+    'model.configure_roots': { says: '更新模型文件夹', proof: 'host', for: MODEL_SETUP },
+  },
+  'plugin:comfyui': {
+    'workflow.get': { says: '查看工作流', for: ['comfyui', 'capability'] },
+    'workflow.edit': { says: '编辑工作流', proof: 'workflow', for: ['comfyui', 'capability'] },
+    'workflow.queue': { says: '运行工作流', proof: 'prompt', for: ['comfyui'] },
+    'workflow.interrupt': { says: '停止工作流', proof: 'prompt', for: ['comfyui'] },
+    'workflow.history': { says: '查看工作流', for: ['comfyui'] },
+  },
+  'plugin:3d-director-stage': {
+    'scene.get': { says: '查看场景', for: ['director'], offered: ['staging'] },
+    'scene.edit': { says: '编辑场景', proof: 'ledger', for: ['director'], offered: ['staging'] },
+    'scene.snapshot': { says: '查看场景', for: ['director'], offered: ['staging'] },
+    'model.generate': { says: '生成素材', proof: 'ledger', for: ['director'], offered: ['staging'] },
+    'model.capture': { says: '查看场景', for: ['director'], offered: ['staging'] },
+    'model.compare': { says: '查看场景', for: ['director'], offered: ['staging'] },
+    'scene.history': { says: '撤销场景修改', proof: 'ledger', for: ['director'], offered: ['staging'] },
+    'scene.diagnostics': { says: '检查场景', for: ['director'], offered: ['staging'] },
+    'campath.read': { says: '查看镜头路径', for: ['director'], offered: ['staging'] },
+    'motion.read': { says: '查看动作', for: ['director'], offered: ['staging'] },
+  },
+  'plugin:clip-studio': {
+    'project.get': { says: '查看工程', for: ['clip', 'capability'], offered: ['cutting'] },
+    'project.edit': { says: '编辑时间线', proof: 'ledger', for: ['clip'], offered: ['cutting'] },
+    'project.export': { says: '导出作品', proof: 'export', for: ['clip'], offered: ['cutting'] },
+    'project.history': { says: '查看工程', proof: 'ledger', for: ['clip'], offered: ['cutting'] },
+    'project.diagnostics': { says: '查看工程', for: ['clip'], offered: ['cutting'] },
+    'project.snapshot': { says: '查看工程', for: ['clip', 'capability'], offered: ['cutting'] },
+    'project.view': { says: '查看工程', for: ['clip'] },
+  },
+  comfyui: {
+    'backend.connection': { says: '查看模型服务', for: MODEL_CHECKS, offered: ['connection'] },
+    'backend.configure': {
+      says: '更新模型服务',
+      proof: 'host',
+      for: ['comfyui', 'media', 'model.configuration'],
+      offered: ['connection'],
+    },
+  },
+} satisfies Readonly<Record<string, Readonly<Record<string, ToolRow>>>>;
+
+type Rows = typeof ROWS;
+type RowsByName = { [Owner in keyof Rows]: Rows[Owner] }[keyof Rows];
+type NamesIn<Group> = Group extends unknown ? keyof Group : never;
+export type ToolName = NamesIn<RowsByName>;
+
+export interface AgentTool extends ToolRow {
+  readonly method: string;
+  /** The plug-in whose tool it is. */
+  readonly pluginId: string;
+}
+
+const TOOLS: ReadonlyMap<string, AgentTool> = new Map(
+  Object.entries(ROWS).flatMap(([pluginId, rows]) =>
+    Object.entries(rows as Readonly<Record<string, ToolRow>>).map(([method, row]) => [
+      method,
+      { ...row, method, pluginId },
+    ]),
+  ),
+);
+
+/** In the order in which a wish takes them. */
+export const AGENT_TOOLS: readonly AgentTool[] = [...TOOLS.values()];
+
+/** Nothing for a tool of a connected server or an installed program. */
+export const agentTool = (method: string): AgentTool | undefined => TOOLS.get(method);
+
+/** Makes a picture, a film, a sound or a model, or another one of it. */
+export function isMediaTool(method: string): boolean {
+  const proof = agentTool(method)?.proof;
+  return proof === 'media' || proof === 'film';
+}
+
+/** Whoever owns the tool gives a receipt for what it has done outside the project. */
+export function isHostProven(method: string, pluginId: string): boolean {
+  const tool = agentTool(method);
+  return tool?.proof === 'host' && tool.pluginId === pluginId;
+}
