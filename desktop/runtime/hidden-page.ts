@@ -1,6 +1,6 @@
 // A page that nobody sees, in a browser of its own: for documents of strangers that are to be drawn. It reaches no network, no files
 // but those that it is lent, and no other page. Ending it ends all of it.
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { type BrowserSession, createBrowserPipe } from './browser-pipe.ts';
 import { installedBrowser } from './installed-browser.mjs';
@@ -8,16 +8,17 @@ import { installedBrowser } from './installed-browser.mjs';
 export interface HiddenPageOptions {
   width: number;
   height: number;
-  /** The text of the page. */
-  document: string;
-  /** An https address that the page takes itself to be at. Only then may it decode pictures and films by itself. */
-  address?: string;
   /** Holds the profile of its browser. Whoever made the folder removes it. */
   folder: string;
   signal: AbortSignal;
 }
 
 export interface HiddenPage {
+  /**
+   * Shows the text of a page, once. With an https address it takes itself to be there: only then may it decode pictures and
+   * films by itself.
+   */
+  load(document: string, address?: string): Promise<void>;
   /** Answers the value of an expression, once it is there. */
   call(expression: string): Promise<unknown>;
   /** The page finds them in `lentFiles`, in this order. */
@@ -37,8 +38,7 @@ const WITHOUT_PEERS = `for (const name of ['RTCPeerConnection', 'webkitRTCPeerCo
 const ABOUT_BLANK = 'about:blank';
 
 export async function openHiddenPage(options: HiddenPageOptions): Promise<HiddenPage> {
-  const { document, folder, signal, width, height } = options;
-  const address = options.address ?? `data:text/html;charset=utf-8,${encodeURIComponent(document)}`;
+  const { folder, signal, width, height } = options;
   signal.throwIfAborted();
   const child = spawn(installedBrowser()!, browserArguments(folder), {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
@@ -47,11 +47,16 @@ export async function openHiddenPage(options: HiddenPageOptions): Promise<Hidden
   });
   const pipe = createBrowserPipe(child.stdio[3] as never, child.stdio[4] as never);
   const exited = new Promise<void>((resolve) => {
-    child.once('exit', () => resolve());
+    child.once('exit', () => {
+      killWhole(child);
+      resolve();
+    });
     child.once('error', () => resolve());
   });
   exited.then(() => pipe.close());
-  const end = () => void child.kill('SIGKILL');
+  const end = () => {
+    if (child.exitCode === null && child.signalCode === null) killWhole(child);
+  };
   signal.addEventListener('abort', end);
 
   let lose: (reason: Error) => void = () => {};
@@ -68,26 +73,29 @@ export async function openHiddenPage(options: HiddenPageOptions): Promise<Hidden
   }
 
   try {
-    const page = await attached(pipe, (reason) => lose(reason));
+    const page = await Promise.race([attached(pipe, (reason) => lose(reason)), lost]);
     await page.send('Page.enable');
     await page.send('Page.addScriptToEvaluateOnNewDocument', { source: WITHOUT_PEERS });
-    await locked(page, address, document);
     const resize = async (nextWidth: number, nextHeight: number) => {
       const size = { width: nextWidth, height: nextHeight, deviceScaleFactor: 1, mobile: false };
       await page.send('Emulation.setDeviceMetricsOverride', size);
     };
     await resize(width, height);
-    const loaded = new Promise<void>((resolve) => page.on('Page.loadEventFired', () => resolve()));
-    await page.send('Page.navigate', { url: address });
-    await Promise.race([loaded, lost]);
-    page.on('Page.frameNavigated', ({ frame }) => {
-      if (!frame.parentId) lose(new HiddenPageLeft('The hidden page has gone elsewhere'));
-    });
 
     return Object.freeze({
       lost,
       close,
       resize,
+      async load(document: string, given?: string) {
+        const address = given ?? `data:text/html;charset=utf-8,${encodeURIComponent(document)}`;
+        await locked(page, address, document);
+        const loaded = loadedElsewhere(page);
+        await page.send('Page.navigate', { url: address });
+        await Promise.race([loaded, lost]);
+        page.on('Page.frameNavigated', ({ frame }) => {
+          if (!frame.parentId) lose(new HiddenPageLeft('The hidden page has gone elsewhere'));
+        });
+      },
       async call(expression: string) {
         const request = { expression, awaitPromise: true, returnByValue: true };
         const { result, exceptionDetails } = await page.send('Runtime.evaluate', request).catch((error) => {
@@ -146,14 +154,23 @@ function browserArguments(folder: string): string[] {
   ];
 }
 
+/** Its helpers write into its profile, and may outlive it: they end together. */
+function killWhole({ pid }: ChildProcess): void {
+  try {
+    if (pid !== undefined) process.kill(process.platform === 'win32' ? pid : -pid, 'SIGKILL');
+  } catch {
+    // Nobody is left.
+  }
+}
+
 /** The first page of the browser. Others that it opens are closed, and end it. */
 async function attached(
   pipe: ReturnType<typeof createBrowserPipe>,
   lose: (reason: Error) => void,
 ): Promise<BrowserSession> {
-  const first = new Promise<BrowserSession>((resolve) => {
+  const first = new Promise<string>((resolve) => {
     let own = '';
-    pipe.on('Target.targetCreated', async ({ targetInfo: { targetId, type } }) => {
+    pipe.on('Target.targetCreated', ({ targetInfo: { targetId, type } }) => {
       if (type !== 'page') return;
       if (own) {
         pipe.send('Target.closeTarget', { targetId });
@@ -161,14 +178,22 @@ async function attached(
         return;
       }
       own = targetId;
-      const { sessionId } = await pipe.send('Target.attachToTarget', { targetId, flatten: true });
-      resolve(pipe.session(sessionId));
+      resolve(own);
     });
   });
   await pipe.send('Target.setDiscoverTargets', { discover: true });
   await pipe.send('Browser.setDownloadBehavior', { behavior: 'deny' });
-  return first;
+  const { sessionId } = await pipe.send('Target.attachToTarget', { targetId: await first, flatten: true });
+  return pipe.session(sessionId);
 }
+
+/** On a busy machine the empty page with which the browser begins may tell only now that it is loaded. */
+const loadedElsewhere = (page: BrowserSession): Promise<void> =>
+  new Promise((resolve) => {
+    page.on('Page.frameNavigated', ({ frame }) => {
+      if (!frame.parentId && frame.url !== ABOUT_BLANK) page.on('Page.loadEventFired', () => resolve());
+    });
+  });
 
 /** Only what the page holds itself is loaded, and nothing waits for an answer of a person. */
 async function locked(page: BrowserSession, address: string, document: string): Promise<void> {

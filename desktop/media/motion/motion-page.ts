@@ -63,14 +63,8 @@ export async function within<Value>(
 
 export async function openMotionPage(options: MotionPageOptions): Promise<MotionPage> {
   const { script, program, size, controlOnly = false, renderId, folder, signal } = options;
-  const document = createMotionScriptDocument(script, renderId, true);
-  const secure = 'compositionRuntime' in program && { address: `${SECURE_HOST}/${renderId}/` };
-  const opening = openHiddenPage({ ...size, ...secure, document, folder, signal });
-  const page = await within(opening, LOAD_MS, 'motion_load_late').catch(async (error) => {
-    // It may still come.
-    opening.then((late) => late.close()).catch(() => {});
-    throw error;
-  });
+  const address = 'compositionRuntime' in program ? `${SECURE_HOST}/${renderId}/` : undefined;
+  const page = await openHiddenPage({ ...size, folder, signal });
   /** What the page was asked for, unless it went elsewhere or ended. */
   const answered = <Value>(work: Promise<Value>): Promise<Value> =>
     within(Promise.race([work, page.lost]), CALL_MS, 'motion_call_late').catch((error) => {
@@ -92,6 +86,9 @@ export async function openMotionPage(options: MotionPageOptions): Promise<Motion
 
   let geometry: unknown;
   try {
+    // How long the browser took to start says nothing about the script.
+    const document = createMotionScriptDocument(script, renderId, true);
+    await within(page.load(document, address), LOAD_MS, 'motion_load_late');
     let payload: MotionOpenPayload = { ...size };
     if ('source' in program) payload = { ...size, source: program.source };
     else {
