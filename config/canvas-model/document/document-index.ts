@@ -11,6 +11,12 @@ export function nodesById({ nodes }: Nodes): ReadonlyMap<string, CanvasNode> {
   return remembered(byId, nodes, () => new Map(nodes.map((node) => [node.id, node])));
 }
 
+/** The document with another node in the place of this one. */
+export const withNode = (document: CanvasDocument, node: CanvasNode, next: CanvasNode): CanvasDocument => ({
+  ...document,
+  nodes: document.nodes.with(document.nodes.indexOf(node), next),
+});
+
 export function childrenOf({ nodes }: Nodes, parentId: string): readonly CanvasNode[] {
   const children = remembered(byParent, nodes, () =>
     Map.groupBy(

@@ -2,7 +2,9 @@
 // application. Nothing counts as learned before it was read back.
 import { thrown } from '../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { isOvertaken } from '../../../config/contracts/on-newest.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import { editStoredCanvas } from '../../model/saving/edit-stored-canvas.ts';
 import { type MemoryEntry, memoryEntriesIn, ofScope } from '../../settings/memory-entry.ts';
 import { createUserMemory } from '../../settings/user-memory.ts';
 import { holdsAll, withLearned } from './memories.ts';
@@ -15,8 +17,6 @@ export interface MemoryPlace {
   /** Of the canvas while it is in sight: there is no need to read the whole of it. */
   canvasSettings?(): JsonObject | undefined;
 }
-
-const ATTEMPTS = 4;
 
 export async function readMemories(
   { projectId, canvasId, backend, canvasSettings }: MemoryPlace,
@@ -36,36 +36,29 @@ export async function persistProjectMemory(
   compacts = true,
 ): Promise<void> {
   if (learned.length === 0) return;
-  const { projectOpen: open, projectCanonicalPatch: write } = backend() ?? {};
-  if (!open || !write) throw new Error('项目记忆保存服务不可用，未确认学习完成');
-  for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
-    const { revision, document, projectId: found } = await open({ projectId, canvasId });
-    if (found !== undefined && found !== projectId) throw new Error('项目记忆读回来源不匹配');
-    const { settings } = document;
-    const known = ofScope(memoryEntriesIn(settings?.memoryEntries), 'project');
-    const memoryEntries = withLearned(known, learned, compacts);
-    const answer = await write({
-      projectId,
-      canvasId,
-      expectedRevision: revision,
-      patch: [
-        settings
-          ? { op: 'add', path: '/settings/memoryEntries', value: memoryEntries }
-          : { op: 'add', path: '/settings', value: { memoryEntries } },
-      ],
+  const open = backend()?.projectOpen;
+  if (!open) throw new Error('项目记忆保存服务不可用，未确认学习完成');
+  const place = { projectId, canvasId };
+  const { revision } = await editStoredCanvas(
+    place,
+    (document) => {
+      const known = ofScope(memoryEntriesIn(document.settings?.memoryEntries), 'project');
+      const memoryEntries = withLearned(known, learned, compacts);
+      return { ...document, settings: { ...document.settings, memoryEntries } };
+    },
+    {
       action: 'agent.memory.learn',
       summary: '保存本轮学习的项目记忆',
       payload: { learned: learned.length },
-    });
-    if (!answer.ok) continue;
-    const stored = await open({ projectId, canvasId });
-    const isThere = holdsAll(memoryEntriesIn(stored.document.settings?.memoryEntries), learned);
-    if (stored.revision < answer.revision || !isThere) {
-      throw new Error('项目记忆保存后读回不一致，未确认学习完成');
-    }
-    return;
+    },
+  ).catch((cause) => {
+    throw isOvertaken(cause) ? new Error('项目记忆保存冲突，请稍后重试', { cause }) : cause;
+  });
+  const stored = await open(place);
+  const isThere = holdsAll(memoryEntriesIn(stored.document.settings?.memoryEntries), learned);
+  if (stored.revision < revision || !isThere) {
+    throw new Error('项目记忆保存后读回不一致，未确认学习完成');
   }
-  throw new Error('项目记忆保存冲突，请稍后重试');
 }
 
 export async function persistUserMemory(

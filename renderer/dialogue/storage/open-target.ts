@@ -1,14 +1,17 @@
 // The node that is dubbed, as the project has it now. Whoever writes for a dialogue looks first whether it still is the one that
 // the workspace was opened on.
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
-import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { failure } from '../../../config/contracts/failure.ts';
-import { isObject } from '../../../config/contracts/json-values.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failure, renamed, thrown } from '../../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
-import type { ProjectSnapshot, RevisionConflict } from '../../../config/contracts/project-answers.ts';
+import { onNewest } from '../../../config/contracts/on-newest.ts';
+import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { findActiveMediaOperation } from '../../media-generation/operations/media-operations.ts';
+import type { CanvasEditIntent } from '../../model/canvas-editing.ts';
+import { editStoredCanvas } from '../../model/saving/edit-stored-canvas.ts';
 import { flushPersistenceScope } from '../../persistence/persistence-registry.ts';
 import type { DialogueTarget } from '../draft/dialogue-take.ts';
 
@@ -17,22 +20,21 @@ export interface OpenedDialogue {
   readonly node: CanvasNode;
 }
 
-const ATTEMPTS = 20;
 const UNSETTLED: readonly unknown[] = ['submitted', 'outcome-unknown', 'recoverable-output'];
 
 export async function openDialogueTarget(target: DialogueTarget): Promise<OpenedDialogue> {
   const { projectId, canvasId } = target;
   const open = getLocalBackend(target)?.projectOpen;
   if (!open) throw failure('dialogue_project_required');
-  return requireTarget(target, await open({ projectId, canvasId }));
+  const snapshot = await open({ projectId, canvasId });
+  return { snapshot, node: nodeIn(snapshot.document, target) };
 }
 
-function requireTarget(target: DialogueTarget, snapshot: ProjectSnapshot): OpenedDialogue {
+function nodeIn(document: CanvasDocument, target: DialogueTarget): CanvasNode {
   const { projectId, canvasId, nodeId } = target;
-  const { nodes, canonicalCanvasId } = snapshot.document;
-  const node = nodes.find(({ id }) => id === nodeId);
-  const isOnCanvas =
-    snapshot.projectId === projectId && (!canonicalCanvasId || canonicalCanvasId === canvasId);
+  const { canonicalCanvasId } = document;
+  const node = nodesById(document).get(nodeId);
+  const isOnCanvas = !canonicalCanvasId || canonicalCanvasId === canvasId;
   if (!node || !isOnCanvas || !isTarget(node, target)) {
     throw failure('dialogue_node_changed');
   }
@@ -42,7 +44,7 @@ function requireTarget(target: DialogueTarget, snapshot: ProjectSnapshot): Opene
     findActiveMediaOperation(nodeId, { projectId, canvasId }) !== undefined ||
     UNSETTLED.includes(generationFailure?.status);
   if (isAwaited) throw failure('dialogue_node_awaits_result');
-  return { snapshot, node };
+  return node;
 }
 
 const isTarget = (node: CanvasNode, { isGroup, expectedAssetId }: DialogueTarget): boolean =>
@@ -50,21 +52,37 @@ const isTarget = (node: CanvasNode, { isGroup, expectedAssetId }: DialogueTarget
     ? node.type === 'group'
     : node.type === 'audio' && currentProjectMediaAssetId(node) === (expectedAssetId ?? '');
 
-/**
- * Writes on the newest state, again and again while others edit the canvas. A refusal brings that state along, so that the next
- * try comes at once: asking for it first would take as long as somebody needs for another edit.
- */
+/** What the project takes for a dialogue besides its canvas, on the newest state of the node. */
 export async function writeForDialogue<Answer extends object>(
   target: DialogueTarget,
   write: (backend: LocalBackend, opened: OpenedDialogue) => Promise<Answer>,
 ): Promise<Answer> {
-  await flushPersistenceScope({ projectId: target.projectId, resource: 'canvas' });
-  let opened = await openDialogueTarget(target);
-  for (let attempt = 1; ; attempt += 1) {
-    const answer = await write(getLocalBackend(target)!, opened);
-    const { ok, error, current } = answer as Partial<RevisionConflict>;
-    if (ok !== false || error !== 'revision_conflict' || attempt === ATTEMPTS) return answer;
-    const isWhole = isObject(current) && isObject(current.document);
-    opened = isWhole ? requireTarget(target, current as ProjectSnapshot) : await openDialogueTarget(target);
-  }
+  await flushCanvas(target);
+  return onNewest(
+    () => openDialogueTarget(target),
+    (opened) => write(getLocalBackend(target)!, opened),
+  );
 }
+
+/** Changes the canvas around the node, as both are stored now. */
+export async function editForDialogue(
+  target: DialogueTarget,
+  change: (document: CanvasDocument, node: CanvasNode) => CanvasDocument,
+  intent: CanvasEditIntent,
+  signal?: AbortSignal,
+): Promise<CanvasDocument> {
+  await flushCanvas(target);
+  const { projectId, canvasId } = target;
+  const edited = await editStoredCanvas(
+    { projectId, canvasId },
+    (document) => change(document, nodeIn(document, target)),
+    intent,
+    signal,
+  ).catch((error) => {
+    throw thrown(renamed(error, { revision_conflict: 'dialogue_canvas_changing' }));
+  });
+  return edited.document;
+}
+
+const flushCanvas = ({ projectId }: DialogueTarget) =>
+  flushPersistenceScope({ projectId, resource: 'canvas' });

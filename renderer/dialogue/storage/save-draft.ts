@@ -1,17 +1,15 @@
+import { withNode } from '../../../config/canvas-model/document/document-index.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import { failure, thrown } from '../../../config/contracts/failure.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { clone, equalJson } from '../../../config/contracts/json-values.ts';
 import {
   type AudioDialogueDraft,
   validAudioDialogueDraft,
 } from '../../../config/contracts/media/dialogue-draft.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
-import type { CanonicalPatchAnswer, ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import type { DialogueTarget } from '../draft/dialogue-take.ts';
-import { writeForDialogue } from './open-target.ts';
-
-type Saved = Extract<CanonicalPatchAnswer, { ok: true }> | ProjectSnapshot;
+import { editForDialogue } from './open-target.ts';
 
 /** What was never stored can hold members without a value. */
 export const isSameDraft = (stored: unknown, draft: AudioDialogueDraft | undefined): boolean =>
@@ -45,35 +43,21 @@ export async function saveDialogueDraft(
   draft: AudioDialogueDraft,
   signal?: AbortSignal,
   unconfirmed = allConfirmed(),
-): Promise<Saved> {
+): Promise<void> {
   if (!getLocalBackend(target)?.projectCanonicalPatch || !validAudioDialogueDraft(draft)) {
     throw failure('dialogue_draft_storage_unavailable');
   }
-  const { projectId, canvasId, nodeId } = target;
-  const answer = await writeForDialogue(target, async (backend, { snapshot, node }) => {
-    signal?.throwIfAborted();
-    const { document, revision } = snapshot;
-    const stored = dataOf(node).audioDialogueDraft;
-    if (isSameDraft(stored, draft)) return snapshot;
-    requireOwnDraft(document, stored, base, unconfirmed);
-    unconfirmed.drafts.push(draft);
-    return backend.projectCanonicalPatch!({
-      projectId,
-      canvasId,
-      expectedRevision: revision,
-      patch: [
-        {
-          op: 'replace',
-          path: `/nodes/${document.nodes.indexOf(node)}/data`,
-          value: { ...node.data, audioDialogueDraft: draft },
-        },
-      ],
-      action: 'canvas.dialogue.draft',
-      summary: '保存多人配音草稿',
-      payload: { nodeId },
-    });
-  });
-  if (!('ok' in answer) || answer.ok) return answer;
-  if (answer.error !== 'revision_conflict') throw thrown(answer);
-  throw failure('dialogue_canvas_changing');
+  const { nodeId } = target;
+  await editForDialogue(
+    target,
+    (document, node) => {
+      const stored = dataOf(node).audioDialogueDraft;
+      if (isSameDraft(stored, draft)) return document;
+      requireOwnDraft(document, stored, base, unconfirmed);
+      unconfirmed.drafts.push(draft);
+      return withNode(document, node, { ...node, data: { ...node.data, audioDialogueDraft: draft } });
+    },
+    { action: 'canvas.dialogue.draft', summary: '保存多人配音草稿', payload: { nodeId } },
+    signal,
+  );
 }

@@ -1,8 +1,7 @@
 // Puts a finished dialogue on the canvas, in one step that can be undone.
 import { childrenOf, nodesById } from '../../../config/canvas-model/document/document-index.ts';
-import { canvasPatch } from '../../../config/canvas-model/merge/canvas-patch.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { failure, thrown } from '../../../config/contracts/failure.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
 import {
   type AudioDialogueDraft,
@@ -16,7 +15,7 @@ import { dialogueGroupBasis } from '../timeline/dialogue-group.ts';
 import type { ClipSound } from './clip-node.ts';
 import { withDialogueGroup } from './grouped-dialogue.ts';
 import { isSpokenAlike } from './line-takes.ts';
-import { writeForDialogue } from './open-target.ts';
+import { editForDialogue } from './open-target.ts';
 import { allConfirmed, isSameDraft, requireOwnDraft, type Unconfirmed } from './save-draft.ts';
 import { type ProjectAssets, persistDialogueTake, readProjectAssets } from './stored-takes.ts';
 import { hasWholeDialogue, mixWholeDialogue, registerWholeDialogue } from './whole-dialogue.ts';
@@ -54,43 +53,36 @@ export async function writeDialogueGroup(
   const { draft, base, groupBasis, isFinished, signal, operationId } = request;
   const { unconfirmed = allConfirmed() } = request;
   if (!validAudioDialogueDraft(draft)) throw failure('dialogue_storage_unavailable');
-  const { projectId, canvasId, nodeId } = target;
+  const { nodeId } = target;
   const { sounds, takes, assets } = await finishedSounds(target, request);
   // Lines that can't be one sound come to the canvas all the same.
   const [mixed] = await Promise.allSettled([isFinished ? mixWholeDialogue(draft, takes) : undefined]);
   const whole = mixed.status === 'fulfilled' ? mixed.value : undefined;
   const hasWhole = whole && ((node: CanvasNode) => hasWholeDialogue(node, whole, assets));
-  const answer = await writeForDialogue(target, async (backend, { snapshot, node }) => {
-    signal?.throwIfAborted();
-    const { document, revision } = snapshot;
-    if (document.canvasLocked) throw failure('dialogue_canvas_locked');
-    if (target.isGroup) {
-      const basis = dialogueGroupBasis(node, document.nodes);
-      if (basis !== groupBasis && !unconfirmed.bases.includes(basis)) {
-        throw failure('dialogue_group_changed');
+  const document = await editForDialogue(
+    target,
+    (stored, node) => {
+      if (stored.canvasLocked) throw failure('dialogue_canvas_locked');
+      if (target.isGroup) {
+        const basis = dialogueGroupBasis(node, stored.nodes);
+        if (basis !== groupBasis && !unconfirmed.bases.includes(basis)) {
+          throw failure('dialogue_group_changed');
+        }
+      } else if (!isSameDraft(dataOf(node).audioDialogueDraft, draft)) {
+        requireOwnDraft(stored, dataOf(node).audioDialogueDraft, base, unconfirmed);
       }
-    } else if (!isSameDraft(dataOf(node).audioDialogueDraft, draft)) {
-      requireOwnDraft(document, dataOf(node).audioDialogueDraft, base, unconfirmed);
-    }
-    const grouped = withDialogueGroup(document, nodeId, { draft, sounds, hasWhole });
-    const patch = canvasPatch(document, grouped);
-    if (patch.length === 0) return { ...snapshot, ok: true as const };
-    unconfirmed.bases.push(dialogueGroupBasis(nodesById(grouped).get(nodeId)!, grouped.nodes));
-    return backend.projectCanonicalPatch!({
-      projectId,
-      canvasId,
-      expectedRevision: revision,
-      patch,
+      const grouped = withDialogueGroup(stored, nodeId, { draft, sounds, hasWhole });
+      unconfirmed.bases.push(dialogueGroupBasis(nodesById(grouped).get(nodeId)!, grouped.nodes));
+      return grouped;
+    },
+    {
       action: 'canvas.dialogue.group',
       summary: '保存多人配音分组',
       // By these the write is known as that of one operation on one node.
       payload: { sourceNodeId: nodeId, groupId: nodeId, actionId: operationId },
-    });
-  });
-  if (!answer.ok) {
-    throw answer.error === 'revision_conflict' ? failure('dialogue_canvas_changing') : thrown(answer);
-  }
-  const { document } = answer;
+    },
+    signal,
+  );
   const group = nodesById(document).get(nodeId)!;
   const awaiting = whole && wholeSoundOf(childrenOf(document, nodeId), [draft]);
   return {

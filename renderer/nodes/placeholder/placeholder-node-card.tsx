@@ -35,7 +35,7 @@ export function PlaceholderNodeCard(props: NodeCardProps) {
   const { status, progress = 0, title, targetType, errorMessage } = dataOf(node);
   const t = useTranslate();
   const { editing, locked } = useCanvasCards();
-  const { projectId, canvasId } = editing;
+  const { projectId, canvasId, storing } = editing;
   const { remove } = useNodeEdits(node.id);
   const { isBusy, problem: failed, attempt } = useAttempt();
   const hasChat = useHasChat();
@@ -45,8 +45,7 @@ export function PlaceholderNodeCard(props: NodeCardProps) {
   const percent = Math.min(100, Math.max(0, progress));
   const problem = errorMessage ? failureOf(errorMessage) : (failed ?? '生成结果无效');
 
-  const materialize = () =>
-    attempt(() => editing.storing(() => materializePlaceholderNode(projectId, node.id, canvasId)));
+  const materialize = () => attempt(() => materializePlaceholderNode({ projectId, canvasId, storing }, node));
   const retry = () => {
     const prompt = [
       `请重试占位节点 ${node.id} 的生成，并把结果写回该节点。`,

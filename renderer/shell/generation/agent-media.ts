@@ -10,6 +10,7 @@ import { getLocalBackend } from '../../backend/local-backend.ts';
 import type { CardHostOperations } from '../../canvas-view/cards/canvas-cards.ts';
 import { mediaActionNodePatch } from '../../media-actions/registry/media-action-patches.ts';
 import type { MediaGenerationResult } from '../../media-generation/generation-request.ts';
+import type { StoredPlace } from '../../model/saving/edit-stored-canvas.ts';
 import { loadAudioVoiceCatalog } from '../../model-routes/catalog/voice-catalogs.ts';
 import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
 import {
@@ -18,7 +19,7 @@ import {
   converterOf,
 } from '../../nodes/audio/voice-change.ts';
 import { runImageToolAction } from '../../nodes/image/run/run-image-tool.ts';
-import { type RecipeStore, saveImageToolRecipe } from '../../nodes/image/run/save-recipe.ts';
+import { saveImageToolRecipe } from '../../nodes/image/run/save-recipe.ts';
 import { videoActionData } from '../../nodes/video/tools/use-video-tool-action.ts';
 import { createAgentDialogues } from './agent-dialogues.ts';
 
@@ -27,10 +28,9 @@ type Generate = (nodeId: string, node?: CanvasNode) => Promise<MediaGenerationRe
 export function createAgentMedia(
   { onGenerateMedia }: Pick<CardHostOperations, 'onGenerateMedia'>,
   scope: Required<CanvasScope>,
-  storing: RecipeStore['storing'],
+  storing: StoredPlace['storing'],
 ): MediaWork | undefined {
   if (!onGenerateMedia) return undefined;
-  const { projectId } = scope;
   const backend = () => getLocalBackend(scope);
 
   async function stored(nodeId: string): Promise<{ document: CanvasDocument; node: CanvasNode }> {
@@ -79,7 +79,7 @@ export function createAgentMedia(
     async edit(nodeId, actionId, settings, run) {
       const { document, node } = await stored(nodeId);
       const generate = generateOn(document, run);
-      const store = { backend: backend(), projectId, storing };
+      const place = { ...scope, storing };
       if (node.type === 'audio') {
         return generate(nodeId, {
           ...node,
@@ -93,7 +93,7 @@ export function createAgentMedia(
       if (actionId.startsWith('video.')) {
         const result = await generate(nodeId, { ...node, data: videoActionData(node, actionId, settings) });
         const recipe = { editorSettings: settings, editorTool: undefined, editorRecipeActionId: actionId };
-        await saveImageToolRecipe(store, nodeId, recipe, dataOf(node)).catch((reason) =>
+        await saveImageToolRecipe(place, node, recipe, dataOf(node)).catch((reason) =>
           console.warn('[agent] the settings of the tool are not kept', reason),
         );
         return result;
@@ -110,7 +110,7 @@ export function createAgentMedia(
         actionId,
         settings,
         route,
-        store,
+        place,
         generate: noted,
       }).catch((error) => {
         // Its settings couldn't be kept, and the picture is there.

@@ -3,7 +3,6 @@ import { placeDerived } from '../../../config/canvas-model/geometry/node-placeme
 import type { CanvasDocument, CanvasNode, Point } from '../../../config/contracts/canvas-document.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
-import type { StoredPatch } from './node-result.ts';
 
 const GAP = 24;
 
@@ -44,20 +43,13 @@ export function cellPlaces(
   return new Map(cells.map((cell) => [cell.node.id, { x: x + columns.of(cell), y: y + rows.of(cell) }]));
 }
 
-const MOST_AT_ONCE = 100;
-
-/** As the store takes it. */
-export const arrangement = ({ nodes }: CanvasDocument, places: ReadonlyMap<string, Point>): StoredPatch => ({
-  patch: nodes
-    .flatMap(({ id }, index) => {
-      const value = places.get(id);
-      return value ? { op: 'replace' as const, path: `/nodes/${index}/position`, value } : [];
-    })
-    .slice(0, MOST_AT_ONCE),
-  action: 'media.node.result',
-  summary: '媒体生成结果已排列',
-  payload: { nodeIds: [...places.keys()] },
-});
+export function withNodesAt(document: CanvasDocument, places: ReadonlyMap<string, Point>): CanvasDocument {
+  const nodes = document.nodes.map((node) => {
+    const position = places.get(node.id);
+    return position ? { ...node, position } : node;
+  });
+  return { ...document, nodes };
+}
 
 /** Where each line begins, as wide as its widest cell. */
 function offsets(

@@ -175,49 +175,44 @@ test('a result that the canvas has outrun waits for its user, unless several wer
   await assert.rejects(generate('n'), error);
 });
 
-test('a result is written although the canvas keeps changing, and a late "queued" takes nothing back', async () => {
+test('a result is written although the canvas keeps changing, and a late "queued" takes nothing back', async (context) => {
+  context.mock.timers.enable({ apis: ['Date'] });
   const clip: CanvasNode = {
     ...picture({ status: 'completed', assetId: 'a', provenance: { runId: '1' } }),
     type: 'clip',
   };
-  const sent: { expectedRevision: number; patch: { value: Record<string, unknown> }[] }[] = [];
+  const sent: { expectedRevision: number; patch: { value: CanvasNode }[] }[] = [];
   let conflicts = 3;
-  const commit = createNodeResults({
-    backend: () =>
-      ({
-        projectOpen: async () => ({ document: board(clip), revision: 10 - conflicts }),
-        async projectCanonicalPatch(request: (typeof sent)[0]) {
-          sent.push(request);
-          conflicts -= 1;
-          return conflicts < 0 ? { ok: true } : { ok: false, error: 'revision_conflict' };
-        },
-      }) as never,
-    updateOpenNode: () => false,
-    storing: (_, work) => work(),
-    pause: async () => {},
-  });
+  const backend = {
+    projectOpen: async () => ({ document: board(clip), revision: 10 - conflicts }),
+    async projectCanonicalPatch(request: (typeof sent)[0]) {
+      sent.push(request);
+      conflicts -= 1;
+      context.mock.timers.tick(2000);
+      return conflicts < 0 ? { ok: true } : { ok: false, error: 'revision_conflict' };
+    },
+  } as never;
+  const commit = createNodeResults({ placeOf: () => ({ ...scope, backend }), updateOpenNode: () => false });
   await commit(scope, 'n', { status: 'queued', pendingClipRun: { runId: '1' }, errorMessage: undefined });
   assert.deepEqual([sent.length, sent.at(-1)!.expectedRevision], [4, 10]);
-  assert.equal(sent.at(-1)!.patch[0]!.value.status, 'completed');
-  conflicts = 12;
+  assert.equal(sent.at(-1)!.patch[0]!.value.data.status, 'completed');
+  conflicts = 100;
   await assert.rejects(commit(scope, 'n', { status: 'ready' }), /MEDIA_NODE_RESULT_COMMIT_CONFLICT/);
 });
 
 test('what a full disk doesn’t take waits on the canvas with its other changes', async () => {
   const kept: unknown[] = [];
+  const backend = {
+    projectOpen: async () => ({ document: board(picture()), revision: 1 }),
+    projectCanonicalPatch: async () => Promise.reject(new Error('ENOSPC')),
+  } as never;
   const commit = createNodeResults({
-    backend: () =>
-      ({
-        projectOpen: async () => ({ document: board(picture()), revision: 1 }),
-        projectCanonicalPatch: async () => Promise.reject(new Error('ENOSPC')),
-      }) as never,
+    placeOf: () => ({ ...scope, backend }),
     updateOpenNode: (_, nodeId, patch) => kept.push([nodeId, patch]) === 1,
-    storing: (_, work) => work(),
-    pause: async () => {},
   });
   await commit(scope, 'n', { status: 'recoverable_error' });
   assert.deepEqual(kept, [['n', { status: 'recoverable_error' }]]);
-  await assert.rejects(commit(scope, 'n', {}), { code: 'ENOSPC' });
+  await assert.rejects(commit(scope, 'n', { status: 'ready' }), { code: 'ENOSPC' });
 });
 
 test('a tool that fails leaves its medium as it was, unless there is something to fetch', async () => {

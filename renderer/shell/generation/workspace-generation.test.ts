@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import type { Workspace } from '../workspace.ts';
 import { createWorkspaceGeneration } from './workspace-generation.ts';
@@ -46,7 +46,7 @@ test('a clip is made for the project that it was asked for in, also when the use
 
 test('a node says that its workflow has failed, also when the user went elsewhere before', async (t) => {
   const run = { runId: 'r', sourceNodeId: 'n', canvasId: 'film', status: 'running' };
-  const written = Promise.withResolvers<{ patch: { value: { status?: string } }[] }>();
+  const written = Promise.withResolvers<{ patch: { value: CanvasNode }[] }>();
   const node = { id: 'n', type: 'image', position: { x: 0, y: 0 }, data: {} };
   const cardHost = hostElsewhere(t, {
     comfyRunList: async () => ({ runs: [run] }),
@@ -58,5 +58,5 @@ test('a node says that its workflow has failed, also when the user went elsewher
     },
   });
   await cardHost.followRuns!(scope);
-  assert.equal((await written.promise).patch[0]!.value.status, 'error');
+  assert.equal((await written.promise).patch[0]!.value.data.status, 'error');
 });

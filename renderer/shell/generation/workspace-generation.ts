@@ -23,9 +23,9 @@ import {
   clearMediaOperation,
   publishMediaOperation,
 } from '../../media-generation/operations/media-operations.ts';
+import { editStoredCanvas, type StoredPlace } from '../../model/saving/edit-stored-canvas.ts';
 import { wishedLengthPatch } from '../../model-routes/capabilities/wished-length.ts';
 import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
-import { pause } from '../../persistence/pause.ts';
 import {
   flushPersistenceScope,
   isPersistencePreparing,
@@ -35,18 +35,13 @@ import { announceTaskCompletion } from '../../settings/completion-notices.ts';
 import { chooseFrom } from '../../ui/notices/alerts.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
 import type { Workspace } from '../workspace.ts';
-import { arrangement, cellPlaces } from './cell-places.ts';
+import { cellPlaces, withNodesAt } from './cell-places.ts';
 import { type ClipRuns, createClipRuns, isPendingClip } from './clip-runs.ts';
 import { createExecutionManagerHolder } from './execution-manager-holder.ts';
 import { canPrepareGeneration, createGenerationDocuments } from './generation-document.ts';
 import { claimNode } from './node-claim.ts';
 import { createNodeGeneration } from './node-generation.ts';
-import {
-  type CommitNodeResult,
-  createNodeResults,
-  type NodeResultCollaborators,
-  writeStored,
-} from './node-result.ts';
+import { type CommitNodeResult, createNodeResults } from './node-result.ts';
 import { createWebAsyncLifecycle } from './web-async-lifecycle.ts';
 
 const NOTHING_TO_NOTE = ['NOT_ASYNC_LIFECYCLE', 'WEB_LIFECYCLE_UNAVAILABLE'];
@@ -70,15 +65,20 @@ const updateNodeOf =
       payload: { nodeId },
     }) ?? false;
 
-const storeOf = ({ open }: OpenCanvas): Omit<NodeResultCollaborators, 'updateOpenNode'> => ({
-  backend,
-  storing: (scope, work) => shownCanvasOf({ open }, scope)?.storing(work) ?? work(),
-  pause,
-});
+const placeOf =
+  (workspace: OpenCanvas) =>
+  ({ projectId, canvasId }: CanvasScope & { projectId: string }): StoredPlace => ({
+    projectId,
+    canvasId,
+    storing: (work) => shownCanvasOf(workspace, { projectId, canvasId })?.storing(work) ?? work(),
+  });
 
 /** Writes into the node of any canvas, the open one or not. */
 function createResultWriter({ open }: OpenCanvas): CommitNodeResult {
-  const commitResult = createNodeResults({ ...storeOf({ open }), updateOpenNode: updateNodeOf({ open }) });
+  const commitResult = createNodeResults({
+    placeOf: placeOf({ open }),
+    updateOpenNode: updateNodeOf({ open }),
+  });
   // The work itself goes on without this window; what it says of the node does not.
   return (...result) =>
     (isPersistencePreparing() ? commitResult : withExitGuard(commitResult, EXIT_GUARD))(...result);
@@ -157,10 +157,11 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
     recordFailure: recordGenerationFailure,
     describeFailure: describeGenerationFailure,
     async arrange(scope, sourceId, nodeIds) {
-      await writeStored(storeOf({ open }), scope, (document) => {
-        const places = cellPlaces(document, sourceId, nodeIds);
-        return places.size > 0 && arrangement(document, places);
-      }).catch((reason) => console.warn('[generation] the cells stay where they came in', reason));
+      await editStoredCanvas(
+        placeOf({ open })(scope),
+        (document) => withNodesAt(document, cellPlaces(document, sourceId, nodeIds)),
+        { action: 'media.node.result', summary: '媒体生成结果已排列', payload: { nodeIds } },
+      ).catch((reason) => console.warn('[generation] the cells stay where they came in', reason));
     },
     expectResults: (scope) => shownCanvasOf({ open }, scope)?.expectResults() ?? (() => {}),
     onCanonicalResult: (result) => shownCanvas().applyProjectChange({ ...result, kind: 'document' }),

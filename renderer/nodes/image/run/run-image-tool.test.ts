@@ -18,7 +18,7 @@ async function askedByFlip(answer: () => unknown): Promise<unknown[]> {
     node,
     actionId: 'image.flip',
     settings: { flipHorizontal: true },
-    store: { backend, projectId: 'p', storing: (work: () => unknown) => work() },
+    place: { backend, projectId: 'p' },
     async generate(_: string, changed?: CanvasNode, _document?: unknown, options?: object) {
       asked.push(options ?? changed?.data.mediaActionId);
       return options && answer();

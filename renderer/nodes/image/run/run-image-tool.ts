@@ -6,6 +6,7 @@ import { normalizeImageGridReplacementSettings } from '../../../../config/contra
 import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
+import { getLocalBackend } from '../../../backend/local-backend.ts';
 import type { generationHere } from '../../../canvas-view/cards/canvas-cards.ts';
 import {
   type ActionProduct,
@@ -23,7 +24,8 @@ import {
   checkMediaActionControls,
   chosenActionSettings,
 } from '../../../media-actions/workflows/media-action-capability.ts';
-import { type RecipeStore, saveImageToolRecipe } from './save-recipe.ts';
+import type { StoredPlace } from '../../../model/saving/edit-stored-canvas.ts';
+import { saveImageToolRecipe } from './save-recipe.ts';
 
 export interface ImageToolRun {
   node: CanvasNode;
@@ -33,7 +35,7 @@ export interface ImageToolRun {
   settings?: JsonObject;
   /** Of the node, when it has a model. */
   route: MediaRoute | undefined;
-  store: RecipeStore;
+  place: StoredPlace;
   generate: ReturnType<typeof generationHere>;
 }
 
@@ -41,7 +43,7 @@ const STORYBOARD = 'image.storyboard-grid';
 
 /** Answers what the user should know, when it isn't what he asked for. */
 export async function runImageToolAction(run: ImageToolRun): Promise<string> {
-  const { node, actionId, tool, generate, store } = run;
+  const { node, actionId, tool, generate, place } = run;
   if (!generate) throw new Error('MEDIA_GENERATION_AUTHORITY_UNAVAILABLE');
   if (holdsEarlierJob(node) && (await bringsBack(generate, node.id))) {
     return '原任务成品已恢复；请在恢复的图片节点上继续处理。此次没有执行新的生成。';
@@ -71,13 +73,10 @@ export async function runImageToolAction(run: ImageToolRun): Promise<string> {
     editorRecipeActionId: actionId,
     ...(route &&
       selection && {
-        imageActionProducts: {
-          ...dataOf(node).imageActionProducts,
-          [actionId]: { route, selection },
-        },
+        imageActionProducts: { [actionId]: { route, selection } },
       }),
   };
-  await saveImageToolRecipe(store, node.id, recipe, dataOf(node));
+  await saveImageToolRecipe(place, node, recipe, dataOf(node));
   return '';
 }
 
@@ -100,7 +99,7 @@ async function bringsBack(generate: NonNullable<ImageToolRun['generate']>, nodeI
 }
 
 async function preparedSettings(
-  { node, actionId, route, store }: ImageToolRun,
+  { node, actionId, route, place }: ImageToolRun,
   settings: JsonObject,
 ): Promise<{ settings: JsonObject; product: ActionProduct }> {
   if (actionId === 'image.annotate' && settings.annotationMode === 'replace-asset') {
@@ -108,7 +107,8 @@ async function preparedSettings(
   }
   if (usesNativeMediaRuntime(actionId, settings)) return { settings, product: {} };
   const product =
-    (await resolveRegisteredActionProduct(store.backend, 'image', actionId, route, dataOf(node))) ?? {};
+    (await resolveRegisteredActionProduct(getLocalBackend(place), 'image', actionId, route, dataOf(node))) ??
+    {};
   const { capabilities } = product;
   const normalized = chosenActionSettings(capabilities, actionId, settings);
   if (actionId === STORYBOARD && capabilities) {
@@ -117,11 +117,11 @@ async function preparedSettings(
   return { settings: normalized, product };
 }
 
-async function storyboardSource({ node, store }: ImageToolRun, settings: JsonObject): Promise<string> {
-  const { backend, projectId } = store;
+async function storyboardSource({ node, place }: ImageToolRun, settings: JsonObject): Promise<string> {
+  const { projectId } = place;
   const { kind, assetId } = resolveStoryboardSource(settings, imageActionSourceAssetId(node));
   if (!projectId) throw failure('storyboard_project_required');
-  const models = await backend?.projectReadModels?.({ projectId });
+  const models = await getLocalBackend(place)?.projectReadModels?.({ projectId });
   const asset = models?.assets[assetId] as ProjectAsset | undefined;
   if (!asset || asset.tombstoned || asset.hidden || asset.kind !== kind) {
     throw failure('storyboard_source_changed');

@@ -3,24 +3,24 @@ import { test } from 'node:test';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import type { CanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
+import type { StoredPlace } from '../../../model/saving/edit-stored-canvas.ts';
 import { runVideoToolAction } from '../../video/tools/use-video-tool-action.ts';
-import { type RecipeStore, saveImageToolRecipe } from './save-recipe.ts';
+import { saveImageToolRecipe } from './save-recipe.ts';
 
 /** What the node has once a tool that was run with the recipe has ended; nothing when it was left alone. */
 async function afterRun(stored: JsonObject, recipe: JsonObject, atStart: JsonObject) {
   let data: JsonObject | undefined;
-  const store = {
+  const place = {
     projectId: 'p',
-    storing: (work: () => unknown) => work(),
     backend: {
       projectOpen: async () => ({ document: { nodes: [{ id: 'a', data: stored }] }, revision: 1 }),
-      async projectCanonicalPatch({ patch }: { patch: { value: JsonObject }[] }) {
-        data = patch[0]!.value;
+      async projectCanonicalPatch({ patch }: { patch: { value: { data: JsonObject } }[] }) {
+        data = patch[0]!.value.data;
         return { ok: true };
       },
     },
-  } as unknown as RecipeStore;
-  await saveImageToolRecipe(store, 'a', recipe, atStart);
+  } as unknown as StoredPlace;
+  await saveImageToolRecipe(place, { id: 'a', type: 'image' }, recipe, atStart);
   return data;
 }
 
@@ -64,8 +64,8 @@ test('a tool for films ends on its own canvas, wherever the user is by then', as
       document: { nodes: canvasId === 'one' ? [node] : [] },
       revision: 1,
     }),
-    async projectCanonicalPatch({ canvasId, patch }: { canvasId: string; patch: { value: JsonObject }[] }) {
-      written.push([canvasId, patch[0]!.value]);
+    async projectCanonicalPatch({ canvasId, patch }: { canvasId: string; patch: { value: CanvasNode }[] }) {
+      written.push([canvasId, patch[0]!.value.data]);
       return { ok: true };
     },
   };

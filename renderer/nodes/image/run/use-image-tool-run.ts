@@ -6,7 +6,7 @@ import { generationHere, useCanvasCards } from '../../../canvas-view/cards/canva
 import { resolveNodeMediaRoute } from '../../../model-routes/media-routes.ts';
 import { toolFailure } from '../../media/generation-failure.ts';
 import { runImageToolAction } from './run-image-tool.ts';
-import { recipeStoreOf } from './save-recipe.ts';
+import { placeOf } from './save-recipe.ts';
 
 export interface ImageToolRunner {
   isRunning: boolean;
@@ -27,11 +27,11 @@ export function useImageToolRun(): ImageToolRunner {
     if (isBusy.current || locked) return false;
     isBusy.current = true;
     setRunning(true);
-    const store = recipeStoreOf(editing);
+    const place = placeOf(editing);
     const generate = generationHere({ editing, host });
     const route = resolveNodeMediaRoute(node, objectOf(editing.getDocument().settings), 'image');
     try {
-      setMessage(await runImageToolAction({ node, actionId, tool, settings, route, store, generate }));
+      setMessage(await runImageToolAction({ node, actionId, tool, settings, route, place, generate }));
       return true;
     } catch (error) {
       setMessage(toolFailure(error) ?? '');

@@ -8,7 +8,7 @@ import { dataOf, type NodeData, type Stored } from '../../../../config/contracts
 import { type CanvasCards, useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import { mediaActionNodePatch } from '../../../media-actions/registry/media-action-patches.ts';
 import { withoutForeignWords } from '../../../media-actions/registry/native-execution.ts';
-import { recipeStoreOf, saveImageToolRecipe } from '../../image/run/save-recipe.ts';
+import { placeOf, saveImageToolRecipe } from '../../image/run/save-recipe.ts';
 import { toolFailure } from '../../media/generation-failure.ts';
 import { videoSlotsOf } from '../../media/media-slots.ts';
 
@@ -53,11 +53,11 @@ export async function runVideoToolAction(
 ): Promise<void> {
   const { onGenerateMedia } = host;
   if (!onGenerateMedia) throw new Error('MEDIA_GENERATION_AUTHORITY_UNAVAILABLE');
-  const store = recipeStoreOf(editing);
+  const place = placeOf(editing);
   const atStart = dataOf(nodesById(editing.getDocument()).get(node.id));
   await onGenerateMedia(node.id, { ...node, data: videoActionData(node, actionId, settings) });
   const recipe = { editorSettings: settings, editorTool: undefined, editorRecipeActionId: actionId };
-  await saveImageToolRecipe(store, node.id, recipe, atStart);
+  await saveImageToolRecipe(place, node, recipe, atStart);
 }
 
 /** The node as the request sees it. */
