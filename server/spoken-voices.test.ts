@@ -6,7 +6,7 @@ import { enterSmallInternet } from '../local-backend/network/test-public-network
 import { createLocalBackendClient } from '../renderer/backend/local-backend-client.ts';
 import { describeGenerationFailure } from '../renderer/media-generation/failures/generation-failures.ts';
 import { executeMediaGeneration } from '../renderer/media-generation/media-generation.ts';
-import { synthesizeVoiceSample } from '../renderer/voices/audioVoiceWorkbench.ts';
+import { synthesizeVoiceSample } from '../renderer/media-generation/voices/audioVoiceWorkbench.ts';
 import { comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
 import { installProduct } from './test-product-installation.ts';

@@ -28,7 +28,7 @@ async function bootRenderer(): Promise<void> {
     }
     const [{ App }] = await Promise.all([import('../shell/app.tsx'), ensureLocalBackend()]);
     registerNimbraPromptRewriter(async (request) => {
-      const { rewritePrompt } = await import('../shell/generation/rewrite-prompt.ts');
+      const { rewritePrompt } = await import('../generation/rewrite-prompt.ts');
       return rewritePrompt(request);
     });
     void readVoices();

@@ -6,8 +6,8 @@ import type {
   ModelControl,
 } from '../../config/contracts/models/model-controls.ts';
 import type { ModelProductSelection } from '../../config/contracts/models/product-selection.ts';
+import type { NodeModelProduct } from '../media-actions/generation-model-option.ts';
 import { changedControlValues } from '../model-routes/capabilities/capability-controls.ts';
-import type { NodeModelProduct } from '../model-routes/generation-model-option.ts';
 import { AudioControlFields } from '../nodes/audio/audio-control-fields.tsx';
 import { AspectRatioChoices } from '../nodes/composer/aspect-ratio-choices.tsx';
 import { LoraRows } from '../nodes/composer/lora-rows.tsx';

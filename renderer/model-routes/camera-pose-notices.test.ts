@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CameraGrid } from '../../config/contracts/models/storyboard/camera-conditioning.ts';
+import type { NodeModelProduct } from '../media-actions/generation-model-option.ts';
 import { cameraPoseNotices, storyboardCameraConditioning } from './camera-pose-notices.ts';
-import type { NodeModelProduct } from './generation-model-option.ts';
 
 const phrases = (...angles: number[]) => angles.map((angle) => ({ angle, text: `at ${angle}` }));
 const grid: CameraGrid = {

@@ -7,7 +7,7 @@ import {
   validateStoryboardCameraConditioning,
 } from '../../config/contracts/models/storyboard/camera-conditioning.ts';
 import { type Translate, translateText } from '../i18n/translate.ts';
-import type { NodeModelProduct } from './generation-model-option.ts';
+import type { NodeModelProduct } from '../media-actions/generation-model-option.ts';
 
 /** The angles that the selected mode of the product can take; nothing where none are declared. */
 export function storyboardCameraConditioning(

@@ -15,11 +15,11 @@ import type { NativeImageCatalog } from '../../config/contracts/models/native-im
 import type { ModelProductRegistryCatalog } from '../../config/contracts/models/registry/registry-catalog.ts';
 import { formatByteCount } from '../../config/contracts/values/byte-count.ts';
 import mediaKinds from '../../config/media-kinds.json' with { type: 'json' };
+import type { GenerationModelOption } from '../media-actions/generation-model-option.ts';
 import { missingModelBytes, nodeModelProduct } from '../media-actions/products/product-readiness.ts';
 import { LOCAL_MEDIA_PRODUCT_BUNDLES } from '../media-actions/workflows/media-product-bundles.ts';
 import type { ModelCatalogState } from './catalog/catalog-sources.ts';
 import type { LocalModelRecord } from './catalog/local-model-scanner.ts';
-import type { GenerationModelOption } from './generation-model-option.ts';
 import { providerAudioGenerationModes } from './provider-audio-modes.ts';
 import { workflowMediaKind } from './workflow-media-kind.ts';
 

@@ -10,7 +10,7 @@ import { validateCloudWorkflow } from '../../config/contracts/cloud-workflow/bin
 import { listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
 import type { MediaRoute, MediaRouteMap } from '../../config/contracts/models/media-routes.ts';
 import mediaKinds from '../../config/media-kinds.json' with { type: 'json' };
-import type { GenerationModelOption } from './generation-model-option.ts';
+import type { GenerationModelOption } from '../media-actions/generation-model-option.ts';
 import { mediaRouteFromOption } from './media-routes.ts';
 
 interface RoutedSettings {

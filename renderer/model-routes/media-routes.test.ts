@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import type { MediaRoute } from '../../config/contracts/models/media-routes.ts';
+import type { GenerationModelOption, NodeModelProduct } from '../media-actions/generation-model-option.ts';
 import { mediaModelRoutesStoreFor } from '../settings/chosen-media-routes.ts';
-import type { GenerationModelOption, NodeModelProduct } from './generation-model-option.ts';
 import {
   createNodeMediaRoutes,
   mediaKindOfNode,

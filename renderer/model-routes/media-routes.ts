@@ -13,8 +13,8 @@ import {
   type MediaRouteMap,
 } from '../../config/contracts/models/media-routes.ts';
 import { dataOf } from '../../config/contracts/node-data/node-data.ts';
+import type { GenerationModelOption } from '../media-actions/generation-model-option.ts';
 import { currentMediaModelRoutes } from '../settings/chosen-media-routes.ts';
-import type { GenerationModelOption } from './generation-model-option.ts';
 
 /** What these rules read of a node. */
 export type RoutedNode = Pick<CanvasNode, 'type' | 'data'>;

@@ -6,7 +6,7 @@ import type { MediaRoute } from '../../config/contracts/models/media-routes.ts';
 import type { ProductMode } from '../../config/contracts/models/model-product.ts';
 import { translateText } from '../i18n/translate.ts';
 import type { ConnectedMediaReference } from '../media/connected-media-inputs.ts';
-import type { GenerationModelOption, NodeModelProduct } from './generation-model-option.ts';
+import type { GenerationModelOption, NodeModelProduct } from '../media-actions/generation-model-option.ts';
 import { summarizeNodeModelOptions } from './node-model-options.ts';
 
 const cloud = (modelId: string, more: Partial<MediaRoute> = {}): MediaRoute => ({

@@ -15,6 +15,7 @@ import type { ProductMode } from '../../config/contracts/models/model-product.ts
 import type { ModelProductSelection } from '../../config/contracts/models/product-selection.ts';
 import { dataOf, type NodeData, type Stored } from '../../config/contracts/node-data/node-data.ts';
 import type { ConnectedMediaReference } from '../media/connected-media-inputs.ts';
+import type { GenerationModelOption, NodeModelProduct } from '../media-actions/generation-model-option.ts';
 import { modelSwitchParameterPatch } from '../media-actions/products/model-switch.ts';
 import {
   initialProductSelection,
@@ -23,7 +24,6 @@ import {
   selectModelProductMode,
 } from '../media-actions/products/product-selection.ts';
 import { currentMediaModelRoutes } from '../settings/chosen-media-routes.ts';
-import type { GenerationModelOption, NodeModelProduct } from './generation-model-option.ts';
 import {
   mediaRouteFromOption,
   modelOptionMatchesRoute,

@@ -2,12 +2,12 @@ import { useMemo, useState } from 'react';
 import type { CanvasSettings } from '../../config/contracts/canvas-document.ts';
 import { textOf } from '../../config/contracts/json-values.ts';
 import type { MediaRouteMap } from '../../config/contracts/models/media-routes.ts';
+import type { GenerationModelOption } from '../media-actions/generation-model-option.ts';
 import {
   useGenerationModelCatalog,
   useLastUsedMediaRoutes,
   useNativeImageCatalog,
 } from './catalog/use-model-catalog.ts';
-import type { GenerationModelOption } from './generation-model-option.ts';
 import { catalogModelOptions } from './generation-model-options.ts';
 
 export interface GenerationModelOptions {

@@ -6,6 +6,7 @@ import { settledCanvas } from '../../config/canvas-model/document/settled-canvas
 import { withoutLooseEnds } from '../../config/canvas-model/edits/loose-ends.ts';
 import { groupSelection } from '../../config/canvas-model/groups/groups.ts';
 import { mergeKeepingLocal } from '../../config/canvas-model/merge/document-merge.ts';
+import { migrateLegacyPluginNodes } from '../../config/canvas-model/plugins/legacy-plugin-nodes.ts';
 import {
   isSoundSuccessor,
   validateCanvasDocument,
@@ -19,7 +20,6 @@ import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
 import { onPageLeaving } from '../backend/page-leaving.ts';
 import { betweenGestures } from '../persistence/between-gestures.ts';
 import { registerExitGuard, registerPersistenceParticipant } from '../persistence/persistence-registry.ts';
-import { migrateLegacyPluginNodes } from '../plugins/legacy-plugin-nodes.ts';
 import type { CanvasEditIntent, CanvasEditing, StoredWrite } from './canvas-editing.ts';
 import {
   type CanvasCopies,

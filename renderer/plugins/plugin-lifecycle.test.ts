@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import {
+  isCurrentPluginStateReply,
+  nodeMatchesPlugin,
+} from '../../config/canvas-model/plugins/plugin-identity.ts';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { BUILTIN_PLUGINS } from './builtin-manifests.ts';
-import { isCurrentPluginStateReply, nodeMatchesPlugin } from './plugin-identity.ts';
 import { createPluginLifecycle } from './plugin-lifecycle.ts';
 import { createPluginRegistry } from './plugin-registry.ts';
 

@@ -1,9 +1,10 @@
 // Keeps the page's list of plug-ins with what is installed, and with what the open project allows.
+
+import { isCurrentPluginStateReply } from '../../config/canvas-model/plugins/plugin-identity.ts';
 import { equalJson } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import type { EditorSurfaceHost } from './editor-surface-host.ts';
 import { packageManifest } from './package-manifests.ts';
-import { isCurrentPluginStateReply } from './plugin-identity.ts';
 import type { PluginLifecycle } from './plugin-lifecycle.ts';
 import type { PluginManifest, PluginRegistry } from './plugin-registry.ts';
 

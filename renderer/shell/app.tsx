@@ -6,7 +6,6 @@ import { saveFile } from '../media/save-file.ts';
 import { createPreviewPublisher } from '../model/preview/preview-publisher.ts';
 import { ToolbarPreferences } from '../nodes/toolbar/toolbar-preferences.tsx';
 import { blockInput } from '../persistence/input-block.ts';
-import { useWorkspacePersistenceHandshake } from '../persistence/use-workspace-persistence-handshake.ts';
 import { AppearanceRoot } from '../settings/appearance-root.tsx';
 import { type AppearanceStore, createAppearanceStore } from '../settings/appearance-store.ts';
 import { createOpenSettings } from '../settings/open-settings.ts';
@@ -24,6 +23,7 @@ import { isCancelled, projectFailure } from './projects/project-failure.ts';
 import { createProjectFiles } from './projects/project-files.ts';
 import { createSidebarOperations } from './sidebar/sidebar-operations.ts';
 import { guardUnsavedWork } from './unsaved-work.ts';
+import { useWorkspacePersistenceHandshake } from './use-workspace-persistence-handshake.ts';
 import { createWorkspace, type Workspace } from './workspace.ts';
 
 /** The root of a window's page. */

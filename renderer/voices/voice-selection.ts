@@ -1,6 +1,6 @@
-// With which voice a node speaks: what it keeps of the choice, which ways its model knows, and what fits them.
-import { isNonBlank, pick } from '../../config/contracts/json-values.ts';
-import { type NodeData, readNodeData, type Stored } from '../../config/contracts/node-data/node-data.ts';
+// With which voice a node speaks: which ways its model knows, and what fits them.
+import { isNonBlank } from '../../config/contracts/json-values.ts';
+import type { NodeData } from '../../config/contracts/node-data/node-data.ts';
 import {
   isReferenceRecording,
   isSameVoicePath,
@@ -11,7 +11,6 @@ import {
 } from './voice-catalog-view.ts';
 import { isOptionOfPath, type VoiceOption, voiceOptions } from './voice-options.ts';
 
-export type VoiceReferenceSource = 'file' | 'recording';
 export type VoiceMode = 'native' | 'clone' | 'music' | (string & {});
 
 export interface ConnectedSound {
@@ -26,53 +25,6 @@ export interface ConnectedSound {
 export interface ConnectedInputs {
   readonly references: readonly ConnectedSound[];
   readonly nodeIds?: readonly string[];
-}
-
-export interface VoiceSelection {
-  readonly speakerVoice: string;
-  readonly speakerVoicePath: string | undefined;
-  readonly speakerVoiceText: string | undefined;
-}
-
-const REMEMBERED = { file: 'voiceFileReference', recording: 'voiceRecordedReference' } as const;
-const SELECTION = ['speakerVoice', 'speakerVoicePath', 'speakerVoiceText'] as const;
-const NO_VOICE: VoiceSelection = Object.freeze({
-  speakerVoice: '',
-  speakerVoicePath: undefined,
-  speakerVoiceText: undefined,
-});
-
-export const voiceReferenceSource = ({ voiceReferenceSource: source }: NodeData): VoiceReferenceSource =>
-  source === 'recording' ? 'recording' : 'file';
-
-export function voiceSelectionSnapshot(data: NodeData): VoiceSelection {
-  const { speakerVoice = '', speakerVoicePath, speakerVoiceText } = data;
-  return {
-    speakerVoice,
-    speakerVoicePath: speakerVoicePath || undefined,
-    speakerVoiceText: speakerVoiceText || undefined,
-  };
-}
-
-/** Each source keeps its own choice while the other one is in use. */
-export function switchVoiceReferenceSource(data: NodeData, target: VoiceReferenceSource): NodeData {
-  const current = voiceReferenceSource(data);
-  if (current === target) return { voiceReferenceSource: target };
-  return {
-    [REMEMBERED[current]]: voiceSelectionSnapshot(data),
-    voiceReferenceSource: target,
-    ...NO_VOICE,
-    ...pick(data[REMEMBERED[target]] ?? {}, SELECTION),
-  };
-}
-
-export function applyVoiceReferenceSource(
-  data: NodeData,
-  source: VoiceReferenceSource,
-  fields: Stored<NodeData>,
-): Stored<NodeData> {
-  const patch = { ...switchVoiceReferenceSource(data, source), ...fields, voiceReferenceSource: source };
-  return { ...patch, [REMEMBERED[source]]: voiceSelectionSnapshot(readNodeData({ ...data, ...patch })) };
 }
 
 /** The ways in which the model makes a sound from words. */

@@ -3,7 +3,7 @@ import { type ReactNode, useRef, useState } from 'react';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
+import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
 import { validateMediaRoutes } from '../../model-routes/media-route-rules.ts';
 import { mediaRouteFromOption, modelOptionMatchesRoute } from '../../model-routes/media-routes.ts';
 import { useGenerationModelOptions } from '../../model-routes/use-generation-model-options.ts';

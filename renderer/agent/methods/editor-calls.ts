@@ -1,12 +1,12 @@
 // Calls that only the editor of a card can answer: it is opened where it isn't yet, and shows what changes.
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { nodeMatchesPlugin } from '../../../config/canvas-model/plugins/plugin-identity.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonEmptyText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { openPluginNode } from '../../plugins/editor-host/open-plugin-node.ts';
 import type { EditorSurfaceHost } from '../../plugins/editor-surface-host.ts';
-import { nodeMatchesPlugin } from '../../plugins/plugin-identity.ts';
 import { refused } from '../../plugins/surface-acknowledgement.ts';
 import { untilWritten } from '../journal/write-on-newest.ts';
 import type { MethodCall, Place } from './agent-method.ts';

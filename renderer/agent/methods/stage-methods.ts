@@ -1,12 +1,15 @@
 // The agent sets scenes on a 3D stage, in the editor of its card.
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import {
+  pluginStateHash,
+  readPluginNodeState,
+} from '../../../config/canvas-model/plugins/plugin-node-state.ts';
 import { validateAgentMediaContentItems } from '../../../config/contracts/agents/media-content.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
 import { resolveSceneEntity } from '../../../config/contracts/plugins/director/entities.ts';
 import type { DirectorScene } from '../../../config/contracts/plugins/director/scene.ts';
 import { DIRECTOR_STAGE_METHODS } from '../../../config/contracts/plugins/director-stage-methods.ts';
-import { pluginStateHash, readPluginNodeState } from '../../plugins/editing/plugin-node-state.ts';
 import { type AgentMethod, type MethodCall, withOwnParamsOnly } from './agent-method.ts';
 import { openCanvas, requireUnlocked } from './canvas/canvas-write.ts';
 import { createEditorCalls, type EditorHost, NO_EDITORS } from './editor-calls.ts';

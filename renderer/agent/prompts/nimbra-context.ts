@@ -1,5 +1,6 @@
 // Whether a call makes a film with the maker's video model, and with which prompts: read before the call is carried out.
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { nodeMatchesPlugin } from '../../../config/canvas-model/plugins/plugin-identity.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import {
@@ -23,7 +24,6 @@ import type { LocalBackend } from '../../backend/local-backend.ts';
 import { collectConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
 import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
 import type { EditorSurfaceHost } from '../../plugins/editor-surface-host.ts';
-import { nodeMatchesPlugin } from '../../plugins/plugin-identity.ts';
 import { GUIDE_FOLDER, GUIDE_SKILL } from './official-guide.ts';
 
 export interface NimbraPromptContext {

@@ -1,7 +1,7 @@
 // What the rooms of the dubbing workspace hand one another: the node that is dubbed, the voices to choose from, and the takes.
 
 import type { AudioDialogueDraft, TextSpan } from '../../../config/contracts/media/dialogue-draft.ts';
-import type { ConnectedReference } from '../../voices/reference/voice-reference-text.ts';
+import type { ConnectedReference } from '../../media-generation/voices/voice-reference-text.ts';
 import type { VoiceCatalogView } from '../../voices/voice-catalog-view.ts';
 
 export interface DialogueScope {

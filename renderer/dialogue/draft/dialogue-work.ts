@@ -5,7 +5,7 @@ import type {
   AudioDialogueDraft,
   AudioDialogueLine,
 } from '../../../config/contracts/media/dialogue-draft.ts';
-import type { ConnectedReference } from '../../voices/reference/voice-reference-text.ts';
+import type { ConnectedReference } from '../../media-generation/voices/voice-reference-text.ts';
 import type {
   DialogueClipTake,
   DialogueRepair,

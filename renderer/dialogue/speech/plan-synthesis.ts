@@ -14,7 +14,7 @@ import {
 import { audioControlInputIssue } from '../../../config/contracts/models/audio-controls.ts';
 import { isPlainText } from '../../../config/contracts/models/declared-controls.ts';
 import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
-import type { ConnectedReference } from '../../voices/reference/voice-reference-text.ts';
+import type { ConnectedReference } from '../../media-generation/voices/voice-reference-text.ts';
 import type { VoiceCatalogView } from '../../voices/voice-catalog-view.ts';
 import type { DialogueVoiceOption } from '../draft/dialogue-take.ts';
 import { lineProblem } from './line-problem.ts';

@@ -1,6 +1,6 @@
 // Which models can speak the lines of a dialogue.
 import { NATIVE_SPEECH } from '../../../config/contracts/media/audio-voice-catalog.ts';
-import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
+import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
 
 export interface DialogueModelOption extends Omit<GenerationModelOption, 'category'> {
   /** Recommended for dialogues. */

@@ -3,8 +3,11 @@ import { failure } from '../../../config/contracts/failure.ts';
 import { AUDIO_DIALOGUE_SAMPLE_RATE } from '../../../config/contracts/media/audio-dialogue.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
+import {
+  prepareLocalVoiceSample,
+  type SynthesizeVoice,
+} from '../../media-generation/voices/audioVoiceWorkbench.ts';
 import { loadAudioVoiceCatalog } from '../../model-routes/catalog/voice-catalogs.ts';
-import { prepareLocalVoiceSample, type SynthesizeVoice } from '../../voices/audioVoiceWorkbench.ts';
 import type { DialogueSynthesisRequest } from '../draft/dialogue-work.ts';
 import { type DialogueSynthesisItem, planDialogueSynthesis } from './plan-synthesis.ts';
 import { dialogueVoiceOptions } from './voice-choices.ts';

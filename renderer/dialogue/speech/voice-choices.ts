@@ -4,8 +4,8 @@ import type {
   AudioDialogueLine,
 } from '../../../config/contracts/media/dialogue-draft.ts';
 import type { VoiceLibraryEntry } from '../../../config/contracts/media/voice-library.ts';
+import type { ConnectedReference } from '../../media-generation/voices/voice-reference-text.ts';
 import { readCachedVoiceLibrary } from '../../voices/library/cached-library.ts';
-import type { ConnectedReference } from '../../voices/reference/voice-reference-text.ts';
 import { isVoicePack, isVoiceWeight, type VoiceCatalogView } from '../../voices/voice-catalog-view.ts';
 import { type VoiceOption, voiceOptions } from '../../voices/voice-options.ts';
 import { voiceOptionCompatible } from '../../voices/voice-selection.ts';

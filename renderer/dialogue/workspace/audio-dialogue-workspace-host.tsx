@@ -4,7 +4,7 @@ import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canva
 import { failureOf } from '../../../config/contracts/failure.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
+import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
 import { summarizeNodeModelOptions } from '../../model-routes/node-model-options.ts';
 import { type AudioDialogueRequest, onAudioDialogueRequest } from '../../nodes/audio/open-audio-dialogue.ts';
 import type { ConnectedInputs } from '../../voices/voice-selection.ts';

@@ -6,8 +6,8 @@ import {
   beginMediaGenerationProgress,
   finishMediaGenerationProgress,
 } from '../../media-generation/progress/generation-progress.ts';
+import type { ConnectedReference } from '../../media-generation/voices/voice-reference-text.ts';
 import { flushPersistenceScope, registerExitGuard } from '../../persistence/persistence-registry.ts';
-import type { ConnectedReference } from '../../voices/reference/voice-reference-text.ts';
 import type { DialogueRepair, DialogueTake, DialogueTarget } from '../draft/dialogue-take.ts';
 import type { DialogueDraftSaver, DialogueTakes } from '../draft/dialogue-work.ts';
 import { changedLine } from '../draft/script-edits.ts';

@@ -12,7 +12,7 @@ import {
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { useAudioVoiceCatalog } from '../../voices/use-audio-voice-catalog.ts';
+import { useAudioVoiceCatalog } from '../../media-generation/voices/use-audio-voice-catalog.ts';
 import { type ConnectedInputs, connectedReferenceAudio } from '../../voices/voice-selection.ts';
 import type { DialogueRepair, DialogueTake, DialogueTarget } from '../draft/dialogue-take.ts';
 import { newDialogueDraft } from '../draft/script-edits.ts';

@@ -7,7 +7,7 @@ import {
 } from '../../../config/contracts/drawingAnimation.ts';
 import { failureOf, thrown } from '../../../config/contracts/failure.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
-import { continueEditedMotionScene } from '../../agent/skills/motion-agent-handoff.ts';
+import type { CanvasScope } from '../../backend/canvas-scope.ts';
 import { placedBeside } from '../../canvas-engine/edits/add-node.ts';
 import { newNodeGeometry } from '../../canvas-engine/edits/node-factory.ts';
 import { useCanvasDocument } from '../../canvas-view/cards/use-canvas-document.ts';
@@ -30,8 +30,17 @@ const DrawingAnimationEditor = lazy(async () => ({
   default: (await import('./drawing-animation-editor.tsx')).DrawingAnimationEditor,
 }));
 
+export interface DrawingAnimationEditorHostProps {
+  /** Has the agent go on from the drawing as it was left. */
+  continueWithAgent: (
+    card: CanvasScope & { nodeId: string; nodeType: string },
+    scene: DrawingScene,
+  ) => Promise<void>;
+  children?: ReactNode;
+}
+
 /** Shows the editor for the drawing that was asked for last. */
-export function DrawingAnimationEditorHost({ children }: { children?: ReactNode }) {
+export function DrawingAnimationEditorHost({ continueWithAgent, children }: DrawingAnimationEditorHostProps) {
   const [request, setRequest] = useState<DrawingEditorRequest | null>(null);
   useEffect(() => onDrawingEditorRequest(setRequest), []);
   if (!request) return null;
@@ -41,6 +50,7 @@ export function DrawingAnimationEditorHost({ children }: { children?: ReactNode 
       <OpenDrawing
         key={`${props.projectId} ${props.canvasId} ${props.node.id}`}
         card={props}
+        continueWithAgent={continueWithAgent}
         onClose={() => setRequest(null)}
       >
         {children}
@@ -49,13 +59,12 @@ export function DrawingAnimationEditorHost({ children }: { children?: ReactNode 
   );
 }
 
-interface OpenDrawingProps {
+interface OpenDrawingProps extends DrawingAnimationEditorHostProps {
   card: DrawingEditorCard;
   onClose: () => void;
-  children?: ReactNode;
 }
 
-function OpenDrawing({ card, onClose, children }: OpenDrawingProps) {
+function OpenDrawing({ card, continueWithAgent, onClose, children }: OpenDrawingProps) {
   const { projectId, canvasId, editing, inputs } = card;
   const nodeId = card.node.id;
   const document = useCanvasDocument(editing);
@@ -113,7 +122,7 @@ function OpenDrawing({ card, onClose, children }: OpenDrawingProps) {
     else void showAlert(sent.deliveryError ?? '对话现在不能接收内容。');
   };
   const goOn = async (scene: DrawingScene) => {
-    await continueEditedMotionScene({ nodeId, nodeType: node.type, projectId, canvasId }, scene);
+    await continueWithAgent({ nodeId, nodeType: node.type, projectId, canvasId }, scene);
     onClose();
   };
   return (

@@ -8,7 +8,7 @@ import type {
 import { modelProductBaseTemplate } from '../../../config/contracts/models/template-binding.ts';
 import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
+import type { NodeModelProduct } from '../generation-model-option.ts';
 import { nodeModelProduct } from '../products/product-readiness.ts';
 import { productMode, productSelectionForOperation } from '../products/product-selection.ts';
 import {

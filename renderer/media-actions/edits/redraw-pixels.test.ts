@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
-import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
+import type { NodeModelProduct } from '../generation-model-option.ts';
 import { imageActionSourceAssetId } from './action-source.ts';
 import { imageActionPixelPatch, redrawPixelSelection, registeredRedrawPixels } from './redraw-pixels.ts';
 

@@ -19,7 +19,7 @@ import type { ModelProductSelection } from '../../../config/contracts/models/pro
 import { modelProductBaseTemplate } from '../../../config/contracts/models/template-binding.ts';
 import { dataOf, type NodeData, type Stored } from '../../../config/contracts/node-data/node-data.ts';
 import { nodeMediaReference } from '../../media/connected-media-inputs.ts';
-import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
+import type { NodeModelProduct } from '../generation-model-option.ts';
 import { productMode } from '../products/product-selection.ts';
 import { localMediaBundle } from '../workflows/media-product-bundles.ts';
 import { selectProductWorkflowId } from '../workflows/product-workflow.ts';

@@ -4,7 +4,7 @@ import { type JsonObject, objectOf, textOf } from '../../../config/contracts/jso
 import { SOURCE_VIEW } from '../../../config/contracts/models/image-action-capabilities.ts';
 import type { ControlValues } from '../../../config/contracts/models/model-controls.ts';
 import { modelProductBaseTemplate } from '../../../config/contracts/models/template-binding.ts';
-import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
+import type { NodeModelProduct } from '../generation-model-option.ts';
 
 interface TextOfSettings {
   /** The control that takes the text. */

@@ -6,7 +6,7 @@ import type { ModelControl } from '../../../config/contracts/models/model-contro
 import { controlsOfMode, isSelectable } from '../../../config/contracts/models/parameter-intent.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
-import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
+import type { NodeModelProduct } from '../generation-model-option.ts';
 
 export type NextRoute = Pick<MediaRoute, 'providerId' | 'modelId' | 'workflowApi'> & {
   kind: string;

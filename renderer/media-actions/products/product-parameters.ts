@@ -24,7 +24,7 @@ import type { ModelProductSelection } from '../../../config/contracts/models/pro
 import { modelProductBaseTemplate } from '../../../config/contracts/models/template-binding.ts';
 import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
 import { ratioAskedFor, sidesOfRatio } from '../../../config/contracts/values/aspect-ratio.ts';
-import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
+import type { NodeModelProduct } from '../generation-model-option.ts';
 import { productPromptText } from '../inputs/transcripts.ts';
 
 const MEASURED = [['width', 'height'], ['duration']] as const;

@@ -15,7 +15,7 @@ import {
   modelProductTemplateArtifactDependencies,
   selectModelProductInspectionTemplate,
 } from '../../../config/contracts/models/template-binding.ts';
-import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
+import type { NodeModelProduct } from '../generation-model-option.ts';
 import { productMode } from './product-selection.ts';
 
 const UNCHECKED = '权重身份尚未核验';

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { finding } from '../../../config/contracts/failure.ts';
 import type { ProductMode } from '../../../config/contracts/models/model-product.ts';
 import { readNodeData } from '../../../config/contracts/node-data/node-data.ts';
-import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
+import type { NodeModelProduct } from '../generation-model-option.ts';
 import { picture } from '../inputs/example-inputs.ts';
 import { modelSwitchParameterPatch } from './model-switch.ts';
 import { productParameterValues, withRatio } from './product-parameters.ts';

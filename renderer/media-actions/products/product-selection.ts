@@ -14,7 +14,7 @@ import type {
 } from '../../../config/contracts/models/product-selection.ts';
 import { modelProductBaseTemplate } from '../../../config/contracts/models/template-binding.ts';
 import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
-import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
+import type { NodeModelProduct } from '../generation-model-option.ts';
 import { productModeInputs } from '../inputs/product-mode-inputs.ts';
 import { withActionParameters } from './action-parameters.ts';
 import { productParameterValues } from './product-parameters.ts';

@@ -3,8 +3,8 @@ import { failure, finding } from '../../../config/contracts/failure.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import type { ModelProductInspection } from '../../../config/contracts/models/registry/registry-catalog.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { tellModelCatalogChanged } from '../../settings/model-catalog-event.ts';
+import type { NodeModelProduct } from '../generation-model-option.ts';
 import { modelFileFaults, modelProductWeightFiles, nodeModelProduct } from './product-readiness.ts';
 
 type Inspecting = Map<string, Promise<ModelProductInspection>>;

@@ -8,7 +8,7 @@ import { validateWorkflowMediaActionCapabilities } from '../../../config/contrac
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import { modelProductBaseTemplate } from '../../../config/contracts/models/template-binding.ts';
-import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
+import type { NodeModelProduct } from '../generation-model-option.ts';
 import { productSelectionForOperation } from '../products/product-selection.ts';
 import { localMediaBundle } from './media-product-bundles.ts';
 import { selectProductWorkflowId } from './product-workflow.ts';

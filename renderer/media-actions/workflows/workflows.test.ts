@@ -8,7 +8,7 @@ import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { messageFor } from '../../../config/contracts/messages/message-for.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
-import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
+import type { NodeModelProduct } from '../generation-model-option.ts';
 import { comfyNodeCatalog, comfyNodeInputValues } from './comfy-node-catalog.ts';
 import {
   checkMediaActionControls,

@@ -8,6 +8,7 @@ import { controlsOfMode } from '../../../config/contracts/models/parameter-inten
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import { dataOf, withData } from '../../../config/contracts/node-data/node-data.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import type { NodeModelProduct } from '../../media-actions/generation-model-option.ts';
 import {
   clipConfigurationNodes,
   clipProductSelection,
@@ -15,7 +16,6 @@ import {
 } from '../../media-actions/products/clip-product.ts';
 import { videoAudioComposition } from '../../media-actions/products/product-selection.ts';
 import { readNodeModelProduct } from '../../media-actions/products/read-product.ts';
-import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
 import type { Clip } from './clip-order.ts';
 import { type ClipTailFrame, tailReference } from './clip-tail.ts';

@@ -7,13 +7,13 @@ import type { Point } from '../../../config/contracts/canvas-document.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import type { VoiceConditioning } from '../../voices/reference/voice-conditioning.ts';
 import type {
   GenerationRouteState,
   MediaGenerationRequest,
   MediaGenerationResult,
   MediaOperationUpdate,
 } from '../generation-request.ts';
+import type { VoiceConditioning } from '../voices/voice-conditioning.ts';
 
 export interface PreparedGenerationRequest extends MediaGenerationRequest {
   readonly progressId: string;

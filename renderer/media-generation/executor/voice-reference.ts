@@ -4,11 +4,11 @@ import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import { prepareVoiceReferenceConditioning } from '../../voices/reference/voice-conditioning.ts';
-import type { ConnectedReference, VoiceWorkflow } from '../../voices/reference/voice-reference-text.ts';
-import { writeBackReferenceTranscript } from '../../voices/reference/write-back-transcript.ts';
 import { isVoiceWeight } from '../../voices/voice-catalog-view.ts';
 import { connectedReferenceAudio } from '../../voices/voice-selection.ts';
+import { prepareVoiceReferenceConditioning } from '../voices/voice-conditioning.ts';
+import type { ConnectedReference, VoiceWorkflow } from '../voices/voice-reference-text.ts';
+import { writeBackReferenceTranscript } from '../voices/write-back-transcript.ts';
 import { type PreparedGenerationRequest, placeBeside } from './generation-run.ts';
 
 export async function withVoiceReference(

@@ -22,9 +22,9 @@ import {
   singleWorkflowMediaInput,
   workflowControlValues,
 } from '../../media-actions/workflows/workflow-inputs.ts';
-import type { VoiceConditioning } from '../../voices/reference/voice-conditioning.ts';
 import { workflowPrompt } from '../executor/generation-prompt.ts';
 import type { GenerationRun } from '../executor/generation-run.ts';
+import type { VoiceConditioning } from '../voices/voice-conditioning.ts';
 import { askedShape } from './asked-shape.ts';
 import { readProductRun } from './product-run.ts';
 import { regionEditRequest } from './region-edit.ts';

@@ -4,7 +4,6 @@ import { callerText, failure, failureOf } from '../../../config/contracts/failur
 import { isNonEmptyText, type JsonObject, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import { NATIVE_VOICE_MODELS } from '../../../config/contracts/media/audio-voice-catalog.ts';
 import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
-import type { VoiceConditioning } from '../../voices/reference/voice-conditioning.ts';
 import {
   aborted,
   type GenerationRoad,
@@ -12,6 +11,7 @@ import {
   markSubmitted,
   placeBeside,
 } from '../executor/generation-run.ts';
+import type { VoiceConditioning } from '../voices/voice-conditioning.ts';
 import { askedShape } from './asked-shape.ts';
 import { receiptResult, refusalError } from './generated-receipt.ts';
 import { modelInput } from './model-input.ts';

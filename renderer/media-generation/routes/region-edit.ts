@@ -9,7 +9,7 @@ import type { ControlValue } from '../../../config/contracts/models/model-contro
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import { modelProductBaseTemplate } from '../../../config/contracts/models/template-binding.ts';
 import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
-import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
+import type { NodeModelProduct } from '../../media-actions/generation-model-option.ts';
 
 const VIDEO_REPAIR = 'video.erase-subtitle';
 

@@ -7,6 +7,7 @@ import { isAnyModelFile } from '../../../config/contracts/comfy/open-model-file.
 import { objectOf, textOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import type { MediaControlCapabilities } from '../../../config/contracts/models/media-controls.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
 import { routeConsumesImageReferences } from '../../media-actions/inputs/image-reference-routes.ts';
 import {
   LOCAL_MEDIA_PRODUCT_BUNDLES,
@@ -20,7 +21,6 @@ import {
 } from '../../media-actions/workflows/workflow-bindings.ts';
 import { checkWorkflowInputBindings } from '../../media-actions/workflows/workflow-inputs.ts';
 import type { LocalModelRecord } from '../catalog/local-model-scanner.ts';
-import type { GenerationModelOption } from '../generation-model-option.ts';
 import { weightFileName } from './weight-file-name.ts';
 
 export type ModelOptionIdentity = Pick<

@@ -2,8 +2,8 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import type { MediaControlCapabilities } from '../../../config/contracts/models/media-controls.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
+import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
 import { MODEL_CHANGE_EVENTS } from '../catalog/model-catalog-store.ts';
-import type { GenerationModelOption } from '../generation-model-option.ts';
 import {
   isAboutModel,
   type ModelAutoAdaptationRequest,

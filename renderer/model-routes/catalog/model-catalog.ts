@@ -1,6 +1,7 @@
 // The catalogue stores of the page: one for each backend.
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { ModelProductRegistrySnapshot } from '../../../config/contracts/models/registry/registry-snapshot.ts';
+import { warmVoiceLibrary } from '../../voices/library/voice-library-store.ts';
 import { dropModelCapabilityCaches, loadModelMediaCapabilities } from '../capabilities/load-capabilities.ts';
 import { LocalModelScannerState } from './local-model-scanner.ts';
 import {
@@ -10,7 +11,6 @@ import {
 } from './model-catalog-store.ts';
 import type { ModelPreparation } from './model-preparation.ts';
 import { dropVoiceCatalogs, loadAudioVoiceCatalog } from './voice-catalogs.ts';
-import { warmVoiceLibrary } from './voice-library.ts';
 
 /** What a generation will ask for is loaded by those who keep it. */
 export const PAGE_PREPARATION: ModelPreparation = {

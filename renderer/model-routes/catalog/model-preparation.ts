@@ -3,7 +3,7 @@ import type { CanvasNode, CanvasSettings } from '../../../config/contracts/canva
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
-import type { GenerationModelOption } from '../generation-model-option.ts';
+import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
 import { catalogModelOptions } from '../generation-model-options.ts';
 import { mediaKindOfNode, resolveNodeMediaRoute } from '../media-routes.ts';
 import type { ModelCatalogState } from './catalog-sources.ts';

@@ -19,6 +19,7 @@ import type { MediaRoute, MediaRouteMap } from '../../../config/contracts/models
 import type { ModelControl } from '../../../config/contracts/models/model-controls.ts';
 import { controlsOfMode, isSelectable } from '../../../config/contracts/models/parameter-intent.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
 import { productPromptText } from '../../media-actions/inputs/transcripts.ts';
 import { productParameterValues } from '../../media-actions/products/product-parameters.ts';
 import { nodeProductSelection, productMode } from '../../media-actions/products/product-selection.ts';
@@ -28,7 +29,6 @@ import { providerMediaCapabilities } from '../capabilities/model-capabilities.ts
 import { wishedLength } from '../capabilities/wished-length.ts';
 import { hasNativeSpeech } from '../catalog/catalog-sources.ts';
 import type { LocalModelRecord } from '../catalog/local-model-scanner.ts';
-import type { GenerationModelOption } from '../generation-model-option.ts';
 import { buildGenerationModelOptions } from '../generation-model-options.ts';
 import {
   mediaKindOfNode,

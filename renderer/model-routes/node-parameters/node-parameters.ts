@@ -7,7 +7,7 @@ import type { MediaRoute } from '../../../config/contracts/models/media-routes.t
 import type { ModelControl } from '../../../config/contracts/models/model-controls.ts';
 import type { ProductMode } from '../../../config/contracts/models/model-product.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
-import type { GenerationModelOption, NodeModelProduct } from '../generation-model-option.ts';
+import type { GenerationModelOption, NodeModelProduct } from '../../media-actions/generation-model-option.ts';
 
 export interface VoiceCatalogAnswer {
   readonly status?: string;

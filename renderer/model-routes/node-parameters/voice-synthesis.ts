@@ -1,5 +1,5 @@
 // Whether a model speaks on this machine: then its voice can be changed afterwards.
-import type { GenerationModelOption } from '../generation-model-option.ts';
+import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
 import type { VoiceCatalogAnswer } from './node-parameters.ts';
 
 export function supportsLocalVoiceSynthesis(

@@ -6,7 +6,7 @@ import type { ControlValue, ModelControl } from '../../../config/contracts/model
 import { type NodeData, readNodeData, type Stored } from '../../../config/contracts/node-data/node-data.ts';
 import { transcriptTextPatch } from '../../media-actions/inputs/transcripts.ts';
 import { withParameter } from '../../media-actions/products/product-parameters.ts';
-import { applyVoiceReferenceSource, voiceReferenceSource } from '../../voices/voice-selection.ts';
+import { applyVoiceReferenceSource, voiceReferenceSource } from '../../voices/voice-reference-source.ts';
 import { wishedLengthPatch } from '../capabilities/wished-length.ts';
 import { mediaRouteFromOption } from '../media-routes.ts';
 import type { NodeParameterConfiguration } from './node-parameters.ts';

@@ -4,26 +4,26 @@ import { pick } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
 import { nodeProductSelection } from '../../media-actions/products/product-selection.ts';
+import { productAudioModes } from '../../media-generation/voices/audio-models.ts';
+import { prepareSelectedSpeech } from '../../media-generation/voices/audioVoiceWorkbench.ts';
+import {
+  useAudioVoiceCatalog,
+  type VoiceCatalogState,
+} from '../../media-generation/voices/use-audio-voice-catalog.ts';
 import {
   changedControlValues,
   controlValuesOf,
   nodeFieldControls,
 } from '../../model-routes/capabilities/capability-controls.ts';
 import { useModelMediaCapabilities } from '../../model-routes/capabilities/use-model-media-capabilities.ts';
-import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
 import { supportsLocalVoiceSynthesis } from '../../model-routes/node-parameters/voice-synthesis.ts';
 import { Button } from '../../ui/controls/button.tsx';
-import { productAudioModes } from '../../voices/audio-models.ts';
-import { prepareSelectedSpeech } from '../../voices/audioVoiceWorkbench.ts';
-import { useAudioVoiceCatalog, type VoiceCatalogState } from '../../voices/use-audio-voice-catalog.ts';
 import { isVoiceWeight, type VoiceCatalogView } from '../../voices/voice-catalog-view.ts';
 import { audioVoiceSelectionProblem, nativeVoiceProblem } from '../../voices/voice-problems.ts';
-import {
-  connectedReferenceAudio,
-  selectedVoiceGenerationMode,
-  type VoiceReferenceSource,
-} from '../../voices/voice-selection.ts';
+import type { VoiceReferenceSource } from '../../voices/voice-reference-source.ts';
+import { connectedReferenceAudio, selectedVoiceGenerationMode } from '../../voices/voice-selection.ts';
 import { MediaComposer, type MediaComposerProps } from '../composer/media-composer.tsx';
 import { MissingModelFilesPanel } from '../composer/missing-model-files-panel.tsx';
 import { ModelProductControlFields } from '../composer/model-product-control-fields.tsx';

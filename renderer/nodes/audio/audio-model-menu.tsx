@@ -4,11 +4,11 @@ import type { NodeData, Stored } from '../../../config/contracts/node-data/node-
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { DownloadControl } from '../../downloads/download-control.tsx';
 import { useTranslate } from '../../i18n/language.tsx';
+import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
+import { declaredAudioModes } from '../../media-generation/voices/audio-models.ts';
 import { knownVoiceCatalog, loadAudioVoiceCatalog } from '../../model-routes/catalog/voice-catalogs.ts';
-import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
 import { openGenerationModels } from '../../settings/open-model-settings.ts';
 import { MenuRow } from '../../ui/surfaces/menu-row.tsx';
-import { declaredAudioModes } from '../../voices/audio-models.ts';
 import { isVoicePack, type VoiceCatalogView } from '../../voices/voice-catalog-view.ts';
 import { audioVoiceModes } from '../../voices/voice-selection.ts';
 import { CompactCardContext } from '../composer/compact-card-scope.ts';

@@ -8,7 +8,7 @@ import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 import { mediaActionNodePatch } from '../../media-actions/registry/media-action-patches.ts';
-import { useAudioVoiceCatalog } from '../../voices/use-audio-voice-catalog.ts';
+import { useAudioVoiceCatalog } from '../../media-generation/voices/use-audio-voice-catalog.ts';
 import { isReferenceRecording, isVoiceWeight } from '../../voices/voice-catalog-view.ts';
 import type { VoiceOption } from '../../voices/voice-options.ts';
 import { useNodeModels } from '../composer/use-node-models.ts';

@@ -8,11 +8,11 @@ import { useExclusivePopover } from '../../ui/surfaces/exclusive-popover.ts';
 import type { VoiceCatalogView } from '../../voices/voice-catalog-view.ts';
 import {
   applyVoiceReferenceSource,
-  selectedVoiceOption,
   switchVoiceReferenceSource,
   type VoiceReferenceSource,
   voiceReferenceSource,
-} from '../../voices/voice-selection.ts';
+} from '../../voices/voice-reference-source.ts';
+import { selectedVoiceOption } from '../../voices/voice-selection.ts';
 import { CompactCardContext } from '../composer/compact-card-scope.ts';
 import { ToolPanel } from '../toolbar/tool-panel.tsx';
 import { VoicePickerPanel } from './voice-picker-panel.tsx';

@@ -4,9 +4,9 @@ import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { saveDesignedVoiceAsset } from '../../media-generation/voices/audioVoiceWorkbench.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { useAttempt } from '../../ui/controls/use-attempt.ts';
-import { saveDesignedVoiceAsset } from '../../voices/audioVoiceWorkbench.ts';
 
 /** Who speaks in a sound can speak other texts as well. */
 export function KeepVoice({ node, disabled }: { node: ProjectedNode; disabled: boolean }) {

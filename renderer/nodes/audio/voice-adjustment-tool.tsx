@@ -6,9 +6,12 @@ import {
 } from '../../../config/contracts/media/voice-adjustment.ts';
 import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import {
+  auditionAudioAdjustment,
+  type SoundContext,
+} from '../../media-generation/voices/audioVoiceWorkbench.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { useAttempt } from '../../ui/controls/use-attempt.ts';
-import { auditionAudioAdjustment, type SoundContext } from '../../voices/audioVoiceWorkbench.ts';
 import { ToolPanel } from '../toolbar/tool-panel.tsx';
 import { VoiceAdjustmentControls } from './audio-model-settings.tsx';
 import { useSoundPlayer } from './use-sound-player.ts';

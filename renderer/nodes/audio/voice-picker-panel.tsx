@@ -7,11 +7,11 @@ import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { useVoiceLibrary } from '../../model-routes/catalog/use-voice-library.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { TextField } from '../../ui/controls/field.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { Spinner } from '../../ui/controls/spinner.tsx';
+import { useVoiceLibrary } from '../../voices/library/use-voice-library.ts';
 import {
   ensureVerifiedVoiceReference,
   isPreparingVoice,

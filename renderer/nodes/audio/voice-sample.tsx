@@ -1,15 +1,15 @@
 import { LoaderCircle, Volume2 } from 'lucide-react';
 import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { IconButton } from '../../ui/controls/icon-button.tsx';
-import { useAttempt } from '../../ui/controls/use-attempt.ts';
 import {
   type SoundContext,
   synthesizeVoiceSample,
   type VoicePreviewWorkflow,
   voiceSampleText,
-} from '../../voices/audioVoiceWorkbench.ts';
-import type { ConnectedReference } from '../../voices/reference/voice-reference-text.ts';
+} from '../../media-generation/voices/audioVoiceWorkbench.ts';
+import type { ConnectedReference } from '../../media-generation/voices/voice-reference-text.ts';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { useAttempt } from '../../ui/controls/use-attempt.ts';
 import { useSoundPlayer } from './use-sound-player.ts';
 
 export interface VoiceSampleProps {

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
-import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
+import type { NodeModelProduct } from '../../media-actions/generation-model-option.ts';
 import { type UnusedModelFile, unusedLoraFiles } from './lora-indexing.ts';
 import { ModelIndexPanel } from './model-index-panel.tsx';
 import './composer.css';

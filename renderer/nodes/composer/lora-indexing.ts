@@ -1,7 +1,7 @@
 // What was added to the model catalogue for a product's LoRAs, and can't be used as one.
 import type { ListedModel } from '../../../config/contracts/models/catalog-view.ts';
+import type { NodeModelProduct } from '../../media-actions/generation-model-option.ts';
 import { compatibleProductLoras } from '../../media-actions/products/product-readiness.ts';
-import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import type { IndexedKind, IndexedRoots } from './index-model-catalog-roots.ts';
 
 export interface UnusedModelFile {

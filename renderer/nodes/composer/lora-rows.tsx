@@ -2,7 +2,7 @@ import { ArrowUp, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import type { SelectedLora } from '../../../config/contracts/models/product-selection.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
+import type { NodeModelProduct } from '../../media-actions/generation-model-option.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';

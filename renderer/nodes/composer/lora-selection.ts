@@ -2,7 +2,7 @@
 import type { FailureValues } from '../../../config/contracts/failure.ts';
 import type { ControlValue } from '../../../config/contracts/models/model-controls.ts';
 import type { SelectedLora } from '../../../config/contracts/models/product-selection.ts';
-import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
+import type { NodeModelProduct } from '../../media-actions/generation-model-option.ts';
 
 type Loras = readonly SelectedLora[];
 

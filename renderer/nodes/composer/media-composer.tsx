@@ -12,7 +12,7 @@ import {
 } from '../../canvas-view/cards/connected-inputs.tsx';
 import { NodeToolbarScopeContexts } from '../../canvas-view/cards/node-toolbar-scope.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
+import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
 import { openGenerationModels } from '../../settings/open-model-settings.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';

@@ -3,12 +3,12 @@ import { modelDownloadId } from '../../../config/contracts/downloads/download-of
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { DownloadControl } from '../../downloads/download-control.tsx';
 import { useTranslate } from '../../i18n/language.tsx';
+import type { NodeModelProduct } from '../../media-actions/generation-model-option.ts';
 import {
   missingModelBytes,
   missingModelFiles,
   modelFileFaults,
 } from '../../media-actions/products/product-readiness.ts';
-import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { useAttempt } from '../../ui/controls/use-attempt.ts';
 import { indexModelCatalogRoots } from './index-model-catalog-roots.ts';

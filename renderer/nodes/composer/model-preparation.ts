@@ -2,8 +2,8 @@
 
 import { equalJson, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
+import type { NodeModelProduct } from '../../media-actions/generation-model-option.ts';
 import { modelProductWeightFiles } from '../../media-actions/products/product-readiness.ts';
-import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import type { ModelAutoAdaptationStatus } from '../../model-routes/model-adaptation.ts';
 
 export interface KeptPreparation {

@@ -5,8 +5,8 @@ import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import { useHasChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import type { NodeModelProduct } from '../../media-actions/generation-model-option.ts';
 import { lacksOnlyVerification } from '../../media-actions/products/product-readiness.ts';
-import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import {
   cancelModelAdaptation,
   type ModelAutoAdaptationStatus,

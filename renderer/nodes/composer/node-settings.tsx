@@ -1,8 +1,8 @@
 import { dataOf, type NodeData, type Stored } from '../../../config/contracts/node-data/node-data.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
 import { nodeProductSelection } from '../../media-actions/products/product-selection.ts';
 import type { ModelMediaCapabilities } from '../../model-routes/capabilities/use-model-media-capabilities.ts';
-import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { CapabilitySettings } from './capability-settings.tsx';
 import { ProductSettings } from './product-settings.tsx';

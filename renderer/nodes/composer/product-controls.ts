@@ -1,7 +1,7 @@
 // Which settings of a model product its form shows.
 import type { ModelControl } from '../../../config/contracts/models/model-controls.ts';
 import type { ProductMode } from '../../../config/contracts/models/model-product.ts';
-import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
+import type { NodeModelProduct } from '../../media-actions/generation-model-option.ts';
 
 export interface ProductControls {
   readonly primary: readonly ModelControl[];

@@ -3,6 +3,7 @@ import type { ModelControl } from '../../../config/contracts/models/model-contro
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import type { NodeModelProduct } from '../../media-actions/generation-model-option.ts';
 import {
   productParameterValues,
   withParameter,
@@ -11,7 +12,6 @@ import {
 import { modelProductPreparationProblems } from '../../media-actions/products/product-readiness.ts';
 import { chosenModePatch, productMode } from '../../media-actions/products/product-selection.ts';
 import { USUAL_RATIOS } from '../../media-generation/routes/asked-shape.ts';
-import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { AspectRatioChoices } from './aspect-ratio-choices.tsx';

@@ -4,8 +4,8 @@ import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provi
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { useFromCanvas } from '../../canvas-view/cards/use-canvas-document.ts';
+import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
 import { useRoutedSettings } from '../../model-routes/catalog/use-model-catalog.ts';
-import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
 import { type ModelOptionSummary, summarizeNodeModelOptions } from '../../model-routes/node-model-options.ts';
 import { useGenerationModelOptions } from '../../model-routes/use-generation-model-options.ts';
 

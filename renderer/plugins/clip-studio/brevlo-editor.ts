@@ -2,6 +2,7 @@
 // what the user makes of it, and everything that it tells is stored before anybody may close it.
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { readPluginNodeState } from '../../../config/canvas-model/plugins/plugin-node-state.ts';
 import { failure, finding, thrown } from '../../../config/contracts/failure.ts';
 import {
   clone,
@@ -39,7 +40,6 @@ import { canvasLockedMessage, isCanvasLocked } from '../../canvas-engine/edits/c
 import { currentPersistenceToken, registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { commitPluginSurfaceState, type PluginStateCommitted } from '../editing/commit-plugin-state.ts';
 import type { EditorCanvas } from '../editing/editor-canvas.ts';
-import { readPluginNodeState } from '../editing/plugin-node-state.ts';
 import { createQueue } from '../editing/queue.ts';
 import type { SurfaceCall } from '../editor-surface-host.ts';
 import type { SurfaceAcknowledgement } from '../surface-acknowledgement.ts';

@@ -2,6 +2,10 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { resolveConnectedInputSources } from '../../../config/canvas-model/links/connected-inputs.ts';
+import {
+  defaultPluginNodeData,
+  readPluginNodeState,
+} from '../../../config/canvas-model/plugins/plugin-node-state.ts';
 import type { WorkflowCatalogEntry } from '../../../config/contracts/agents/workflow-catalog.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
@@ -19,7 +23,6 @@ import {
 import { withExitGuard } from '../../persistence/persistence-registry.ts';
 import { commitPluginSurfaceState, type PluginStateCommitted } from '../editing/commit-plugin-state.ts';
 import type { EditorCanvas } from '../editing/editor-canvas.ts';
-import { defaultPluginNodeData, readPluginNodeState } from '../editing/plugin-node-state.ts';
 import { createQueue } from '../editing/queue.ts';
 import {
   awaitComfyRunAndPromote,

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { defaultPluginNodeData } from '../../../config/canvas-model/plugins/plugin-node-state.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { DirectorScene } from '../../../config/contracts/plugins/director/scene.ts';
 import type { EditorCanvas } from '../editing/editor-canvas.ts';
-import { defaultPluginNodeData } from '../editing/plugin-node-state.ts';
 import type { EditorSurfaceHost } from '../editor-surface-host.ts';
 import { createDirectorEditor } from './director-editor.ts';
 import type { DirectorResourceCache } from './stage/resource-cache.ts';

@@ -2,6 +2,10 @@
 
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import {
+  defaultPluginNodeData,
+  readPluginNodeState,
+} from '../../../config/canvas-model/plugins/plugin-node-state.ts';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
@@ -13,7 +17,6 @@ import { canvasLockedMessage, isCanvasLocked } from '../../canvas-engine/edits/c
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { commitPluginSurfaceState } from '../editing/commit-plugin-state.ts';
 import type { EditorCanvas } from '../editing/editor-canvas.ts';
-import { defaultPluginNodeData, readPluginNodeState } from '../editing/plugin-node-state.ts';
 import { createQueue } from '../editing/queue.ts';
 import type { EditorSurfaceHost } from '../editor-surface-host.ts';
 import {

@@ -1,6 +1,11 @@
 // The one way in which an editor changes its card. Whatever else happens on the canvas meanwhile, the write is sent again; only
 // when the card's own state has changed is it refused, and the editor learns what stands now.
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import {
+  applyPluginNodeState,
+  pluginStateHash,
+  readPluginNodeState,
+} from '../../../config/canvas-model/plugins/plugin-node-state.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
 import { equalJson, type JsonObject } from '../../../config/contracts/json-values.ts';
@@ -9,7 +14,6 @@ import { createJSONDelta } from '../../../config/contracts/transfer/json-delta.t
 import type { StoredWrite } from '../../model/canvas-editing.ts';
 import type { ImportBasis } from '../../model/importing/imported-files.ts';
 import type { EditorCanvas } from './editor-canvas.ts';
-import { applyPluginNodeState, pluginStateHash, readPluginNodeState } from './plugin-node-state.ts';
 
 export interface PluginStateCommit {
   canvas: EditorCanvas;

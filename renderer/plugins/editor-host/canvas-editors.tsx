@@ -1,10 +1,10 @@
 import { useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { barePluginId } from '../../../config/canvas-model/plugins/plugin-identity.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import type { EditorCanvas } from '../editing/editor-canvas.ts';
 import { editorSurfaceHost, isPluginEnabled } from '../page-plugins.ts';
-import { barePluginId } from '../plugin-identity.ts';
 import { nameOpenEditors } from './named-editors.ts';
 import { closePluginNode, onOpenPluginNodeChanged, openPluginNodeOf } from './open-plugin-node.ts';
 import { createOpenSession, type OpenSession } from './open-session.ts';

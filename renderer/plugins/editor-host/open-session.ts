@@ -1,6 +1,7 @@
 // One open editor: reads the draft that was left of it, and writes, clones and brings back its state.
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { readPluginNodeState } from '../../../config/canvas-model/plugins/plugin-node-state.ts';
 import { failure, failureOf, finding, thrown } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
@@ -11,7 +12,6 @@ import type { StoredWrite } from '../../model/canvas-editing.ts';
 import { pause } from '../../persistence/pause.ts';
 import { commitPluginSurfaceState } from '../editing/commit-plugin-state.ts';
 import type { EditorCanvas } from '../editing/editor-canvas.ts';
-import { readPluginNodeState } from '../editing/plugin-node-state.ts';
 import {
   draftContent,
   isDraftRecoverable,

@@ -5,11 +5,11 @@ import { mediaProviderName } from '../../../config/contracts/cloud-media/provide
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
 import {
   useGenerationModelCatalog,
   useNativeImageCatalog,
 } from '../../model-routes/catalog/use-model-catalog.ts';
-import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
 import { catalogModelOptions } from '../../model-routes/generation-model-options.ts';
 import { cloudProvidersFor, localOffers } from '../../model-routes/media-route-rules.ts';
 import { mediaRouteFromOption } from '../../model-routes/media-routes.ts';

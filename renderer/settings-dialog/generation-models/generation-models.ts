@@ -12,7 +12,7 @@ import type {
 import type { Failure } from '../../../config/contracts/failure.ts';
 import { equalJson } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute, MediaRouteMap } from '../../../config/contracts/models/media-routes.ts';
-import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
+import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
 import { firstRoute, validateMediaRoutes } from '../../model-routes/media-route-rules.ts';
 import { rememberLastUsedMediaRoute, writeMediaRouteSelection } from '../../settings/chosen-media-routes.ts';
 import { tellModelCatalogChanged } from '../../settings/model-catalog-event.ts';

@@ -4,7 +4,7 @@ import { type DownloadOffer, modelDownloadId } from '../../../config/contracts/d
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { DownloadControl } from '../../downloads/download-control.tsx';
 import { useDownloads } from '../../downloads/use-downloads.ts';
-import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
+import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
 import { SettingsGroup, SettingsRow } from '../widgets.tsx';
 
 /** Those of Fabrio's own tools that need more than the application brings. */

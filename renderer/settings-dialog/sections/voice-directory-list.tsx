@@ -1,10 +1,10 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
-import { useVoiceLibrary } from '../../model-routes/catalog/use-voice-library.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { TextField } from '../../ui/controls/field.tsx';
 import { useAttempt } from '../../ui/controls/use-attempt.ts';
 import { onVoiceChange, readCachedVoiceLibrary } from '../../voices/library/cached-library.ts';
+import { useVoiceLibrary } from '../../voices/library/use-voice-library.ts';
 import { refreshVoiceLibrary, updateVoiceLibrary } from '../../voices/library/voice-library.ts';
 import { useSettings } from '../settings-context.tsx';
 import { SettingsGroup } from '../widgets.tsx';

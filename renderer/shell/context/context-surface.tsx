@@ -8,6 +8,12 @@ import { CatalogProblem } from '../../canvas-view/assets/catalog-problem.tsx';
 import { CopyToProjectDialog } from '../../canvas-view/assets/copy-to-project-dialog.tsx';
 import { createProjectAssetOperations } from '../../canvas-view/assets/project-asset-operations.ts';
 import { useProjectReadModels } from '../../canvas-view/assets/use-project-read-models.ts';
+import {
+  canCancelQueuedGenerationTask,
+  handleCancelGenerationTask,
+} from '../../generation/cancel-queued-task.ts';
+import { LocalInferencePanel } from '../../generation/local-inference-panel.tsx';
+import { TaskName } from '../../generation/task-name.tsx';
 import { useLanguage, useTranslate } from '../../i18n/language.tsx';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
 import type { ReadModelState } from '../../model/project/read-models.ts';
@@ -19,12 +25,6 @@ import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { Tabs } from '../../ui/controls/tabs.tsx';
 import { copyTextToClipboard } from '../../ui/notices/clipboard.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
-import {
-  canCancelQueuedGenerationTask,
-  handleCancelGenerationTask,
-} from '../generation/cancel-queued-task.ts';
-import { LocalInferencePanel } from '../generation/local-inference-panel.tsx';
-import { TaskName } from '../generation/task-name.tsx';
 import { projectAuthorityPresentation } from '../projects/project-authority.ts';
 import {
   generationEntries,

@@ -4,10 +4,10 @@ import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.
 import { thrown } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
+import { TaskName } from '../../generation/task-name.tsx';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { showToast } from '../../ui/notices/toasts.ts';
-import { TaskName } from '../generation/task-name.tsx';
 import { type RunningGroup, runningGroups } from './context-lists.ts';
 
 interface RunningGroupsProps {

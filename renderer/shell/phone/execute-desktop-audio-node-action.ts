@@ -20,18 +20,18 @@ import {
 } from '../../media/sounds/sound-effect.ts';
 import type { SoundEffectEdit } from '../../media/sounds/sound-effect-edit.ts';
 import {
+  auditionAudioAdjustment,
+  saveDesignedVoice,
+  synthesizeVoiceSample,
+  type VoicePreviewWorkflow,
+} from '../../media-generation/voices/audioVoiceWorkbench.ts';
+import type { ConnectedReference } from '../../media-generation/voices/voice-reference-text.ts';
+import {
   type AudioCandidate,
   saveAudioCandidate,
   saveSoundEffectSample,
 } from '../../model/importing/save-audio-candidate.ts';
 import { mediaKindOfNode } from '../../model-routes/media-routes.ts';
-import {
-  auditionAudioAdjustment,
-  saveDesignedVoice,
-  synthesizeVoiceSample,
-  type VoicePreviewWorkflow,
-} from '../../voices/audioVoiceWorkbench.ts';
-import type { ConnectedReference } from '../../voices/reference/voice-reference-text.ts';
 
 interface Asked {
   scope: { projectId: string; canvasId: string };

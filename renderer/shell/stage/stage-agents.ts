@@ -7,9 +7,9 @@ import { showConversation } from '../../agent/conversations/open-conversations.t
 import { savedProviderCatalogProblem } from '../../agent/turns/saved-provider.ts';
 import { readChosenProvider } from '../../agent-chat/provider-choice.ts';
 import type { CardHostOperations } from '../../canvas-view/cards/canvas-cards.ts';
+import { createAgentMedia } from '../../generation/agent-media.ts';
 import { flushPersistenceScope } from '../../persistence/persistence-registry.ts';
 import { readSharedAgentProviderSettings } from '../../settings/agent-provider-settings.ts';
-import { createAgentMedia } from '../generation/agent-media.ts';
 import { CANVAS_OPEN_EVENT } from '../projects/canvas-directory.ts';
 import type { Workspace } from '../workspace.ts';
 import { bringIntoSight } from './bring-into-sight.ts';

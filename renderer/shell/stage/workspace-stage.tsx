@@ -5,12 +5,17 @@ import { nodeTypeLabel } from '../../../config/canvas-model/kinds/node-catalog.t
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { loadConversations } from '../../agent/conversations/open-conversations.ts';
+import { continueEditedMotionScene } from '../../agent/skills/motion-agent-handoff.ts';
 import { usePreviewChatMinimize } from '../../agent-chat/preview-chat-minimize.tsx';
 import { CanvasView } from '../../canvas-view/canvas-view.tsx';
 import { useFromCanvas } from '../../canvas-view/cards/use-canvas-document.ts';
 import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
 import { ChatPresenceContext } from '../../chat/add-to-chat.ts';
 import { DrawingAnimationEditorHost } from '../../drawing/editor/drawing-animation-editor-host.tsx';
+import { BatchBanners } from '../../generation/batch-banners.tsx';
+import { hasShots, ShotList } from '../../generation/shot-list.tsx';
+import { useAwaitedRuns } from '../../generation/use-awaited-runs.ts';
+import { createWorkspaceGeneration } from '../../generation/workspace-generation.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { ResourcePreviewRequest } from '../../media/resources/resource-preview-request.ts';
 import { resourcePreviewTab } from '../../media/resources/resource-preview-tab.ts';
@@ -28,10 +33,6 @@ import { IconButton } from '../../ui/controls/icon-button.tsx';
 import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
 import type { CanvasLook } from '../appearance/canvas-appearance-settings.tsx';
 import { ContextSurface, type ContextView } from '../context/context-surface.tsx';
-import { BatchBanners } from '../generation/batch-banners.tsx';
-import { hasShots, ShotList } from '../generation/shot-list.tsx';
-import { useAwaitedRuns } from '../generation/use-awaited-runs.ts';
-import { createWorkspaceGeneration } from '../generation/workspace-generation.ts';
 import { useWorkspaceLayout } from '../layout/use-workspace-layout.ts';
 import { isPaneVisible, layoutAfterToggle } from '../layout/workspace-layout.ts';
 import { createPhoneCardHost } from '../phone/phone-card-host.ts';
@@ -276,7 +277,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
         <CustomNodeTypesDialog open={isManagingTypes} onClose={() => setManagingTypes(false)} />
         <CanvasSaveToast canvas={canvas} canvasId={canvasId} />
         <StageDialogue key={projectId} canvas={canvas} onShow={focusNodes} />
-        <DrawingAnimationEditorHost>
+        <DrawingAnimationEditorHost continueWithAgent={continueEditedMotionScene}>
           <SaveTrouble status={status} saveFailure={saveFailure} nodeCount={nodeCount} />
           <CanvasSaveToast canvas={canvas} canvasId={canvasId} />
         </DrawingAnimationEditorHost>

@@ -1,6 +1,11 @@
 // The card of a clip editor, as the project has it: found by what a call names, and written in one step. An editor that is open
 // follows by itself; what its user has made there is stored first.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
+import { nodeMatchesPlugin } from '../../../../config/canvas-model/plugins/plugin-identity.ts';
+import {
+  pluginStateHash,
+  readPluginNodeState,
+} from '../../../../config/canvas-model/plugins/plugin-node-state.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failure, failureOf } from '../../../../config/contracts/failure.ts';
 import {
@@ -15,8 +20,6 @@ import { defaultClipState } from '../../../../config/contracts/plugins/clip-proj
 import { brevloProjectFromState } from '../../../../config/contracts/plugins/clip-project/project-from-clip-state.ts';
 import { namedBy } from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
 import { createJSONDelta } from '../../../../config/contracts/transfer/json-delta.ts';
-import { pluginStateHash, readPluginNodeState } from '../../../plugins/editing/plugin-node-state.ts';
-import { nodeMatchesPlugin } from '../../../plugins/plugin-identity.ts';
 import { untilWritten } from '../../journal/write-on-newest.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { openCanvas } from '../canvas/canvas-write.ts';

@@ -9,6 +9,7 @@ import {
 import { rectsInMode } from '../../../../config/canvas-model/geometry/node-placement.ts';
 import { computeNodeSize } from '../../../../config/canvas-model/geometry/node-sizing.ts';
 import { defaultNodeSize } from '../../../../config/canvas-model/kinds/kinds.ts';
+import { readPluginNodeState } from '../../../../config/canvas-model/plugins/plugin-node-state.ts';
 import type {
   CanvasDocument,
   CanvasNode,
@@ -35,7 +36,6 @@ import { workingCopy } from '../../../../config/contracts/plugins/clip-project/t
 import { within } from '../../../../config/contracts/values/number-grid.ts';
 import { randomUUID } from '../../../../config/contracts/values/random-uuid.ts';
 import { flushPersistenceScope } from '../../../persistence/persistence-registry.ts';
-import { readPluginNodeState } from '../../../plugins/editing/plugin-node-state.ts';
 import { untilWritten } from '../../journal/write-on-newest.ts';
 import type { MethodCall, MethodResult } from '../agent-method.ts';
 import { requireUnlocked } from '../canvas/canvas-write.ts';

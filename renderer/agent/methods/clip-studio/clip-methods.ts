@@ -1,3 +1,4 @@
+import { pluginStateHash } from '../../../../config/canvas-model/plugins/plugin-node-state.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import { clone, type JsonObject, listOf, objectOf } from '../../../../config/contracts/json-values.ts';
 import {
@@ -9,7 +10,6 @@ import { stepTimelineHistory } from '../../../../config/contracts/plugins/clip-p
 import { CLIP_STUDIO_METHODS } from '../../../../config/contracts/plugins/clip-studio-methods.ts';
 import { strictJsonEqual } from '../../../../config/contracts/values/plain-data.ts';
 import { flushPersistenceScope } from '../../../persistence/persistence-registry.ts';
-import { pluginStateHash } from '../../../plugins/editing/plugin-node-state.ts';
 import { untilWritten } from '../../journal/write-on-newest.ts';
 import {
   type AgentMethod,

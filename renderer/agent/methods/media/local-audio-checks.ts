@@ -9,11 +9,11 @@ import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import type { LocalBackend } from '../../../backend/local-backend.ts';
 import { collectConnectedMediaInputs } from '../../../media/connected-media-inputs.ts';
 import { productPromptText, withConnectedSpeech } from '../../../media-actions/inputs/transcripts.ts';
-import { loadAudioVoiceCatalog } from '../../../model-routes/catalog/voice-catalogs.ts';
 import {
   readVoiceReferenceCapability,
   recordingOfPath,
-} from '../../../voices/reference/voice-reference-text.ts';
+} from '../../../media-generation/voices/voice-reference-text.ts';
+import { loadAudioVoiceCatalog } from '../../../model-routes/catalog/voice-catalogs.ts';
 import { isReferenceRecording, isVoicePack } from '../../../voices/voice-catalog-view.ts';
 import { audioVoiceSelectionProblem, requireNoProblem } from '../../../voices/voice-problems.ts';
 import { connectedReferenceAudio } from '../../../voices/voice-selection.ts';

@@ -1,12 +1,12 @@
 import { AppWindow, MessageSquarePlus } from 'lucide-react';
 import type { SyntheticEvent } from 'react';
 import { findBuiltinPluginManifest } from '../../../../config/canvas-model/kinds/builtin-plugins.ts';
+import { barePluginId, normalizePluginId } from '../../../../config/canvas-model/plugins/plugin-identity.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../../canvas-view/cards/node-kind-view.ts';
 import { useAddToChat } from '../../../chat/add-to-chat.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
-import { barePluginId, normalizePluginId } from '../../../plugins/plugin-identity.ts';
 import { useIsPluginEnabled } from '../../../plugins/use-plugin-enabled.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { IconButton } from '../../../ui/controls/icon-button.tsx';

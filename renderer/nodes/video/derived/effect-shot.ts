@@ -1,8 +1,8 @@
 // A new shot that a model makes out of a film after a description.
 import type { ProductMode } from '../../../../config/contracts/models/model-product.ts';
 import type { NodeData } from '../../../../config/contracts/node-data/node-data.ts';
+import type { NodeModelProduct } from '../../../media-actions/generation-model-option.ts';
 import { nodeProductSelection } from '../../../media-actions/products/product-selection.ts';
-import type { NodeModelProduct } from '../../../model-routes/generation-model-option.ts';
 import { productRoute } from '../tools/model-repair.ts';
 
 const filmInput = ({ inputs }: ProductMode) =>

@@ -1,9 +1,9 @@
 import { dataOf, type NodeData } from '../../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards, useConnectedInputs, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
+import type { NodeModelProduct } from '../../../media-actions/generation-model-option.ts';
 import { productModeInputs } from '../../../media-actions/inputs/product-mode-inputs.ts';
 import { nodeProductSelection } from '../../../media-actions/products/product-selection.ts';
-import type { NodeModelProduct } from '../../../model-routes/generation-model-option.ts';
 import { type FrameInput, type FrameRole, withFrameInputs } from '../derived/derived-nodes.ts';
 import { framesPatch, withSoundOf } from './selected-inputs.ts';
 

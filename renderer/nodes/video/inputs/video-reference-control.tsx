@@ -3,7 +3,7 @@ import { useCanvasCards, useCanvasImages } from '../../../canvas-view/cards/canv
 import type { ConnectedReference } from '../../../canvas-view/cards/connected-inputs.tsx';
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
-import type { NodeModelProduct } from '../../../model-routes/generation-model-option.ts';
+import type { NodeModelProduct } from '../../../media-actions/generation-model-option.ts';
 import { Icon } from '../../../ui/controls/icon.tsx';
 import { SettingsSelect } from '../../../ui/controls/select.tsx';
 import type { FrameRole } from '../derived/derived-nodes.ts';

@@ -2,14 +2,14 @@
 import { objectOf } from '../../../../config/contracts/json-values.ts';
 import type { ProductMode } from '../../../../config/contracts/models/model-product.ts';
 import type { NodeData } from '../../../../config/contracts/node-data/node-data.ts';
+import type {
+  GenerationModelOption,
+  NodeModelProduct,
+} from '../../../media-actions/generation-model-option.ts';
 import {
   nodeProductSelection,
   selectModelProductMode,
 } from '../../../media-actions/products/product-selection.ts';
-import type {
-  GenerationModelOption,
-  NodeModelProduct,
-} from '../../../model-routes/generation-model-option.ts';
 import { isModelRepair } from './repair-settings.ts';
 
 const REPAIR = 'video.erase-subtitle';

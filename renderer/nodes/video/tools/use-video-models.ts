@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
+import type { NodeModelProduct } from '../../../media-actions/generation-model-option.ts';
 import { mediaActionWorkflowCapability } from '../../../media-actions/workflows/media-action-capability.ts';
-import type { NodeModelProduct } from '../../../model-routes/generation-model-option.ts';
 import { nodeOwnMediaRoute } from '../../../model-routes/media-routes.ts';
 import { useNodeModels } from '../../composer/use-node-models.ts';
 import { makesEffects } from '../derived/effect-shot.ts';

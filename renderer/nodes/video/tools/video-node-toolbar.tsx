@@ -4,7 +4,7 @@ import { withoutAbsent } from '../../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
-import type { NodeModelProduct } from '../../../model-routes/generation-model-option.ts';
+import type { NodeModelProduct } from '../../../media-actions/generation-model-option.ts';
 import { MediaActionBar } from '../../media/media-action-bar.tsx';
 import { MediaToolbarTools } from '../../toolbar/media-toolbar-tools.tsx';
 import { useToolSettings } from '../../toolbar/use-tool-settings.ts';

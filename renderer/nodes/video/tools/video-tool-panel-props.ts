@@ -1,6 +1,6 @@
 import type { RefObject } from 'react';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
-import type { NodeModelProduct } from '../../../model-routes/generation-model-option.ts';
+import type { NodeModelProduct } from '../../../media-actions/generation-model-option.ts';
 
 /** What a tool may know of the film that the node shows. */
 export interface ToolFilm {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { NodeModelProduct } from '../../../model-routes/generation-model-option.ts';
+import type { NodeModelProduct } from '../../../media-actions/generation-model-option.ts';
 import { enhanceChoices, enhanceEstimate } from './enhance-choices.ts';
 import { repairByModelPatch } from './model-repair.ts';
 import { appliedRepair } from './repair-settings.ts';
