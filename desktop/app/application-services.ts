@@ -1,6 +1,10 @@
 // Brings the host's services to life, in one order, once the application starts.
 import { join } from 'node:path';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
+import {
+  createRuntimeAuthority,
+  type RuntimeAuthority,
+} from '../../local-backend/comfy/runtime-authority.ts';
 import { attachProjectCanvasStore } from '../../local-backend/repositories/canvases/canvas-collection.ts';
 import {
   createWorkerProjectStoreManager,
@@ -11,10 +15,6 @@ import {
   type ApplicationResourceLayout,
   createApplicationResourceLayout,
 } from '../../local-backend/runtime/application-resources.ts';
-import {
-  createRuntimeAuthority,
-  type RuntimeAuthority,
-} from '../../local-backend/runtime/runtime-authority.ts';
 import type { RuntimeState } from '../../local-backend/runtime/runtime-state-store.ts';
 import {
   createRuntimeSupervisor,

@@ -8,7 +8,7 @@ import { probeComfy } from '../../local-backend/comfy/comfy-health.ts';
 import type {
   RuntimeAuthority,
   RuntimeAuthoritySnapshot,
-} from '../../local-backend/runtime/runtime-authority.ts';
+} from '../../local-backend/comfy/runtime-authority.ts';
 import { planPackagedRuntime, type RuntimePlan } from '../../local-backend/runtime/runtime-plan.ts';
 import { planDirectorComparisonRuntime } from '../media/director/comparison-worker.ts';
 import type { CrashRecoveryManager } from '../release/crashes/crash-recovery.ts';

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { messageOf } from '../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../config/contracts/json-values.ts';
 import type { AgentProviderSettings } from '../../local-backend/agents/settings/agent-provider-settings.ts';
-import type { RuntimeAuthority } from '../../local-backend/runtime/runtime-authority.ts';
+import type { RuntimeAuthority } from '../../local-backend/comfy/runtime-authority.ts';
 import type { RuntimePlan } from '../../local-backend/runtime/runtime-plan.ts';
 import type { RendererInteractionProbe } from '../app/rendererInteractionSmoke.ts';
 import type { RendererSurfaceProbe } from '../app/rendererSurfaceSmoke.ts';

@@ -2,8 +2,8 @@
 
 import { isObject, objectOf, textOf } from '../../config/contracts/json-values.ts';
 import { isLoopbackHost } from '../../config/contracts/values/loopback-url.ts';
-import type { PrewarmRequest } from '../runtime/web-runtime-service.ts';
 import { COMFY_MANAGED_PORT } from './comfy-access.ts';
+import type { PrewarmRequest } from './web-runtime-service.ts';
 
 export interface ComfyConnection {
   inferenceServiceMode?: string;

@@ -21,18 +21,18 @@ import {
 } from '../../local-backend/comfy/managed-root.ts';
 import { type ExtraModelPaths, syncComfyExtraModelPaths } from '../../local-backend/comfy/model-paths.ts';
 import { createOwnComfyFinder } from '../../local-backend/comfy/own-comfy.ts';
+import { createRuntimeRequests } from '../../local-backend/comfy/runtime-requests.ts';
 import { createInferenceConnectionStore } from '../../local-backend/comfy/settings/inference-connection.ts';
 import {
   createComfyLaunchArgsStore,
   createComfyManagedRootStore,
 } from '../../local-backend/comfy/settings/launch-settings.ts';
-import { createApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
-import { inspectPort } from '../../local-backend/runtime/loopback-port.ts';
-import { createRuntimeRequests } from '../../local-backend/runtime/runtime-requests.ts';
 import {
   createWebRuntimeService,
   type WebRuntimeService,
-} from '../../local-backend/runtime/web-runtime-service.ts';
+} from '../../local-backend/comfy/web-runtime-service.ts';
+import { createApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
+import { inspectPort } from '../../local-backend/runtime/loopback-port.ts';
 import { soundEffectModelOf } from '../../local-backend/services/comfy-runs/audio-output-options.ts';
 import { createComfyProxyService } from '../../local-backend/services/comfy-runs/comfy-proxy.ts';
 import {

@@ -48,8 +48,6 @@ import {
 } from '../../local-backend/models/execution/product-execution-service.ts';
 import type { TemplateSources } from '../../local-backend/models/execution/product-template.ts';
 import { createReviewedInstalls } from '../../local-backend/models/installs/reviewed-installs.ts';
-import { discoverRuntimeCandidates } from '../../local-backend/models/interpreters/runtime-candidates.ts';
-import { systemPythons } from '../../local-backend/models/interpreters/system-pythons.ts';
 import {
   createModelPackageService,
   type ModelPackageOptions,
@@ -89,6 +87,8 @@ import { createModelWeightInspectionService } from '../../local-backend/models/w
 import { createAdapterInvocation } from '../../local-backend/models/workers/invoke-adapter.ts';
 import type { VoiceLibraryRepository } from '../../local-backend/repositories/voices/voice-library-repository.ts';
 import { createApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
+import { discoverRuntimeCandidates } from '../../local-backend/runtime/interpreters/runtime-candidates.ts';
+import { systemPythons } from '../../local-backend/runtime/interpreters/system-pythons.ts';
 import { createRuntimeStateStore } from '../../local-backend/runtime/runtime-state-store.ts';
 import type { DownloadSource } from '../../local-backend/services/downloads/downloads.ts';
 import { createModelFileSource, sourcedFile } from '../../local-backend/services/downloads/model-files.ts';

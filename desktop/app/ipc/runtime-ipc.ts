@@ -1,7 +1,7 @@
 // The long-lived helpers for the pages, and leases of them: the server is the host's, ComfyUI is the server's.
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
 import { RUNTIMES } from '../../../config/contracts/operations/runtimes.ts';
-import type { RuntimeAuthority } from '../../../local-backend/runtime/runtime-authority.ts';
+import type { RuntimeAuthority } from '../../../local-backend/comfy/runtime-authority.ts';
 import type { IpcRegistry } from '../../runtime/desktop-runtime.ts';
 import { type RuntimeStatusSources, readRuntimeStatus } from '../runtime-status.ts';
 import { askServer } from '../server-process/ask-server.ts';

@@ -7,11 +7,11 @@ import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
-import { freePort } from '../../../local-backend/processes/free-port.ts';
 import {
   createRuntimeAuthority,
   type RuntimeAuthority,
-} from '../../../local-backend/runtime/runtime-authority.ts';
+} from '../../../local-backend/comfy/runtime-authority.ts';
+import { freePort } from '../../../local-backend/processes/free-port.ts';
 import {
   createRuntimeSupervisor,
   type RuntimeSupervisor,

@@ -6,11 +6,11 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { failure } from '../../../config/contracts/failure.ts';
+import type { RuntimeAuthority } from '../../../local-backend/comfy/runtime-authority.ts';
 import {
   AGENT_BRIDGE_PROTOCOL_VERSION,
   reusableManagedRuntime,
 } from '../../../local-backend/runtime/agent-bridge-status.ts';
-import type { RuntimeAuthority } from '../../../local-backend/runtime/runtime-authority.ts';
 import type { RuntimeState } from '../../../local-backend/runtime/runtime-state-store.ts';
 import type { RuntimeSupervisor } from '../../../local-backend/runtime/runtime-supervisor.ts';
 import type { DesktopRuntime } from '../../runtime/desktop-runtime.ts';

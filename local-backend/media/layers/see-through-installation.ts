@@ -4,10 +4,10 @@ import { lstatSync, readFileSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { packageFolder } from '../../../config/contracts/models/source-names.ts';
 import { comfyCore, embeddedPython } from '../../comfy/comfy-folders.ts';
 import { isFile } from '../../files/path-facts.ts';
-import type { LayerRecipe, PinnedPart } from '../../models/installs/reviewed-recipes.ts';
-import { packageFolder } from '../../models/sources/source-names.ts';
+import type { LayerRecipe, PinnedPart } from '../../inference/reviewed-recipes.ts';
 import { findWorker, type WorkerFolders } from '../runtimes/worker-folders.ts';
 
 export interface SeeThroughRuntime {

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isDigest, isNonBlank, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { sha256 } from '../../files/catalog-files.ts';
-import { type LayerRecipe, readReviewedRecipes } from '../../models/installs/reviewed-recipes.ts';
+import { type LayerRecipe, readReviewedRecipes } from '../../inference/reviewed-recipes.ts';
 import { type ExecuteObjectMatte, executeObjectMatte } from '../runtimes/images/model-worker.ts';
 import type {
   ImageOperationAdapter,

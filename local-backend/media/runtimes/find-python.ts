@@ -2,10 +2,10 @@ import { type Failure, failure } from '../../../config/contracts/failure.ts';
 import { formatByteCount } from '../../../config/contracts/values/byte-count.ts';
 import { embeddedPython } from '../../comfy/comfy-folders.ts';
 import { isFile, stampOf } from '../../files/path-facts.ts';
-import { configuredPackageDirectories } from '../../models/interpreters/package-folders.ts';
-import { systemPythons } from '../../models/interpreters/system-pythons.ts';
 import { runCaptured } from '../../processes/captured-run.ts';
 import { createKeptAnswers } from '../../processes/kept-answers.ts';
+import { configuredPackageDirectories } from '../../runtime/interpreters/package-folders.ts';
+import { systemPythons } from '../../runtime/interpreters/system-pythons.ts';
 import {
   modelPythonFolder,
   ownPythonFolder,

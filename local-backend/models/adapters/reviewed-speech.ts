@@ -11,7 +11,7 @@ import type {
 } from '../../../config/contracts/models/adapter-manifest.ts';
 import { parseCatalogJson } from '../../files/catalog-files.ts';
 import { isSamePath } from '../../files/contained-path.ts';
-import { isSpeechRecipe, readReviewedRecipes } from '../installs/reviewed-recipes.ts';
+import { isSpeechRecipe, readReviewedRecipes } from '../../inference/reviewed-recipes.ts';
 import type { AdapterFolders } from './adapter-resources.ts';
 
 export const REVIEWED_SPEECH_SESSION = Object.freeze({ explicitAudioBatch: true, keepAliveMs: 120_000 });

@@ -7,9 +7,9 @@ import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { copyComfyFolder } from '../../../stand-ins/comfy/comfy-folder.ts';
 import { hostedBytes, REVISION, startModelHost } from '../../../stand-ins/model-host/model-host.ts';
+import type { LayerRecipe } from '../../inference/reviewed-recipes.ts';
 import { createPinnedDownload } from '../sources/pinned-download.ts';
 import { installReviewedLayerModel } from './layer-install.ts';
-import type { LayerRecipe } from './reviewed-recipes.ts';
 
 const WHEEL = 'tiny-1-py3-none-any.whl';
 const MAKE_WHEEL = `import sys, zipfile

@@ -8,6 +8,7 @@ import { comfyCore, embeddedPython } from '../../comfy/comfy-folders.ts';
 import { atomicJson } from '../../files/atomic-file.ts';
 import { errorCode } from '../../files/error-code.ts';
 import { isFile, smallTextOf } from '../../files/path-facts.ts';
+import type { LayerRecipe, PinnedPart } from '../../inference/reviewed-recipes.ts';
 import {
   modelDirectory,
   packagesDirectory,
@@ -21,7 +22,6 @@ import { createProjectFileLock } from '../../repositories/projects/project-lock.
 import { modelHostOrigin } from '../sources/model-host.ts';
 import type { DownloadFile } from '../sources/pinned-download.ts';
 import { realPathWithin } from './real-containment.ts';
-import type { LayerRecipe, PinnedPart } from './reviewed-recipes.ts';
 import { runTool } from './run-tool.ts';
 import { requireMachine } from './speech-install.ts';
 

@@ -2,15 +2,15 @@
 // who ask.
 import { join } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
-import { modelHostOrigin } from '../sources/model-host.ts';
-import type { ReviewedInstalls } from '../sources/model-source-service.ts';
-import { installReviewedLayerModel, pinnedRequirements } from './layer-install.ts';
 import {
   findReviewedModel,
   isSpeechRecipe,
   type ReviewedModelRecipe,
   readReviewedRecipes,
-} from './reviewed-recipes.ts';
+} from '../../inference/reviewed-recipes.ts';
+import { modelHostOrigin } from '../sources/model-host.ts';
+import type { ReviewedInstalls } from '../sources/model-source-service.ts';
+import { installReviewedLayerModel, pinnedRequirements } from './layer-install.ts';
 import { installReviewedModel, reviewedModelRoot, type SpeechInstallTools } from './speech-install.ts';
 
 export interface ReviewedInstallOptions extends Omit<SpeechInstallTools, 'download'> {

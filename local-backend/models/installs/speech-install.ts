@@ -7,9 +7,11 @@ import {
   ADAPTER_MANIFEST_SCHEMA,
   type AdapterManifest,
 } from '../../../config/contracts/models/adapter-manifest.ts';
+import { packageFolder } from '../../../config/contracts/models/source-names.ts';
 import { isSamePath } from '../../files/contained-path.ts';
 import { errorCode } from '../../files/error-code.ts';
 import { realPathOf } from '../../files/path-facts.ts';
+import type { ReviewedModelRecipe, SpeechRecipe } from '../../inference/reviewed-recipes.ts';
 import { createProjectFileLock } from '../../repositories/projects/project-lock.ts';
 import type { AdapterFolders } from '../adapters/adapter-resources.ts';
 import {
@@ -21,9 +23,7 @@ import type { ModelCatalogRepository } from '../catalogue/model-catalog-reposito
 import type { ModelAdapterService } from '../service/model-adapter-service.ts';
 import { modelHostOrigin } from '../sources/model-host.ts';
 import type { DownloadFile } from '../sources/pinned-download.ts';
-import { packageFolder } from '../sources/source-names.ts';
 import { realPathWithin } from './real-containment.ts';
-import type { ReviewedModelRecipe, SpeechRecipe } from './reviewed-recipes.ts';
 import { deploySpeechRuntime, type SpeechRuntime } from './speech-runtime.ts';
 
 export interface SpeechInstallTools {

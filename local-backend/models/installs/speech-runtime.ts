@@ -9,10 +9,10 @@ import { atomicJson, renameWithSharingRetry } from '../../files/atomic-file.ts';
 import { errorCode } from '../../files/error-code.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
 import { flushTree } from '../../files/tree-files.ts';
+import type { SpeechRecipe } from '../../inference/reviewed-recipes.ts';
 import { workerCopyName } from '../adapters/reviewed-speech.ts';
 import type { DownloadFile } from '../sources/pinned-download.ts';
 import { realPathWithin } from './real-containment.ts';
-import type { SpeechRecipe } from './reviewed-recipes.ts';
 import { runTool, tarTool } from './run-tool.ts';
 
 export interface SpeechRuntime {

@@ -8,13 +8,13 @@ import type { AdapterManifest } from '../../../config/contracts/models/adapter-m
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
 import { configurationDefaults } from '../../../config/contracts/values/configuration-fields.ts';
 import { parseCatalogJson, sha256 } from '../../files/catalog-files.ts';
+import type { RuntimeCandidate, RuntimeCandidates } from '../../runtime/interpreters/runtime-candidates.ts';
 import type { ModelAdapterRegistry } from '../adapters/adapter-registry.ts';
 import type { AdapterResources } from '../adapters/adapter-resources.ts';
 import { QWEN_TTS_CLONE_RUNTIME_SCHEMA } from '../adapters/qwen/clone-contract.ts';
 import { INTERPRETER_FLAGS } from '../adapters/qwen/runtime-configuration.ts';
 import { resolveSharedPythonWorker } from '../adapters/shared-workers.ts';
 import type { ModelReconciliationResult, Reconcile } from '../catalogue/configuration-refresh.ts';
-import type { RuntimeCandidate, RuntimeCandidates } from '../interpreters/runtime-candidates.ts';
 import type { ModelIndex } from './adapter-registration.ts';
 import type { ModelAdapterService } from './model-adapter-service.ts';
 import { type RuntimePreparation, runtimePreparations } from './shared-preparation.ts';

@@ -8,9 +8,9 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import { isRepositoryId, isRevision, isSafeFile } from '../../../config/contracts/models/source-names.ts';
 import { modelHostOrigin, requestHeaders } from './model-host.ts';
 import { type ModelPackageReceipt, packageReceipt } from './package-receipt.ts';
-import { isRepositoryId, isRevision, isSafeFile } from './source-names.ts';
 
 export interface FoundModel extends ModelPackageReceipt {
   readonly repoId: string;

@@ -4,6 +4,12 @@ import { basename, dirname, join, resolve, sep } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isTextUpTo } from '../../../config/contracts/json-values.ts';
 import type { ModelDownload } from '../../../config/contracts/models/model-requests.ts';
+import {
+  isRepositoryId,
+  isRevision,
+  packageFolder,
+  safeFile,
+} from '../../../config/contracts/models/source-names.ts';
 import type { ModelCatalogRepository } from '../catalogue/model-catalog-repository.ts';
 import { modelHostOrigin } from './model-host.ts';
 import { type ModelSourceSearchResult, searchModels } from './model-search.ts';
@@ -14,7 +20,6 @@ import {
   resumed,
   type TransferProgress,
 } from './pinned-download.ts';
-import { isRepositoryId, isRevision, packageFolder, safeFile } from './source-names.ts';
 
 export type ModelDownloadProgress = TransferProgress & { readonly file?: string };
 

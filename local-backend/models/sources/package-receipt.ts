@@ -1,7 +1,7 @@
 // What is there of a model's package. That its files are there doesn't mean that anything can run it.
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isSafeFile, packageFolder, safeFile } from './source-names.ts';
+import { isSafeFile, packageFolder, safeFile } from '../../../config/contracts/models/source-names.ts';
 
 export interface ModelPackageReceipt {
   readonly modelDirectory: string;

@@ -23,7 +23,7 @@ import { createKeptAnswers } from '../../processes/kept-answers.ts';
 import { binaryFileName } from '../../processes/media-binaries.ts';
 import { withoutPrivateText } from '../../processes/private-text.ts';
 import { placeOfProgram } from '../../processes/search-path.ts';
-import { configuredPackageDirectories, namesIn } from '../interpreters/package-folders.ts';
+import { configuredPackageDirectories, namesIn } from '../../runtime/interpreters/package-folders.ts';
 import { absolute, discoverRvcRuntime, type RvcRuntime } from './rvc-runtime.ts';
 
 export interface RvcServiceOptions {

@@ -4,8 +4,8 @@ import type { ComfyRunFailure, RunEndpoint } from '../../../config/contracts/com
 import { failureOf, isFailure } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { COMFY_EXTERNAL_PORT, COMFY_MANAGED_PORT, COMFY_SILENT } from '../../comfy/comfy-access.ts';
-import type { LeasedRuntime } from '../../runtime/runtime-authority.ts';
-import type { WebRuntimeService } from '../../runtime/web-runtime-service.ts';
+import type { LeasedRuntime } from '../../comfy/runtime-authority.ts';
+import type { WebRuntimeService } from '../../comfy/web-runtime-service.ts';
 import { comfyRunDeviceFault } from './run-results.ts';
 import type { createComfyRunRuntimeSelection } from './run-runtime-selection.ts';
 

@@ -12,9 +12,9 @@ import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { longMediaTimeoutMs } from '../../../config/contracts/operations/media-operation-timeouts.ts';
 import { COMFY_MANAGED_ORIGIN, COMFY_MANAGED_PORT } from '../../comfy/comfy-access.ts';
 import type { ComfyEndpoint } from '../../comfy/comfy-endpoint.ts';
+import type { WebRuntimeService } from '../../comfy/web-runtime-service.ts';
 import type { LocalInferenceActivity } from '../../inference/local-inference.ts';
 import { readProcessIdentity } from '../../processes/process-identity.ts';
-import type { WebRuntimeService } from '../../runtime/web-runtime-service.ts';
 import { createClipSubmissions } from './clip-submissions.ts';
 import { createConnectedInputs } from './inputs/connected-inputs.ts';
 import {

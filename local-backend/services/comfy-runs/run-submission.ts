@@ -8,8 +8,8 @@ import { failureOf, isFailure, messageOf } from '../../../config/contracts/failu
 import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
 import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { ComfyEndpoint } from '../../comfy/comfy-endpoint.ts';
+import type { WebRuntimeService } from '../../comfy/web-runtime-service.ts';
 import type { LocalInferenceActivity } from '../../inference/local-inference.ts';
-import type { WebRuntimeService } from '../../runtime/web-runtime-service.ts';
 import type { createAudioSource } from './outputs/audio-source.ts';
 import type { RunActivity } from './run-activity.ts';
 import { type createComfyRunEndpoints, identityBlock, type PromptRefusal } from './run-endpoints.ts';

@@ -3,6 +3,7 @@ import { mkdir, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import type { ModelFileSource } from '../../../config/contracts/models/model-product.ts';
+import { safeFile } from '../../../config/contracts/models/source-names.ts';
 import { modelHostOrigin, requestHeaders } from '../../models/sources/model-host.ts';
 import { findRepository } from '../../models/sources/model-search.ts';
 import {
@@ -12,7 +13,6 @@ import {
   type PinnedFileExpectation,
   resumed,
 } from '../../models/sources/pinned-download.ts';
-import { safeFile } from '../../models/sources/source-names.ts';
 import type { DownloadStep } from './downloads.ts';
 
 export interface HostedModelFile {

@@ -11,8 +11,8 @@ import {
   matchArtifactFile,
   projectModelProducts,
 } from '../../../config/contracts/models/product-projection.ts';
+import { isRepositoryId, isSafeFile, safeFile } from '../../../config/contracts/models/source-names.ts';
 import { CATEGORIES } from '../../comfy/model-folders.ts';
-import { isRepositoryId, isSafeFile, safeFile } from '../../models/sources/source-names.ts';
 import type { DownloadSource, DownloadStep } from './downloads.ts';
 import { hostedStep } from './hosted-step.ts';
 

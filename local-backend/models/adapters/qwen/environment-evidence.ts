@@ -10,7 +10,11 @@ import {
   type JsonObject,
 } from '../../../../config/contracts/json-values.ts';
 import type { AdapterManifest, StdioRuntime } from '../../../../config/contracts/models/adapter-manifest.ts';
-import { configuredPackageDirectories, namesIn, pathFilesOf } from '../../interpreters/package-folders.ts';
+import {
+  configuredPackageDirectories,
+  namesIn,
+  pathFilesOf,
+} from '../../../runtime/interpreters/package-folders.ts';
 import { type QwenResources, qwenTtsRuntimeConfiguration, workerArguments } from './runtime-configuration.ts';
 
 const MAX_IDENTITIES = 32;

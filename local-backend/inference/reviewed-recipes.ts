@@ -2,9 +2,8 @@
 // with the application.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
-import { parseCatalogJson } from '../../files/catalog-files.ts';
-import type { PinnedFileExpectation } from '../sources/pinned-download.ts';
+import { listOf, objectOf } from '../../config/contracts/json-values.ts';
+import { parseCatalogJson } from '../files/catalog-files.ts';
 
 /** One file of a list, named relative to its folder. */
 export interface PinnedPart {
@@ -13,7 +12,9 @@ export interface PinnedPart {
   readonly sha256: string;
 }
 
-interface Recipe extends Required<Pick<PinnedFileExpectation, 'bytes' | 'sha256'>> {
+interface Recipe {
+  readonly bytes: number;
+  readonly sha256: string;
   readonly id: string;
   readonly label: string;
   readonly kind: string;

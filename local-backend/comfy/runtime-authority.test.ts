@@ -5,16 +5,16 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { ComfyAccelerator, ComfyPreparation } from '../comfy/comfy-access.ts';
-import { createTestComfy } from '../comfy/test-comfy.ts';
 import { startChild } from '../processes/child-process.ts';
+import { createRuntimeSupervisor } from '../runtime/runtime-supervisor.ts';
+import { terminateOwnedProcess } from '../runtime/runtimeProcessBoundary.ts';
+import type { ComfyAccelerator, ComfyPreparation } from './comfy-access.ts';
 import {
   createRuntimeAuthority,
   type RuntimeAuthority,
   type RuntimeAuthorityOptions,
 } from './runtime-authority.ts';
-import { createRuntimeSupervisor } from './runtime-supervisor.ts';
-import { terminateOwnedProcess } from './runtimeProcessBoundary.ts';
+import { createTestComfy } from './test-comfy.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'fabrio-authority-'));
 const authorities: RuntimeAuthority[] = [];

@@ -1,9 +1,10 @@
 // The one gate to the long-lived helpers of this program: the local server and ComfyUI, each held by its own rules.
-import type { ComfyHealth, ComfyOutcome, ComfyRequest } from '../comfy/comfy-access.ts';
-import { type ComfyHelperOptions, createComfyHelper } from '../comfy/comfy-helper.ts';
-import { type AgentBridgeHelperOptions, createAgentBridgeHelper } from './agent-bridge-helper.ts';
-import { createHelperLeases, type HelperLeasesOptions, type Leased } from './helper-leases.ts';
-import type { RuntimeState } from './runtime-state-store.ts';
+
+import { type AgentBridgeHelperOptions, createAgentBridgeHelper } from '../runtime/agent-bridge-helper.ts';
+import { createHelperLeases, type HelperLeasesOptions, type Leased } from '../runtime/helper-leases.ts';
+import type { RuntimeState } from '../runtime/runtime-state-store.ts';
+import type { ComfyHealth, ComfyOutcome, ComfyRequest } from './comfy-access.ts';
+import { type ComfyHelperOptions, createComfyHelper } from './comfy-helper.ts';
 
 export type RuntimeLeaseRequest = { kind: 'agent-bridge' } | ComfyRequest;
 export type HelperKind = RuntimeLeaseRequest['kind'];

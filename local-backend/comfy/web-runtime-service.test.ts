@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { createTestComfy } from '../comfy/test-comfy.ts';
+import { createTestComfy } from './test-comfy.ts';
 import {
   createWebRuntimeService,
   type WebRuntimeService,

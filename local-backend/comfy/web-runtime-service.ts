@@ -4,10 +4,18 @@
  */
 import { join } from 'node:path';
 import { failure } from '../../config/contracts/failure.ts';
-import { COMFY_MANAGED_PORT, type ComfyRequest } from '../comfy/comfy-access.ts';
 import { startChild } from '../processes/child-process.ts';
-import type { ProcessIdentity } from './helper-leases.ts';
-import { inspectPort } from './loopback-port.ts';
+import type { ProcessIdentity } from '../runtime/helper-leases.ts';
+import { inspectPort } from '../runtime/loopback-port.ts';
+import type { RuntimeState } from '../runtime/runtime-state-store.ts';
+import {
+  createRuntimeSupervisor,
+  type RuntimeOutput,
+  type RuntimeSupervisor,
+  type RuntimeSupervisorOptions,
+} from '../runtime/runtime-supervisor.ts';
+import { terminateOwnedProcess } from '../runtime/runtimeProcessBoundary.ts';
+import { COMFY_MANAGED_PORT, type ComfyRequest } from './comfy-access.ts';
 import {
   createRuntimeAuthority,
   type HelperKind,
@@ -18,14 +26,6 @@ import {
   type RuntimeLeaseRequest,
   type RuntimeReleaseOptions,
 } from './runtime-authority.ts';
-import type { RuntimeState } from './runtime-state-store.ts';
-import {
-  createRuntimeSupervisor,
-  type RuntimeOutput,
-  type RuntimeSupervisor,
-  type RuntimeSupervisorOptions,
-} from './runtime-supervisor.ts';
-import { terminateOwnedProcess } from './runtimeProcessBoundary.ts';
 
 export interface WebRuntimeService {
   status(): RuntimeAuthoritySnapshot & { managedComfyRootReady: boolean };

@@ -1,6 +1,6 @@
 // What may be asked of a model host, and which of its files may come: weights, data and notices, never code.
-import { failure } from '../../../config/contracts/failure.ts';
-import { hasControlCharacter, isNonEmptyText } from '../../../config/contracts/json-values.ts';
+import { failure } from '../failure.ts';
+import { hasControlCharacter, isNonEmptyText } from '../json-values.ts';
 
 const REPOSITORY = /^[a-z0-9][\w.-]{0,95}\/[a-z0-9][\w.-]{0,95}$/i;
 const REVISION = /^[0-9a-f]{40,64}$/i;
