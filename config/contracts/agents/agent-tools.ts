@@ -129,14 +129,16 @@ export type ToolProof =
   | 'export';
 
 /** What people ask for in so many words that its tools are at hand at once. */
-export type Wish =
+export type ToolWish =
   'settings' | 'connection' | 'models' | 'reading files' | 'changing files' | 'cutting' | 'staging' | 'cards';
 
 /** Results that a model reads in a form of their own: `receipt-text.ts` writes each. */
 export type ResultForm =
   | 'canvas'
   | 'tidied-canvas'
+  /** Part of a long text, with the call that reads on. */
   | 'window'
+  | 'child-window'
   | 'region'
   | 'edited'
   | 'model-index'
@@ -157,7 +159,7 @@ interface ToolRow {
    */
   readonly for?: 'any' | readonly (RouteCapability | OwnTask | 'all')[];
   /** Who is offered it at once; others find it by their words, or look for it. */
-  readonly offered?: 'always' | readonly Wish[];
+  readonly offered?: 'always' | readonly ToolWish[];
   /** What it can't be used without. */
   readonly needs?: readonly string[];
   readonly reads?: ResultForm;
@@ -287,11 +289,11 @@ const ROWS = {
       reads: 'settings',
     },
     'agent.delegate': { says: '分派子任务' },
-    'agent.child_status': { says: '查看子任务', reads: 'window' },
+    'agent.child_status': { says: '查看子任务', reads: 'child-window' },
     'agent.child_cancel': { says: '停止子任务' },
     'agent.send_message': { says: '补充子任务', proof: 'host' },
     'agent.followup': { says: '补充子任务' },
-    'agent.wait': { says: '等待子任务', reads: 'window' },
+    'agent.wait': { says: '等待子任务', reads: 'child-window' },
     'tool.search': { says: '查找工具', for: 'any', offered: 'always', reads: 'tools' },
   },
   'model-adapters': {

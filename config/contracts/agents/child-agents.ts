@@ -3,7 +3,6 @@ import type { JsonObject } from '../json-values.ts';
 
 export const CHILD_AGENT_LIMITS = Object.freeze({ role: 80, goal: 4000, message: 4000, childId: 100 });
 export const CHILD_AGENT_WAIT = Object.freeze({ defaultMs: 60_000, maximumMs: 120_000 });
-export const CHILD_RESULT_READ_METHODS = Object.freeze(['agent.child_status', 'agent.wait']);
 
 type Field = keyof typeof CHILD_AGENT_LIMITS;
 

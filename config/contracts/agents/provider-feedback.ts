@@ -11,6 +11,7 @@ import {
   parsedJson,
 } from '../json-values.ts';
 import { utf8Length } from '../values/utf8-length.ts';
+import { agentTool } from './agent-tools.ts';
 import { compactedCanvas, isCanvasSummary, isDrawingRead } from './canvas-feedback.ts';
 
 /** The call that a result answers. */
@@ -24,13 +25,6 @@ const READ_LIMIT = 96 * 1024;
 const WINDOW_LIMIT = 32 * 1024;
 
 const CHILD_STATUS = 'agent.child_status';
-const CHILD_READS: readonly unknown[] = [CHILD_STATUS, 'agent.wait'];
-const READ_METHODS = ['skill.read_file', 'workspace.read', 'canvas.read_text', CHILD_STATUS, 'agent.wait'];
-export const BOUNDED_PROVIDER_READ_METHODS: readonly string[] = [
-  ...READ_METHODS,
-  'canvas.get',
-  'workspace.run_command',
-];
 
 const PREVIEW =
   'This is an incomplete preview, not a complete tool result. Use a narrower read or pagination for the omitted data.';
@@ -49,17 +43,18 @@ export function boundedProviderToolContent(value: unknown, call: AnsweredCall = 
   const said = isText(answer.result) ? parsedJson(answer.result) : answer.result;
   if (answer.ok !== true || !isObject(said)) return preview(text, size);
   const { method = '' } = call;
-  if (READ_METHODS.includes(method) && isSourceWindow(said, call)) {
+  const form = agentTool(method)?.reads;
+  if ((form === 'window' || form === 'child-window') && isSourceWindow(said, call)) {
     return size <= READ_LIMIT ? text : smallerRead(said, method);
   }
-  if (method === 'canvas.get' && isCanvasSummary(said)) {
+  if (form === 'canvas' && isCanvasSummary(said)) {
     if (size <= READ_LIMIT || isDrawingRead(said, call.params)) return text;
     const compacted = compactedCanvas(said);
     return utf8Length(compacted) <= READ_LIMIT
       ? compacted
       : refused('CANVAS_SUMMARY_TOO_LARGE', { nodeCount: said.nodeCount }, CANVAS);
   }
-  if (method === 'workspace.run_command' && isCommandResult(said)) {
+  if (form === 'command' && isCommandResult(said)) {
     return size <= READ_LIMIT ? text : refused('COMMAND_FEEDBACK_TOO_LARGE', {}, COMMAND);
   }
   return preview(text, size);
@@ -71,8 +66,8 @@ const refused = (error: string, more: JsonObject, instruction: string): string =
 const isShort = (text: unknown): boolean => isText(text) && utf8Length(text) <= WINDOW_LIMIT;
 
 /** Part of a longer text, which tells the truth of where it begins and ends. */
-function isSourceWindow(said: JsonObject, { method, params }: AnsweredCall): boolean {
-  const isChild = CHILD_READS.includes(method);
+function isSourceWindow(said: JsonObject, { method = '', params }: AnsweredCall): boolean {
+  const isChild = agentTool(method)?.reads === 'child-window';
   if (isChild && (!isText(params?.childId) || params.childId !== said.id)) return false;
   const { offset, end, totalLength, truncated, nextOffset } = said;
   const window = isChild ? said.result : isText(said.content) ? said.content : said.text;

@@ -1,14 +1,12 @@
 // What a request to an endpoint says, in order: all that was said before, an answer for every call, changed rules, pictures, and
 // what is new. Earlier messages stay as they are, since the endpoint has read them.
+import { AGENT_TOOLS } from '../../../config/contracts/agents/agent-tools.ts';
 import type { SeedRow } from '../../../config/contracts/agents/conversation-seed.ts';
 import {
   type AgentMediaContentItem,
   validateAgentMediaContentItems,
 } from '../../../config/contracts/agents/media-content.ts';
-import {
-  BOUNDED_PROVIDER_READ_METHODS,
-  boundedProviderToolContent,
-} from '../../../config/contracts/agents/provider-feedback.ts';
+import { boundedProviderToolContent } from '../../../config/contracts/agents/provider-feedback.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import {
@@ -116,7 +114,7 @@ export const callsOf = (message: ChatMessage | undefined): StoredCall[] =>
 
 /** How much may come back is decided by the call as it is stored. */
 function boundedAnswer(content: unknown, { name, given }: StoredCall): string {
-  const method = BOUNDED_PROVIDER_READ_METHODS.find((known) => providerToolName(known) === name);
+  const method = AGENT_TOOLS.find((tool) => providerToolName(tool.method) === name)?.method;
   const params = parsedJson(given);
   return boundedProviderToolContent(content, {
     ...(method && { method }),

@@ -1,5 +1,6 @@
 // The way of a request before and between its work: what is asked before it begins, who says which way it takes, who plans it, and
 // which stage comes next.
+import { ROUTE_CAPABILITIES } from '../../../config/contracts/agents/agent-tools.ts';
 import type {
   AgentControllerRun,
   ControllerToolResult,
@@ -15,7 +16,6 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { openingQuestionOf } from '../intent/opening-questions.ts';
-import { ROUTE_CAPABILITIES } from '../intent/route-decision.ts';
 import {
   STAGED_WORKFLOWS,
   type StagedWorkflow,

@@ -1,8 +1,8 @@
 // Skills that clean up pictures, films and sounds declare what they need; their routes come before those of all others.
+import type { RouteCapability } from '../../../config/contracts/agents/agent-tools.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isText } from '../../../config/contracts/json-values.ts';
 import { mediaActionSpec } from '../../../config/contracts/media/media-actions.ts';
-import type { RouteCapability } from './route-decision.ts';
 
 export interface CleanupSkill {
   readonly name: string;

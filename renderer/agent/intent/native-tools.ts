@@ -1,11 +1,8 @@
 // The tools that a turn of a controller declares: those that have served it, those of its route, and the best for what is next.
+import { agentTool } from '../../../config/contracts/agents/agent-tools.ts';
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { isText, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
-import {
-  isApplicationConfigurationMethod,
-  isModelConfigurationMethod,
-  isRouteIndependentAgentMethod,
-} from './method-sets.ts';
+import { servesTask } from './route-scope.ts';
 import {
   type CatalogTool,
   completeToolSet,
@@ -41,14 +38,11 @@ export function nativeToolSelection(request: NativeToolRequest): Set<string> {
   const succeeded = new Set(receipts.map(({ method }) => method));
   const connectors = new Set(receipts.flatMap((receipt) => connectorOf(run, receipt) ?? []));
 
-  const { artifact } = run.route ?? {};
-  const ofArtifact =
-    artifact === 'application.configuration'
-      ? isApplicationConfigurationMethod
-      : artifact === 'model.configuration'
-        ? isModelConfigurationMethod
-        : undefined;
-  const scoped = new Set(catalog.map(({ method }) => method).filter((method) => ofArtifact?.(method)));
+  const { artifact = '' } = run.route ?? {};
+  const isOfTask = artifact === 'application.configuration' || artifact === 'model.configuration';
+  const scoped = new Set(
+    catalog.map(({ method }) => method).filter((method) => isOfTask && servesTask(method, artifact)),
+  );
   for (const { method, data, content } of receipts) {
     if (method !== 'tool.search') continue;
     for (const found of toolSearchResultMethods(data ?? content, catalog)) scoped.add(found);
@@ -71,7 +65,7 @@ export function nativeToolSelection(request: NativeToolRequest): Set<string> {
     ...all.filter((method) => scoped.has(method)),
     ...all.filter((method) => !scoped.has(method)),
   ];
-  const kept = ofArtifact ? inOrder : inOrder.slice(0, LIMIT);
+  const kept = isOfTask ? inOrder : inOrder.slice(0, LIMIT);
 
   const whitelist = stageWhitelist(run);
   const others = catalog.filter(({ method }) => !kept.includes(method));
@@ -80,7 +74,7 @@ export function nativeToolSelection(request: NativeToolRequest): Set<string> {
   const searched = whitelist
     ? []
     : selectAgentTools(searchText, others, room, [], text).map(({ method }) => method);
-  const standing = registered.map(({ name }) => name).filter(isRouteIndependentAgentMethod);
+  const standing = registered.map(({ name }) => name).filter((name) => agentTool(name)?.for === 'any');
   const names = new Set(registered.map(({ name }) => name));
   const chosen = new Set(completeToolSet(whitelist ?? [], [...standing, ...kept, ...searched], names));
   chosen.delete('agent.question');

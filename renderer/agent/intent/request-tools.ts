@@ -5,11 +5,10 @@ import { listOf } from '../../../config/contracts/json-values.ts';
 import { nativeToolSelection, providerToolDescriptors } from './native-tools.ts';
 import { maskRequestQuotedContent } from './quoted-content.ts';
 import { decideAgentRoute } from './route-decision.ts';
-import { isOutsideRoute } from './route-scope.ts';
+import { isOutsideRoute, toolVisibleForRoute } from './route-scope.ts';
 import { forbidsToolUse, isInspectionOnlyRequest } from './tool-refusals.ts';
 import { type CatalogTool, toolSearchResultMethods } from './tool-selection.ts';
 import { selectToolSurface } from './tool-surface.ts';
-import { toolVisibleForRoute } from './tool-visibility.ts';
 
 export interface RequestTools {
   /** Whether the request leaves room for any. */
@@ -129,11 +128,7 @@ export function createRequestTools(catalogNow: () => readonly CatalogTool[]) {
       },
       isVisible(method, route) {
         const { requiredCapabilities, artifact = 'general' } = route ?? {};
-        const { pluginId } = catalogNow().find((tool) => tool.method === method) ?? {};
-        return (
-          discovered.has(method) ||
-          toolVisibleForRoute(method, listOf(requiredCapabilities), artifact, pluginId)
-        );
+        return discovered.has(method) || toolVisibleForRoute(method, listOf(requiredCapabilities), artifact);
       },
       refusalOf(method) {
         if (isWithout) return NO_TOOLS;

@@ -1,12 +1,10 @@
 // Who owns a request, and which families of tools it needs: decided here, before a turn with a provider is spent on it.
+import type { RouteCapability } from '../../../config/contracts/agents/agent-tools.ts';
 import { requestsCanvasTextOutput, requestsCustomNode, requestsDrawingNodeEdit } from './canvas-requests.ts';
 import { requestedOperationIntent, requestsMediaInspectionOnly } from './media-operation.ts';
 import { maskRequestQuotedContent } from './quoted-content.ts';
 import { explicitMediaMethod, requestKind, requestsVideoOutright } from './request-kind.ts';
 import { forbidsToolUse, isInspectionOnlyRequest } from './tool-refusals.ts';
-
-export const ROUTE_CAPABILITIES = ['canvas', 'media', 'clip', 'comfyui', 'director', 'capability'] as const;
-export type RouteCapability = (typeof ROUTE_CAPABILITIES)[number];
 
 export interface CreativeSkillChoice {
   readonly status: 'none' | 'selected' | 'conflict' | 'disabled';

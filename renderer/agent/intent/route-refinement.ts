@@ -1,4 +1,5 @@
 // A route after a new word of the user: which families of tools it needs now, and which ones a chosen skill brings.
+import type { RouteCapability } from '../../../config/contracts/agents/agent-tools.ts';
 import { isText } from '../../../config/contracts/json-values.ts';
 import { requestsCanvasTextOutput } from './canvas-requests.ts';
 import { type CleanupSkill, mediaCleanupCapabilities } from './media-cleanup.ts';
@@ -9,7 +10,6 @@ import {
   type CreativeSkillChoice,
   forbidsMediaGeneration,
   mediaRouteNeedsClip,
-  type RouteCapability,
 } from './route-decision.ts';
 import { forbidsToolUse } from './tool-refusals.ts';
 

@@ -1,11 +1,11 @@
 // A router that answers with calls of tools tells by them which families the request needs.
 
+import { ROUTE_CAPABILITIES, type RouteCapability } from '../../../config/contracts/agents/agent-tools.ts';
 import { affirmedClauseMatch } from './clauses.ts';
 import { requestedOperationIntent } from './media-operation.ts';
-import { ROUTE_CAPABILITIES, type RouteCapability } from './route-decision.ts';
+import { toolVisibleForRoute } from './route-scope.ts';
 import { isInspectionOnlyRequest } from './tool-refusals.ts';
 import type { CatalogTool } from './tool-selection.ts';
-import { toolVisibleForRoute } from './tool-visibility.ts';
 import { parseProviderToolEnvelopes } from './written-calls.ts';
 
 const REFUSES = /不能|无法|拒绝|不存在|错误|失败|\b(?:cannot|unable|error)\b/iu;
@@ -42,10 +42,7 @@ export function deferredRouterToolIntent(
   const methods = [...new Set(read.envelopes.map(({ method }) => method))];
   const needed = methods.map((method) => {
     const tool = tools.find((each) => each.method === method);
-    return (
-      tool &&
-      ROUTE_CAPABILITIES.find((capability) => toolVisibleForRoute(method, [capability], '', tool.pluginId))
-    );
+    return tool && ROUTE_CAPABILITIES.find((capability) => toolVisibleForRoute(method, [capability], ''));
   });
   return needed.every((capability) => capability !== undefined)
     ? { methods, requiredCapabilities: [...new Set(needed)] }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { AGENT_CATALOG } from '../methods/agent-methods.ts';
+import { toolVisibleForRoute } from './route-scope.ts';
 import {
   type CatalogTool,
   completeToolSet,
@@ -9,7 +10,6 @@ import {
   toolSearchScore,
 } from './tool-selection.ts';
 import { selectToolSurface } from './tool-surface.ts';
-import { toolVisibleForRoute } from './tool-visibility.ts';
 
 const tool = (method: string, nature: 'read' | 'write' = 'write'): CatalogTool => ({
   method,

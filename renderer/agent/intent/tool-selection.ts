@@ -1,6 +1,7 @@
 // The tools that a model is offered with a request: those that always are, and the best of the others. What it misses it can
 // look for, and gets with the next request.
 
+import { AGENT_TOOLS, agentTool, type ToolWish } from '../../../config/contracts/agents/agent-tools.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import {
   isFiniteNumber,
@@ -13,7 +14,6 @@ import {
 import { requestsFilmCutting, requestsVoiceSelection } from './agent-requests.ts';
 import { requestsCustomNode } from './canvas-requests.ts';
 import { affirmedClauseMatch } from './clauses.ts';
-import { ALWAYS_ON, isMediaMethod } from './method-sets.ts';
 import { maskRequestQuotedContent } from './quoted-content.ts';
 import { requestKind } from './request-kind.ts';
 import { requestedMediaMethod } from './route-decision.ts';
@@ -140,6 +140,13 @@ export function toolSearchResultMethods(result: unknown, catalog: readonly Catal
   return methods.filter((method) => found.has(method));
 }
 
+const isAlwaysOffered = (method: string): boolean => agentTool(method)?.offered === 'always';
+
+const offeredWith = (wish: ToolWish): string[] =>
+  AGENT_TOOLS.filter(({ offered = [] }) => offered !== 'always' && offered.includes(wish)).map(
+    ({ method }) => method,
+  );
+
 /** With what they can't be used without. */
 export function completeToolSet(
   first: readonly string[],
@@ -147,63 +154,12 @@ export function completeToolSet(
   available: ReadonlySet<string>,
 ): string[] {
   const chosen = new Set([...first, ...second].filter((method) => available.has(method)));
-  const isChosen = (...methods: readonly string[]) => methods.some((method) => chosen.has(method));
-  const add = (...methods: readonly string[]) => {
-    for (const method of methods) if (available.has(method)) chosen.add(method);
-  };
-  if (isChosen('model.product_configure', 'model.product_restore')) add('model.product_configuration');
-  if ([...chosen].some(isMediaMethod) || isChosen('model.product_compile')) {
-    add('canvas.get', 'media.inspect', 'model.catalog', 'model.product_configuration');
-  }
-  if (isChosen('audio.voice_change', 'audio.dialogue.save')) add('model.voice_catalog');
-  if (isChosen('configuration.update')) add('configuration.read');
+  const needed = [...chosen].flatMap((method) => agentTool(method)?.needs ?? []);
+  for (const method of needed) if (available.has(method)) chosen.add(method);
   return [...chosen];
 }
 
-const APPLICATION = ['configuration.list', 'configuration.read', 'configuration.update'];
-const CONNECTION = [
-  'backend.status',
-  'backend.connection',
-  'web.search',
-  'web.fetch',
-  'backend.configure',
-  'model.product_inspect',
-  'model.product_configuration',
-  'model.product_configure',
-];
-const PRODUCTS = [
-  'model.product_configuration',
-  'model.product_configure',
-  'model.enable_components',
-  'model.source_search',
-  'model.source_download',
-  'model.preflight',
-];
-const FILE_READS = ['workspace.read', 'workspace.list', 'workspace.search', 'workspace.stat'];
-const FILE_WRITES = ['workspace.write', 'workspace.apply_patch', 'workspace.mkdir', 'workspace.move'];
-const CUTTING = [
-  'project.get',
-  'project.edit',
-  'plugin.instantiate',
-  'project.export',
-  'project.history',
-  'project.diagnostics',
-  'project.snapshot',
-];
-const STAGING = [
-  'scene.get',
-  'scene.edit',
-  'scene.snapshot',
-  'model.generate',
-  'model.capture',
-  'model.compare',
-  'scene.history',
-  'scene.diagnostics',
-  'campath.read',
-  'motion.read',
-];
 const ABOUT_STAGE = /导演台|(?:3D|三维)\s*(?:场景|舞台|模型)|\b(?:director|3d) (?:stage|scene|model)\b/iu;
-const CARDS = ['canvas.add-node', 'canvas.split-script', 'canvas.arrange'];
 const ABOUT_CARDS = /卡片|节点|镜头|\b(?:cards?|nodes?|shots?)\b/iu;
 const ABOUT_CONNECTION =
   /(?:连接|地址|端口|服务|后端|接口|密钥|API).{0,24}(?:模型|ComfyUI|生成)|(?:模型|ComfyUI|生成).{0,24}(?:连接|地址|端口|服务|后端|接口|密钥|API)|\b(?:connection|endpoint|backend|port|api key)\b/iu;
@@ -236,12 +192,12 @@ export function selectAgentTools(
   const isConfiguring = isVoice || affirmedClauseMatch(text, CHANGES_CONFIGURATION);
   const byMethod = new Map(catalog.map((tool) => [tool.method, tool]));
   const isOpen = LEAVES_CHOICE.test(text) || scoringText.includes(PROPOSAL) || found.includes(PROPOSAL);
-  const others = catalog.filter(({ method }) => !ALWAYS_ON.has(method) && (method !== PROPOSAL || isOpen));
+  const others = catalog.filter(({ method }) => !isAlwaysOffered(method) && (method !== PROPOSAL || isOpen));
   const room = Math.max(0, limit);
   const taken = new Set<string>();
   const take = (methods: readonly string[]) => {
     const fresh = methods
-      .filter((method) => byMethod.has(method) && !taken.has(method) && !ALWAYS_ON.has(method))
+      .filter((method) => byMethod.has(method) && !taken.has(method) && !isAlwaysOffered(method))
       .slice(0, Math.max(0, room - taken.size));
     for (const method of fresh) taken.add(method);
     return fresh;
@@ -254,9 +210,9 @@ export function selectAgentTools(
     ...others
       .map(({ method }) => method)
       .filter((method) => method === media || (isOfDialogue && method.startsWith('audio.dialogue.'))),
-    ...(isOfFilm ? CUTTING : []),
-    ...(ABOUT_STAGE.test(text) ? STAGING : []),
-    ...(ABOUT_CARDS.test(text) ? CARDS : []),
+    ...(isOfFilm ? offeredWith('cutting') : []),
+    ...(ABOUT_STAGE.test(text) ? offeredWith('staging') : []),
+    ...(ABOUT_CARDS.test(text) ? offeredWith('cards') : []),
   ]);
   const discovered = take(found.toReversed());
   const mayConfigure = kind === 'application.configuration' || isConfiguring;
@@ -268,17 +224,17 @@ export function selectAgentTools(
   );
   const chosen = [...intent, ...requested, ...discovered, ...scored];
   const whole = completeToolSet(chosen, isVoice ? ['model.voice_catalog'] : [], new Set(byMethod.keys()));
-  const companions = whole.filter((method) => !ALWAYS_ON.has(method) && !chosen.includes(method));
+  const companions = whole.filter((method) => !isAlwaysOffered(method) && !chosen.includes(method));
   const offered = new Set([...intent, ...requested, ...companions, ...discovered, ...scored].slice(0, room));
   return catalog
-    .filter(({ method }) => ALWAYS_ON.has(method) || offered.has(method))
+    .filter(({ method }) => isAlwaysOffered(method) || offered.has(method))
     .sort((one, other) => (one.method < other.method ? -1 : 1));
 }
 
 function intentSet(kind: string, isConfiguring: boolean, isConnection: boolean): readonly string[] {
-  if (kind === 'application.configuration') return APPLICATION;
-  if (kind === 'model.configuration') return isConnection ? CONNECTION : PRODUCTS;
-  if (kind === 'workspace.read') return FILE_READS;
-  if (kind === 'workspace.write') return [...FILE_READS, ...FILE_WRITES];
-  return isConfiguring ? APPLICATION : [];
+  if (kind === 'application.configuration') return offeredWith('settings');
+  if (kind === 'model.configuration') return offeredWith(isConnection ? 'connection' : 'models');
+  if (kind === 'workspace.read') return offeredWith('reading files');
+  if (kind === 'workspace.write') return offeredWith('changing files');
+  return isConfiguring ? offeredWith('settings') : [];
 }

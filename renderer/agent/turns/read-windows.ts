@@ -5,19 +5,12 @@ import { redactReceiptSecrets } from '../answers/receipt-secrets.ts';
 import { TEXT_WINDOW, textWindowEnd } from '../methods/text-window.ts';
 
 const CHILD_STATUS = 'agent.child_status';
-const CHILD_READS: readonly string[] = [CHILD_STATUS, 'agent.wait'];
 const CANVAS_TEXT = 'canvas.read_text';
 const SKILL_FILE = 'skill.read_file';
-const READS: readonly string[] = ['workspace.read', SKILL_FILE, CANVAS_TEXT, ...CHILD_READS];
 
 const shown = (value: unknown) => objectOf(boundedReceiptValue(value, 0, true));
 
-/** A helper that has found nothing yet has no text. */
-export const isWindowedRead = (method: string, data: JsonObject): boolean =>
-  READS.includes(method) && (!CHILD_READS.includes(method) || isText(data.result));
-
-export function windowedRead(method: string, data: JsonObject): string {
-  const isChild = CHILD_READS.includes(method);
+export function windowedRead(method: string, data: JsonObject, isChild = false): string {
   const field = isChild ? 'result' : isText(data.content) ? 'content' : 'text';
   const { [field]: given, offset: _, start: _start, end: givenEnd, nextRead: _next, ...rest } = data;
   const whole = textOf(given);
@@ -34,15 +27,16 @@ export function windowedRead(method: string, data: JsonObject): string {
     totalLength,
     truncated: nextOffset !== null,
     nextOffset,
-    ...(nextOffset !== null && { nextRead: nextRead(method, data, nextOffset, end - start) }),
+    ...(nextOffset !== null && {
+      nextRead: nextRead(isChild ? CHILD_STATUS : method, data, nextOffset, end - start),
+    }),
   });
 }
 
 function nextRead(method: string, data: JsonObject, offset: number, read: number) {
   const { id, nodeId, field, name, path, root } = data;
   const length = TEXT_WINDOW;
-  if (CHILD_READS.includes(method))
-    return { method: CHILD_STATUS, params: { childId: id, offset, length: read || length } };
+  if (method === CHILD_STATUS) return { method, params: { childId: id, offset, length: read || length } };
   if (method === CANVAS_TEXT) return { method, params: { nodeId, field, start: offset, length } };
   if (method === SKILL_FILE) return { method, params: { name, path, offset, length } };
   return { method, params: { root, path, offset, length } };

@@ -1,4 +1,5 @@
-// What a model reads of a result: the first rule that fits it gives the text. Each says when there was more, and how to read it.
+// What a model reads of a result. Each form says when there was more, and how to read it.
+import { agentTool, type ResultForm } from '../../../config/contracts/agents/agent-tools.ts';
 import { redactConfigurationValue } from '../../../config/contracts/configuration/credentials.ts';
 import { isText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { utf8Length } from '../../../config/contracts/values/utf8-length.ts';
@@ -11,13 +12,10 @@ import {
 } from '../answers/bounded-value.ts';
 import { mediaResultLinks } from '../answers/media-result-links.ts';
 import { redactReceiptSecrets } from '../answers/receipt-secrets.ts';
-import {
-  canvasArrangementProjection,
-  memorySearchProjection,
-  toolSearchProjection,
-} from '../intent/tool-projections.ts';
-import { commandResult, isWindowedRead, windowedRead } from './read-windows.ts';
-import { cropInspection, skillCatalogProjection } from './receipt-views.ts';
+import { memorySearchProjection, skillCatalogProjection, toolSearchProjection } from './found-lists.ts';
+import { commandResult, windowedRead } from './read-windows.ts';
+import { cropInspection } from './seen-region.ts';
+import { canvasArrangementProjection } from './tidied-canvas.ts';
 
 export type ReceiptToRead = Pick<ToolReceipt, 'method' | 'status' | 'data'> &
   Partial<Omit<ToolReceipt, 'method' | 'status' | 'data'>>;
@@ -26,20 +24,13 @@ interface Result {
   readonly method: string;
   readonly status: string;
   readonly data: JsonObject;
+  /** As it came: it may be no object. */
+  readonly answer: unknown;
   /** Addresses under which an answer can show what was made. */
   readonly previewReferences: readonly object[];
 }
 
-/** Nothing where it doesn't apply. */
-type Rule = (result: Result) => string | undefined;
-
 const MAX_INDEX = 5000;
-const CONFIGURATION = ['configuration.list', 'configuration.read', 'configuration.update'];
-const MODEL_CONFIGURATION = [
-  'model.product_configuration',
-  'model.product_configure',
-  'model.product_restore',
-];
 /** Whoever works with files has to name them again. */
 const SHOWS_PATHS = /^(?:workspace|skill|project|asset|plugin|clip|integration|browser|script)\./;
 
@@ -48,49 +39,44 @@ const written = (data: unknown): string =>
   redactReceiptSecrets(
     JSON.stringify(data, (_name, value) => (isText(value) ? redactReceiptSecrets(value) : value)),
   );
-const withPreviews = ({ data, previewReferences }: Result): JsonObject =>
-  previewReferences.length > 0 ? { ...data, previewReferences } : data;
 
-const RULES: readonly Rule[] = [
-  ({ method, data }) => (method === 'tool.search' ? toolSearchProjection(data, MAX_RESULT) : undefined),
-  ({ method, data }) => {
-    const isIndex = method === 'model.catalog' && data.projection === 'model-catalog-index';
+/** Nothing for a result that the form doesn't fit. */
+const FORMS: Readonly<Record<ResultForm, (result: Result) => string | undefined>> = {
+  whole: ({ data }) => written(data),
+  canvas: ({ data, previewReferences }) =>
+    written(previewReferences.length > 0 ? { ...data, previewReferences } : data),
+  'tidied-canvas': ({ data }) => written(canvasArrangementProjection(data)),
+  window: ({ method, data }) => windowedRead(method, data),
+  // A helper that has found nothing yet has no text.
+  'child-window': ({ method, data }) => (isText(data.result) ? windowedRead(method, data, true) : undefined),
+  region: ({ status, data, previewReferences }) =>
+    status === 'succeeded' ? cropInspection(data, previewReferences) : undefined,
+  edited: (result) => inGeneral(result, true),
+  'model-index': ({ data }) => {
+    const isIndex = data.projection === 'model-catalog-index';
     return isIndex && utf8Length(JSON.stringify(data)) <= MAX_INDEX ? written(data) : undefined;
   },
-  ({ method, status, data, previewReferences }) =>
-    method === 'media.inspect' && status === 'succeeded'
-      ? cropInspection(data, previewReferences)
-      : undefined,
-  ({ method, data }) =>
-    CONFIGURATION.includes(method) ? JSON.stringify(redactConfigurationValue(data).value) : undefined,
-  ({ method, data }) => (MODEL_CONFIGURATION.includes(method) ? written(data) : undefined),
-  ({ method, data }) =>
-    method === 'memory.search' ? redactReceiptSecrets(memorySearchProjection(data)) : undefined,
-  ({ method, data }) =>
-    method === 'canvas.arrange' ? written(canvasArrangementProjection(data)) : undefined,
-  ({ method, data }) => (isWindowedRead(method, data) ? windowedRead(method, data) : undefined),
-  ({ method, data }) => (method === 'skill.catalog' ? skillCatalogProjection(data) : undefined),
-  (result) => (result.method === 'canvas.get' ? written(withPreviews(result)) : undefined),
-  ({ method, data }) => (method === 'workspace.run_command' ? commandResult(data) : undefined),
-  ({ data, previewReferences }) => {
-    const structuredContent = findStructuredContent(data);
-    const previews = previewReferences.length > 0 && { previewReferences };
-    return structuredContent === undefined
-      ? undefined
-      : withinBudget({ structuredContent: boundedReceiptValue(structuredContent, 0, true) }, { ...previews });
-  },
-];
+  settings: ({ data }) => JSON.stringify(redactConfigurationValue(data).value),
+  command: ({ data }) => commandResult(data),
+  memories: ({ data }) => redactReceiptSecrets(memorySearchProjection(data)),
+  skills: ({ data }) => skillCatalogProjection(data),
+  tools: ({ data }) => toolSearchProjection(data, MAX_RESULT),
+};
+
+function inGeneral({ method, data, answer, previewReferences }: Result, dropsPictures = false): string {
+  const previews = previewReferences.length > 0 ? { previewReferences } : {};
+  const structured = findStructuredContent(data);
+  if (structured !== undefined) {
+    return withinBudget({ structuredContent: boundedReceiptValue(structured, 0, true) }, previews);
+  }
+  return withinBudget(boundedReceiptValue(answer, 0, SHOWS_PATHS.test(method), dropsPictures), previews);
+}
 
 export function receiptResultText(receipt: ReceiptToRead): string {
-  const { method, status } = receipt;
+  const { method, status, data: answer = {} } = receipt;
   const links = mediaResultLinks({ actionId: '', callId: '', ...receipt });
   const previewReferences = links.map(({ href, label, kind }) => ({ href, label, kind }));
-  const result = { method, status, data: objectOf(receipt.data), previewReferences };
-  for (const rule of RULES) {
-    const text = rule(result);
-    if (text !== undefined) return text;
-  }
-  const data = receipt.data ?? {};
-  const shown = boundedReceiptValue(data, 0, SHOWS_PATHS.test(method), method === 'image.edit');
-  return withinBudget(shown, previewReferences.length > 0 ? { previewReferences } : {});
+  const result = { method, status, data: objectOf(answer), answer: answer ?? {}, previewReferences };
+  const form = agentTool(method)?.reads;
+  return (form && FORMS[form](result)) ?? inGeneral(result);
 }

@@ -1,4 +1,5 @@
 // What a verifier gets to see of a request: each receipt, the newest word of each authority, and what went wrong and stayed so.
+import { isMediaTool } from '../../../../config/contracts/agents/agent-tools.ts';
 import type {
   AgentControllerRun,
   ControllerToolResult,
@@ -13,7 +14,6 @@ import {
 import { begunCalls } from '../../actions/begun-calls.ts';
 import { boundedReceiptValue } from '../../answers/bounded-value.ts';
 import { mediaResultLinks } from '../../answers/media-result-links.ts';
-import { isMediaMethod } from '../../intent/method-sets.ts';
 import { readsThatShow } from './media-delivery.ts';
 import { unresolvedFailures } from './receipt-facts.ts';
 
@@ -109,7 +109,7 @@ export function currentMediaOutputs(
   return receipts
     .flatMap(({ method, status, callId, target, data }, index) => {
       const { assetId, nodeId, actionId, sourceNodeId, status: outcome, response } = objectOf(data);
-      const isOutput = status === 'succeeded' && isMediaMethod(method) && outcome !== 'validation_only';
+      const isOutput = status === 'succeeded' && isMediaTool(method) && outcome !== 'validation_only';
       if (!isOutput) return [];
       // Some models count their calls anew in each reply: what was made tells them apart.
       const calls = begun.filter((call) => call.callId === callId);
@@ -136,7 +136,7 @@ export function currentMediaOutputs(
 /** What a read of a canvas proves, and what it doesn't; of other results what identifies them. */
 export function receiptDataPreview(method: string, data: unknown): unknown {
   const given = objectOf(data);
-  if (isMediaMethod(method)) {
+  if (isMediaTool(method)) {
     const { transform } = objectOf(given.response);
     return withoutAbsent({ ...pick(given, MEDIA_MEMBERS), transform });
   }

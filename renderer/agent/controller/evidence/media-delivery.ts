@@ -1,8 +1,8 @@
 // Whether media that a request had made are really there: an output counts once a later read of the canvas shows it on its card.
+import { isMediaTool } from '../../../../config/contracts/agents/agent-tools.ts';
 import type { ControllerToolResult } from '../../../../config/contracts/agents/controller-runs.ts';
 import { parseWholeJsonValue } from '../../../../config/contracts/agents/whole-json.ts';
 import { isNonEmptyText, isObject, listOf, objectOf } from '../../../../config/contracts/json-values.ts';
-import { isMediaMethod } from '../../intent/method-sets.ts';
 import { isForeign } from './receipt-facts.ts';
 
 type Receipts = readonly ControllerToolResult[];
@@ -23,7 +23,7 @@ export interface PlacedOutput {
   readonly revision: number;
 }
 
-export const makesMedia = (method: string): boolean => isMediaMethod(method) || method === RENDER;
+export const makesMedia = (method: string): boolean => isMediaTool(method) || method === RENDER;
 export const isCanvasRead = ({ method }: ControllerToolResult): boolean => CANVAS_READS.includes(method);
 export const isPending = ({ status }: ControllerToolResult): boolean => PENDING.includes(status);
 

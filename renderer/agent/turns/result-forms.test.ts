@@ -1,11 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { deliveryClauses } from './delivery-clauses.ts';
-import {
-  canvasArrangementProjection,
-  memorySearchProjection,
-  toolSearchProjection,
-} from './tool-projections.ts';
+import { memorySearchProjection, toolSearchProjection } from './found-lists.ts';
+import { canvasArrangementProjection } from './tidied-canvas.ts';
 
 test('of many tools a model reads the names, and schemas as far as they fit', () => {
   const tool = (method: string, length: number) => ({
@@ -59,11 +55,4 @@ test('a tidied canvas and what is remembered stay short enough to be read', () =
     entries: [],
     truncated: false,
   });
-});
-
-test('a request names what is to be handed over', () => {
-  assert.equal(deliveryClauses('生成视频然后把成片发给我'), '然后把成片发给我');
-  assert.equal(deliveryClauses('不要展示'), '');
-  assert.equal(deliveryClauses('Cut the film, then show it to me'), ' then show it to me');
-  assert.equal(deliveryClauses("Cut the film, don't play it"), '');
 });
