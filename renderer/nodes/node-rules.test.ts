@@ -125,8 +125,8 @@ test('A lost asset comes back only when the project holds the very bytes that we
       projectOpen: async () => ({ revision: 7, document: { nodes } }),
       projectReadModels: async () => ({ assets: [] }),
       projectReadWebFile: async () => new Blob([stored]),
-      // The canvas has stored something since the project was opened.
-      projectDiagnostics: async () => ({ projectId: 'p1', revision: 8 }),
+      // The canvas stores something at the same time.
+      projectDiagnostics: async () => ({ revision: asked.length === 0 ? 7 : 8 }),
       projectRelinkAssetFromFile: async ({ assetId, expectedRevision }: Record<string, unknown>) => {
         asked.push([assetId, expectedRevision]);
         return expectedRevision === 8 ? { ok: true } : { ok: false, error: 'revision_conflict' };

@@ -1,10 +1,9 @@
 // The entries about the user, which every project shares: others may learn something while they are edited here.
-import { thrown } from '../../config/contracts/failure.ts';
+import { renamed, thrown } from '../../config/contracts/failure.ts';
 import { objectOf } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import { onNewest } from '../../config/contracts/on-newest.ts';
 import { type MemoryEntry, memoryEntriesIn, mergeMemory } from './memory-entry.ts';
-
-const ATTEMPTS = 4;
 
 export function createUserMemory(backend: () => LocalBackend | undefined) {
   /** As it was last read or written. */
@@ -23,17 +22,19 @@ export function createUserMemory(backend: () => LocalBackend | undefined) {
     },
     /** Answers what is stored now, with what others have added meanwhile. */
     async write(entries: readonly MemoryEntry[]): Promise<readonly MemoryEntry[]> {
-      const save = backend()?.agentUserMemorySave;
-      if (!stored || !save) throw new Error('agent_memory_unavailable');
-      const basis = stored.entries;
-      let next = [...entries];
-      for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
-        const answer = objectOf(await save({ expectedRevision: stored.revision, entries: next }));
-        if (answer.ok === true) return take(answer).entries;
-        if (answer.error !== 'revision_conflict') throw thrown(answer);
-        next = mergeMemory(basis, entries, take(answer.current).entries);
-      }
-      throw new Error('agent_memory_busy');
+      const { agentUserMemoryGet: read, agentUserMemorySave: save } = backend() ?? {};
+      if (!stored || !read || !save) throw new Error('agent_memory_unavailable');
+      const basis = stored;
+      const answer = await onNewest(
+        async () => take(await read()),
+        async (newest) => {
+          const isSame = newest.revision === basis.revision;
+          const next = isSame ? entries : mergeMemory(basis.entries, entries, newest.entries);
+          return objectOf(await save({ expectedRevision: newest.revision, entries: [...next] }));
+        },
+      );
+      if (answer.ok !== true) throw thrown(renamed(answer, { revision_conflict: 'agent_memory_busy' }));
+      return take(answer).entries;
     },
   });
 }

@@ -67,16 +67,11 @@ export function AssetBrowser(props: AssetBrowserProps & { isWide?: boolean; chil
   const [isUploading, setUploading] = useState(false);
   const [shownAssetId, setShownAssetId] = useState<string | null>(null);
   const [copied, setCopied] = useState<StoredRow | null>(null);
-  const newest = useRef(hydratedRevision);
-  newest.current = hydratedRevision;
 
   const rows = useMemo(() => assetRows(entries, doc), [entries, doc]);
   const shown = useMemo(() => sortedRows(filteredRows(rows, filter), order), [rows, filter, order]);
   const stored = useMemo(() => rows.filter((row): row is StoredRow => row.assetId !== undefined), [rows]);
-  const operations = useMemo(
-    () => createProjectAssetOperations(projectId, canvasId, () => newest.current),
-    [projectId, canvasId],
-  );
+  const operations = useMemo(() => createProjectAssetOperations(projectId, canvasId), [projectId, canvasId]);
   const deletion = useAssetDeleteSelection(projectId, stored, onDeleteAsset, readOnly, reload);
   const { selectedIds, setSelectedIds } = deletion;
   const lastToggled = useRef<string | null>(null);

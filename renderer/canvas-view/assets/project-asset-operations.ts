@@ -2,16 +2,16 @@
 import type { AssetMetadataPatch } from '../../../config/contracts/asset-metadata-patch.ts';
 import { failureOf, finding, refusal, thrown } from '../../../config/contracts/failure.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
+import { onNewestRevision } from '../../backend/on-newest-revision.ts';
 import { readWrittenAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../media/save-file.ts';
-import { setAssetHiddenWithRetry, updateAssetMetadataWithRetry } from '../../model/assets/asset-writes.ts';
+import { setAssetHidden, updateAssetMetadata } from '../../model/assets/asset-writes.ts';
 import {
   type AssetCopy,
   type AssetCopyAnswer,
   type ConflictStrategy,
   copyAssetAcrossProjects,
 } from '../../model/assets/copy-asset.ts';
-import { onNewestRevision } from '../../model/assets/newest-revision.ts';
 import { relinkAssetToFile } from '../../model/assets/relink-asset.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { showAlert } from '../../ui/notices/alerts.ts';
@@ -35,11 +35,7 @@ export interface ProjectAssetOperations {
   ): Promise<AssetCopyAnswer>;
 }
 
-export function createProjectAssetOperations(
-  projectId: string,
-  canvasId: string | undefined,
-  projectRevision: () => number,
-): ProjectAssetOperations {
+export function createProjectAssetOperations(projectId: string, canvasId?: string): ProjectAssetOperations {
   async function guarded<Answer>(work: () => Promise<Answer>): Promise<Answer> {
     const release = registerExitGuard('window_work_under_way');
     try {
@@ -68,15 +64,7 @@ export function createProjectAssetOperations(
       told('asset_visibility_failed', async () => {
         const authority = getLocalBackend();
         if (!authority?.projectAssetSetHidden) throw new Error('asset_visibility_unavailable');
-        const change = {
-          authority,
-          projectId,
-          canvasId,
-          assetId,
-          hidden,
-          initialRevision: projectRevision(),
-        };
-        return setAssetHiddenWithRetry(change);
+        return setAssetHidden({ authority, projectId, canvasId, assetId, hidden });
       }),
     );
 
@@ -111,15 +99,14 @@ export function createProjectAssetOperations(
           if (!answer) throw new Error('local_backend_unreachable');
           return answer as { ok: boolean };
         };
-        const answer = await onNewestRevision(authority, projectId, projectRevision(), relink);
+        const answer = await onNewestRevision(authority, projectId, relink);
         if (!answer.ok) throw thrown(answer);
       }),
     handleUpdateAsset: (assetId, patch) =>
       told('asset_metadata_failed', async () => {
         const authority = getLocalBackend();
         if (!authority?.projectAssetUpdateMetadata) throw new Error('local_backend_unreachable');
-        const change = { authority, projectId, assetId, patch, initialRevision: projectRevision() };
-        return updateAssetMetadataWithRetry(change);
+        return updateAssetMetadata({ authority, projectId, assetId, patch });
       }),
     handleSaveAssetToProject: (asset, targetProjectId, label, conflictStrategy) =>
       guarded(async () => {

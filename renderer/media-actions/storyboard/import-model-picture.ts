@@ -3,12 +3,12 @@
 import type { AssetsImported } from '../../../config/contracts/asset-operations.ts';
 import type { Point, Size } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isCount, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { MAX_UPLOAD_BYTES } from '../../../config/contracts/limits.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { RevisionConflict } from '../../../config/contracts/project-answers.ts';
 import { toBase64 } from '../../backend/binary-read.ts';
-import { withRevisionRetries } from '../../media-generation/executor/revision-retries.ts';
+import { onNewestRevision } from '../../backend/on-newest-revision.ts';
 
 export const MODEL_PICTURE_SOURCE = 'model-fixed-camera-render';
 
@@ -44,14 +44,10 @@ export async function importModelPicture(
   backend: LocalBackend,
   { projectId, file, ...item }: ModelPicture,
 ): Promise<{ assetId: string; nodeId: string; revision: number }> {
-  const { projectDiagnostics, projectImportAssetsBytes, projectImportWebFiles } = backend;
+  const { projectImportAssetsBytes, projectImportWebFiles } = backend;
   const known = { ...item, kind: 'image' as const, forceCopy: true };
   const dataBase64 = projectImportAssetsBytes && (await toBase64(file));
-  const answer = await withRevisionRetries(async () => {
-    const { projectId: named, revision: expectedRevision } = objectOf(
-      await projectDiagnostics!({ projectId }),
-    );
-    if (named !== projectId || !isCount(expectedRevision)) throw failure('model_picture_project_changed');
+  const answer = await onNewestRevision(backend, projectId, async (expectedRevision) => {
     const basis = { projectId, expectedRevision };
     return (await (projectImportAssetsBytes
       ? projectImportAssetsBytes({ ...basis, items: [{ ...known, name: file.name, dataBase64 }] })

@@ -28,6 +28,7 @@ test('a clip whose run ComfyUI has forgotten can be made anew once its user has 
     comfyRunStatus: async ({ runId }: { runId: string }) => ({ runId, status: 'unknown', outputs: [] }),
     comfyRunWait: async () => Promise.reject(new Error('comfy_run_not_found')),
     projectReadModels: async () => ({ revision: 1, generation }),
+    projectDiagnostics: async () => ({ revision: 1 }),
     projectGenerationStart: written,
     projectGenerationTransition: written,
     projectGenerationFail: settle('failed'),

@@ -9,7 +9,6 @@ import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { dataOf, type NodeData, type Stored } from '../../../config/contracts/node-data/node-data.ts';
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import { withRevisionRetries } from '../executor/revision-retries.ts';
 import { failedNode } from '../failures/failed-node.ts';
 import { describeGenerationFailure } from '../failures/generation-failures.ts';
 import type { ClipOfRun } from '../generation-request.ts';
@@ -80,9 +79,9 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
     const taskId = `node:${clipId}:run:${runIdFactory()}`;
     const runId = comfyClipRunId(projectId, taskId);
     const assetId = `clip-film:${runId}`;
-    await written(() => lifecycle.generationStart(projectId, taskId, assetId, clipId));
+    await lifecycle.generationStart(projectId, taskId, assetId, clipId);
     const state = { ...(canvasId && { canvasId }), comfySubmissionRunId: runId };
-    await written(() => lifecycle.generationTransition(projectId, taskId, 'running', state));
+    await lifecycle.generationTransition(projectId, taskId, 'running', state);
     return { taskId, runId, assetId };
   }
 
@@ -91,10 +90,9 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
     const { taskId, assetId = '' } = pending;
     const { status } = describeGenerationFailure(error) ?? {};
     const isOpen = UNKNOWN.includes(status ?? '') || status === 'settlement';
-    await written(() =>
-      isOpen
-        ? lifecycle.generationTransition(projectId, taskId, 'status_unknown')
-        : lifecycle.fail(projectId, taskId, assetId, messageOf(error)),
+    await (isOpen
+      ? lifecycle.generationTransition(projectId, taskId, 'status_unknown')
+      : lifecycle.fail(projectId, taskId, assetId, messageOf(error))
     ).catch((reason) => console.warn('[clips] the failure could not be recorded', reason));
     return isOpen;
   }
@@ -153,9 +151,9 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
     });
     // The film's own record belongs to the run; this one only kept its place.
     const done = { comfyRunId: runId };
-    await written(() => lifecycle.finalize(projectId, taskId, assetId, done, { hidden: true })).catch(
-      (reason) => console.warn('[clips] the end could not be recorded', reason),
-    );
+    await lifecycle
+      .finalize(projectId, taskId, assetId, done, { hidden: true })
+      .catch((reason) => console.warn('[clips] the end could not be recorded', reason));
     return run ? clipOutputsOf(run) : { isMade: false };
   }
 
@@ -169,7 +167,7 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
     }
     // Its user has cleared it away, and nothing is known to come of it.
     const { taskId, assetId = '' } = pending;
-    await written(() => lifecycle.fail(projectId, taskId, assetId, 'COMFY_RUN_OUTCOME_UNKNOWN'));
+    await lifecycle.fail(projectId, taskId, assetId, 'COMFY_RUN_OUTCOME_UNKNOWN');
     return { pending: undefined, isSubmitted: false };
   }
 
@@ -222,6 +220,3 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
     },
   });
 }
-
-/** Others write into the project meanwhile. */
-const written = <Answer>(write: () => Promise<Answer>): Promise<Answer> => withRevisionRetries(write);

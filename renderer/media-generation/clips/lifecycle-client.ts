@@ -1,7 +1,8 @@
-// Writes the records of a project's generations, each on the revision that this page has seen last.
-import { failureOf, thrown } from '../../../config/contracts/failure.ts';
+// Writes the records of a project's generations.
+import { thrown } from '../../../config/contracts/failure.ts';
 import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { onNewestRevision } from '../../backend/on-newest-revision.ts';
 
 type Write = (request: never) => Promise<{ ok: boolean; revision?: number; error?: string }>;
 
@@ -16,6 +17,7 @@ export type LifecycleAuthority = Partial<
     | 'projectAssetCreate'
     | 'projectAssetTransition'
     | 'projectReadModels'
+    | 'projectDiagnostics'
   >
 >;
 
@@ -29,7 +31,6 @@ export interface PendingClipRun {
 
 export interface LifecycleOptions {
   readonly authority: LifecycleAuthority;
-  readonly initialRevision?: number;
   /** Tells the user that a task has ended. */
   readonly announce?: (notice: { kind: 'media'; projectId: string; taskId: string }) => unknown;
 }
@@ -38,16 +39,7 @@ export type LifecycleClient = ReturnType<typeof createLifecycleClient>;
 
 const UNSETTLED: readonly unknown[] = ['running', 'status_unknown', 'recoverable_error'];
 
-export function createLifecycleClient({ authority, initialRevision = 1, announce }: LifecycleOptions) {
-  const revisions = new Map([['default', initialRevision]]);
-  const revisionOf = (projectId: string) => revisions.get(projectId) ?? 1;
-
-  async function refreshRevision(projectId = 'default'): Promise<number> {
-    const models = await authority.projectReadModels?.({ projectId });
-    if (models) revisions.set(projectId, models.revision);
-    return revisionOf(projectId);
-  }
-
+export function createLifecycleClient({ authority, announce }: LifecycleOptions) {
   async function call(
     projectId: string,
     method: keyof LifecycleAuthority,
@@ -56,24 +48,16 @@ export function createLifecycleClient({ authority, initialRevision = 1, announce
   ) {
     const write = authority[method] as Write | undefined;
     if (!write) throw new Error(missing);
-    const send = (expectedRevision: number) => write({ projectId, ...fields, expectedRevision } as never);
-    const used = revisionOf(projectId);
-    let answer = await send(used);
-    const isStale = () => !answer.ok && failureOf(answer).code === 'revision_conflict';
-    if (isStale() && authority.projectReadModels) {
-      const newest = await refreshRevision(projectId);
-      if (newest > used) answer = await send(newest);
-    }
-    if (isStale()) throw new Error('lifecycle_revision_conflict');
+    const answer = await onNewestRevision(authority, projectId, (expectedRevision) =>
+      write({ projectId, ...fields, expectedRevision } as never),
+    );
     if (!answer.ok) throw answer.error ? thrown(answer) : new Error('lifecycle_write_failed');
-    if (answer.revision !== undefined) revisions.set(projectId, answer.revision);
     return answer;
   }
 
   const told = (projectId: string, taskId: string) => void announce?.({ kind: 'media', projectId, taskId });
 
   return Object.freeze({
-    refreshRevision,
     call,
 
     /** The run that a clip still waits for, also one that another window has begun. */

@@ -6,10 +6,10 @@ import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provi
 import { failure, thrown } from '../../../config/contracts/failure.ts';
 import { withoutAbsent } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { onNewest } from '../../../config/contracts/on-newest.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { placeBeside } from '../executor/generation-run.ts';
-import { withRevisionRetries } from '../executor/revision-retries.ts';
 import type { MediaGenerationResult } from '../generation-request.ts';
 import { receiptResult } from '../routes/generated-receipt.ts';
 import { audioOutputBindingOfRecord } from './audio-output-binding.ts';
@@ -37,8 +37,8 @@ export async function importRetainedOutput(
   const { projectOpen, projectImportAsset } = backend;
   if (!projectOpen || !projectImportAsset) throw failure('MEDIA_RECOVERY_AUTHORITY_UNAVAILABLE');
   let status: RetainedResult['status'] = 'succeeded';
-  const answer = await withRevisionRetries(async () => {
-    const { document, revision } = await projectOpen({ projectId, canvasId });
+  const open = () => projectOpen({ projectId, canvasId });
+  const answer = await onNewest(open, async ({ document, revision }) => {
     const stored = document.nodes.find(({ id }) => id === node.id);
     if (!stored) throw failure('MEDIA_SOURCE_NODE_NOT_FOUND');
     // Another window may have asked for it at the same moment.

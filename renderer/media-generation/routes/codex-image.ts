@@ -15,6 +15,7 @@ import {
 } from '../../../config/contracts/media/codex-image.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { onNewest } from '../../../config/contracts/on-newest.ts';
 import { ratioAskedFor } from '../../../config/contracts/values/aspect-ratio.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
@@ -27,7 +28,6 @@ import {
   markSubmitted,
   placeBeside,
 } from '../executor/generation-run.ts';
-import { withRevisionRetries } from '../executor/revision-retries.ts';
 import { codexImageGenerationError } from '../failures/generation-errors.ts';
 import type { MediaGenerationResult } from '../generation-request.ts';
 import { askedShape } from './asked-shape.ts';
@@ -93,12 +93,15 @@ export const codexImageRoad: GenerationRoad = async (run) => {
     position: placeBeside(request),
   };
   // An answer that says what became of the picture is none to repeat, whatever has changed.
-  const { receipt } = await withRevisionRetries(async () => {
-    const { revision: expectedRevision } = await projectOpen({ projectId, canvasId }).catch((error) => {
-      throw ended(error);
-    });
-    return { receipt: await codexImageGenerate({ ...asked, expectedRevision }) };
-  }).catch((error) => {
+  const { receipt } = await onNewest(
+    () =>
+      projectOpen({ projectId, canvasId }).catch((error) => {
+        throw ended(error);
+      }),
+    async ({ revision: expectedRevision }) => ({
+      receipt: await codexImageGenerate({ ...asked, expectedRevision }),
+    }),
+  ).catch((error) => {
     const isRefused = isMissingService(error) || REFUSED.test(failureOf(error).code);
     if (state.phase !== 'submitted') throw error;
     if (isRefused) throw ended(error);

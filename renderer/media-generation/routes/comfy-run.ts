@@ -12,9 +12,9 @@ import type {
   OutputPromotion,
 } from '../../../config/contracts/comfy/run-requests.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import { onNewest } from '../../../config/contracts/on-newest.ts';
 import { DEFAULT_LONG_MEDIA_TIMEOUT_MS } from '../../../config/contracts/operations/media-operation-timeouts.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import { withRevisionRetries } from '../executor/revision-retries.ts';
 import { untilAnswered } from '../executor/until-answered.ts';
 import { comfyRunExecutionError } from '../failures/generation-errors.ts';
 import type { MediaOperationUpdate } from '../generation-request.ts';
@@ -69,5 +69,9 @@ export async function promoteComfyRun(
   const { comfyOutputPromote } = backend;
   if (!comfyOutputPromote) throw failure('COMFY_OUTPUT_AUTHORITY_UNAVAILABLE');
   const promote = () => comfyOutputPromote({ projectId, runId, position, ...more });
-  return withRevisionRetries(() => untilAnswered(promote));
+  // The server reads the project by itself.
+  return onNewest(
+    () => {},
+    () => untilAnswered(promote),
+  );
 }

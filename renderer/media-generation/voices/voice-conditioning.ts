@@ -1,7 +1,7 @@
 // Brings the voice that a request is to imitate into the form in which a model takes it: a recording of the project.
 import type { AssetImportItem } from '../../../config/contracts/asset-operations.ts';
 import type { Point } from '../../../config/contracts/canvas-document.ts';
-import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import { failure, refusal, thrown } from '../../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import {
   NATIVE_SPEECH,
@@ -9,6 +9,7 @@ import {
 } from '../../../config/contracts/media/audio-voice-catalog.ts';
 import type { VoiceLibraryEntry } from '../../../config/contracts/media/voice-library.ts';
 import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
+import { onNewest } from '../../../config/contracts/on-newest.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { isVoicePack } from '../../voices/voice-catalog-view.ts';
 import { audioVoiceSelectionProblem, requireNoProblem } from '../../voices/voice-problems.ts';
@@ -32,7 +33,6 @@ export interface ConditioningOptions {
   readonly canvasId?: string;
 }
 
-const ATTEMPTS = 5;
 const OTHER_PROJECT = 'AUDIO_REFERENCE_PROJECT_MISMATCH';
 
 const asReference = (assetId: string) => [{ assetId, kind: 'audio', role: 'reference' } as const];
@@ -93,21 +93,17 @@ async function importRecording(
     forceCopy: true,
     attachOnly: true,
   };
-  let reason: unknown = 'ASSET_IMPORT_FAILED';
-  for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
-    const { revision, projectId: opened } = await projectOpen(scope);
-    if (opened !== projectId) throw new Error(OTHER_PROJECT);
-    const answer = await projectImportAssets({ ...scope, items: [item], expectedRevision: revision }).catch(
-      (error: unknown) => ({ ok: false as const, error: failureOf(error).code, cause: error }),
-    );
-    if (answer.ok) {
-      if (answer.projectId !== projectId) throw new Error(OTHER_PROJECT);
-      const placed = answer.placements.find((each) => each.requestedAssetId === requestedAssetId);
-      if (!placed) throw new Error('AUDIO_REFERENCE_ASSET_RECEIPT_MISSING');
-      return placed.assetId;
-    }
-    reason = 'cause' in answer ? answer.cause : answer;
-    if (failureOf(answer).code !== 'revision_conflict') break;
-  }
-  throw failure('voice_reference_not_imported', {}, { cause: reason });
+  const open = async () => {
+    const opened = await projectOpen(scope);
+    if (opened.projectId !== projectId) throw new Error(OTHER_PROJECT);
+    return opened;
+  };
+  const answer = await onNewest(open, ({ revision }) =>
+    projectImportAssets({ ...scope, items: [item], expectedRevision: revision }).catch(refusal),
+  );
+  if (!answer.ok) throw failure('voice_reference_not_imported', {}, { cause: thrown(answer) });
+  if (answer.projectId !== projectId) throw new Error(OTHER_PROJECT);
+  const placed = answer.placements.find((each) => each.requestedAssetId === requestedAssetId);
+  if (!placed) throw new Error('AUDIO_REFERENCE_ASSET_RECEIPT_MISSING');
+  return placed.assetId;
 }

@@ -2,41 +2,37 @@
 import type { AssetMetadataPatch } from '../../../config/contracts/asset-metadata-patch.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
-import { onNewestRevision, type Refusal } from './newest-revision.ts';
+import { onNewestRevision } from '../../backend/on-newest-revision.ts';
 
 interface AssetWrite {
   authority: LocalBackend;
   projectId: string;
-  initialRevision: number;
-  wait?: (ms: number) => Promise<void>;
 }
 
-type Answer = { ok: boolean; revision?: number };
+type Answer = { ok: boolean; revision?: number; error?: string };
 
 /** In characters, but the tags themselves are counted. */
 const LIMITS = { label: 160, description: 4000, prompt: 8000, tag: 80, tags: 30 };
 
-export async function setAssetHiddenWithRetry({
+export function setAssetHidden({
   authority,
   projectId,
-  initialRevision,
-  wait,
   ...change
-}: AssetWrite & { canvasId?: string; assetId: string; hidden: boolean }): Promise<Answer | Refusal> {
-  const write = (expectedRevision: number) =>
-    authority.projectAssetSetHidden!({ projectId, ...change, expectedRevision });
-  return onNewestRevision<Answer>(authority, projectId, initialRevision, write, wait);
+}: AssetWrite & { canvasId?: string; assetId: string; hidden: boolean }): Promise<Answer> {
+  return onNewestRevision(authority, projectId, (expectedRevision) =>
+    authority.projectAssetSetHidden!({ projectId, ...change, expectedRevision }),
+  );
 }
 
-export async function updateAssetMetadataWithRetry(
+export async function updateAssetMetadata(
   request: AssetWrite & { assetId: string; patch: AssetMetadataPatch },
-): Promise<Answer | Refusal> {
-  const { authority, projectId, assetId, initialRevision, wait } = request;
+): Promise<Answer> {
+  const { authority, projectId, assetId } = request;
   const patch = normalisedPatch(request.patch);
   if (!patch) return { ok: false, error: 'asset_metadata_invalid' };
-  const write = (expectedRevision: number) =>
-    authority.projectAssetUpdateMetadata!({ projectId, assetId, patch, expectedRevision });
-  return onNewestRevision<Answer>(authority, projectId, initialRevision, write, wait);
+  return onNewestRevision(authority, projectId, (expectedRevision) =>
+    authority.projectAssetUpdateMetadata!({ projectId, assetId, patch, expectedRevision }),
+  );
 }
 
 function normalisedPatch(patch: AssetMetadataPatch): AssetMetadataPatch | undefined {

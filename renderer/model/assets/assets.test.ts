@@ -4,51 +4,40 @@ import type { Point } from '../../../config/contracts/canvas-document.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { textFileResource } from '../../media/text-files/text-file.ts';
 import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
-import { setAssetHiddenWithRetry, updateAssetMetadataWithRetry } from './asset-writes.ts';
+import { setAssetHidden, updateAssetMetadata } from './asset-writes.ts';
 import { importToCanvas } from './canvas-library.ts';
 import { copyAssetAcrossProjects } from './copy-asset.ts';
 import { relinkAssetToFile } from './relink-asset.ts';
 
 const conflict = { ok: false, error: 'revision_conflict' };
 const backend = (members: object) => members as unknown as LocalBackend;
+const atRevision = (revision: number) => ({ projectDiagnostics: async () => ({ revision }) });
 
-test('a write that others overtake is tried again on their revision, for a while', async () => {
-  const waits: number[] = [];
+test('an asset is hidden on the newest revision, also when others are faster, and nothing is guessed', async () => {
   const seen: number[] = [];
-  const hide = (projectId: string, refusals: number) =>
-    setAssetHiddenWithRetry({
+  const hide = (revision?: () => number) =>
+    setAssetHidden({
       authority: backend({
         projectAssetSetHidden: async ({ expectedRevision }: { expectedRevision: number }) =>
-          seen.push(expectedRevision) > refusals ? { ok: true } : conflict,
-        projectDiagnostics: async () => ({ projectId: 'p', revision: 10 + seen.length }),
+          seen.push(expectedRevision) > 2 ? { ok: true } : conflict,
+        projectDiagnostics: async () => ({ revision: revision?.() }),
       }),
-      projectId,
+      projectId: 'p',
       assetId: 'a',
       hidden: true,
-      initialRevision: 3,
-      wait: async (ms) => void waits.push(ms),
     });
-  assert.deepEqual(await hide('p', 2), { ok: true });
-  assert.deepEqual(
-    [seen, waits],
-    [
-      [3, 11, 12],
-      [15, 30],
-    ],
-  );
-  seen.length = 0;
-  assert.deepEqual(await hide('p', 99), conflict);
-  assert.equal(seen.length, 8);
-  seen.length = 0;
-  assert.deepEqual(await hide('other', 99), conflict);
-  assert.equal(seen.length, 1);
+  assert.deepEqual(await hide(() => 10 + seen.length), { ok: true });
+  assert.deepEqual(seen, [10, 11, 12]);
+  await assert.rejects(hide(), { code: 'PROJECT_AUTHORITY_UNAVAILABLE' });
+  assert.equal(seen.length, 3);
 });
 
 test('what is written about an asset is checked before it is sent', async () => {
   const sent: object[] = [];
   const write = (patch: object) =>
-    updateAssetMetadataWithRetry({
+    updateAssetMetadata({
       authority: backend({
+        ...atRevision(1),
         projectAssetUpdateMetadata: async ({ patch: given }: { patch: object }) => {
           sent.push(given);
           return { ok: true };
@@ -56,7 +45,6 @@ test('what is written about an asset is checked before it is sent', async () => 
       }),
       projectId: 'p',
       assetId: 'a',
-      initialRevision: 1,
       patch,
     });
   await write({ label: ' sea ', tags: [' a', 'a', ''] });
@@ -72,6 +60,7 @@ test('many files go in batches, each on the revision of the one before', async (
   const sent: { count: number; expectedRevision: number }[] = [];
   const authority = backend({
     runtimeKind: 'web-local-backend',
+    projectDiagnostics: async () => ({ revision: 5 + sent.length }),
     projectImportWebFiles: async ({ items, expectedRevision }: { items: []; expectedRevision: number }) => {
       sent.push({ count: items.length, expectedRevision });
       return { ok: true, revision: expectedRevision + 1, placements: [...items] };
@@ -79,7 +68,7 @@ test('many files go in batches, each on the revision of the one before', async (
   });
   const files = Array.from({ length: 61 }, (_, index) => new File(['x'], `${index}.png`));
   const document = { nodes: [], edges: [] };
-  const canvas = { authority, projectId: 'p', canvasId: 'c', document, revision: 5 };
+  const canvas = { authority, projectId: 'p', canvasId: 'c', document };
   const { placements } = await importToCanvas(canvas, files);
   assert.equal(placements.length, 61);
   assert.deepEqual(
@@ -96,6 +85,7 @@ test('tall pictures that come to a canvas nobody has open reach into no row belo
   const rows = new Set<number>();
   const authority = backend({
     runtimeKind: 'web-local-backend',
+    ...atRevision(1),
     async projectImportWebFiles({ items }: { items: { position: Point }[] }) {
       for (const { position } of items) rows.add(position.y);
       return { ok: true, revision: 2, placements: [] };
@@ -103,7 +93,7 @@ test('tall pictures that come to a canvas nobody has open reach into no row belo
   });
   const files = Array.from({ length: 6 }, (_, index) => new File(['x'], `${index}.png`));
   const document = { nodes: [], edges: [] };
-  const canvas = { authority, projectId: 'p', canvasId: 'c', document, revision: 1 };
+  const canvas = { authority, projectId: 'p', canvasId: 'c', document };
   await importToCanvas(
     canvas,
     files,
@@ -116,7 +106,7 @@ test('a browser copies an asset by itself, and never over another one unasked', 
   const imported: { label: string; file: File }[] = [];
   const authority = backend({
     projectReadWebFile: async () => new Blob(['x'], { type: 'image/png' }),
-    projectDiagnostics: async () => ({ projectId: 'there', revision: 4 }),
+    ...atRevision(4),
     projectReadModels: async () => ({
       assets: { 'asset:1': { label: 'A.png ' }, 'asset:2': { label: 'a 副本.png' } },
     }),

@@ -7,23 +7,22 @@ import {
 import type { CanvasDocument, Point, Size } from '../../../config/contracts/canvas-document.ts';
 import { thrown } from '../../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { onNewestRevision } from '../../backend/on-newest-revision.ts';
 import { type ImportOutcome, importEach } from '../importing/import-batches.ts';
 import { filesAt, sendFiles } from '../importing/imported-files.ts';
-import { onNewestRevision } from './newest-revision.ts';
 
 export interface StoredCanvas {
   authority: LocalBackend;
   projectId: string;
   canvasId: string;
   document: CanvasDocument;
-  revision: number;
 }
 
 const GAP = 80;
 
 export async function deleteCanvasAsset(canvas: StoredCanvas, assetId: string): Promise<void> {
-  const { authority, projectId, canvasId, revision } = canvas;
-  const answer = await onNewestRevision(authority, projectId, revision, (expectedRevision) =>
+  const { authority, projectId, canvasId } = canvas;
+  const answer = await onNewestRevision(authority, projectId, (expectedRevision) =>
     authority.projectAssetPurge!({ projectId, canvasId, assetId, expectedRevision }),
   );
   if (!answer.ok) throw thrown(answer);
@@ -47,13 +46,11 @@ export async function importToCanvas(
 ): Promise<ImportOutcome> {
   const { authority, projectId, canvasId, document } = canvas;
   const placed = filesAt(files, placeBelow(document), Date.now(), media);
-  let { revision } = canvas;
   return importEach(placed, async (batch) => {
-    const answer = await onNewestRevision(authority, projectId, revision, (expectedRevision) =>
+    const answer = await onNewestRevision(authority, projectId, (expectedRevision) =>
       sendFiles(authority, { projectId, canvasId, expectedRevision }, batch),
     );
     if (!answer.ok) throw thrown(answer);
-    revision = answer.revision;
     return answer;
   });
 }

@@ -4,10 +4,10 @@ import type { LocalBackend } from '../../../config/contracts/local-backend-api.t
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { comparableLabel, freeCopyLabel } from '../../../config/contracts/values/copy-label.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
+import { newestRevision } from '../../backend/on-newest-revision.ts';
 import { mediaFileName } from '../../media/media-file-name.ts';
 import { textFileResource } from '../../media/text-files/text-file.ts';
 import { flushPersistenceScope } from '../../persistence/persistence-registry.ts';
-import { currentRevision } from './newest-revision.ts';
 import { relinkAssetToFile } from './relink-asset.ts';
 
 /** What to do about a name that is taken there. */
@@ -55,10 +55,9 @@ export async function copyAssetAcrossProjects(copy: AssetCopy): Promise<AssetCop
   }
   const [blob, revision, models] = await Promise.all([
     projectReadWebFile({ projectId: sourceProjectId, assetKey: assetId }),
-    currentRevision(authority, targetProjectId),
+    newestRevision(authority, targetProjectId),
     projectReadModels({ projectId: targetProjectId }),
   ]);
-  if (revision === undefined) throw new Error('ASSET_PROJECT_COPY_UNAVAILABLE');
   const live = Object.entries(objectOf(models.assets) as Record<string, ProjectAsset>).filter(
     ([, { tombstoned }]) => !tombstoned,
   );

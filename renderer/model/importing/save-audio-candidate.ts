@@ -4,6 +4,7 @@ import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure, failureOf, refusal } from '../../../config/contracts/failure.ts';
 import { equalJson, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { isOvertaken, onNewest } from '../../../config/contracts/on-newest.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import { toBase64 } from '../../backend/binary-read.ts';
@@ -31,7 +32,6 @@ export interface AudioCandidate {
 
 type Saved = AssetsImported;
 
-const ATTEMPTS = 2;
 const GAP = 80;
 const SAVING = '正在写入音频。';
 const NODE_CHANGED = '当前音频节点已变化，请重新打开工具。';
@@ -68,29 +68,29 @@ async function save(
   await betweenGestures(() => flushPersistenceScope({ projectId, resource: 'canvas' }));
   // Each version of a sound is one of its own; the same version is not saved twice.
   const ids = [plain(candidate.id), versionId(candidate)];
-  let conflicts = 0;
-  while (conflicts < ATTEMPTS) {
-    const { document, revision } = await backend.projectOpen!(context);
-    const source = document.nodes.find(({ id }) => id === basis.id);
-    const stored = ids.map((id) => document.nodes.find((each) => assetOf(each) === `asset:sound_${id}`));
-    const own = stored.find((each) => each && isVersion(each, candidate));
-    if (own) return alreadySaved(own, revision, context);
-    if (source?.type !== basis.type || assetOf(source) !== assetOf(basis)) throw new Error(NODE_CHANGED);
-    const free = stored.indexOf(undefined);
-    const id = free < 0 ? plain(randomUUID()) : ids[free]!;
-    const answer = await sendFiles(
-      backend,
-      { ...context, canvasId: context.canvasId!, expectedRevision: revision },
-      [importedSound(source, candidate, id)],
-    ).catch(refusal);
-    if (answer.ok) return answer;
-    const reason = failureOf(answer);
-    // The node of an earlier save was deleted; its sound is still in the project.
-    if (reason.code === 'asset_import_identity_exists' && free >= 0) ids[free] = plain(randomUUID());
-    else if (reason.code === 'revision_conflict') conflicts += 1;
-    else throw failure('sound_not_saved', { reason });
-  }
-  throw failure('sound_canvas_changing');
+  const answer = await onNewest(
+    () => backend.projectOpen!(context),
+    async ({ document, revision }) => {
+      const source = document.nodes.find(({ id }) => id === basis.id);
+      const stored = ids.map((id) => document.nodes.find((each) => assetOf(each) === `asset:sound_${id}`));
+      const own = stored.find((each) => each && isVersion(each, candidate));
+      if (own) return alreadySaved(own, revision, context);
+      if (source?.type !== basis.type || assetOf(source) !== assetOf(basis)) throw new Error(NODE_CHANGED);
+      const place = { ...context, canvasId: context.canvasId!, expectedRevision: revision };
+      const send = (id = plain(randomUUID())) =>
+        sendFiles(backend, place, [importedSound(source, candidate, id)]).catch(refusal);
+      const free = ids[stored.indexOf(undefined)];
+      const sent = await send(free);
+      // The node of an earlier save was deleted; its sound is still in the project.
+      const isKept =
+        free !== undefined && !sent.ok && failureOf(sent).code === 'asset_import_identity_exists';
+      return isKept ? send() : sent;
+    },
+  );
+  if (answer.ok) return answer;
+  throw isOvertaken(answer)
+    ? failure('sound_canvas_changing')
+    : failure('sound_not_saved', { reason: failureOf(answer) });
 }
 
 const versionId = ({ id, provenance }: AudioCandidate): string =>

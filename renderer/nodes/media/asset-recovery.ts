@@ -7,7 +7,7 @@ import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { ASSET_RECOVERY_MESSAGES } from '../../../config/contracts/messages/asset-recovery.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
-import { onNewestRevision } from '../../model/assets/newest-revision.ts';
+import { onNewestRevision } from '../../backend/on-newest-revision.ts';
 import { relinkAssetToFile } from '../../model/assets/relink-asset.ts';
 
 export type RecoverableKind = 'image' | 'video' | 'audio' | 'file';
@@ -73,10 +73,10 @@ export async function recoverNodeAssetFromFile({
   const kind = await assetKind(authority, projectId, assetId, node);
   await verify(file, kind);
 
-  const { revision, document } = await authority.projectOpen({ projectId });
+  const { document } = await authority.projectOpen({ projectId });
   if (!document.nodes.some(({ id }) => id === node.id)) throw new Error('ASSET_RECOVERY_NODE_MISSING');
   // The canvas stores at the same time, at least the sizes of its cards.
-  const result = await onNewestRevision(authority, projectId, revision, async (expectedRevision) => {
+  const result = await onNewestRevision(authority, projectId, async (expectedRevision) => {
     const answer = await relinkAssetToFile(authority, { projectId, assetId, expectedRevision, file });
     if (!answer) throw new Error('ASSET_RECOVERY_UNAVAILABLE');
     return answer as { ok: boolean; error?: unknown };

@@ -193,8 +193,8 @@ function Outputs({ projectId, models }: { projectId: string; models: ReadModelSt
   const [shown, setShown] = useState<OutputAsset | null>(null);
   const [copied, setCopied] = useState<ProjectAsset | null>(null);
   const { handleSaveAssetToProject, handleRelinkAsset, handleDownloadAsset } = useMemo(
-    () => createProjectAssetOperations(projectId, undefined, () => models.hydratedRevision),
-    [projectId, models.hydratedRevision],
+    () => createProjectAssetOperations(projectId),
+    [projectId],
   );
   const outputs = outputAssets(models).filter(
     (output) => outputMatchesSource(output, source) && outputMatchesType(output, type),

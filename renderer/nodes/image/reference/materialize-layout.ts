@@ -2,13 +2,13 @@ import type { AssetPlacement } from '../../../../config/contracts/asset-operatio
 import { failure, thrown } from '../../../../config/contracts/failure.ts';
 import type { CanvasScope } from '../../../backend/canvas-scope.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
+import { onNewestRevision } from '../../../backend/on-newest-revision.ts';
 import {
   isReferenceBox,
   type ReferenceLayout,
   renderSubjectLayoutReference,
 } from '../../../media/references/reference-layout.ts';
 import { readProjectAssetBlob } from '../../../media/resources/read-project-asset.ts';
-import { withRevisionRetries } from '../../../media-generation/executor/revision-retries.ts';
 import { attachFile } from '../../../model/importing/attach-file.ts';
 import { importEach } from '../../../model/importing/import-batches.ts';
 import { sendFiles } from '../../../model/importing/imported-files.ts';
@@ -39,15 +39,13 @@ export async function materializeReferenceLayout(
 
 function canvasOf(scope: Required<CanvasScope>): Parameters<typeof attachFile>[0] {
   const backend = getLocalBackend(scope);
-  const open = backend?.projectOpen;
-  if (!backend || !open) return { importFiles: undefined };
+  if (!backend) return { importFiles: undefined };
   return {
     importFiles: (files) =>
       importEach(files, async (batch) => {
-        const answer = await withRevisionRetries(async () => {
-          const { revision: expectedRevision } = await open({ projectId: scope.projectId });
-          return sendFiles(backend, { ...scope, expectedRevision }, batch);
-        });
+        const answer = await onNewestRevision(backend, scope.projectId, (expectedRevision) =>
+          sendFiles(backend, { ...scope, expectedRevision }, batch),
+        );
         if (!answer.ok) throw thrown(answer);
         return answer;
       }),

@@ -33,11 +33,7 @@ const NODE_TYPES = ['image', 'video', 'audio', 'file', 'text'];
 
 export function createAssetCenterOperations(canvas: CanvasStore, assets: () => readonly ProjectAsset[]) {
   const { projectId } = canvas;
-  const operations = createProjectAssetOperations(
-    projectId,
-    undefined,
-    () => canvas.getState().projectRevision,
-  );
+  const operations = createProjectAssetOperations(projectId);
   const assetOf = (assetId: string) => assets().find((asset) => asset.assetId === assetId);
 
   /** The project gets the files, the canvas no card. */
