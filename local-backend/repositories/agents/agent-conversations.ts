@@ -22,7 +22,8 @@ import { DELETED_SESSION } from './session-journals.ts';
 
 export interface ConversationWrite {
   conversation: JsonObject;
-  expectedRevision: unknown;
+  /** Left out where the body is basis enough: what others write to the project meanwhile is none of its business. */
+  expectedRevision?: unknown;
   /** Of the body that this one was made from; without it the write overwrites whatever is there. */
   baseBodyHash?: string;
 }
@@ -55,7 +56,7 @@ const rowOf = (store: ProjectStore, id: string) =>
 
 export function upsertAgentConversation(
   store: ProjectStore,
-  { conversation, expectedRevision, baseBodyHash }: ConversationWrite,
+  { conversation, expectedRevision: given, baseBodyHash }: ConversationWrite,
 ): (RecordedWrite & { bodyHash: string }) | RevisionConflict | ConversationBodyConflict {
   if (!isObject(conversation) || !isNonBlank(conversation.id) || conversation.projectId !== store.projectId) {
     throw new Error('agent_conversation_invalid');
@@ -66,6 +67,7 @@ export function upsertAgentConversation(
   if (Buffer.byteLength(JSON.stringify(conversation)) > MAX_CONVERSATION_BYTES) {
     throw new Error('agent_conversation_too_large');
   }
+  const expectedRevision = baseBodyHash === undefined ? given : (given ?? current.revision);
   if (expectedRevision !== current.revision) return revisionConflict(store, current);
   const row = rowOf(store, id);
   const stored = row && store.payloadFiles.conversationBodyHash(row.conversation_json);
@@ -109,17 +111,18 @@ export interface ConversationViewWrite {
   view: unknown;
   /** Of the body that the view belongs to. */
   bodyHash?: string;
-  expectedRevision: unknown;
+  expectedRevision?: unknown;
 }
 
 /** What changes while one reads and types. The messages are neither read nor written. */
 export function updateAgentConversationView(
   store: ProjectStore,
-  { conversationId: id, view, bodyHash, expectedRevision }: ConversationViewWrite,
+  { conversationId: id, view, bodyHash, ...basis }: ConversationViewWrite,
 ) {
   const { payloadFiles, image } = store;
   const current = requireSnapshot(store);
   requireNotDeleted(store, id);
+  const { expectedRevision = current.revision } = basis;
   if (expectedRevision !== current.revision) return revisionConflict(store, current);
   const row = isNonBlank(id) ? rowOf(store, id) : undefined;
   if (!row) throw new Error('agent_conversation_not_found');
@@ -145,19 +148,17 @@ export function updateAgentConversationView(
 
 export interface ConversationDeletion {
   conversationId: string;
-  expectedRevision: unknown;
+  expectedRevision?: unknown;
 }
 
 /** For good: also from the copies that stand by. Once more, it finishes what was cut short. */
 export const deleteAgentConversation = (store: ProjectStore, deletion: ConversationDeletion) =>
   removalOnFullDisk(store, () => deleteConversation(store, deletion));
 
-function deleteConversation(
-  store: ProjectStore,
-  { conversationId: id, expectedRevision }: ConversationDeletion,
-) {
+function deleteConversation(store: ProjectStore, { conversationId: id, ...basis }: ConversationDeletion) {
   if (!isNonBlank(id) || id.length > MAX_ID) throw new Error('agent_conversation_invalid');
   const current = requireSnapshot(store);
+  const { expectedRevision = current.revision } = basis;
   if (expectedRevision !== current.revision) return revisionConflict(store, current);
   if (isAtWork(store, id)) throw new Error('agent_conversation_active_request');
   const { db } = store.image;

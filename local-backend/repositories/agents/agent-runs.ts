@@ -32,7 +32,8 @@ import { getAgentRun, type JudgedWrite } from './stored-runs.ts';
 
 export interface RunWrite {
   run: AgentRunRecord;
-  expectedRevision: unknown;
+  /** Left out where the record alone is the basis: what others write to the project meanwhile is none of its business. */
+  expectedRevision?: unknown;
 }
 
 /** Asks for what became of a model whose making nobody could confirm. */
@@ -92,7 +93,7 @@ function writeRun(
   recovery?: CommittedCodeModelProof,
 ): RunAnswer {
   if (!isObject(run) || !isNonBlank(run.requestId)) throw new Error('agent_run_invalid');
-  requireSnapshot(store);
+  const { revision: newest } = requireSnapshot(store);
   const { identity } = run as JsonObject;
   requireNotDeleted(store, run.threadKey ?? (isObject(identity) ? identity.threadKey : undefined));
   const prior = getAgentRun(store, run.requestId) as AgentRunRecord | null;
@@ -114,7 +115,7 @@ function writeRun(
   let settlement: AgentActionSettlement | undefined;
   const answer = recordedWrite(
     store,
-    expectedRevision,
+    expectedRevision ?? newest,
     () => ledger,
     ({ ledgerId, revision }, { now }) => {
       settlement = isSettled ? settlementOf(action, revision, ledgerId) : undefined;

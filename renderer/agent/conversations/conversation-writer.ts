@@ -12,7 +12,6 @@ import {
   pick,
 } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import { writeOnNewest } from '../journal/write-on-newest.ts';
 import { recoverToolAuditOnRead } from './runs/tool-audit-recovery.ts';
 import { readableMessages } from './stored-message.ts';
 
@@ -70,28 +69,23 @@ export function createConversationWriter(
     },
 
     async writeView(conversation, bodyHash) {
+      const write = backend()?.projectUpdateAgentConversationView;
+      if (!write) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
       const view = pick(conversation, VIEW_KEYS);
-      const answer = await writeOnNewest(backend(), projectId, (expectedRevision) =>
-        backend()?.projectUpdateAgentConversationView?.({
-          projectId,
-          conversationId,
-          view,
-          bodyHash,
-          expectedRevision,
-        }),
-      ).catch((error): JsonObject => {
-        if (TOGETHER.includes(failureOf(error).code)) return {};
+      try {
+        const answer = objectOf(await write({ projectId, conversationId, view, bodyHash }));
+        return answer.ok === true && equalJson(answer.view, asStored(view));
+      } catch (error) {
+        if (TOGETHER.includes(failureOf(error).code)) return false;
         throw error;
-      });
-      return answer.ok === true && equalJson(answer.view, asStored(view));
+      }
     },
 
     async write(conversation, bodyHash) {
-      const answer = await writeOnNewest(backend(), projectId, (expectedRevision) => {
-        // Of none: another window may have begun one under the same name since.
-        const given = { projectId, conversation, expectedRevision, baseBodyHash: bodyHash ?? '' };
-        return backend()?.projectUpsertAgentConversation?.(given);
-      });
+      const write = backend()?.projectUpsertAgentConversation;
+      if (!write) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
+      // Of none: another window may have begun one under the same name since.
+      const answer = objectOf(await write({ projectId, conversation, baseBodyHash: bodyHash ?? '' }));
       if (answer.ok === true) return String(answer.bodyHash);
       if (answer.error === 'conversation_body_conflict') return undefined;
       throw failure('AGENT_CONVERSATION_UPSERT_FAILED', { reason: String(answer.error ?? 'unknown') });

@@ -3,18 +3,14 @@ import type { AgentConversation } from '../../../config/contracts/agents/chat-me
 import { failure, messageOf } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import { writeOnNewest } from '../journal/write-on-newest.ts';
 import { holdPendingQueue, normalizeQueuedMessages } from './message-queue.ts';
 import { loadConversations } from './open-conversations.ts';
 
 type Members = Partial<Pick<AgentConversation, 'title' | 'status' | 'archivedAt'>>;
 
-async function write(
-  backend: LocalBackend | undefined,
-  projectId: string,
-  change: (expectedRevision: number) => Promise<unknown> | undefined,
-): Promise<void> {
-  const answer: JsonObject = await writeOnNewest(backend, projectId, change);
+async function written(projectId: string, change: Promise<unknown> | undefined): Promise<void> {
+  if (!change) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
+  const answer = objectOf(await change);
   if (answer.ok !== true) throw failure(String(answer.error));
   await (await loadConversations()).refreshRemoteConversations(projectId);
 }
@@ -27,22 +23,20 @@ export async function changeStoredConversation(
   { archivedAt, ...members }: Members,
 ): Promise<void> {
   const read = { projectId, conversationId, includeMetadata: true };
-  await write(backend, projectId, async (expectedRevision) => {
-    const stored = objectOf(await backend?.projectAgentConversation?.(read));
-    if (!isObject(stored.conversation)) throw failure('agent_conversation_not_found');
-    const { archivedAt: _, ...known } = objectOf(stored.conversation);
-    // Whoever takes a conversation up again has forgotten what waits in it: nothing of that is sent unasked.
-    const queue = members.status ? holdPendingQueue(normalizeQueuedMessages(known.queue)) : [];
-    const conversation = {
-      ...known,
-      ...members,
-      ...(queue.length > 0 && { queue }),
-      ...(archivedAt !== undefined && { archivedAt }),
-      updatedAt: Date.now(),
-    };
-    const basis = { expectedRevision, baseBodyHash: stored.bodyHash };
-    return backend?.projectUpsertAgentConversation?.({ projectId, conversation, ...basis });
-  });
+  const stored = objectOf(await backend?.projectAgentConversation?.(read));
+  if (!isObject(stored.conversation)) throw failure('agent_conversation_not_found');
+  const { archivedAt: _, ...known } = objectOf(stored.conversation);
+  // Whoever takes a conversation up again has forgotten what waits in it: nothing of that is sent unasked.
+  const queue = members.status ? holdPendingQueue(normalizeQueuedMessages(known.queue)) : [];
+  const conversation = {
+    ...known,
+    ...members,
+    ...(queue.length > 0 && { queue }),
+    ...(archivedAt !== undefined && { archivedAt }),
+    updatedAt: Date.now(),
+  };
+  const given = { projectId, conversation, baseBodyHash: stored.bodyHash };
+  await written(projectId, backend?.projectUpsertAgentConversation?.(given));
 }
 
 export const deleteStoredConversation = (
@@ -50,9 +44,7 @@ export const deleteStoredConversation = (
   projectId: string,
   conversationId: string,
 ): Promise<void> =>
-  write(backend, projectId, (expectedRevision) =>
-    backend?.projectDeleteAgentConversation?.({ projectId, conversationId, expectedRevision }),
-  );
+  written(projectId, backend?.projectDeleteAgentConversation?.({ projectId, conversationId }));
 
 export interface ConversationReadback {
   readonly readback: 'host' | 'host-missing' | 'host-error';

@@ -1,36 +1,29 @@
-// Writes records of an agent to the project. Others write there too, so a write that came too late is made again on what is
-// there now.
+// Writes records of an agent to the project. Each is a basis of its own: however many requests are at work, none waits for another.
 import type { AgentRunRecord, RunWriteAnswer } from '../../../config/contracts/agents/run-records.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
-import { isWholeNumber, objectOf } from '../../../config/contracts/json-values.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { pause } from '../../persistence/pause.ts';
 
 export type Written = (RunWriteAnswer & { authoritative: true }) | { authoritative: false };
 
-const ATTEMPTS = 12;
-const PAUSE_MS = 20;
+const ATTEMPTS = 4;
+const PAUSE_MS = 100;
 /** The project has judged the record, and judges it the same way the next time. */
 const REFUSED = /^(?:agent_(?:action|run|controller)|provider_request)_/;
 
 /** Not authoritative where there is no project to write to. */
 export async function writeRun(backend: LocalBackend | undefined, run: AgentRunRecord): Promise<Written> {
-  const { projectDiagnostics: look, projectUpsertAgentRun: write } = backend ?? {};
-  if (!look || !write) return { authoritative: false };
-  const { projectId } = run;
-  let last: unknown = failure('AGENT_RECORD_NOT_WRITTEN', { text: 'agent action persistence failed' });
-  for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
+  const write = backend?.projectUpsertAgentRun;
+  if (!write) return { authoritative: false };
+  for (let attempt = 1; ; attempt += 1) {
     try {
-      const { revision } = objectOf(await look({ projectId }));
-      if (!isWholeNumber(revision)) throw new Error('project revision unavailable');
-      const answer = objectOf(await write({ projectId, run, expectedRevision: revision }));
+      const answer = objectOf(await write({ projectId: run.projectId, run }));
       if (answer.ok === true) return { ...(answer as unknown as RunWriteAnswer), authoritative: true };
-      if (answer.error !== 'revision_conflict') throw new Error('agent action persistence rejected');
-      if (attempt < ATTEMPTS) await pause(PAUSE_MS * attempt);
+      throw failure('AGENT_RECORD_NOT_WRITTEN', { text: 'agent action persistence rejected' });
     } catch (error) {
-      if (REFUSED.test(failureOf(error).code)) throw error;
-      last = error;
+      if (attempt === ATTEMPTS || REFUSED.test(failureOf(error).code)) throw error;
+      await pause(PAUSE_MS * attempt);
     }
   }
-  throw last;
 }
