@@ -1,17 +1,28 @@
-// The linter guards who may import whom. These cases fail when a rule in biome.json stops matching.
+// The linter guards who may import whom. These cases fail when a rule stops matching.
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
-import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
+import { PAGE, SERVICES, writtenFloors } from './floors.ts';
 
 const root = join(import.meta.dirname, '..');
 
 function lint(files: Record<string, string>): string {
   const folder = mkdtempSync(join(tmpdir(), 'fabrio-lint-'));
   try {
-    copyFileSync(join(root, 'biome.json'), join(folder, 'biome.json'));
+    mkdirSync(join(folder, 'scripts'));
+    for (const name of ['biome.json', 'scripts/floors.json'])
+      copyFileSync(join(root, name), join(folder, name));
     writeFileSync(join(folder, '.gitignore'), 'dist\n');
     for (const [name, text] of Object.entries(files)) {
       mkdirSync(dirname(join(folder, name)), { recursive: true });
@@ -52,6 +63,8 @@ const forbidden: [file: string, from: string][] = [
   ['renderer/a.ts', '../local-backend/thing.ts'],
   ['renderer/a.ts', 'node:fs'],
   ['renderer/ui/controls/a.ts', '../../model/thing.ts'],
+  ['renderer/settings/a.ts', '../settings-dialog/thing.ts'],
+  ['renderer/media-generation/routes/cloud/a.ts', '../../../generation/thing.ts'],
   ['renderer/model/a.ts', 'react'],
   ['renderer/model/a.ts', '../canvas-engine/thing.ts'],
   ['renderer/canvas-engine/cards/a.ts', 'lucide-react'],
@@ -64,6 +77,19 @@ const forbidden: [file: string, from: string][] = [
   ['renderer/drawing/editor/a.ts', '../../nodes/thing.ts'],
   ['renderer/nodes/text/a.ts', '../../shell/thing.ts'],
 ];
+
+test('every room has its floor, and the lint rules and the README say what the list says', () => {
+  for (const { folder, floors } of [PAGE, SERVICES]) {
+    const rooms = readdirSync(join(root, folder), { withFileTypes: true }).filter((entry) =>
+      entry.isDirectory(),
+    );
+    const listed = [...floors.flatMap((floor) => floor.rooms), ...(folder === PAGE.folder ? ['public'] : [])];
+    assert.deepEqual(rooms.map(({ name }) => name).sort(), listed.sort());
+  }
+  for (const [file, text] of Object.entries(writtenFloors())) {
+    assert.equal(readFileSync(join(root, file), 'utf8'), text, `${file}: run "node scripts/floors.ts"`);
+  }
+});
 
 test('a forbidden import fails the check', () => {
   const files = Object.fromEntries(
@@ -90,6 +116,9 @@ test('allowed imports pass and an import circle fails', () => {
     'renderer/drawing/editor/thing.tsx': importing('../../canvas-view/thing.tsx'),
     'renderer/nodes/text/thing.tsx': importing('../../drawing/editor/thing.tsx'),
     'renderer/shell/a.tsx': importing('../nodes/text/thing.tsx'),
+    // A folder inside a room may be called as a room higher up.
+    'renderer/nodes/shell/thing.ts': thing,
+    'renderer/nodes/text/a.ts': importing('../shell/thing.ts'),
     'local-backend/a.test.ts': importing('../desktop/thing.ts'),
   };
   assert.equal(lint(house), 'passes');

@@ -2,12 +2,12 @@
 import { existsSync } from 'node:fs';
 import type { IncomingMessage } from 'node:http';
 import { dirname, join } from 'node:path';
-import { createWorkspaceAuthorizationConfiguration } from '../local-backend/agents/workspace/authorization-policy.ts';
-import { createWorkspaceInvocationAuthority } from '../local-backend/agents/workspace/invocations.ts';
-import { createWorkspacePermissionAudit } from '../local-backend/agents/workspace/permission-audit.ts';
-import { createWorkspaceFileAuthority } from '../local-backend/agents/workspace/workspace-file-authority.ts';
 import { DESKTOP_CONFIGURATION_FILE } from '../local-backend/files/desktop-configuration.ts';
 import { credentialFolder } from '../local-backend/runtime/agent-bridge-credential.ts';
+import { createWorkspaceAuthorizationConfiguration } from '../local-backend/workspace-access/authorization-policy.ts';
+import { createWorkspaceInvocationAuthority } from '../local-backend/workspace-access/invocations.ts';
+import { createWorkspacePermissionAudit } from '../local-backend/workspace-access/permission-audit.ts';
+import { createWorkspaceFileAuthority } from '../local-backend/workspace-access/workspace-file-authority.ts';
 import type { LocalBackendFacade } from './composition/local-backend-facade.ts';
 import { createWorkspaceRoutes, type WorkspaceRoutes } from './workspace-routes.ts';
 

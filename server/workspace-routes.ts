@@ -7,14 +7,14 @@ import { isFiniteNumber, type JsonObject, objectOf, textOf } from '../config/con
 import {
   createWorkspaceCommandDecisionAuthority,
   permissionAuditFacts,
-} from '../local-backend/agents/workspace/command-decisions.ts';
-import type { WorkspaceInvocationAuthority } from '../local-backend/agents/workspace/invocations.ts';
-import type { WorkspacePermissionAudit } from '../local-backend/agents/workspace/permission-audit.ts';
+} from '../local-backend/workspace-access/command-decisions.ts';
+import type { WorkspaceInvocationAuthority } from '../local-backend/workspace-access/invocations.ts';
+import type { WorkspacePermissionAudit } from '../local-backend/workspace-access/permission-audit.ts';
 import type {
   Workspace,
   WorkspaceFileAuthority,
-} from '../local-backend/agents/workspace/workspace-file-authority.ts';
-import { refusedFor } from '../local-backend/agents/workspace/workspace-paths.ts';
+} from '../local-backend/workspace-access/workspace-file-authority.ts';
+import { refusedFor } from '../local-backend/workspace-access/workspace-paths.ts';
 import { json } from './json-answer.ts';
 import { readBody } from './read-body.ts';
 

@@ -1,10 +1,10 @@
 // The one way of agents to files and commands of this machine. Each request works within one project, also while it waits.
 import { join } from 'node:path';
-import { readWorkspaceVerificationCommand } from '../../../config/contracts/agents/verification-command.ts';
-import { failure, failureOf } from '../../../config/contracts/failure.ts';
-import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
-import { digest } from '../../files/desktop-configuration.ts';
-import { smallJsonOf } from '../../files/path-facts.ts';
+import { readWorkspaceVerificationCommand } from '../../config/contracts/agents/verification-command.ts';
+import { failure, failureOf } from '../../config/contracts/failure.ts';
+import { type JsonObject, objectOf } from '../../config/contracts/json-values.ts';
+import { digest } from '../files/desktop-configuration.ts';
+import { smallJsonOf } from '../files/path-facts.ts';
 import type {
   PolicyChangeOrigin,
   ReadPolicy,

@@ -1,10 +1,10 @@
 // The programs that run for agents, as a note on the disk: a server that is killed takes none of them along, so the next one ends
 // them, with all that they have started.
 import { readFileSync } from 'node:fs';
-import { isObject, isText, isWholeNumber, listOf, objectOf } from '../../../config/contracts/json-values.ts';
-import { atomicJson, readJson } from '../../files/atomic-file.ts';
-import { endForsakenTree } from '../../processes/child-process.ts';
-import { type CreatedProcess, readProcessIdentity } from '../../processes/process-identity.ts';
+import { isObject, isText, isWholeNumber, listOf, objectOf } from '../../config/contracts/json-values.ts';
+import { atomicJson, readJson } from '../files/atomic-file.ts';
+import { endForsakenTree } from '../processes/child-process.ts';
+import { type CreatedProcess, readProcessIdentity } from '../processes/process-identity.ts';
 
 export interface LeftProcesses {
   add(pid: number | undefined): void;

@@ -1,10 +1,10 @@
 // Runs what checks a project: without a shell, within the project, and with hardly anything that it could use elsewhere.
 import { existsSync } from 'node:fs';
 import { join, relative, resolve } from 'node:path';
-import { readWorkspaceVerificationCommand } from '../../../config/contracts/agents/verification-command.ts';
-import { failure, failureOf } from '../../../config/contracts/failure.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
-import { runCaptured } from '../../processes/captured-run.ts';
+import { readWorkspaceVerificationCommand } from '../../config/contracts/agents/verification-command.ts';
+import { failure, failureOf } from '../../config/contracts/failure.ts';
+import type { JsonObject } from '../../config/contracts/json-values.ts';
+import { runCaptured } from '../processes/captured-run.ts';
 import { packageManagerScript, programNamed, verificationEnvironment } from './command-programs.ts';
 import { requireApproval } from './file-operations.ts';
 import type { LeftProcesses } from './left-processes.ts';

@@ -1,9 +1,9 @@
 // Connects what the user has answered with what is then carried out: a command runs only as it stands in the project's record of
 // it, and only if the rules allow it now or he has just approved exactly this.
-import type { AgentActionRecord } from '../../../config/contracts/agents/run-records.ts';
-import { readWorkspaceVerificationCommand } from '../../../config/contracts/agents/verification-command.ts';
-import type { WorkspacePermissionRule } from '../../../config/contracts/agents/workspace-command-policy.ts';
-import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import type { AgentActionRecord } from '../../config/contracts/agents/run-records.ts';
+import { readWorkspaceVerificationCommand } from '../../config/contracts/agents/verification-command.ts';
+import type { WorkspacePermissionRule } from '../../config/contracts/agents/workspace-command-policy.ts';
+import { failure, failureOf } from '../../config/contracts/failure.ts';
 import {
   isObject,
   isSameText,
@@ -12,8 +12,8 @@ import {
   listOf,
   objectOf,
   textOf,
-} from '../../../config/contracts/json-values.ts';
-import { digest } from '../../files/desktop-configuration.ts';
+} from '../../config/contracts/json-values.ts';
+import { digest } from '../files/desktop-configuration.ts';
 import {
   describeCommand,
   evaluateWorkspaceCommand,

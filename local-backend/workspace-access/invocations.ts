@@ -1,7 +1,7 @@
 // A change that was asked for twice under one name happens once: whoever got no answer may safely ask again. When nobody waits for
 // it any more, it is told to end.
-import { failure, failureOf } from '../../../config/contracts/failure.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { failure, failureOf } from '../../config/contracts/failure.ts';
+import type { JsonObject } from '../../config/contracts/json-values.ts';
 
 export interface WorkspaceInvocationAuthority {
   /** `gone` tells that who asks has left. */

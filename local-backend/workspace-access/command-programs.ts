@@ -1,11 +1,11 @@
 // Which program a command of an agent means, and what it gets to know. Programs are looked for on the search path alone: one that
 // lies in the project under the name of another is never taken for it.
 import { delimiter, dirname, isAbsolute, join } from 'node:path';
-import { failure } from '../../../config/contracts/failure.ts';
-import { isObject, isText } from '../../../config/contracts/json-values.ts';
-import { isInside } from '../../files/contained-path.ts';
-import { isFile, realPathOf } from '../../files/path-facts.ts';
-import { programsNamed } from '../../processes/search-path.ts';
+import { failure } from '../../config/contracts/failure.ts';
+import { isObject, isText } from '../../config/contracts/json-values.ts';
+import { isInside } from '../files/contained-path.ts';
+import { isFile, realPathOf } from '../files/path-facts.ts';
+import { programsNamed } from '../processes/search-path.ts';
 
 const ON_WINDOWS = process.platform === 'win32';
 const PACKAGE_MANAGERS: Readonly<Record<string, readonly string[]>> = {

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { failureOf } from '../../../config/contracts/failure.ts';
+import { failureOf } from '../../config/contracts/failure.ts';
 import type { ReadPolicy } from './authorization-policy.ts';
 import { createWorkspacePaths } from './workspace-paths.ts';
 

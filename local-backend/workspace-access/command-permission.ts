@@ -5,22 +5,16 @@ import {
   isAbsolutePath,
   readWorkspaceVerificationCommand,
   type WorkspaceVerificationCommand,
-} from '../../../config/contracts/agents/verification-command.ts';
-import { workspaceCommandApproval } from '../../../config/contracts/agents/workspace-command-approval.ts';
+} from '../../config/contracts/agents/verification-command.ts';
+import { workspaceCommandApproval } from '../../config/contracts/agents/workspace-command-approval.ts';
 import {
   normalizeWorkspaceCommandPolicy,
   type WorkspacePermissionRule,
-} from '../../../config/contracts/agents/workspace-command-policy.ts';
-import { callerText, finding } from '../../../config/contracts/failure.ts';
-import {
-  isNonBlank,
-  isText,
-  type JsonObject,
-  listOf,
-  textOf,
-} from '../../../config/contracts/json-values.ts';
-import { digest } from '../../files/desktop-configuration.ts';
-import { withSlashes } from '../../files/with-slashes.ts';
+} from '../../config/contracts/agents/workspace-command-policy.ts';
+import { callerText, finding } from '../../config/contracts/failure.ts';
+import { isNonBlank, isText, type JsonObject, listOf, textOf } from '../../config/contracts/json-values.ts';
+import { digest } from '../files/desktop-configuration.ts';
+import { withSlashes } from '../files/with-slashes.ts';
 
 export type CommandMethod = keyof typeof workspaceCommandApproval;
 

@@ -5,16 +5,16 @@ import { isAbsolute, resolve } from 'node:path';
 import {
   normalizeWorkspaceCommandPolicy,
   type WorkspaceCommandPolicy,
-} from '../../../config/contracts/agents/workspace-command-policy.ts';
-import { failure, failureOf, finding } from '../../../config/contracts/failure.ts';
-import { isObject, isText, type JsonObject, pick } from '../../../config/contracts/json-values.ts';
-import { comparablePath } from '../../files/contained-path.ts';
+} from '../../config/contracts/agents/workspace-command-policy.ts';
+import { failure, failureOf, finding } from '../../config/contracts/failure.ts';
+import { isObject, isText, type JsonObject, pick } from '../../config/contracts/json-values.ts';
+import { comparablePath } from '../files/contained-path.ts';
 import {
   digest,
   readDesktopConfiguration,
   updateDesktopConfiguration,
-} from '../../files/desktop-configuration.ts';
-import { unlessMissing } from '../../files/optional-file.ts';
+} from '../files/desktop-configuration.ts';
+import { unlessMissing } from '../files/optional-file.ts';
 import type { WorkspacePermissionAudit } from './permission-audit.ts';
 
 export interface WorkspaceAuthorizationPolicy extends WorkspaceCommandPolicy {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { WorkspacePermissionRule } from '../../../config/contracts/agents/workspace-command-policy.ts';
+import type { WorkspacePermissionRule } from '../../config/contracts/agents/workspace-command-policy.ts';
 import { type CommandRules, evaluateWorkspaceCommand } from './command-permission.ts';
 
 const rule = (

@@ -3,8 +3,8 @@ import type { Dirent } from 'node:fs';
 import { lstat, readdir, readFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { setImmediate as othersFirst } from 'node:timers/promises';
-import { failure } from '../../../config/contracts/failure.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { failure } from '../../config/contracts/failure.ts';
+import type { JsonObject } from '../../config/contracts/json-values.ts';
 import { MAX_TEXT_BYTES } from './file-operations.ts';
 import { statOf, type WorkspacePaths, type WorkspaceScope } from './workspace-paths.ts';
 

@@ -18,7 +18,7 @@ import {
   statSync,
 } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
-import { failure } from '../../../config/contracts/failure.ts';
+import { failure } from '../../config/contracts/failure.ts';
 import {
   isObject,
   isText,
@@ -26,14 +26,14 @@ import {
   type JsonObject,
   listOf,
   objectOf,
-} from '../../../config/contracts/json-values.ts';
+} from '../../config/contracts/json-values.ts';
 import {
   discardFile,
   flushNames,
   renameSyncWithSharingRetry,
   writeFlushedFileSync,
-} from '../../files/atomic-file.ts';
-import { optionalBytes } from '../../files/optional-file.ts';
+} from '../files/atomic-file.ts';
+import { optionalBytes } from '../files/optional-file.ts';
 import {
   refusedFor,
   shownFrom,

@@ -17,16 +17,16 @@ import { join } from 'node:path';
 import type {
   PermissionRecord,
   PermissionRecords,
-} from '../../../config/contracts/agents/permission-records.ts';
+} from '../../config/contracts/agents/permission-records.ts';
 import {
   isFiniteNumber,
   isObject,
   type JsonObject,
   listOf,
   parsedJson,
-} from '../../../config/contracts/json-values.ts';
-import { digest } from '../../files/desktop-configuration.ts';
-import { optionalNames } from '../../files/optional-file.ts';
+} from '../../config/contracts/json-values.ts';
+import { digest } from '../files/desktop-configuration.ts';
+import { optionalNames } from '../files/optional-file.ts';
 import type { WorkspaceAuthorizationPolicy } from './authorization-policy.ts';
 
 export interface PermissionAuditOptions {

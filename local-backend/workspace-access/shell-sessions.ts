@@ -2,11 +2,11 @@
 // and ends with all that it has started.
 import { dirname, resolve } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
-import { failure, messageOf } from '../../../config/contracts/failure.ts';
-import { isNonBlank, type JsonObject, listOf, textOf } from '../../../config/contracts/json-values.ts';
-import { realPathOf } from '../../files/path-facts.ts';
-import { runCaptured } from '../../processes/captured-run.ts';
-import { type RunningChild, startChild } from '../../processes/child-process.ts';
+import { failure, messageOf } from '../../config/contracts/failure.ts';
+import { isNonBlank, type JsonObject, listOf, textOf } from '../../config/contracts/json-values.ts';
+import { realPathOf } from '../files/path-facts.ts';
+import { runCaptured } from '../processes/captured-run.ts';
+import { type RunningChild, startChild } from '../processes/child-process.ts';
 import type { ReadPolicy } from './authorization-policy.ts';
 import { programNamed, workspaceShellEnvironment } from './command-programs.ts';
 import { requireApproval } from './file-operations.ts';

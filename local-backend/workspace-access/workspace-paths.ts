@@ -2,13 +2,13 @@
 // after every wait: what was harmless a moment ago may be a link by now.
 import { type Stats, statSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
-import { leadsUp } from '../../../config/contracts/agents/verification-command.ts';
-import { failure, finding } from '../../../config/contracts/failure.ts';
-import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
-import { isText } from '../../../config/contracts/json-values.ts';
-import { comparablePath, isInside, isSamePath, passesLink } from '../../files/contained-path.ts';
-import { errorCode } from '../../files/error-code.ts';
-import { realPathOf } from '../../files/path-facts.ts';
+import { leadsUp } from '../../config/contracts/agents/verification-command.ts';
+import { failure, finding } from '../../config/contracts/failure.ts';
+import { PROJECT_ID } from '../../config/contracts/identifiers.ts';
+import { isText } from '../../config/contracts/json-values.ts';
+import { comparablePath, isInside, isSamePath, passesLink } from '../files/contained-path.ts';
+import { errorCode } from '../files/error-code.ts';
+import { realPathOf } from '../files/path-facts.ts';
 import type { ReadPolicy } from './authorization-policy.ts';
 
 export interface WorkspacePlaces {

@@ -1,10 +1,10 @@
 // Deletes what the user has seen: the plan that he confirmed must still be the one that is made when it happens.
 import { lstatSync, rmSync, type Stats, unlinkSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
-import { failure } from '../../../config/contracts/failure.ts';
-import { isNonBlank, isText, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
-import { isInside } from '../../files/contained-path.ts';
-import { digest } from '../../files/desktop-configuration.ts';
+import { failure } from '../../config/contracts/failure.ts';
+import { isNonBlank, isText, type JsonObject, listOf } from '../../config/contracts/json-values.ts';
+import { isInside } from '../files/contained-path.ts';
+import { digest } from '../files/desktop-configuration.ts';
 import { kindOf, requireApproval, type WriteGuard } from './file-operations.ts';
 import { refusedFor, statOf, type WorkspacePaths, type WorkspaceScope } from './workspace-paths.ts';
 
