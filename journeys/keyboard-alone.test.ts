@@ -85,6 +85,22 @@ test('a film gets another size by its tool', async () => {
   await until(async () => (await films()).length === 2, 'the smaller film');
 });
 
+test('who is at a tool when its film comes in goes on there', async () => {
+  const { editorTool: _, ...data } = (await nodeOf('video'))!.data;
+  await add('video');
+  const empty = (await page.waitForSelector(card('video')))!;
+  const nodeId = await empty.evaluate((each) => (each as HTMLElement).dataset.nodeId!);
+  await go('Tab', action('canvas.video-node.more'));
+  await press('Enter');
+  await go('Tab', action('canvas.video-node.tool-resize'));
+  const fill = { nodeId, patch: { data } };
+  await until(async () => (await setup.edit('/api/canvas/update-node', fill)).ok, 'the film on its card');
+  await page.waitForSelector(`[data-node-id="${nodeId}"] video`);
+  await press('Enter');
+  await page.waitForSelector(`${action('canvas.video-tool.resize.size')}:focus`);
+  await press('Escape');
+});
+
 test('a table is filled cell by cell', async () => {
   await add('table');
   await page.waitForSelector('.table-grid input:focus');

@@ -16,7 +16,6 @@ import { NodeOperationStatus } from '../media/node-operation-status.tsx';
 import { splitNodeSlots } from '../media/split-slots.ts';
 import { useMeasuredMedia } from '../media/use-measured-media.ts';
 import { useToolSourceChooser } from '../toolbar/use-tool-source-chooser.ts';
-import { EmptyImageNodeTools } from './panel/empty-image-node-tools.tsx';
 import { ImageNodeToolbar } from './panel/image-node-toolbar.tsx';
 import { ImageLightbox } from './results/image-lightbox.tsx';
 import { ImageResultTools, isPanorama } from './results/image-result-tools.tsx';
@@ -126,24 +125,27 @@ export function ImageNodeCard(props: NodeCardProps) {
     onRetryAssetRead: picture.retry,
     toolbarLabel: '图像编辑工具',
     toolbarActionId: picture.url ? 'canvas.image-node.toolbar' : 'canvas.image-node.empty-tools',
-    renderToolbarTools: (toolbar) =>
-      picture.url ? (
-        <>
-          <ImageNodeToolbar node={node} runner={runner} pictureUrl={picture.url} toolbarRef={toolbar} />
+    renderToolbarTools: (toolbar) => (
+      <>
+        <ImageNodeToolbar
+          node={node}
+          runner={runner}
+          pictureUrl={picture.url}
+          isMissing={isMissing}
+          chooser={chooser}
+          toolbarRef={toolbar}
+        />
+        {picture.url && (
           <ImageResultTools node={node} isLookingAround={isLookingAround} onLookAround={setLookingAround} />
-          <MediaActionBar node={node} kind="image" hasMaterial onFullscreen={() => setEnlarged(true)} />
-        </>
-      ) : (
-        <>
-          <EmptyImageNodeTools
-            node={node}
-            chooser={chooser}
-            toolbarRef={toolbar}
-            disabled={locked || isMissing}
-          />
-          <MediaActionBar node={node} kind="image" hasMaterial={false} />
-        </>
-      ),
+        )}
+        <MediaActionBar
+          node={node}
+          kind="image"
+          hasMaterial={picture.url !== undefined}
+          onFullscreen={() => setEnlarged(true)}
+        />
+      </>
+    ),
     renderComposer: () => <GenerationComposer node={node} kind="image" />,
   });
 }

@@ -11,7 +11,6 @@ import { useProjectMediaStream } from '../../media/use-project-media-stream.ts';
 import { GenerationComposer } from '../composer/generation-composer.tsx';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { EmptyMedia } from '../media/empty-media.tsx';
-import { MediaActionBar } from '../media/media-action-bar.tsx';
 import { roundOfSlot } from '../media/media-slot-card.tsx';
 import {
   removeVideoSlot,
@@ -23,7 +22,6 @@ import {
 import { NodeOperationStatus } from '../media/node-operation-status.tsx';
 import { splitNodeSlots } from '../media/split-slots.ts';
 import { useMeasuredMedia } from '../media/use-measured-media.ts';
-import { EmptyMediaTools } from '../toolbar/empty-media-tools.tsx';
 import { useToolSourceChooser } from '../toolbar/use-tool-source-chooser.ts';
 import { VideoReferenceControl } from './inputs/video-reference-control.tsx';
 import { subtitleLinkOf, useLinkedSubtitleTrack, useSubtitleTrackUrl } from './linked-subtitles.ts';
@@ -31,7 +29,6 @@ import { downloadVideoSlot } from './results/download-video.ts';
 import { VideoSlotCard } from './results/video-slot-card.tsx';
 import { useVideoToolAction } from './tools/use-video-tool-action.ts';
 import { VideoNodeToolbar } from './tools/video-node-toolbar.tsx';
-import { EMPTY_VIDEO_TOOLS, PINNED_EMPTY_VIDEO_TOOLS } from './tools/video-tool-menu.tsx';
 import { videoToolPatch } from './tools/video-tools.ts';
 import '../media/media-card.css';
 
@@ -137,30 +134,18 @@ export function VideoNodeCard(props: NodeCardProps) {
     onRetryAssetRead: film.retry,
     toolbarLabel: '视频编辑工具',
     toolbarActionId: hasMaterial ? 'canvas.video-node.toolbar' : 'canvas.video-node.empty-tools',
-    renderToolbarTools: (toolbar) =>
-      hasMaterial ? (
-        <VideoNodeToolbar
-          node={node}
-          toolbarRef={toolbar}
-          film={{ assetId, url: film.url, name: title }}
-          player={player}
-          action={action}
-          onDownload={() => void download(assetId, roundOf(primary))}
-        />
-      ) : (
-        <>
-          <EmptyMediaTools
-            nodeId={node.id}
-            kind="video"
-            tools={EMPTY_VIDEO_TOOLS}
-            defaultPinned={PINNED_EMPTY_VIDEO_TOOLS}
-            chooser={chooser}
-            toolbarRef={toolbar}
-            disabled={locked || film.state === 'failed'}
-          />
-          <MediaActionBar node={node} kind="video" hasMaterial={false} />
-        </>
-      ),
+    renderToolbarTools: (toolbar) => (
+      <VideoNodeToolbar
+        node={node}
+        toolbarRef={toolbar}
+        film={{ assetId, url: film.url, name: title }}
+        isMissing={film.state === 'failed'}
+        chooser={chooser}
+        player={player}
+        action={action}
+        onDownload={() => void download(assetId, roundOf(primary))}
+      />
+    ),
     renderComposer: () => (
       <GenerationComposer
         node={node}

@@ -6,7 +6,9 @@ import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts
 import { useCanvasSurface } from '../../../canvas-view/surface/surface-context.ts';
 import { mediaEditorToolPatch } from '../../../media-actions/registry/media-action-patches.ts';
 import { createModelFromImage } from '../../file/model/model-menu.ts';
-import { MediaToolbarTools } from '../../toolbar/media-toolbar-tools.tsx';
+import { CardMediaTools } from '../../toolbar/card-media-tools.tsx';
+import type { ExternalToolsProps } from '../../toolbar/node-external-tools.tsx';
+import type { ToolSourceChooser } from '../../toolbar/use-tool-source-chooser.ts';
 import { ReferenceWorkspace } from '../reference/reference-workspace.tsx';
 import type { ImageToolRunner } from '../run/use-image-tool-run.ts';
 import { ImageToolWorkspace } from './image-tool-workspace.tsx';
@@ -15,46 +17,55 @@ import { useOfferedTools } from './use-offered-tools.ts';
 
 export interface ImageNodeToolbarProps {
   node: ProjectedNode;
-  pictureUrl: string;
+  /** Absent until the card has one. */
+  pictureUrl?: string;
+  /** It has one that can't be read. */
+  isMissing: boolean;
+  chooser: ToolSourceChooser;
   runner: ImageToolRunner;
   toolbarRef: RefObject<HTMLElement | null>;
 }
 
 /** The tools of a picture, and the one that is open. */
-export function ImageNodeToolbar({ node, pictureUrl, runner, toolbarRef }: ImageNodeToolbarProps) {
+export function ImageNodeToolbar(props: ImageNodeToolbarProps) {
+  const { node, pictureUrl, isMissing, chooser, runner, toolbarRef } = props;
   const cards = useCanvasCards();
   const { locked, editing } = cards;
   const { projectId, canvasId } = editing;
   const { update } = useNodeEdits(node.id);
   const offered = useOfferedTools(node);
-  const open = imageTool(dataOf(node).editorTool);
+  const open = pictureUrl ? imageTool(dataOf(node).editorTool) : undefined;
   const assetId = currentProjectMediaAssetId(node);
   const engine = useCanvasSurface()?.engine;
   const makeModel = () => {
     const modelId = createModelFromImage(cards, node);
     requestAnimationFrame(() => engine?.reveal(modelId));
   };
+  const externalTools: ExternalToolsProps = {
+    kind: 'image',
+    source: assetId ? { assetId } : undefined,
+    target: { projectId, canvasId, nodeId: node.id },
+    ...(!locked && { onCreateModelFromImage: makeModel }),
+  };
   return (
     <>
-      <MediaToolbarTools
+      <CardMediaTools
+        nodeId={node.id}
         kind="image"
+        isEmpty={!pictureUrl}
+        chooser={chooser}
         tools={IMAGE_TOOLS.filter(({ id }) => offered.has(id))}
         defaultPinned={PINNED_IMAGE_TOOLS}
         toolbarRef={toolbarRef}
-        disabled={locked}
+        disabled={locked || isMissing}
         activeTool={open?.id ?? null}
-        externalTools={{
-          kind: 'image',
-          source: assetId ? { assetId } : undefined,
-          target: { projectId, canvasId, nodeId: node.id },
-          ...(!locked && { onCreateModelFromImage: makeModel }),
-        }}
+        externalTools={pictureUrl ? externalTools : undefined}
         onPick={(tool) => {
           runner.clear();
           update(mediaEditorToolPatch('image', dataOf(node), tool));
         }}
       />
-      {open && offered.has(open.id) && open.id !== REFERENCE_TOOL.id && (
+      {pictureUrl && open && offered.has(open.id) && open.id !== REFERENCE_TOOL.id && (
         <ImageToolWorkspace
           key={node.id}
           tool={open}

@@ -6,15 +6,21 @@ import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
 import type { NodeModelProduct } from '../../../media-actions/generation-model-option.ts';
 import { MediaActionBar } from '../../media/media-action-bar.tsx';
-import { MediaToolbarTools } from '../../toolbar/media-toolbar-tools.tsx';
+import { CardMediaTools } from '../../toolbar/card-media-tools.tsx';
 import { useToolSettings } from '../../toolbar/use-tool-settings.ts';
+import type { ToolSourceChooser } from '../../toolbar/use-tool-source-chooser.ts';
 import { effectShotNode } from '../derived/derived-nodes.ts';
 import { videoEffectShot } from '../derived/effect-shot.ts';
 import { useNarrationMotion } from '../derived/use-narration-motion.ts';
 import { cropReplacePatch, repairByModelPatch } from './model-repair.ts';
 import { useVideoModels } from './use-video-models.ts';
 import type { VideoToolAction } from './use-video-tool-action.ts';
-import { PINNED_VIDEO_TOOLS, VIDEO_TOOLS } from './video-tool-menu.tsx';
+import {
+  EMPTY_VIDEO_TOOLS,
+  PINNED_EMPTY_VIDEO_TOOLS,
+  PINNED_VIDEO_TOOLS,
+  VIDEO_TOOLS,
+} from './video-tool-menu.tsx';
 import type { ToolFilm } from './video-tool-panel-props.ts';
 import { activeVideoTool, videoActionOfTool, videoToolPatch } from './video-tools.ts';
 
@@ -22,6 +28,9 @@ export interface VideoNodeToolbarProps {
   node: ProjectedNode;
   toolbarRef: RefObject<HTMLDivElement | null>;
   film: Omit<ToolFilm, 'time' | 'duration'>;
+  /** It has one that can't be read. */
+  isMissing: boolean;
+  chooser: ToolSourceChooser;
   player: RefObject<HTMLVideoElement | null>;
   action: VideoToolAction;
   onDownload: () => void;
@@ -29,7 +38,7 @@ export interface VideoNodeToolbarProps {
 
 const NO_MODEL = '需要一个能按描述修改视频选区的模型';
 
-/** What can be done with the film that a card shows. */
+/** What can be done with the film that a card shows, or is to show. */
 export function VideoNodeToolbar(props: VideoNodeToolbarProps) {
   const { node, toolbarRef, player, action, onDownload } = props;
   const { editing, edits, locked } = useCanvasCards();
@@ -41,7 +50,7 @@ export function VideoNodeToolbar(props: VideoNodeToolbarProps) {
   const { repairProduct, cropProduct, effectsProduct, hasModel, canUpscaleByModel } = useVideoModels(node);
   const openNarration = useNarrationMotion(node, props.film.assetId, player, action.tell);
   const hasMaterial = props.film.url !== undefined;
-  const disabled = locked || !hasMaterial || action.isRunning;
+  const disabled = locked || props.isMissing || action.isRunning;
   const playhead = () => {
     const { currentTime, duration } = player.current ?? {};
     return { time: currentTime, duration: Number.isFinite(duration) ? duration : undefined };
@@ -80,10 +89,13 @@ export function VideoNodeToolbar(props: VideoNodeToolbarProps) {
   };
   return (
     <>
-      <MediaToolbarTools
+      <CardMediaTools
+        nodeId={node.id}
         kind="video"
-        tools={tools}
-        defaultPinned={PINNED_VIDEO_TOOLS}
+        isEmpty={!hasMaterial}
+        chooser={props.chooser}
+        tools={hasMaterial ? tools : EMPTY_VIDEO_TOOLS}
+        defaultPinned={hasMaterial ? PINNED_VIDEO_TOOLS : PINNED_EMPTY_VIDEO_TOOLS}
         toolbarRef={toolbarRef}
         disabled={disabled}
         activeTool={active}
@@ -91,7 +103,7 @@ export function VideoNodeToolbar(props: VideoNodeToolbarProps) {
         clipActionVisible={false}
       />
       <MediaActionBar node={node} kind="video" hasMaterial={hasMaterial} />
-      {open?.Panel && !action.isRunning && (
+      {hasMaterial && open?.Panel && !action.isRunning && (
         <open.Panel
           tool={open.id}
           title={open.label}

@@ -1,24 +1,16 @@
-import type { RefObject } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import { MenuRow } from '../../ui/surfaces/menu-row.tsx';
 import { Popover } from '../../ui/surfaces/popover.tsx';
 import { EmptyMediaUploadAction } from '../media/empty-media-upload-action.tsx';
-import { MediaToolbarTools } from './media-toolbar-tools.tsx';
-import type { NodeToolbarTool } from './node-tools.ts';
+import { MediaToolbarTools, type MediaToolbarToolsProps } from './media-toolbar-tools.tsx';
 import type { ToolMediaKind } from './tool-sources.ts';
 import type { ToolSourceChooser } from './use-tool-source-chooser.ts';
 
-export interface EmptyMediaToolsProps {
+export interface CardMediaToolsProps extends MediaToolbarToolsProps {
   nodeId: string;
   kind: ToolMediaKind;
-  tools: readonly NodeToolbarTool[];
-  defaultPinned: readonly string[];
+  isEmpty: boolean;
   chooser: ToolSourceChooser;
-  toolbarRef: RefObject<HTMLElement | null>;
-  disabled: boolean;
-  /** A tool that needs no medium may be open. */
-  activeTool?: string | null;
-  onPick?: (tool: string) => void;
 }
 
 const WORDS = {
@@ -26,32 +18,29 @@ const WORDS = {
   video: { upload: '上传视频', menu: '选择待处理视频', heading: '选择待处理的上游视频' },
 };
 
-/** The tools of a card without media. They take what is connected to it, or ask for a file. */
-export function EmptyMediaTools(props: EmptyMediaToolsProps) {
-  const { nodeId, kind, chooser, toolbarRef, disabled, activeTool = null } = props;
+/**
+ * The tools of a card that shows a medium. Without one they take what is connected to it, or ask for a file. They are the same
+ * controls before and after: whoever is at one of them when the medium comes in goes on there.
+ */
+export function CardMediaTools({ nodeId, isEmpty, chooser, ...tools }: CardMediaToolsProps) {
+  const { kind, toolbarRef, disabled } = tools;
   const t = useTranslate();
   const words = WORDS[kind];
   const { choosing, sources } = chooser;
   return (
     <>
-      <EmptyMediaUploadAction
-        nodeId={nodeId}
-        kind={kind}
-        label={words.upload}
-        readOnly={disabled}
-        placement="toolbar"
-      />
-      <MediaToolbarTools
-        kind={kind}
-        toolbarRef={toolbarRef}
-        disabled={disabled}
-        activeTool={activeTool}
-        tools={props.tools}
-        defaultPinned={props.defaultPinned}
-        onPick={props.onPick ?? chooser.choose}
-      />
+      {isEmpty && (
+        <EmptyMediaUploadAction
+          nodeId={nodeId}
+          kind={kind}
+          label={words.upload}
+          readOnly={disabled}
+          placement="toolbar"
+        />
+      )}
+      <MediaToolbarTools {...tools} {...(isEmpty && { activeTool: null, onPick: chooser.choose })} />
       <Popover
-        open={choosing !== null}
+        open={isEmpty && choosing !== null}
         anchor={toolbarRef}
         label={words.menu}
         actionId={`canvas.${kind}-node.source-menu`}
