@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict';
 import { globSync } from 'node:fs';
 import { test } from 'node:test';
-import puppeteer from 'puppeteer-core';
 import { build, type Rolldown } from 'vite';
-import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
+import { openHiddenBrowser } from '../scripts/hidden-browser.ts';
 import * as documentValidator from './canvas-model/document/document-validator.ts';
 import * as pluginStateJson from './contracts/values/plugin-state-json.ts';
 import * as sha256 from './contracts/values/sha256.ts';
@@ -29,13 +28,8 @@ async function digests(contracts: typeof USED) {
 }
 
 test('a page without a platform digest runs the same rules to the same result', async () => {
-  const executablePath = installedBrowser();
-  assert.ok(executablePath, 'needs an installed Chromium, Chrome or Edge');
   const script = await bundleContracts();
-  const browser = await puppeteer.launch({
-    executablePath,
-    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
-  });
+  const browser = await openHiddenBrowser();
   try {
     const page = await browser.newPage();
     await page.goto('data:text/html,<title>contracts</title>');

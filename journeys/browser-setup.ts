@@ -4,13 +4,13 @@ import { once } from 'node:events';
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import puppeteer, { type Browser, type Page, type Viewport } from 'puppeteer-core';
+import type { Browser, Page, Viewport } from 'puppeteer-core';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
-import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
 import { freePort } from '../local-backend/processes/free-port.ts';
 import { readAgentBridgeCredential } from '../local-backend/runtime/agent-bridge-credential.ts';
 import { buildApplication } from '../scripts/build-application.ts';
+import { openHiddenBrowser } from '../scripts/hidden-browser.ts';
 import { removeFolder } from './remove-folder.ts';
 import { type EditAnswer, editNewest } from './stored-edit.ts';
 import { showTextChanges } from './text-changes.ts';
@@ -57,18 +57,8 @@ export async function openBrowserSetup(
   /** Two journeys must not speak through one program. */
   const speechPort = await freePort();
   const origin = `http://127.0.0.1:${port}`;
-  const browser = await puppeteer.launch({
-    executablePath: installedBrowser()!,
-    // Models are drawn without a graphics card too, as in the application's own windows.
-    // Without one, what moves keeps a processor busy; the windows of the desktop are seen with their motion.
-    args: [
-      '--no-sandbox',
-      '--force-prefers-reduced-motion',
-      '--enable-unsafe-swiftshader',
-      '--accept-lang=zh-CN',
-      ...browserArguments,
-    ],
-  });
+  // Without a graphics card, what moves keeps a processor busy; the windows of the desktop are seen with their motion.
+  const browser = await openHiddenBrowser({ args: ['--force-prefers-reduced-motion', ...browserArguments] });
   let server: ChildProcess | undefined;
   const token = () => readAgentBridgeCredential(port)?.sessionToken ?? '';
 

@@ -1,8 +1,8 @@
 // One project in the desktop window and in a plain browser: each shows the other's edits as they are made.
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
-import puppeteer, { type Browser, type Page } from 'puppeteer-core';
-import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
+import type { Browser, Page } from 'puppeteer-core';
+import { openHiddenBrowser } from '../scripts/hidden-browser.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
 import { action } from './page-actions.ts';
 import { until } from './until.ts';
@@ -17,10 +17,7 @@ before(async () => {
   setup = await openApplicationSetup();
   desktop = await setup.start();
   await desktop.waitForSelector('.canvas-view');
-  browser = await puppeteer.launch({
-    executablePath: installedBrowser()!,
-    args: ['--no-sandbox', '--accept-lang=zh-CN'],
-  });
+  browser = await openHiddenBrowser();
   web = await openWeb();
 });
 after(async () => {

@@ -8,9 +8,9 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
 import { after, before, test } from 'node:test';
-import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+import type { Browser, Page } from 'puppeteer-core';
 import { build } from 'vite';
-import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
+import { openHiddenBrowser } from '../scripts/hidden-browser.ts';
 import { action } from './page-actions.ts';
 import { clippedElements, lowContrastTexts } from './page-inspection.ts';
 
@@ -42,10 +42,7 @@ before(async () => {
       response.writeHead(404).end();
     }
   }).listen(0, '127.0.0.1');
-  browser = await puppeteer.launch({
-    executablePath: installedBrowser()!,
-    args: ['--no-sandbox', '--accept-lang=zh-CN'],
-  });
+  browser = await openHiddenBrowser();
   address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/gallery.html`;
 });
 

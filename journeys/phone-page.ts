@@ -1,9 +1,9 @@
 // A phone in the same network: a browser of its own, with a small screen and a thumb. Its page comes over plain HTTP from an
 // address that is not this machine's own, so it has to do without what browsers keep for secure pages.
-import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+import type { Browser, Page } from 'puppeteer-core';
 import type { RemoteMobileStatus } from '../config/contracts/remote/remote-mobile-status.ts';
-import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
 import { freePort } from '../local-backend/processes/free-port.ts';
+import { openHiddenBrowser } from '../scripts/hidden-browser.ts';
 import { showTextChanges } from './text-changes.ts';
 import { PATIENCE_MS } from './until.ts';
 
@@ -25,15 +25,8 @@ export const doorForPhones = async () => ({
 });
 
 export async function openPhone(language = 'zh-CN'): Promise<Phone> {
-  const browser = await puppeteer.launch({
-    executablePath: installedBrowser()!,
-    args: [
-      '--no-sandbox',
-      '--force-prefers-reduced-motion',
-      `--accept-lang=${language}`,
-      `--host-resolver-rules=MAP ${PHONE_HOST} 127.0.0.1`,
-    ],
-  });
+  const atDoor = `--host-resolver-rules=MAP ${PHONE_HOST} 127.0.0.1`;
+  const browser = await openHiddenBrowser({ args: ['--force-prefers-reduced-motion', atDoor] }, language);
   return {
     browser,
     async open(link) {

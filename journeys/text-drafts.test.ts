@@ -5,10 +5,10 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+import type { Browser, Page } from 'puppeteer-core';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
-import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
+import { openHiddenBrowser } from '../scripts/hidden-browser.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 import { isDraftKept } from './kept-draft.ts';
 import { removeFolder } from './remove-folder.ts';
@@ -32,11 +32,7 @@ after(async () => {
 });
 
 async function openPage(): Promise<Page> {
-  browser = await puppeteer.launch({
-    executablePath: installedBrowser()!,
-    args: ['--no-sandbox', '--accept-lang=zh-CN'],
-    userDataDir,
-  });
+  browser = await openHiddenBrowser({ userDataDir });
   return openWindow();
 }
 async function openWindow(): Promise<Page> {

@@ -115,6 +115,27 @@ const TEST_TOOLS = [
   },
 ];
 
+/** Tests take the whole browser without it, which is slower. Not every system has a package of it, so it is asked for once. */
+const QUICK_BROWSER = 'chromium-headless-shell';
+
+function prepareQuickBrowser() {
+  const asked = join(modules, '.fabrio-quick-browser');
+  if (process.platform !== 'linux' || command !== 'test' || existsSync(asked)) return;
+  if (!programOnPath(QUICK_BROWSER)) installTools([QUICK_BROWSER], 'ignore');
+  writeFileSync(asked, '');
+}
+
+/** Where this user may. */
+function installTools(packages, errors) {
+  const apt = programOnPath('apt-get');
+  if (!apt || !process.getuid || process.getuid() !== 0) return;
+  console.log(`Installing ${packages.join(', ')}…`);
+  const env = Object.assign({}, process.env, { DEBIAN_FRONTEND: 'noninteractive' });
+  const options = { stdio: ['ignore', 'ignore', errors], env };
+  spawnSync(apt, ['update', '-q'], options);
+  spawnSync(apt, ['install', '-y', '-q', ...packages], options);
+}
+
 function prepareTools() {
   const tools = process.platform === 'linux' && command !== 'start' ? TOOLS.concat(TEST_TOOLS) : TOOLS;
   const missing = () => tools.filter((tool) => !tool.found());
@@ -126,14 +147,7 @@ function prepareTools() {
     );
   }
   const packages = first.map((tool) => tool.apt);
-  const apt = programOnPath('apt-get');
-  if (apt && process.getuid && process.getuid() === 0) {
-    console.log(`Installing ${packages.join(', ')}…`);
-    const env = Object.assign({}, process.env, { DEBIAN_FRONTEND: 'noninteractive' });
-    const options = { stdio: ['ignore', 'ignore', 'inherit'], env };
-    spawnSync(apt, ['update', '-q'], options);
-    spawnSync(apt, ['install', '-y', '-q', ...packages], options);
-  }
+  installTools(packages, 'inherit');
   const still = missing();
   if (still.length) {
     fail(
@@ -146,6 +160,7 @@ function prepareTools() {
 preparePackages();
 prepareCaptionFonts();
 prepareTools();
+prepareQuickBrowser();
 const path = join(modules, '.bin') + delimiter + process.env.PATH;
 const run = spawn(projectNode(), [join(root, 'scripts', `${command}.ts`), ...rest], {
   cwd: root,

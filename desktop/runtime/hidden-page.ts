@@ -137,6 +137,8 @@ function browserArguments(folder: string): string[] {
     '--disable-quic',
     '--disable-breakpad',
     '--disable-extensions',
+    // It would draw the lists under an address bar that nobody sees, which takes longer than the page itself.
+    '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup',
     '--mute-audio',
     '--hide-scrollbars',
     '--force-color-profile=srgb',

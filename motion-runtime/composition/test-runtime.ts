@@ -2,9 +2,9 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, before } from 'node:test';
-import puppeteer, { type Page } from 'puppeteer-core';
-import { installedBrowser } from '../../desktop/runtime/installed-browser.mjs';
+import type { Page } from 'puppeteer-core';
 import { buildScript } from '../../scripts/build-bridge.ts';
+import { openHiddenBrowser } from '../../scripts/hidden-browser.ts';
 import type * as Runtime from './runtime.ts';
 
 declare global {
@@ -30,10 +30,7 @@ export async function launchRuntimePage(
     answer.setHeader('content-type', 'text/html').end(`<style>${STYLE}</style><body>`),
   );
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  const browser = await puppeteer.launch({
-    executablePath: installedBrowser()!,
-    args: ['--enable-unsafe-swiftshader', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])],
-  });
+  const browser = await openHiddenBrowser();
   const page = await browser.newPage();
   await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
   const script = await buildScript(entry);
