@@ -375,10 +375,14 @@ const ROWS = {
   },
 } satisfies Readonly<Record<string, Readonly<Record<string, ToolRow>>>>;
 
-type Rows = typeof ROWS;
-type RowsByName = { [Owner in keyof Rows]: Rows[Owner] }[keyof Rows];
+type Rows = (typeof ROWS)[keyof typeof ROWS];
 type NamesIn<Group> = Group extends unknown ? keyof Group : never;
-export type ToolName = NamesIn<RowsByName>;
+type ProvenIn<Group> = Group extends unknown
+  ? { [Name in keyof Group]: Group[Name] extends { proof: ToolProof } ? Name : never }[keyof Group]
+  : never;
+export type ToolName = NamesIn<Rows>;
+export type ChangingToolName = ProvenIn<Rows>;
+export type ReadingToolName = Exclude<ToolName, ChangingToolName>;
 
 export interface AgentTool extends ToolRow {
   readonly method: string;

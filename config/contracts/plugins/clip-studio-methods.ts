@@ -93,7 +93,6 @@ export const CLIP_STUDIO_METHODS = Object.freeze([
   pluginMethod(
     'project.get',
     'Read the authoritative edit project with bounded summary, tracks, clips, text overlays, media identities, markers, playhead, and duration.',
-    false,
     closed({
       surfaceNodeId,
       view: choice('summary', 'tracks', 'clips', 'full'),
@@ -106,7 +105,6 @@ export const CLIP_STUDIO_METHODS = Object.freeze([
   pluginMethod(
     'project.edit',
     'Validate or atomically apply one ordered edit batch. Params require a non-empty description and operations array. Public operation field names are described in the operations item schema; unknown aliases such as startSec or sourceOutSec fail closed.',
-    true,
     closed(
       { surfaceNodeId, description: text(240, 1), operations: listed(EDIT, 1, 50), validateOnly: flag },
       'description',
@@ -116,7 +114,6 @@ export const CLIP_STUDIO_METHODS = Object.freeze([
   pluginMethod(
     'project.view',
     'Seek, play, pause, or loop the real mounted preview. Seek params are {action:"seek",toSec:number}; do not use timeSec.',
-    false,
     {
       oneOf: [
         closed({ action: choice('seek'), toSec: seconds, surfaceNodeId }, 'action', 'toSec'),
@@ -132,13 +129,11 @@ export const CLIP_STUDIO_METHODS = Object.freeze([
   pluginMethod(
     'project.history',
     'Move the mounted edit-session undo or redo history by a bounded number of steps.',
-    true,
     closed({ action: choice('undo', 'redo'), steps: whole(1, 20), surfaceNodeId }, 'action'),
   ),
   pluginMethod(
     'project.snapshot',
     'Render bounded composited frames. Use params {times:[number],maxDim?:number}, or {fromSec?,toSec?,count?,maxDim?}; unknown names such as timeSec, timesSec, sampleTimes, and atSec are invalid.',
-    false,
     {
       oneOf: [
         closed({ times: listed(seconds, 1, 12), maxDim, surfaceNodeId }, 'times'),
@@ -149,13 +144,11 @@ export const CLIP_STUDIO_METHODS = Object.freeze([
   pluginMethod(
     'project.diagnostics',
     'Run read-only timeline checks for gaps, overlaps, missing media, caption conflicts, out-of-range captions, tiny clips, and empty tracks. Params must be {}.',
-    false,
     closed({}),
   ),
   pluginMethod(
     'project.export',
     'Render the chosen Dezu Dezuru timeline to MP4 and add the verified output to the current canvas. If no timeline exists, provide the intended project media sourceNodeIds to create one and export it.',
-    true,
     closed({
       surfaceNodeId,
       sourceNodeIds: described(

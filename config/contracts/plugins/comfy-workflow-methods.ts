@@ -6,11 +6,10 @@ const ALONE = closed({ surfaceNodeId });
 export const MOST_WORKFLOW_OPERATIONS = 100;
 
 export const COMFY_WORKFLOW_METHODS = Object.freeze([
-  pluginMethod('workflow.get', 'Read the workflow that the open editor shows.', false, ALONE),
+  pluginMethod('workflow.get', 'Read the workflow that the open editor shows.', ALONE),
   pluginMethod(
     'workflow.edit',
     'Apply one ordered batch of operations to the workflow in the open editor: all of them or none.',
-    true,
     closed(
       {
         surfaceNodeId,
@@ -34,20 +33,13 @@ export const COMFY_WORKFLOW_METHODS = Object.freeze([
   pluginMethod(
     'workflow.queue',
     'Check the workflow against ComfyUI and run it. The parameters must have been confirmed with the user.',
-    true,
     closed({ surfaceNodeId, parametersConfirmed: flag }, 'parametersConfirmed'),
   ),
-  pluginMethod('workflow.interrupt', 'Stop the run that the open editor shows.', true, ALONE),
-  pluginMethod(
-    'workflow.history',
-    'Read how the last run of the open editor went, with its outputs.',
-    false,
-    ALONE,
-  ),
+  pluginMethod('workflow.interrupt', 'Stop the run that the open editor shows.', ALONE),
+  pluginMethod('workflow.history', 'Read how the last run of the open editor went, with its outputs.', ALONE),
   pluginMethod(
     'backend.status',
     'Read whether the open editor reaches ComfyUI, and what it is doing.',
-    false,
     ALONE,
   ),
 ]);

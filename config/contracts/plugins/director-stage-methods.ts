@@ -35,13 +35,11 @@ export const DIRECTOR_STAGE_METHODS = Object.freeze([
   pluginMethod(
     'scene.get',
     'Read the authoritative mounted scene, including entities, cameras, paths, timeline, environment, selection, summary, and revision.',
-    false,
     READING,
   ),
   pluginMethod(
     'model.generate',
     'Validate or create one editable code model in the mounted scene; mutations return committed revision evidence; only batch deletion/movement requires execution approval.',
-    true,
     {
       type: 'object',
       properties: {
@@ -58,7 +56,6 @@ export const DIRECTOR_STAGE_METHODS = Object.freeze([
   pluginMethod(
     'model.capture',
     'Capture declared orthographic or perspective views of code models from the real mounted renderer, optionally as a contact sheet.',
-    false,
     closed({
       surfaceNodeId,
       id: text(),
@@ -74,13 +71,11 @@ export const DIRECTOR_STAGE_METHODS = Object.freeze([
   pluginMethod(
     'model.compare',
     'Compare a real model capture with a project-owned reference image and return advisory geometry evidence.',
-    false,
     closed({ surfaceNodeId, renderPath: text(), referencePath: text() }, 'renderPath', 'referencePath'),
   ),
   pluginMethod(
     'scene.edit',
     'Validate or atomically apply one ordered scene-operation batch covering blocking, camera, actor, prop, transform, motion, path, timeline, and environment edits.',
-    true,
     closed(
       {
         surfaceNodeId,
@@ -105,13 +100,11 @@ export const DIRECTOR_STAGE_METHODS = Object.freeze([
   pluginMethod(
     'scene.history',
     'Move the mounted editor session undo or redo history by a bounded number of steps.',
-    true,
     closed({ surfaceNodeId, action: choice('undo', 'redo'), steps: whole(1, 20) }, 'action'),
   ),
   pluginMethod(
     'scene.snapshot',
     'Capture the real mounted scene at the current view, a scene camera, or bounded timeline sample times; return staged JPEG evidence.',
-    false,
     closed({
       surfaceNodeId,
       cameraId: text(undefined, 1),
@@ -126,19 +119,16 @@ export const DIRECTOR_STAGE_METHODS = Object.freeze([
   pluginMethod(
     'scene.diagnostics',
     'Run read-only mechanical validation for identities, references, transforms, paths, timeline clips, overlaps, and unreferenced paths.',
-    false,
     READING,
   ),
   pluginMethod(
     'motion.read',
     'Read an exact built-in or custom character-motion source by stable id or unique prefix.',
-    false,
     SOURCE,
   ),
   pluginMethod(
     'campath.read',
     'Read an exact camera-path source and complete editable waypoints by stable id or unique prefix.',
-    false,
     SOURCE,
   ),
 ]);

@@ -1,19 +1,16 @@
 // What an agent may ask of an open editor: the methods of its plug-in, each with the parameters that it takes.
+import { agentTool, type ToolName } from '../agents/agent-tools.ts';
 import type { JsonObject } from '../json-values.ts';
 
 export interface PluginMethod {
-  readonly name: string;
+  readonly name: ToolName;
   readonly description: string;
   readonly mutates: boolean;
-  readonly inputSchema?: JsonObject;
+  readonly inputSchema: JsonObject;
 }
 
-export const pluginMethod = (
-  name: string,
-  description: string,
-  mutates: boolean,
-  inputSchema: JsonObject,
-): PluginMethod => Object.freeze({ name, description, mutates, inputSchema });
+export const pluginMethod = (name: ToolName, description: string, inputSchema: JsonObject): PluginMethod =>
+  Object.freeze({ name, description, mutates: agentTool(name)?.proof !== undefined, inputSchema });
 
 /** Names the card whose editor has to answer: there may be several on a canvas. */
 export const surfaceNodeId = {

@@ -3,9 +3,12 @@ import { test } from 'node:test';
 import { validateArguments } from '../agents/tool-arguments.ts';
 import { CLIP_STUDIO_METHODS } from './clip-studio-methods.ts';
 import { DIRECTOR_STAGE_METHODS } from './director-stage-methods.ts';
+import type { PluginMethod } from './method-table.ts';
 
 test('methods of editors take what they say, and nothing else', () => {
-  const methods = new Map([...DIRECTOR_STAGE_METHODS, ...CLIP_STUDIO_METHODS].map((one) => [one.name, one]));
+  const methods = new Map<string, PluginMethod>(
+    [...DIRECTOR_STAGE_METHODS, ...CLIP_STUDIO_METHODS].map((one) => [one.name, one]),
+  );
   const operation = { type: 'set_camera', fov: 40 };
   const times = (count: number) => Array(count).fill(1);
   const cases: [string, object, boolean][] = [

@@ -1,5 +1,6 @@
 // The agent reads and writes the texts of files in the project, brings files onto the canvas that already lie in its folder, and
 // suggests assets.
+import type { ToolName } from '../../../config/contracts/agents/agent-tools.ts';
 import { failure, thrown } from '../../../config/contracts/failure.ts';
 import {
   isDigest,
@@ -8,11 +9,11 @@ import {
   type JsonObject,
   objectOf,
 } from '../../../config/contracts/json-values.ts';
-import { type AgentMethod, invalidParam, type MethodCall, withOwnParamsOnly } from './agent-method.ts';
+import { invalidParam, type MethodCall } from './agent-method.ts';
 import { hashOf, openCanvas } from './canvas/canvas-write.ts';
+import { type OwnMethod, ownMethod } from './method-rows.ts';
 import { closed, numberIn, type Schema, text } from './parameter-schemas.ts';
 
-const PLUGIN = 'core-canvas';
 const ASSET: Schema = text(200, 1);
 const PLACE = numberIn(-1_000_000, 1_000_000);
 const IMPORT_ATTEMPTS = 3;
@@ -106,12 +107,18 @@ async function suggestAsset({ assetId: given }: JsonObject, { place: { projectId
   return written({ assetId, provenance: { source } }, answer);
 }
 
-const declared = (method: string, description: string, properties: Schema, required: readonly string[]) => ({
-  pluginId: PLUGIN,
-  declaration: { method, description, inputSchema: closed(properties, required) },
+const declared = (
+  method: ToolName,
+  description: string,
+  properties: Schema,
+  required: readonly string[],
+) => ({
+  method,
+  description,
+  inputSchema: closed(properties, required),
 });
 
-const METHODS: readonly AgentMethod[] = [
+const METHODS: readonly OwnMethod[] = [
   {
     ...declared(
       'file.content.read',
@@ -119,7 +126,6 @@ const METHODS: readonly AgentMethod[] = [
       { assetId: ASSET },
       ['assetId'],
     ),
-    mutates: false,
     execute: readFile,
   },
   {
@@ -133,7 +139,6 @@ const METHODS: readonly AgentMethod[] = [
       },
       ['assetId', 'content', 'expectedSha256'],
     ),
-    mutates: true,
     async execute(params, call) {
       if (!isDigest(params.expectedSha256)) throw invalidParam('file.content.write');
       return writeFile(params, call);
@@ -150,7 +155,6 @@ const METHODS: readonly AgentMethod[] = [
       },
       ['path'],
     ),
-    mutates: true,
     execute: importFile,
   },
   {
@@ -160,9 +164,8 @@ const METHODS: readonly AgentMethod[] = [
       { assetId: ASSET },
       ['assetId'],
     ),
-    mutates: true,
     execute: suggestAsset,
   },
 ];
 
-export const ASSET_METHODS = METHODS.map(withOwnParamsOnly);
+export const ASSET_METHODS = METHODS.map(ownMethod);

@@ -7,9 +7,9 @@ import {
   listOf,
   objectOf,
 } from '../../../config/contracts/json-values.ts';
-import { type AgentMethod, type MethodCall, withOwnParamsOnly } from './agent-method.ts';
+import type { AgentMethod, MethodCall } from './agent-method.ts';
 import { openCanvas } from './canvas/canvas-write.ts';
-import { reading } from './method-rows.ts';
+import { ownMethod, reading } from './method-rows.ts';
 import { closed, numberIn, text } from './parameter-schemas.ts';
 
 const PLACE = numberIn(-1_000_000, 1_000_000);
@@ -49,17 +49,13 @@ function requestOf({ requestId, position }: JsonObject) {
   return { requestId: id, position: place };
 }
 
-const importSelection: AgentMethod = {
-  mutates: true,
-  pluginId: 'core-canvas',
-  declaration: {
-    method: 'browser.import_selection',
-    description:
-      'Import one explicitly selected browser-extension item into the current project canvas after approval. Params: {requestId,position?}.',
-    inputSchema: closed({ requestId: text(80, 8), position: closed({ x: PLACE, y: PLACE }, ['x', 'y']) }, [
-      'requestId',
-    ]),
-  },
+const importSelection = ownMethod({
+  method: 'browser.import_selection',
+  description:
+    'Import one explicitly selected browser-extension item into the current project canvas after approval. Params: {requestId,position?}.',
+  inputSchema: closed({ requestId: text(80, 8), position: closed({ x: PLACE, y: PLACE }, ['x', 'y']) }, [
+    'requestId',
+  ]),
   async preview(params, call) {
     const { requestId } = requestOf(params);
     const wanted = (await pending(call)).find((each) => each.requestId === requestId);
@@ -81,7 +77,7 @@ const importSelection: AgentMethod = {
     const historyRef = `project-ledger:${ledgerId}`;
     return { data: { ...answer, canonicalRevision, historyRef } };
   },
-};
+});
 
 export const BROWSER_SELECTION_METHODS: readonly AgentMethod[] = [
   reading({
@@ -90,5 +86,5 @@ export const BROWSER_SELECTION_METHODS: readonly AgentMethod[] = [
       'List content the user explicitly selected with the Fabrio browser extension and is waiting to import. Does not read the live page, cookies, login data, or request headers.',
     read: async (_, call) => ({ requests: await pending(call) }),
   }),
-  withOwnParamsOnly(importSelection),
+  importSelection,
 ];

@@ -7,11 +7,10 @@ import {
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonBlank, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ChildAgentSnapshot, ChildAgents, ChildOwner } from '../delegation/child-agents.ts';
-import { type AgentMethod, type MethodCall, withOwnParamsOnly } from './agent-method.ts';
-import { withHostReceipt } from './host-receipt.ts';
+import type { AgentMethod, MethodCall } from './agent-method.ts';
+import { ownMethod } from './method-rows.ts';
 import { textWindow } from './text-window.ts';
 
-const PLUGIN = 'core-canvas';
 const MOST_LISTED = 20;
 const SCHEMAS = childAgentInputSchemas();
 const NO_RESULT = '(no result)';
@@ -42,10 +41,10 @@ export function createChildAgentMethods(children: ChildAgents): readonly AgentMe
 
   /** Helpers change nothing, so neither does having some. */
   const row = (name: keyof typeof SCHEMAS, description: string, carry: Carry): AgentMethod =>
-    withOwnParamsOnly({
-      mutates: false,
-      pluginId: PLUGIN,
-      declaration: { method: `agent.${name}`, description, inputSchema: SCHEMAS[name] },
+    ownMethod({
+      method: `agent.${name}`,
+      description,
+      inputSchema: SCHEMAS[name],
       execute: async (params, call) => ({ data: await carry(params, call, ownerOf(call)) }),
     });
 
@@ -73,17 +72,12 @@ export function createChildAgentMethods(children: ChildAgents): readonly AgentMe
     row('child_cancel', 'Stop a helper.', (params, _, owner) =>
       projected(children.cancel(owner, idOf(params))),
     ),
-    withOwnParamsOnly({
-      mutates: true,
-      pluginId: PLUGIN,
-      declaration: {
-        method: 'agent.send_message',
-        description: 'Tell a helper at work something more.',
-        inputSchema: SCHEMAS.send_message,
-      },
+    ownMethod({
+      method: 'agent.send_message',
+      description: 'Tell a helper at work something more.',
+      inputSchema: SCHEMAS.send_message,
       async execute(params, call) {
-        const answer = children.send(ownerOf(call), idOf(params), params.message);
-        return withHostReceipt('agent.send_message', PLUGIN, call, answer);
+        return { data: children.send(ownerOf(call), idOf(params), params.message) };
       },
     }),
     row(

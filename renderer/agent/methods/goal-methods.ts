@@ -10,10 +10,9 @@ import {
 } from '../../../config/contracts/goals/goal-contract.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import { type AgentMethod, invalidParam, type MethodCall, withOwnParamsOnly } from './agent-method.ts';
-import { withHostReceipt } from './host-receipt.ts';
+import { type AgentMethod, invalidParam, type MethodCall } from './agent-method.ts';
+import { type OwnMethod, ownMethod } from './method-rows.ts';
 
-const PLUGIN = 'core-canvas';
 const SCHEMAS = goalAgentInputSchemas();
 
 function idOf({ id }: JsonObject): string {
@@ -67,55 +66,42 @@ function operationOf<Name extends 'goalList' | 'goalGet' | 'goalCreate' | 'goalU
   return operation;
 }
 
-const rows: readonly AgentMethod[] = [
+const rows: readonly OwnMethod[] = [
   {
-    mutates: false,
-    pluginId: PLUGIN,
-    declaration: {
-      method: 'goal.list',
-      description: 'List the goals of the project with their status.',
-      inputSchema: SCHEMAS.list,
-    },
+    method: 'goal.list',
+    description: 'List the goals of the project with their status.',
+    inputSchema: SCHEMAS.list,
     async execute(_, call) {
       const { projectId } = call.place;
       return { data: await operationOf(call, 'goalList')({ projectId }) };
     },
   },
   {
-    mutates: false,
-    pluginId: PLUGIN,
-    declaration: { method: 'goal.get', description: 'Read one goal.', inputSchema: SCHEMAS.get },
+    method: 'goal.get',
+    description: 'Read one goal.',
+    inputSchema: SCHEMAS.get,
     async execute(params, call) {
       const { projectId } = call.place;
       return { data: await operationOf(call, 'goalGet')({ projectId, id: idOf(params) }) };
     },
   },
   {
-    mutates: true,
-    pluginId: PLUGIN,
-    declaration: {
-      method: 'goal.create',
-      description: 'Write down a goal of the project that lasts beyond this conversation.',
-      inputSchema: SCHEMAS.create,
-    },
+    method: 'goal.create',
+    description: 'Write down a goal of the project that lasts beyond this conversation.',
+    inputSchema: SCHEMAS.create,
     async preview(params) {
       const { title, status: goalStatus = GOAL_DEFAULT_STATUS } = creationOf(params);
       return { data: { status: 'validation_only', title, goalStatus } };
     },
     async execute(params, call) {
       const { projectId } = call.place;
-      const answer = await operationOf(call, 'goalCreate')({ projectId, ...creationOf(params) });
-      return withHostReceipt('goal.create', PLUGIN, call, answer);
+      return { data: await operationOf(call, 'goalCreate')({ projectId, ...creationOf(params) }) };
     },
   },
   {
-    mutates: true,
-    pluginId: PLUGIN,
-    declaration: {
-      method: 'goal.update',
-      description: 'Change a goal: its title, its notes or its status.',
-      inputSchema: SCHEMAS.update,
-    },
+    method: 'goal.update',
+    description: 'Change a goal: its title, its notes or its status.',
+    inputSchema: SCHEMAS.update,
     async preview(params) {
       const { id, status: goalStatus, expectedRevision } = changeOf(params);
       const given = {
@@ -126,10 +112,9 @@ const rows: readonly AgentMethod[] = [
     },
     async execute(params, call) {
       const { projectId } = call.place;
-      const answer = await operationOf(call, 'goalUpdate')({ projectId, ...changeOf(params) });
-      return withHostReceipt('goal.update', PLUGIN, call, answer);
+      return { data: await operationOf(call, 'goalUpdate')({ projectId, ...changeOf(params) }) };
     },
   },
 ];
 
-export const GOAL_METHODS: readonly AgentMethod[] = rows.map(withOwnParamsOnly);
+export const GOAL_METHODS: readonly AgentMethod[] = rows.map(ownMethod);

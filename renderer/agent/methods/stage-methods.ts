@@ -10,9 +10,10 @@ import { isObject, type JsonObject, listOf } from '../../../config/contracts/jso
 import { resolveSceneEntity } from '../../../config/contracts/plugins/director/entities.ts';
 import type { DirectorScene } from '../../../config/contracts/plugins/director/scene.ts';
 import { DIRECTOR_STAGE_METHODS } from '../../../config/contracts/plugins/director-stage-methods.ts';
-import { type AgentMethod, type MethodCall, withOwnParamsOnly } from './agent-method.ts';
+import type { AgentMethod, MethodCall } from './agent-method.ts';
 import { openCanvas, requireUnlocked } from './canvas/canvas-write.ts';
 import { createEditorCalls, type EditorHost, NO_EDITORS } from './editor-calls.ts';
+import { ownMethod } from './method-rows.ts';
 
 const PLUGIN = 'plugin:3d-director-stage';
 
@@ -47,10 +48,10 @@ export function createStageMethods(host: EditorHost = NO_EDITORS): readonly Agen
   }
 
   return DIRECTOR_STAGE_METHODS.map(({ name: method, description, mutates, inputSchema }) =>
-    withOwnParamsOnly({
-      pluginId: PLUGIN,
-      mutates,
-      declaration: { method, description, inputSchema },
+    ownMethod({
+      method,
+      description,
+      inputSchema,
       nodeOf: editor.cardOf,
       ...(method === 'scene.edit' && {
         async preview(params, call) {

@@ -7,11 +7,10 @@ import {
   type JsonObject,
   objectOf,
 } from '../../../config/contracts/json-values.ts';
-import { type AgentMethod, type MethodCall, withOwnParamsOnly } from './agent-method.ts';
-import { withHostReceipt } from './host-receipt.ts';
+import type { MethodCall } from './agent-method.ts';
+import { type OwnMethod, ownMethod } from './method-rows.ts';
 import { closed, text, whole } from './parameter-schemas.ts';
 
-const PLUGIN = 'core-canvas';
 const REPL_NOTE = 'Use workspace.shell_write/shell_read/shell_kill for this persistent Node REPL session.';
 
 export function pause(ms: number, signal: AbortSignal): Promise<void> {
@@ -27,7 +26,6 @@ export function pause(ms: number, signal: AbortSignal): Promise<void> {
 }
 
 async function runNode(
-  method: string,
   [route, member]: readonly [route: string, member: string],
   body: JsonObject,
   call: MethodCall,
@@ -39,7 +37,7 @@ async function runNode(
   const answer = objectOf(await approve(route, { command: 'node', ...body, ...identity }));
   const result = answer[member];
   if (answer.ok !== true || !result) throw thrown(answer.error ? answer : 'WORKSPACE_COMMAND_NOT_CONFIRMED');
-  return withHostReceipt(method, PLUGIN, call, result);
+  return result;
 }
 
 function scriptOf({ script, timeoutMs }: JsonObject): { args: string[]; timeoutMs: number } {
@@ -51,15 +49,11 @@ function scriptOf({ script, timeoutMs }: JsonObject): { args: string[]; timeoutM
   return { args: ['-e', script], timeoutMs: held };
 }
 
-const METHODS: readonly AgentMethod[] = [
+const METHODS: readonly OwnMethod[] = [
   {
-    pluginId: PLUGIN,
-    mutates: false,
-    declaration: {
-      method: 'time.current',
-      description: 'Read the clock of this machine.',
-      inputSchema: closed({}),
-    },
+    method: 'time.current',
+    description: 'Read the clock of this machine.',
+    inputSchema: closed({}),
     async execute() {
       const now = new Date();
       const timezoneOffsetMinutes = now.getTimezoneOffset();
@@ -67,13 +61,9 @@ const METHODS: readonly AgentMethod[] = [
     },
   },
   {
-    pluginId: PLUGIN,
-    mutates: false,
-    declaration: {
-      method: 'wait.sleep',
-      description: 'Wait before something is looked at again.',
-      inputSchema: closed({ ms: whole(0, LIMITS.sleepMs) }, ['ms']),
-    },
+    method: 'wait.sleep',
+    description: 'Wait before something is looked at again.',
+    inputSchema: closed({ ms: whole(0, LIMITS.sleepMs) }, ['ms']),
     async execute({ ms }, { signal }) {
       const requestedMs = Math.min(Math.max(Number(ms) || 0, 0), LIMITS.sleepMs);
       const begun = performance.now();
@@ -82,36 +72,29 @@ const METHODS: readonly AgentMethod[] = [
     },
   },
   {
-    pluginId: PLUGIN,
-    mutates: true,
-    declaration: {
-      method: 'repl.node_eval',
-      description: 'Run a script with Node once, where the user has given full access. Nothing of it stays.',
-      inputSchema: closed(
-        {
-          script: text(LIMITS.scriptCharacters, 1),
-          timeoutMs: whole(LIMITS.nodeMinimumMs, LIMITS.nodeMaximumMs),
-        },
-        ['script'],
-      ),
-    },
-    execute: (params, call) =>
-      runNode('repl.node_eval', ['/workspace/shell', 'command'], scriptOf(params), call),
+    method: 'repl.node_eval',
+    description: 'Run a script with Node once, where the user has given full access. Nothing of it stays.',
+    inputSchema: closed(
+      {
+        script: text(LIMITS.scriptCharacters, 1),
+        timeoutMs: whole(LIMITS.nodeMinimumMs, LIMITS.nodeMaximumMs),
+      },
+      ['script'],
+    ),
+    execute: async (params, call) => ({
+      data: await runNode(['/workspace/shell', 'command'], scriptOf(params), call),
+    }),
   },
   {
-    pluginId: PLUGIN,
-    mutates: true,
-    declaration: {
-      method: 'repl.node_open',
-      description: 'Open a Node session that keeps its state, where the user has given full access.',
-      inputSchema: closed({}),
-    },
+    method: 'repl.node_open',
+    description: 'Open a Node session that keeps its state, where the user has given full access.',
+    inputSchema: closed({}),
     async execute(_params, call) {
       const args = { args: ['--interactive'] };
-      const opened = await runNode('repl.node_open', ['/workspace/shell/open', 'session'], args, call);
-      return { ...opened, data: { ...objectOf(opened.data), note: REPL_NOTE } };
+      const opened = await runNode(['/workspace/shell/open', 'session'], args, call);
+      return { data: { ...objectOf(opened), note: REPL_NOTE } };
     },
   },
 ];
 
-export const TIME_METHODS = METHODS.map(withOwnParamsOnly);
+export const TIME_METHODS = METHODS.map(ownMethod);

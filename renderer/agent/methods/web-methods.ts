@@ -1,9 +1,9 @@
 // The agent searches the web, reads pages, and looks at how a film is built. What stands there asks for nothing.
 import { failure } from '../../../config/contracts/failure.ts';
 import { isText, withoutAbsent } from '../../../config/contracts/json-values.ts';
-import { type AgentMethod, withOwnParamsOnly } from './agent-method.ts';
+import type { AgentMethod } from './agent-method.ts';
 import { analyzeAgentVideo } from './media/agentVexloVideoInput.ts';
-import { reading } from './method-rows.ts';
+import { ownMethod, reading } from './method-rows.ts';
 import { closed, text, whole } from './parameter-schemas.ts';
 
 const MAX_PAGE = 12_000;
@@ -36,19 +36,15 @@ export const WEB_METHODS: readonly AgentMethod[] = [
       return backend.webFetch({ url, maxChars: Number(maxChars) });
     },
   }),
-  withOwnParamsOnly({
-    pluginId: 'core-canvas',
-    mutates: false,
-    declaration: {
-      method: 'media.analyze_video',
-      description:
-        'Find out how a film is built: its shots, transitions and timing, with some frames to see. Name a film of the project by assetId, or the url of a public one.',
-      inputSchema: closed({
-        assetId: text(240, 1),
-        url: text(8192, 1),
-        lang: { type: 'string', enum: ['zh', 'en'] },
-      }),
-    },
+  ownMethod({
+    method: 'media.analyze_video',
+    description:
+      'Find out how a film is built: its shots, transitions and timing, with some frames to see. Name a film of the project by assetId, or the url of a public one.',
+    inputSchema: closed({
+      assetId: text(240, 1),
+      url: text(8192, 1),
+      lang: { type: 'string', enum: ['zh', 'en'] },
+    }),
     execute: async (params, { place, backend }) => ({
       data: await analyzeAgentVideo(place.projectId, params, backend),
     }),

@@ -1,5 +1,6 @@
 // Files and commands of this machine. The server decides what an agent may do there; whoever asks for a command hears first
 // what the user's rules say, and passes on his word.
+import type { ToolName } from '../../../config/contracts/agents/agent-tools.ts';
 import { failure, thrown } from '../../../config/contracts/failure.ts';
 import {
   isNonBlank,
@@ -11,15 +12,15 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import { postWorkspaceRequest, workspaceRequestError } from '../../backend/workspace-files.ts';
 import { removedFiles } from '../answers/removed-files.ts';
-import { type AgentMethod, type ApprovalWord, type MethodCall, withOwnParamsOnly } from './agent-method.ts';
-import { withHostReceipt } from './host-receipt.ts';
+import type { AgentMethod, ApprovalWord, MethodCall } from './agent-method.ts';
+import { type OwnMethod, ownMethod } from './method-rows.ts';
 import { ANY_OBJECT, closed, list, NUMBER, type Schema, text, whole } from './parameter-schemas.ts';
 import { TEXT_WINDOW, textWindow } from './text-window.ts';
 
 type Post = typeof postWorkspaceRequest;
 
 interface Row {
-  readonly method: string;
+  readonly method: ToolName;
   readonly route: string;
   /** Of the answer. */
   readonly member: string;
@@ -28,7 +29,6 @@ interface Row {
   readonly required?: readonly string[];
 }
 
-const PLUGIN = 'core-canvas';
 const PATH = text(4096, 1);
 const ROOT: Schema = { type: 'string', enum: ['project', 'comfy'] };
 const OFFSET = whole(0, Number.MAX_SAFE_INTEGER);
@@ -240,7 +240,7 @@ export function createWorkspaceMethods(post: Post = postWorkspaceRequest): reado
       permissionExecution: true,
     };
     try {
-      return withHostReceipt(method, PLUGIN, call, await ask(route, member, body, signal));
+      return { data: await ask(route, member, body, signal) };
     } catch (error) {
       // The server ends what nobody waits for; until then it has run.
       if (signal.aborted) throw failure('WORKSPACE_COMMAND_STOPPED', {}, { cause: error });
@@ -249,9 +249,8 @@ export function createWorkspaceMethods(post: Post = postWorkspaceRequest): reado
   }
 
   const reads = READS.map(
-    (row): AgentMethod => ({
+    (row): OwnMethod => ({
       ...declared(row),
-      mutates: false,
       async execute(params, { place: { projectId }, signal }) {
         const data = await ask(row.route, row.member, { ...params, projectId }, signal);
         return { data: row.method === 'workspace.read' ? fileWindow(objectOf(data), params) : data };
@@ -259,31 +258,30 @@ export function createWorkspaceMethods(post: Post = postWorkspaceRequest): reado
     }),
   );
   const writes = WRITES.map(
-    (row): AgentMethod => ({
+    (row): OwnMethod => ({
       ...declared(row),
-      mutates: true,
       async execute(params, call) {
         const { place, actionId: invocationId } = call;
         const body = { ...params, projectId: place.projectId, invocationId, approved: true };
-        return withHostReceipt(row.method, PLUGIN, call, await ask(row.route, row.member, body));
+        return { data: await ask(row.route, row.member, body) };
       },
     }),
   );
   const commands = COMMANDS.map(
-    (row): AgentMethod => ({
+    (row): OwnMethod => ({
       ...declared(row),
-      mutates: true,
       preview: (params, call) => previewOf(row.method, params, call),
       answered: passOn,
       execute: (params, call) => run(row, params, call),
     }),
   );
-  return [...reads, ...writes, ...commands].map(withOwnParamsOnly);
+  return [...reads, ...writes, ...commands].map(ownMethod);
 }
 
 const declared = ({ method, description, properties, required }: Row) => ({
-  pluginId: PLUGIN,
-  declaration: { method, description, inputSchema: closed(properties, required) },
+  method,
+  description,
+  inputSchema: closed(properties, required),
 });
 
 /** The user's word, to whoever runs the command: it comes by the host, since a page could say anything. */

@@ -9,7 +9,8 @@ import {
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failure, failureOf, messageOf } from '../../../../config/contracts/failure.ts';
 import { isNonBlank, isTextUpTo, type JsonObject } from '../../../../config/contracts/json-values.ts';
-import type { AgentMethod, MethodCall } from '../agent-method.ts';
+import type { MethodCall } from '../agent-method.ts';
+import { ownMethod } from '../method-rows.ts';
 import { type CanvasInspection, canvasInspection } from './canvas-inspection.ts';
 import { changesBetween, hashOf, openCanvas, requireUnlocked, writeCanvas } from './canvas-write.ts';
 
@@ -104,22 +105,18 @@ async function previewOf(params: JsonObject, call: MethodCall) {
   return { data: { status: 'validation_only', ...outcome }, documentHash: await hashOf(document, call) };
 }
 
-export const canvasArrange: AgentMethod = {
-  mutates: true,
-  pluginId: 'core-canvas',
-  declaration: {
-    method: 'canvas.arrange',
-    description:
-      'Tidy the layout of the whole canvas, or of the named nodes: along their connections, in a grid, a row or a column. Only places and sizes change; give no coordinates.',
-    inputSchema: {
-      type: 'object',
-      properties: {
-        strategy: { type: 'string', enum: [...ARRANGEMENTS] },
-        nodeIds: { type: 'array', items: { type: 'string' }, minItems: 1, maxItems: MAX_NODES },
-        validateOnly: { type: 'boolean' },
-      },
-      additionalProperties: false,
+export const canvasArrange = ownMethod({
+  method: 'canvas.arrange',
+  description:
+    'Tidy the layout of the whole canvas, or of the named nodes: along their connections, in a grid, a row or a column. Only places and sizes change; give no coordinates.',
+  inputSchema: {
+    type: 'object',
+    properties: {
+      strategy: { type: 'string', enum: [...ARRANGEMENTS] },
+      nodeIds: { type: 'array', items: { type: 'string' }, minItems: 1, maxItems: MAX_NODES },
+      validateOnly: { type: 'boolean' },
     },
+    additionalProperties: false,
   },
   preview: previewOf,
   async execute(params, call) {
@@ -150,7 +147,7 @@ export const canvasArrange: AgentMethod = {
       },
     };
   },
-};
+});
 
 /** It is on the canvas already: what goes wrong now is told, and never leads to doing it again. */
 async function readBack(committed: CanvasDocument, before: CanvasInspection, call: MethodCall) {

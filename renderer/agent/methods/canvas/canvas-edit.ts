@@ -5,8 +5,9 @@ import { readCanvasNodeTitle } from '../../../../config/canvas-model/links/conne
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import { isCount, type JsonObject } from '../../../../config/contracts/json-values.ts';
-import type { AgentMethod, MethodCall } from '../agent-method.ts';
+import type { MethodCall } from '../agent-method.ts';
 import { mediaBindingFor } from '../media/media-binding.ts';
+import { ownMethod } from '../method-rows.ts';
 import { applyCanvasOperations } from './apply-operations.ts';
 import {
   type CanvasDifference,
@@ -71,39 +72,35 @@ function targetsOf(before: CanvasDocument, after: CanvasDocument, changes: Canva
   return ids.map((id) => ({ id, title: readCanvasNodeTitle(nodesById(before).get(id)!) }));
 }
 
-export const canvasEdit: AgentMethod = {
-  mutates: true,
-  pluginId: 'core-canvas',
-  declaration: {
-    method: 'canvas.edit',
-    description: `Change the open canvas by an ordered list of operations, all of them or none: addNode {node: {id, type, position, title, text}, sourceNodeIds}, updateNode {nodeId, data}, moveNode {nodeId, position}, resizeNode {nodeId, size}, setParent {nodeId, parentId}, deleteNode {nodeId}, addEdge {edge: {id, sourceNodeId, targetNodeId}}, deleteEdge {edgeId}. "$0" stands for the id that operation 0 has made. Node types: ${TYPES}. With validateOnly nothing is written.`,
-    inputSchema: {
-      type: 'object',
-      properties: {
-        operations: {
-          type: 'array',
-          minItems: 1,
-          maxItems: 200,
-          items: {
-            type: 'object',
-            properties: {
-              op: { type: 'string' },
-              node: { type: 'object' },
-              sourceNodeIds: { type: 'array', items: { type: 'string' } },
-              nodeId: { type: 'string' },
-              data: { type: 'object' },
-              position: POINT,
-              size: SIZE,
-              parentId: { type: ['string', 'null'] },
-              edge: { type: 'object' },
-              edgeId: { type: 'string' },
-            },
+export const canvasEdit = ownMethod({
+  method: 'canvas.edit',
+  description: `Change the open canvas by an ordered list of operations, all of them or none: addNode {node: {id, type, position, title, text}, sourceNodeIds}, updateNode {nodeId, data}, moveNode {nodeId, position}, resizeNode {nodeId, size}, setParent {nodeId, parentId}, deleteNode {nodeId}, addEdge {edge: {id, sourceNodeId, targetNodeId}}, deleteEdge {edgeId}. "$0" stands for the id that operation 0 has made. Node types: ${TYPES}. With validateOnly nothing is written.`,
+  inputSchema: {
+    type: 'object',
+    properties: {
+      operations: {
+        type: 'array',
+        minItems: 1,
+        maxItems: 200,
+        items: {
+          type: 'object',
+          properties: {
+            op: { type: 'string' },
+            node: { type: 'object' },
+            sourceNodeIds: { type: 'array', items: { type: 'string' } },
+            nodeId: { type: 'string' },
+            data: { type: 'object' },
+            position: POINT,
+            size: SIZE,
+            parentId: { type: ['string', 'null'] },
+            edge: { type: 'object' },
+            edgeId: { type: 'string' },
           },
         },
-        validateOnly: { type: 'boolean' },
       },
-      required: ['operations'],
+      validateOnly: { type: 'boolean' },
     },
+    required: ['operations'],
   },
   preview: previewOf,
   async execute(params, call) {
@@ -120,7 +117,7 @@ export const canvasEdit: AgentMethod = {
       call,
     );
   },
-};
+});
 
 /** As the project has it now. The whole canvas would be more than a record of an action may hold. */
 function touchedPart(stored: CanvasDocument, { addedNodeIds, updatedNodeIds }: CanvasDifference) {

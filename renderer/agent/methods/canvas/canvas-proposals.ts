@@ -8,7 +8,8 @@ import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/ca
 import { failure } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, textOf } from '../../../../config/contracts/json-values.ts';
 import { newNodeGeometry } from '../../../canvas-engine/edits/node-factory.ts';
-import type { AgentMethod, MethodCall } from '../agent-method.ts';
+import type { MethodCall } from '../agent-method.ts';
+import { ownMethod } from '../method-rows.ts';
 import { closed, text } from '../parameter-schemas.ts';
 import {
   ADD_NODE,
@@ -49,25 +50,21 @@ export function proposedNode(intent: CanvasIntent, document: CanvasDocument): Ca
   return newNodeGeometry(type, besideAllNodes(document, size), data);
 }
 
-const addNode: AgentMethod = {
-  mutates: true,
-  pluginId: 'core-canvas',
+const addNode = ownMethod({
+  method: ADD_NODE,
+  description:
+    'Propose one new card whose kind, words and settings the user chooses in a form before it is added. Only for a card that he has left open; whatever he has already said is added with canvas.edit, without a question.',
+  inputSchema: closed(
+    {
+      summary: text(240, 1),
+      nodeType: { type: 'string', enum: ['text', 'script', 'image', 'video', 'audio'] },
+      title: text(200),
+      nodeText: text(20_000),
+      prompt: text(20_000),
+    },
+    ['summary'],
+  ),
   isAlwaysAsked: true,
-  declaration: {
-    method: ADD_NODE,
-    description:
-      'Propose one new card whose kind, words and settings the user chooses in a form before it is added. Only for a card that he has left open; whatever he has already said is added with canvas.edit, without a question.',
-    inputSchema: closed(
-      {
-        summary: text(240, 1),
-        nodeType: { type: 'string', enum: ['text', 'script', 'image', 'video', 'audio'] },
-        title: text(200),
-        nodeText: text(20_000),
-        prompt: text(20_000),
-      },
-      ['summary'],
-    ),
-  },
   async preview(params, call) {
     const intent = intentOf(ADD_NODE, params);
     proposedNode(intent, await unlockedCanvas(call));
@@ -88,7 +85,7 @@ const addNode: AgentMethod = {
       anyCanvas(call),
     );
   },
-};
+});
 
 function scriptIn({ nodes }: CanvasDocument, nodeId: unknown): CanvasNode {
   const script = nodes.find((node) => (nodeId ? node.id === nodeId : isScriptSemanticNode(node)));
@@ -103,16 +100,12 @@ function splitIn(document: CanvasDocument, nodeId: unknown) {
   return { script, split };
 }
 
-const splitScript: AgentMethod = {
-  mutates: true,
-  pluginId: 'core-canvas',
+const splitScript = ownMethod({
+  method: SPLIT_SCRIPT,
+  description:
+    'Propose to cut a script card into its shots, each a card for a film beside it. nodeId names the script; without one it is the first of the canvas. The user confirms it. Shots that stand already keep their films.',
+  inputSchema: closed({ summary: text(240, 1), nodeId: text(240, 1) }, ['summary']),
   isAlwaysAsked: true,
-  declaration: {
-    method: SPLIT_SCRIPT,
-    description:
-      'Propose to cut a script card into its shots, each a card for a film beside it. nodeId names the script; without one it is the first of the canvas. The user confirms it. Shots that stand already keep their films.',
-    inputSchema: closed({ summary: text(240, 1), nodeId: text(240, 1) }, ['summary']),
-  },
   async preview(params, call) {
     const { script } = splitIn(await unlockedCanvas(call), params.nodeId);
     const targets = [{ id: script.id, title: readCanvasNodeTitle(script) }];
@@ -131,6 +124,6 @@ const splitScript: AgentMethod = {
       anyCanvas(call),
     );
   },
-};
+});
 
 export const CANVAS_PROPOSALS = [addNode, splitScript];

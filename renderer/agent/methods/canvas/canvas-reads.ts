@@ -12,7 +12,8 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
 import { boundedEditorSettings } from '../../conversations/references/reference-context.ts';
-import type { AgentMethod, MethodCall } from '../agent-method.ts';
+import type { AgentMethod } from '../agent-method.ts';
+import { reading } from '../method-rows.ts';
 import { TEXT_WINDOW, textWindow } from '../text-window.ts';
 import { canvasInspection } from './canvas-inspection.ts';
 import { openCanvas } from './canvas-write.ts';
@@ -23,23 +24,6 @@ const MAX_WHOLE = 20;
 const MAX_SNAPSHOT_LENGTH = 8000;
 const NODE_IDS = { type: 'array', items: { type: 'string' }, maxItems: MAX_WHOLE };
 const TEXT_FIELDS = ['title', 'text', 'prompt', 'description'] as const;
-
-const reading = (
-  method: string,
-  description: string,
-  properties: object,
-  read: (params: Readonly<Record<string, unknown>>, call: MethodCall) => Promise<unknown>,
-  required: readonly string[] = [],
-): AgentMethod => ({
-  mutates: false,
-  pluginId: 'core-canvas',
-  declaration: {
-    method,
-    description,
-    inputSchema: { type: 'object', properties, required, additionalProperties: false },
-  },
-  execute: async (params, call) => ({ data: await read(params, call) }),
-});
 
 /** Long texts are only begun: what else there is, canvas.read_text tells. */
 function summary(node: CanvasNode) {
@@ -64,11 +48,12 @@ function withReadableSettings(node: CanvasNode): CanvasNode {
 
 const edgeOf = ({ id, sourceNodeId, targetNodeId }: CanvasEdge) => ({ id, sourceNodeId, targetNodeId });
 
-const canvasGet = reading(
-  'canvas.get',
-  'Read the open canvas: its nodes with id, type, place, size and the beginning of their texts, and its edges. Name nodeIds to read only those, with their whole data.',
-  { nodeIds: NODE_IDS, view: { type: 'string', enum: ['index', 'full'] } },
-  async ({ nodeIds, view: asked }, call) => {
+const canvasGet = reading({
+  method: 'canvas.get',
+  description:
+    'Read the open canvas: its nodes with id, type, place, size and the beginning of their texts, and its edges. Name nodeIds to read only those, with their whole data.',
+  properties: { nodeIds: NODE_IDS, view: { type: 'string', enum: ['index', 'full'] } },
+  read: async ({ nodeIds, view: asked }, call) => {
     const { document, revision } = await openCanvas(call);
     const { nodes, edges, title } = document;
     const known = nodesById(document);
@@ -97,13 +82,14 @@ const canvasGet = reading(
       readText: 'canvas.read_text reads a text that goes on, by nodeId and field.',
     };
   },
-);
+});
 
-const canvasSnapshot = reading(
-  'canvas.snapshot',
-  'Read the canvas as it is stored, with the whole data of its nodes and edges, piece by piece from offset on.',
-  { offset: { type: 'integer', minimum: 0 } },
-  async ({ offset }, call) => {
+const canvasSnapshot = reading({
+  method: 'canvas.snapshot',
+  description:
+    'Read the canvas as it is stored, with the whole data of its nodes and edges, piece by piece from offset on.',
+  properties: { offset: { type: 'integer', minimum: 0 } },
+  read: async ({ offset }, call) => {
     const { document, revision } = await openCanvas(call);
     const { nodes, edges, title, canvasMode } = document;
     const start = isCount(offset) ? offset : 0;
@@ -124,18 +110,18 @@ const canvasSnapshot = reading(
       edges: edges.filter(({ sourceNodeId }) => ids.has(sourceNodeId)),
     };
   },
-);
+});
 
-const canvasReadText = reading(
-  'canvas.read_text',
-  `Read a text of a node, at most ${TEXT_WINDOW} characters at a time: read on at nextOffset. The contentHash is what canvas.apply_text_edits asks for.`,
-  {
+const canvasReadText = reading({
+  method: 'canvas.read_text',
+  description: `Read a text of a node, at most ${TEXT_WINDOW} characters at a time: read on at nextOffset. The contentHash is what canvas.apply_text_edits asks for.`,
+  properties: {
     nodeId: { type: 'string' },
     field: { type: 'string' },
     start: { type: 'integer', minimum: 0 },
     length: { type: 'integer', minimum: 1, maximum: TEXT_WINDOW },
   },
-  async ({ nodeId, field = 'text', start, length }, call) => {
+  read: async ({ nodeId, field = 'text', start, length }, call) => {
     const { document, revision } = await openCanvas(call);
     const content = objectOf(nodesById(document).get(String(nodeId))?.data)[String(field)];
     if (!isText(content)) throw failure('canvas_text_target_not_found');
@@ -155,18 +141,19 @@ const canvasReadText = reading(
       ...(nextOffset !== null && { nextRead }),
     };
   },
-  ['nodeId'],
-);
+  required: ['nodeId'],
+});
 
-const canvasDiagnostics = reading(
-  'canvas.diagnostics',
-  'Check the canvas: faults, cards that overlap or leave their group, and facts worth a second look.',
-  {},
-  async (_, call) => {
+const canvasDiagnostics = reading({
+  method: 'canvas.diagnostics',
+  description:
+    'Check the canvas: faults, cards that overlap or leave their group, and facts worth a second look.',
+  properties: {},
+  read: async (_, call) => {
     const { document, revision } = await openCanvas(call);
     return { projectId: call.place.projectId, revision, ...canvasInspection(document) };
   },
-);
+});
 
 export const CANVAS_READS: readonly AgentMethod[] = [
   canvasGet,

@@ -12,7 +12,8 @@ import {
 import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
 import { canvasTextEditRanges } from '../../../../config/contracts/values/text-edit-ranges.ts';
 import { untilWritten } from '../../journal/write-on-newest.ts';
-import type { AgentMethod, MethodCall } from '../agent-method.ts';
+import type { MethodCall } from '../agent-method.ts';
+import { ownMethod } from '../method-rows.ts';
 import { hashOf, openCanvas, requireUnlocked } from './canvas-write.ts';
 
 async function previewOf(
@@ -34,24 +35,20 @@ async function previewOf(
   };
 }
 
-export const canvasTextEdits: AgentMethod = {
-  mutates: true,
-  pluginId: 'core-canvas',
-  declaration: {
-    method: 'canvas.apply_text_edits',
-    description:
-      'Change passages of a text on the canvas. Read it first with canvas.read_text and pass on its contentHash. An edit is {start, end, text}, with places in the text as it was read, or {exact, replacement, prefix, suffix}, which finds its place by the words.',
-    inputSchema: {
-      type: 'object',
-      properties: {
-        nodeId: { type: 'string' },
-        field: { type: 'string' },
-        expectedContentHash: { type: 'string' },
-        edits: { type: 'array', items: { type: 'object' }, minItems: 1, maxItems: 100 },
-      },
-      required: ['nodeId', 'expectedContentHash', 'edits'],
-      additionalProperties: false,
+export const canvasTextEdits = ownMethod({
+  method: 'canvas.apply_text_edits',
+  description:
+    'Change passages of a text on the canvas. Read it first with canvas.read_text and pass on its contentHash. An edit is {start, end, text}, with places in the text as it was read, or {exact, replacement, prefix, suffix}, which finds its place by the words.',
+  inputSchema: {
+    type: 'object',
+    properties: {
+      nodeId: { type: 'string' },
+      field: { type: 'string' },
+      expectedContentHash: { type: 'string' },
+      edits: { type: 'array', items: { type: 'object' }, minItems: 1, maxItems: 100 },
     },
+    required: ['nodeId', 'expectedContentHash', 'edits'],
+    additionalProperties: false,
   },
   preview: previewOf,
   async execute(params, call) {
@@ -79,4 +76,4 @@ export const canvasTextEdits: AgentMethod = {
       throw failure(code, { text: results ? `${code}: ${JSON.stringify(results)}` : code });
     });
   },
-};
+});

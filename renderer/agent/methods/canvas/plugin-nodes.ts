@@ -10,7 +10,8 @@ import {
   validPluginClipTrim,
 } from '../../../../config/contracts/media/plugin-clip-trim.ts';
 import { untilWritten } from '../../journal/write-on-newest.ts';
-import { type AgentMethod, invalidParam, type MethodCall, withOwnParamsOnly } from '../agent-method.ts';
+import { type AgentMethod, invalidParam, type MethodCall } from '../agent-method.ts';
+import { ownMethod } from '../method-rows.ts';
 import { hashOf, openCanvas, requireUnlocked } from './canvas-write.ts';
 
 interface PluginPlacement {
@@ -76,32 +77,28 @@ export async function instantiatePluginNode(params: JsonObject, call: MethodCall
 }
 
 export const PLUGIN_NODE_METHODS: readonly AgentMethod[] = [
-  withOwnParamsOnly({
-    mutates: true,
-    pluginId: 'core-canvas',
-    declaration: {
-      method: 'plugin.instantiate',
-      description:
-        'Put a plug-in on the canvas as a card, linked with the cards that it works with. Sources for "clip-studio" go onto the timeline of the clip editor; trim {start, end} in seconds takes a part of one.',
-      inputSchema: {
-        type: 'object',
-        properties: {
-          pluginId: { type: 'string' },
-          sourceNodeIds: { type: 'array', items: { type: 'string' }, maxItems: MAX_SOURCES },
-          trim: {
-            type: 'object',
-            properties: { start: { type: 'number' }, end: { type: 'number' } },
-            required: ['start', 'end'],
-          },
-          position: {
-            type: 'object',
-            properties: { x: { type: 'number' }, y: { type: 'number' } },
-            required: ['x', 'y'],
-          },
+  ownMethod({
+    method: 'plugin.instantiate',
+    description:
+      'Put a plug-in on the canvas as a card, linked with the cards that it works with. Sources for "clip-studio" go onto the timeline of the clip editor; trim {start, end} in seconds takes a part of one.',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        pluginId: { type: 'string' },
+        sourceNodeIds: { type: 'array', items: { type: 'string' }, maxItems: MAX_SOURCES },
+        trim: {
+          type: 'object',
+          properties: { start: { type: 'number' }, end: { type: 'number' } },
+          required: ['start', 'end'],
         },
-        required: ['pluginId'],
-        additionalProperties: false,
+        position: {
+          type: 'object',
+          properties: { x: { type: 'number' }, y: { type: 'number' } },
+          required: ['x', 'y'],
+        },
       },
+      required: ['pluginId'],
+      additionalProperties: false,
     },
     async preview(params, call) {
       const { document } = await openCanvas(call);

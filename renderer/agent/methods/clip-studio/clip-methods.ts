@@ -11,17 +11,11 @@ import { CLIP_STUDIO_METHODS } from '../../../../config/contracts/plugins/clip-s
 import { strictJsonEqual } from '../../../../config/contracts/values/plain-data.ts';
 import { flushPersistenceScope } from '../../../persistence/persistence-registry.ts';
 import { untilWritten } from '../../journal/write-on-newest.ts';
-import {
-  type AgentMethod,
-  type MethodCall,
-  type MethodResult,
-  outcomeUnknown,
-  withOwnParamsOnly,
-} from '../agent-method.ts';
+import { type AgentMethod, type MethodCall, type MethodResult, outcomeUnknown } from '../agent-method.ts';
 import { requireUnlocked } from '../canvas/canvas-write.ts';
 import { type EditorHost, NO_EDITORS } from '../editor-calls.ts';
+import { ownMethod } from '../method-rows.ts';
 import {
-  CLIP_PLUGIN,
   type ClipCard,
   clipCardIn,
   commitTimeline,
@@ -206,15 +200,11 @@ const METHODS: Readonly<Record<string, ClipMethod>> = {
 
 export function createClipMethods(editors: EditorHost = NO_EDITORS): readonly AgentMethod[] {
   const methods = { ...METHODS, ...createPreviewMethods(editors) };
-  return CLIP_STUDIO_METHODS.map(({ name: method, description, mutates, inputSchema }) =>
-    withOwnParamsOnly({
-      pluginId: CLIP_PLUGIN,
-      mutates,
-      declaration: {
-        method,
-        description,
-        inputSchema: PREVIEW_SCHEMAS[method] ?? (inputSchema as JsonObject),
-      },
+  return CLIP_STUDIO_METHODS.map(({ name: method, description, inputSchema }) =>
+    ownMethod({
+      method,
+      description,
+      inputSchema: PREVIEW_SCHEMAS[method] ?? (inputSchema as JsonObject),
       async nodeOf({ surfaceNodeId }, { projectId, canvasId }, backend) {
         const opened = await backend.projectOpen?.({ projectId, canvasId });
         return opened && clipCardIn(opened.document, surfaceNodeId)?.id;

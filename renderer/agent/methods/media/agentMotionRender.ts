@@ -12,8 +12,9 @@ import { renderGeometry } from '../../../../config/contracts/motion/render-geome
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import type { MotionRuntime } from '../../../drawing/motion/new-motion-project.ts';
 import { flushPersistenceScope, registerExitGuard } from '../../../persistence/persistence-registry.ts';
-import { type AgentMethod, type MethodCall, withOwnParamsOnly } from '../agent-method.ts';
+import type { AgentMethod, MethodCall } from '../agent-method.ts';
 import { openCanvas } from '../canvas/canvas-write.ts';
+import { ownMethod } from '../method-rows.ts';
 import { motionRenderInputSchema } from './media-schemas.ts';
 
 const RUNTIMES: readonly MotionRuntime[] = ['script', 'remotion', 'three'];
@@ -106,14 +107,10 @@ const DESCRIPTION = [
 ].join('\n');
 
 export const MOTION_METHODS: readonly AgentMethod[] = [
-  withOwnParamsOnly({
-    pluginId: 'core-canvas',
-    mutates: true,
-    declaration: {
-      method: 'video.render_motion',
-      description: DESCRIPTION,
-      inputSchema: motionRenderInputSchema(RUNTIMES),
-    },
+  ownMethod({
+    method: 'video.render_motion',
+    description: DESCRIPTION,
+    inputSchema: motionRenderInputSchema(RUNTIMES),
     execute: renderAgentMotion,
   }),
 ];

@@ -5,7 +5,8 @@ import {
   type AudioDialogueDraft,
   validAudioDialogueDraft,
 } from '../../../../config/contracts/media/dialogue-draft.ts';
-import { type AgentMethod, type MethodCall, type MethodResult, withOwnParamsOnly } from '../agent-method.ts';
+import type { MethodCall, MethodResult } from '../agent-method.ts';
+import { type OwnMethod, ownMethod } from '../method-rows.ts';
 import { closed, list, numberIn, type Schema, text } from '../parameter-schemas.ts';
 import type { DialogueOrder, DialogueWork } from './dialogue-work.ts';
 import { AUDIO_DIALOGUE_DOCUMENT_SCHEMA, AUDIO_DIALOGUE_TARGET_PARAMS } from './media-schemas.ts';
@@ -21,22 +22,18 @@ function workOf({ media }: MethodCall): DialogueWork {
 }
 
 const dialogue = (
-  name: string,
+  name: 'save' | 'generate' | 'repair',
   description: string,
   properties: Schema,
   required: readonly string[],
   orderOf: (params: JsonObject) => Partial<DialogueOrder>,
-): AgentMethod => ({
-  mutates: true,
-  pluginId: 'core-canvas',
-  declaration: {
-    method: `audio.dialogue.${name}`,
-    description: `${description} ${BASIS}`,
-    inputSchema: closed({ ...AUDIO_DIALOGUE_TARGET_PARAMS.properties, ...properties }, [
-      ...AUDIO_DIALOGUE_TARGET_PARAMS.required,
-      ...required,
-    ]),
-  },
+): OwnMethod => ({
+  method: `audio.dialogue.${name}`,
+  description: `${description} ${BASIS}`,
+  inputSchema: closed({ ...AUDIO_DIALOGUE_TARGET_PARAMS.properties, ...properties }, [
+    ...AUDIO_DIALOGUE_TARGET_PARAMS.required,
+    ...required,
+  ]),
   async execute(params, call): Promise<MethodResult> {
     const work = workOf(call);
     const nodeId = String(params.sourceNodeId);
@@ -94,4 +91,4 @@ export const DIALOGUE_METHODS = [
       return { repair: { lineId: String(lineId), text: words, start: Number(start), end: Number(end) } };
     },
   ),
-].map(withOwnParamsOnly);
+].map(ownMethod);

@@ -26,14 +26,9 @@ import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { isOutcomeOpen } from '../../../media-generation/failures/generation-failures.ts';
 import type { MediaGenerationResult } from '../../../media-generation/generation-request.ts';
 import { mediaKindOfNode, resolveNodeMediaRoute } from '../../../model-routes/media-routes.ts';
-import {
-  type AgentMethod,
-  type MethodCall,
-  type MethodResult,
-  outcomeUnknown,
-  withOwnParamsOnly,
-} from '../agent-method.ts';
+import { type MethodCall, type MethodResult, outcomeUnknown } from '../agent-method.ts';
 import { openCanvas, requireUnlocked, writeCanvas } from '../canvas/canvas-write.ts';
+import { type OwnMethod, ownMethod } from '../method-rows.ts';
 import { ANY_OBJECT, closed, FLAG, type Schema, text } from '../parameter-schemas.ts';
 import { checkLocalAudioGeneration } from './local-audio-checks.ts';
 import { resolveMediaActionTarget } from './media-source.ts';
@@ -41,7 +36,6 @@ import { canvasOf, plannedCard, readGenerationConfirmation, refuse, withSource }
 import { preparedSound } from './sound-generation.ts';
 import { SOUND_PARAMETERS } from './sound-parameters.ts';
 
-const PLUGIN = 'core-canvas';
 const NODE = text(240, 1);
 /** It shows what its card holds, and no other film. */
 const DRAWN = 'video.draw-animation';
@@ -201,14 +195,10 @@ const DESCRIPTIONS: Readonly<Record<CloudMediaKind, string>> = {
   '3d': 'Have a 3D model made on a card for models',
 };
 
-const generation = (kind: CloudMediaKind): AgentMethod => ({
-  mutates: true,
-  pluginId: PLUGIN,
-  declaration: {
-    method: `${kind}.generate`,
-    description: `${DESCRIPTIONS[kind]}. sourceNodeId names the card that it is for; without one a new card is added. What is linked to the card goes in with it. parameters are settings of its model by their ids; a refusal names what is wrong with them.`,
-    inputSchema: closed({ ...GENERATION, ...(kind === 'audio' && SOUND_PARAMETERS) }),
-  },
+const generation = (kind: CloudMediaKind): OwnMethod => ({
+  method: `${kind}.generate`,
+  description: `${DESCRIPTIONS[kind]}. sourceNodeId names the card that it is for; without one a new card is added. What is linked to the card goes in with it. parameters are settings of its model by their ids; a refusal names what is wrong with them.`,
+  inputSchema: closed({ ...GENERATION, ...(kind === 'audio' && SOUND_PARAMETERS) }),
   ...(kind === 'video' && {
     isAlwaysAsked: true,
     async preview(params, call) {
@@ -224,27 +214,23 @@ const generation = (kind: CloudMediaKind): AgentMethod => ({
   execute: (params, call) => generate(kind, params, call),
 });
 
-const editing = (kind: CloudMediaKind): AgentMethod => ({
-  mutates: true,
-  pluginId: PLUGIN,
-  declaration: {
-    method: `${kind}.edit`,
-    description: `Apply a tool to what a card shows; the result comes beside it. ${actionsOf(kind)
-      .map(({ id, english }) => `${id}: ${english}`)
-      .join(
-        '; ',
-      )}. settings are those of the action; a refusal names them all. What a model is to do goes into settings.prompt. With validateOnly the call is only checked, and nothing is made. expectedSourceAssetId is what the card has to show.${kind === 'video' ? ` ${drawingAnimationExportContract().description}` : ''}`,
-    inputSchema: closed(
-      {
-        sourceNodeId: NODE,
-        expectedSourceAssetId: NODE,
-        actionId: { type: 'string', enum: idsOf(kind) },
-        settings: ANY_OBJECT,
-        validateOnly: FLAG,
-      },
-      [],
-    ),
-  },
+const editing = (kind: Exclude<CloudMediaKind, '3d'>): OwnMethod => ({
+  method: `${kind}.edit`,
+  description: `Apply a tool to what a card shows; the result comes beside it. ${actionsOf(kind)
+    .map(({ id, english }) => `${id}: ${english}`)
+    .join(
+      '; ',
+    )}. settings are those of the action; a refusal names them all. What a model is to do goes into settings.prompt. With validateOnly the call is only checked, and nothing is made. expectedSourceAssetId is what the card has to show.${kind === 'video' ? ` ${drawingAnimationExportContract().description}` : ''}`,
+  inputSchema: closed(
+    {
+      sourceNodeId: NODE,
+      expectedSourceAssetId: NODE,
+      actionId: { type: 'string', enum: idsOf(kind) },
+      settings: ANY_OBJECT,
+      validateOnly: FLAG,
+    },
+    [],
+  ),
   execute: (params, call) => edit(kind, params, call),
 });
 
@@ -252,25 +238,17 @@ export const MEDIA_METHODS = [
   ...(['image', 'video', 'audio', '3d'] as const).map(generation),
   ...(['image', 'video', 'audio'] as const).map(editing),
   {
-    mutates: true,
-    pluginId: PLUGIN,
-    declaration: {
-      method: 'audio.voice_change',
-      description:
-        'Have a recording said again in another voice. voiceId is that of a recording in the voice library, as model.voice_catalog or the user names it; without one the voice counts that is chosen at the card. The new recording comes beside the old one.',
-      inputSchema: closed({ sourceNodeId: NODE, voiceId: text(240, 1) }),
-    },
+    method: 'audio.voice_change',
+    description:
+      'Have a recording said again in another voice. voiceId is that of a recording in the voice library, as model.voice_catalog or the user names it; without one the voice counts that is chosen at the card. The new recording comes beside the old one.',
+    inputSchema: closed({ sourceNodeId: NODE, voiceId: text(240, 1) }),
     execute: changeVoice,
-  } satisfies AgentMethod,
+  } satisfies OwnMethod,
   {
-    mutates: true,
-    pluginId: PLUGIN,
-    declaration: {
-      method: 'audio.transcribe',
-      description:
-        'Write down what is said in a recording: a card with the text comes beside it, with its subtitles as a file. settings.language is the language that is spoken, as "zh" or "en".',
-      inputSchema: closed({ sourceNodeId: NODE, settings: ANY_OBJECT }),
-    },
+    method: 'audio.transcribe',
+    description:
+      'Write down what is said in a recording: a card with the text comes beside it, with its subtitles as a file. settings.language is the language that is spoken, as "zh" or "en".',
+    inputSchema: closed({ sourceNodeId: NODE, settings: ANY_OBJECT }),
     execute: (params, call) => edit('audio', { settings: {}, ...params, actionId: TRANSCRIBE }, call),
-  } satisfies AgentMethod,
-].map(withOwnParamsOnly);
+  } satisfies OwnMethod,
+].map(ownMethod);

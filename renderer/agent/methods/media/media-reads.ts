@@ -24,8 +24,9 @@ import {
 import { currentMediaModelRoutes } from '../../../settings/chosen-media-routes.ts';
 import { rememberMediaInspection } from '../../answers/inspection-memory.ts';
 import { mediaKindOf } from '../../answers/media-links.ts';
-import { type AgentMethod, type MethodCall, withOwnParamsOnly } from '../agent-method.ts';
+import type { MethodCall } from '../agent-method.ts';
 import { openCanvas } from '../canvas/canvas-write.ts';
+import { type OwnMethod, ownMethod } from '../method-rows.ts';
 import { closed, list, numberIn, text, whole } from '../parameter-schemas.ts';
 
 const MAX_LISTED = 120;
@@ -152,38 +153,30 @@ async function inspect({ nodeId, assetId: named, ...look }: JsonObject, call: Me
   return { data: rememberMediaInspection(wholeInspection(report, assetId)) };
 }
 
-const METHODS: readonly AgentMethod[] = [
+const METHODS: readonly OwnMethod[] = [
   {
-    pluginId: 'core-canvas',
-    mutates: false,
-    declaration: {
-      method: 'media.inspect',
-      description:
-        'Look at a picture, or at frames of a film, of the project: you get to see their pixels. Name the card by nodeId, or the assetId. times are seconds of a film; region is a part in percent, shown larger. Use it to check what was made before you say what it shows.',
-      inputSchema: closed({
-        nodeId: text(240, 1),
-        assetId: text(240, 1),
-        times: list(numberIn(0, 86_400), 8),
-        region: closed(
-          { x: numberIn(0, 100), y: numberIn(0, 100), width: numberIn(0, 100), height: numberIn(0, 100) },
-          ['x', 'y', 'width', 'height'],
-        ),
-        maxDim: whole(128, 1536),
-      }),
-    },
+    method: 'media.inspect',
+    description:
+      'Look at a picture, or at frames of a film, of the project: you get to see their pixels. Name the card by nodeId, or the assetId. times are seconds of a film; region is a part in percent, shown larger. Use it to check what was made before you say what it shows.',
+    inputSchema: closed({
+      nodeId: text(240, 1),
+      assetId: text(240, 1),
+      times: list(numberIn(0, 86_400), 8),
+      region: closed(
+        { x: numberIn(0, 100), y: numberIn(0, 100), width: numberIn(0, 100), height: numberIn(0, 100) },
+        ['x', 'y', 'width', 'height'],
+      ),
+      maxDim: whole(128, 1536),
+    }),
     execute: inspect,
   },
   {
-    pluginId: 'core-canvas',
-    mutates: false,
-    declaration: {
-      method: 'media.status',
-      description:
-        'Read how media are made here: the chosen models, the tools, the media of the project, and the model of each card.',
-      inputSchema: closed({}),
-    },
+    method: 'media.status',
+    description:
+      'Read how media are made here: the chosen models, the tools, the media of the project, and the model of each card.',
+    inputSchema: closed({}),
     execute: status,
   },
 ];
 
-export const MEDIA_READS = METHODS.map(withOwnParamsOnly);
+export const MEDIA_READS = METHODS.map(ownMethod);

@@ -11,11 +11,9 @@ import {
 import { assertLoopbackUrl } from '../../../../config/contracts/values/loopback-url.ts';
 import type { LocalBackend } from '../../../backend/local-backend.ts';
 import { INFERENCE_CONFIGURATION_CHANGED_EVENT } from '../../../settings/model-catalog-event.ts';
-import { type AgentMethod, withOwnParamsOnly } from '../agent-method.ts';
-import { withHostReceipt } from '../host-receipt.ts';
+import { type OwnMethod, ownMethod } from '../method-rows.ts';
 import { closed, text } from '../parameter-schemas.ts';
 
-const PLUGIN = 'comfyui';
 const LOCAL = 'local-comfyui';
 /** Of the ComfyUI that Fabrio starts itself. */
 const MANAGED_ADDRESS = /^http:\/\/(?:127\.0\.0\.1|localhost):18188\/?$/;
@@ -135,40 +133,31 @@ async function configure(backend: LocalBackend, params: JsonObject): Promise<Jso
   return (params.launchArgs === undefined ? changeRoot : changeArguments)(backend, params, now);
 }
 
-const METHODS: readonly AgentMethod[] = [
+const METHODS: readonly OwnMethod[] = [
   {
-    pluginId: PLUGIN,
-    mutates: false,
-    declaration: {
-      method: 'backend.connection',
-      description:
-        'Read which ComfyUI of this machine is used: mode, address, folder, other folders that were found, and launch arguments.',
-      inputSchema: closed({}),
-    },
+    method: 'backend.connection',
+    description:
+      'Read which ComfyUI of this machine is used: mode, address, folder, other folders that were found, and launch arguments.',
+    inputSchema: closed({}),
     execute: async (_params, { backend }) => ({ data: await connectionOf(backend) }),
   },
   {
-    pluginId: PLUGIN,
-    mutates: true,
-    declaration: {
-      method: 'backend.configure',
-      description:
-        'Use another ComfyUI of this machine, or start the managed one with other arguments. Read backend.connection first: expectedMode and expectedLaunchArgs are what it has answered, root is one of its candidates.',
-      inputSchema: closed(
-        {
-          mode: { type: 'string', enum: [LOCAL] },
-          expectedMode: text(80),
-          root: text(1024, 1),
-          localComfyUrl: text(400, 1),
-          launchArgs: text(4096),
-          expectedLaunchArgs: text(4096),
-        },
-        ['mode', 'expectedMode'],
-      ),
-    },
-    execute: async (params, call) =>
-      withHostReceipt('backend.configure', PLUGIN, call, await configure(call.backend, params)),
+    method: 'backend.configure',
+    description:
+      'Use another ComfyUI of this machine, or start the managed one with other arguments. Read backend.connection first: expectedMode and expectedLaunchArgs are what it has answered, root is one of its candidates.',
+    inputSchema: closed(
+      {
+        mode: { type: 'string', enum: [LOCAL] },
+        expectedMode: text(80),
+        root: text(1024, 1),
+        localComfyUrl: text(400, 1),
+        launchArgs: text(4096),
+        expectedLaunchArgs: text(4096),
+      },
+      ['mode', 'expectedMode'],
+    ),
+    execute: async (params, { backend }) => ({ data: await configure(backend, params) }),
   },
 ];
 
-export const CONNECTION_METHODS = METHODS.map(withOwnParamsOnly);
+export const CONNECTION_METHODS = METHODS.map(ownMethod);

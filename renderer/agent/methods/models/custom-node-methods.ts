@@ -21,9 +21,9 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import type { CustomNodeDefinition } from '../../../canvas-engine/custom-nodes/custom-node-definition.ts';
 import type { CustomNodeRegistry } from '../../../canvas-engine/custom-nodes/custom-node-registry.ts';
-import { type AgentMethod, type MethodResult, withOwnParamsOnly } from '../agent-method.ts';
+import type { AgentMethod, MethodResult } from '../agent-method.ts';
+import { type OwnMethod, ownMethod } from '../method-rows.ts';
 
-const PLUGIN = 'core-canvas';
 const { dataTypes, previewKinds, maxPorts, maxFormats, textLimits } = customNodeContract;
 const TEXTS = ['id', 'name', 'description', 'instruction'] as const;
 const PORTS = ['inputTypes', 'outputTypes'] as const;
@@ -177,7 +177,7 @@ export function createCustomNodeMethods(registry: CustomNodeRegistry): readonly 
     const registryReceipt = {
       type: 'custom-node-registry',
       method: 'custom_node.save',
-      pluginId: PLUGIN,
+      pluginId: 'core-canvas',
       actionId,
       acknowledged: true,
       definition,
@@ -195,48 +195,36 @@ export function createCustomNodeMethods(registry: CustomNodeRegistry): readonly 
     };
   }
 
-  const rows: readonly AgentMethod[] = [
+  const rows: readonly OwnMethod[] = [
     {
-      mutates: false,
-      pluginId: PLUGIN,
-      declaration: {
-        method: 'custom_node.catalog',
-        description:
-          'Discover the kinds of card that people have declared, with the data types, previews, formats and ports that a kind can have, and the limits of code and interface.',
-        inputSchema: { type: 'object', properties: {}, additionalProperties: false },
-      },
+      method: 'custom_node.catalog',
+      description:
+        'Discover the kinds of card that people have declared, with the data types, previews, formats and ports that a kind can have, and the limits of code and interface.',
+      inputSchema: { type: 'object', properties: {}, additionalProperties: false },
       execute: async (params) => ({ data: catalog(params) }),
     },
     {
-      mutates: false,
-      pluginId: PLUGIN,
-      declaration: {
-        method: 'custom_node.read',
-        description: 'Read one kind of card by its exact id from custom_node.catalog.',
-        inputSchema: {
-          type: 'object',
-          properties: { id: text(textLimits.id, 1) },
-          required: ['id'],
-          additionalProperties: false,
-        },
+      method: 'custom_node.read',
+      description: 'Read one kind of card by its exact id from custom_node.catalog.',
+      inputSchema: {
+        type: 'object',
+        properties: { id: text(textLimits.id, 1) },
+        required: ['id'],
+        additionalProperties: false,
       },
       execute: async (params) => ({ data: read(params) }),
     },
     {
-      mutates: true,
-      pluginId: PLUGIN,
-      declaration: {
-        method: 'custom_node.save',
-        description:
-          'Declare a kind of file card, or edit a part of one by its id: name, what it is for, its file extensions, preview and typed ports. A new one needs a name, formats and a description or an instruction. One with the same function and formats is used again and keeps its id and name. With validateOnly nothing is saved. Cards on the canvas keep what they were made with: update them with canvas.edit.',
-        inputSchema: SAVE_SCHEMA,
-      },
+      method: 'custom_node.save',
+      description:
+        'Declare a kind of file card, or edit a part of one by its id: name, what it is for, its file extensions, preview and typed ports. A new one needs a name, formats and a description or an instruction. One with the same function and formats is used again and keeps its id and name. With validateOnly nothing is saved. Cards on the canvas keep what they were made with: update them with canvas.edit.',
+      inputSchema: SAVE_SCHEMA,
       preview: async (params) => ({ data: preview(params) }),
       execute: async (params, { actionId }) =>
         params.validateOnly === true ? { data: preview(params) } : save(params, actionId),
     },
   ];
-  return rows.map(withOwnParamsOnly);
+  return rows.map(ownMethod);
 }
 
 function checkFields(params: JsonObject): void {

@@ -1,5 +1,5 @@
 // An agent looks after the models of this machine: what is there, what is missing, where to get it, and how it is set up.
-import { isHostProven } from '../../../../config/contracts/agents/agent-tools.ts';
+import { agentTool, type ToolName } from '../../../../config/contracts/agents/agent-tools.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import {
   isNonEmptyText,
@@ -10,8 +10,8 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import type { ModelCatalogView } from '../../../../config/contracts/models/catalog-view.ts';
 import type { LocalBackend } from '../../../backend/local-backend.ts';
-import { type AgentMethod, type MethodCall, withOwnParamsOnly } from '../agent-method.ts';
-import { withHostReceipt } from '../host-receipt.ts';
+import type { AgentMethod, MethodCall } from '../agent-method.ts';
+import { ownMethod } from '../method-rows.ts';
 import { MODEL_PRODUCT_INVOCATION_SCHEMA } from '../parameter-schemas.ts';
 import { checkModelRuntimeComponents } from './model-components.ts';
 import {
@@ -19,7 +19,6 @@ import {
   modelProductConfigurationWindow,
 } from './model-configuration-window.ts';
 
-const PLUGIN = 'model-adapters';
 const TEXT = { type: 'string' };
 const FLAG = { type: 'boolean' };
 const COUNT = { type: 'integer', minimum: 0 };
@@ -29,31 +28,25 @@ type Backend = Required<LocalBackend>;
 
 /** What it changes, it changes on this machine and not in the project, so its receipt is the proof. */
 function row(
-  method: string,
+  method: ToolName,
   description: string,
   properties: JsonObject,
   required: readonly string[],
   needs: readonly (keyof LocalBackend)[],
   execute: (params: JsonObject, backend: Backend, call: MethodCall) => unknown,
 ): AgentMethod {
-  const mutates = isHostProven(method, PLUGIN);
-  return {
-    mutates,
-    pluginId: PLUGIN,
-    declaration: {
-      method,
-      description,
-      inputSchema: { type: 'object', properties, required, additionalProperties: false },
-    },
-    ...(mutates && {
+  return ownMethod({
+    method,
+    description,
+    inputSchema: { type: 'object', properties, required, additionalProperties: false },
+    ...(agentTool(method)?.proof && {
       preview: async (params) => ({ data: { status: 'validation_only', ...params } }),
     }),
     async execute(params, call) {
       if (needs.some((name) => !call.backend[name])) throw failure('MODEL_AUTHORITY_UNAVAILABLE');
-      const answer = await execute(params, call.backend as Backend, call);
-      return withHostReceipt(method, PLUGIN, call, answer);
+      return { data: await execute(params, call.backend as Backend, call) };
     },
-  };
+  });
 }
 
 const textOrNothing = (name: string, value: unknown) => (isNonEmptyText(value) ? { [name]: value } : {});
@@ -252,4 +245,4 @@ function overviewOf(read: unknown, { pointer }: JsonObject): unknown {
   return { ...state, collections };
 }
 
-export const MODEL_METHODS: readonly AgentMethod[] = rows.map(withOwnParamsOnly);
+export const MODEL_METHODS: readonly AgentMethod[] = rows;

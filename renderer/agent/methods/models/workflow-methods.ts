@@ -5,9 +5,10 @@ import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { COMFY_WORKFLOW_METHODS } from '../../../../config/contracts/plugins/comfy-workflow-methods.ts';
 import type { PluginMethod } from '../../../../config/contracts/plugins/method-table.ts';
 import { requireNimbraPrompts } from '../../prompts/nimbra-context.ts';
-import { type AgentMethod, withOwnParamsOnly } from '../agent-method.ts';
+import type { AgentMethod } from '../agent-method.ts';
 import { openCanvas } from '../canvas/canvas-write.ts';
 import { createEditorCalls, type EditorHost, NO_EDITORS } from '../editor-calls.ts';
+import { ownMethod } from '../method-rows.ts';
 
 const PLUGIN = 'plugin:comfyui';
 /** Read elsewhere, also without an editor. */
@@ -18,11 +19,11 @@ const ASKED = 'workflow.queue';
 export function createWorkflowMethods(host: EditorHost = NO_EDITORS): readonly AgentMethod[] {
   const editor = createEditorCalls(host, PLUGIN);
   return COMFY_WORKFLOW_METHODS.filter(({ name }) => !OWN.includes(name)).map(
-    ({ name: method, description, mutates, inputSchema }: PluginMethod) =>
-      withOwnParamsOnly({
-        pluginId: PLUGIN,
-        mutates,
-        declaration: { method, description, inputSchema },
+    ({ name: method, description, inputSchema }: PluginMethod) =>
+      ownMethod({
+        method,
+        description,
+        inputSchema,
         nodeOf: editor.cardOf,
         ...(method === ASKED && {
           isAlwaysAsked: true,
