@@ -4,33 +4,51 @@ import { spawn } from 'node:child_process';
 import { globSync } from 'node:fs';
 import { join } from 'node:path';
 import { buildApplication } from './build-application.ts';
+import { openMemoryFolder } from './memory-folder.ts';
+import { sharedTests } from './shared-tests.ts';
 import { openVirtualDisplay } from './virtual-display.ts';
 
 const started = Date.now();
 /** Some hundred processes read the same sources: what the first of them compiles, the others take from here. */
 process.env.NODE_COMPILE_CACHE ??= join(import.meta.dirname, '../node_modules/.cache/compiled');
+// Tests look for words in the language that they set, not in that of whoever runs them.
+for (const name of ['LC_ALL', 'LC_MESSAGES', 'LANGUAGE']) delete process.env[name];
+process.env.LANG = 'C.UTF-8';
 
 interface Outcome {
   readonly isOk: boolean;
   readonly text: string;
 }
 
-function run(
-  label: string,
-  program: string,
-  args: string[],
-  env: Record<string, string> = {},
-): Promise<Outcome> {
+interface RunOptions {
+  env?: Record<string, string>;
+  input?: string;
+  /** It names what it begins with, and ends when that takes longer than any test. */
+  isTelling?: boolean;
+}
+
+function run(label: string, program: string, args: string[], options: RunOptions = {}): Promise<Outcome> {
+  const { env, input = '', isTelling = false } = options;
   return new Promise((resolve) => {
     const child = spawn(program, args, {
       env: { ...process.env, ...env },
-      stdio: ['ignore', 'pipe', 'pipe'],
+      stdio: ['pipe', 'pipe', 'pipe', ...(isTelling ? ['ipc' as const] : [])],
     });
     const output: Buffer[] = [];
-    child.stdout.on('data', (data) => output.push(data));
-    child.stderr.on('data', (data) => output.push(data));
+    child.stdin!.on('error', () => {}).end(input);
+    child.stdout!.on('data', (data) => output.push(data));
+    child.stderr!.on('data', (data) => output.push(data));
     child.once('error', (error) => output.push(Buffer.from(String(error))));
+    let limit: NodeJS.Timeout | undefined;
+    child.on('message', (begun) => {
+      clearTimeout(limit);
+      limit = setTimeout(() => {
+        output.push(Buffer.from(`\nNever came to an end: ${begun}\n`));
+        child.kill('SIGKILL');
+      }, 2 * MAX_TEST_MS);
+    });
     child.once('close', (code) => {
+      clearTimeout(limit);
       const seconds = ((Date.now() - started) / 1000).toFixed(0);
       process.stdout.write(`\n== ${label}: ${code === 0 ? 'ok' : 'FAILED'} (at ${seconds} s)\n`);
       const text = Buffer.concat(output).toString();
@@ -48,8 +66,21 @@ const runTests = (label: string, files: string[], env: Record<string, string>, c
     label,
     process.execPath,
     ['--test', `--test-concurrency=${concurrency}`, `--test-timeout=${MAX_TEST_MS}`, ...files],
-    env,
+    { env },
   );
+
+/** Most tests take less time than the start of a process: as many as can share one. */
+async function runUnits(files: string[], env: Record<string, string>): Promise<Outcome[]> {
+  const shared = files.length > 1 ? sharedTests(files) : [];
+  const alone = files.filter((file) => !shared.includes(file));
+  const together = [join(import.meta.dirname, 'run-shared-tests.ts'), String(MAX_TEST_MS)];
+  return Promise.all([
+    ...(alone.length ? [runTests('tests with programs', alone, env, 6)] : []),
+    ...(shared.length
+      ? [run('tests', process.execPath, together, { env, input: shared.join('\n'), isTelling: true })]
+      : []),
+  ]);
+}
 
 const MOST_ONCE_MORE = 6;
 
@@ -72,18 +103,21 @@ async function main(): Promise<boolean> {
   const units = chosen.length
     ? chosen.filter((file) => !file.includes('journeys/'))
     : globSync('**/*.test.ts', { exclude: ['node_modules', 'journeys', 'dist'] });
+  const memory = await openMemoryFolder();
   const display = await openVirtualDisplay();
+  const env = { ...display.env, ...memory.env };
   try {
     const page = buildApplication();
     const checks = await Promise.all([
       ...(chosen.length ? [] : [run('types', 'tsc', []), run('lint', 'biome', ['check', '.'])]),
-      ...(units.length ? [page.then(() => runTests('tests', units, display.env, 6))] : []),
+      ...(units.length ? [page.then(() => runUnits(units, env))] : []),
     ]);
     await page;
-    if (journeys.length) checks.push(await runJourneys(journeys, display.env));
-    return checks.every(({ isOk }) => isOk);
+    if (journeys.length) checks.push(await runJourneys(journeys, env));
+    return checks.flat().every(({ isOk }) => isOk);
   } finally {
     display.close();
+    await memory.close();
   }
 }
 

@@ -21,13 +21,19 @@ after(async () => {
 
 const pair = async (options: object = {}) => server.ask('/api/remote-mobile/open-pairing', options);
 
-/** Sends the bytes as they are, and answers what came back within the time. */
-async function raw(text: string, ms = 300): Promise<string> {
+/** Sends the bytes as they are, and answers the head of what comes back. */
+async function raw(text: string, ms = 60_000): Promise<string> {
   const socket = connect(port, '127.0.0.1');
   let answer = '';
-  socket.on('data', (chunk) => (answer += chunk)).on('error', () => {});
+  const isAnswered = new Promise<void>((resolve) => {
+    socket.on('data', (chunk) => {
+      answer += chunk;
+      if (answer.includes('\r\n\r\n')) resolve();
+    });
+  });
+  socket.on('error', () => {});
   socket.write(text);
-  await Promise.race([once(socket, 'close'), sleep(ms)]);
+  await Promise.race([isAnswered, once(socket, 'close'), sleep(ms, undefined, { ref: false })]);
   socket.destroy();
   return answer;
 }

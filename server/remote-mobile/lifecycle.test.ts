@@ -6,8 +6,8 @@ import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { WebSocket, WebSocketServer } from 'ws';
+import { until } from '../../journeys/until.ts';
 import { freePort } from '../../local-backend/processes/free-port.ts';
 import { createRemoteMobileLifecycle, type RemoteMobileLifecycleOptions } from './lifecycle.ts';
 
@@ -31,7 +31,7 @@ async function door(context: TestContext, options: Partial<RemoteMobileLifecycle
     remoteHost: '127.0.0.1',
     preferredRemotePort,
     listAddresses: () => [VPN, LAN],
-    disconnectGraceMs: 120,
+    disconnectGraceMs: 15_000,
     ...options,
   });
   context.after(async () => {
@@ -48,7 +48,8 @@ async function door(context: TestContext, options: Partial<RemoteMobileLifecycle
     await once(socket, 'open');
     return socket;
   };
-  return { lifecycle, folder, phone, port: preferredRemotePort };
+  const reaches = (state: string) => until(() => lifecycle.status().state === state, state);
+  return { lifecycle, folder, phone, reaches, port: preferredRemotePort };
 }
 
 async function isOpen(port: number): Promise<boolean> {
@@ -65,7 +66,8 @@ async function isOpen(port: number): Promise<boolean> {
 }
 
 test('the network is listened to only while somebody pairs a phone or one is connected', async (context) => {
-  const { lifecycle, phone, port } = await door(context);
+  const { lifecycle, phone, port, reaches } = await door(context);
+  context.mock.timers.enable({ apis: ['setTimeout'] });
   assert.equal(await isOpen(port), false);
   const { token, state, addresses } = await lifecycle.openPairing();
   assert.deepEqual([state, await isOpen(port)], ['pairing', true]);
@@ -85,28 +87,34 @@ test('the network is listened to only while somebody pairs a phone or one is con
   assert.deepEqual([after.state, after.connectedCount], ['connected', 2]);
   first.close();
   other.close();
-  await sleep(200);
+  await until(() => lifecycle.status().connectedCount === 1, 'the end of one phone');
+  context.mock.timers.tick(20_000);
   assert.equal(lifecycle.status().state, 'connected');
   second.close();
-  await sleep(40);
-  assert.equal(lifecycle.status().state, 'draining');
+  await reaches('draining');
+  context.mock.timers.tick(14_000);
   const back = await phone(token!, cookie);
-  await sleep(150);
+  await reaches('connected');
+  context.mock.timers.tick(20_000);
   assert.equal(lifecycle.status().state, 'connected', 'a phone that comes back in time finds the door open');
   back.close();
-  await sleep(250);
-  assert.deepEqual([lifecycle.status().state, lifecycle.status().token], ['stopped', null]);
+  await reaches('draining');
+  context.mock.timers.tick(15_000);
+  await reaches('stopped');
+  assert.equal(lifecycle.status().token, null);
   assert.equal(await isOpen(port), false);
 });
 
 test('a window that is gone leaves no door open', async (context) => {
-  const { lifecycle, port } = await door(context, { unwatchedMs: 150 });
+  const { lifecycle, port } = await door(context);
+  context.mock.timers.enable({ apis: ['setTimeout'] });
   await lifecycle.openPairing();
   for (let look = 0; look < 4; look += 1) {
-    await sleep(60);
+    context.mock.timers.tick(60_000);
     assert.equal(lifecycle.status().running, true);
   }
-  await sleep(300);
+  context.mock.timers.tick(3 * 60_000);
+  await until(() => !lifecycle.isRunning(), 'the end of the door');
   assert.equal(await isOpen(port), false);
 });
 
