@@ -1,6 +1,6 @@
 // All checks: types, lint, tests beside their subjects, and journeys through the running application.
 // With file names, only those tests.
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { globSync } from 'node:fs';
 import { join } from 'node:path';
 import { buildApplication } from './build-application.ts';
@@ -27,13 +27,25 @@ interface RunOptions {
   isTelling?: boolean;
 }
 
+const running = new Set<ChildProcess>();
+let isEnding = false;
+// Whoever ends this also ends what it has started, and the display and the files in memory go, too.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+  process.on(signal, () => {
+    isEnding = true;
+    for (const child of running) child.kill(signal);
+  });
+}
+
 function run(label: string, program: string, args: string[], options: RunOptions = {}): Promise<Outcome> {
   const { env, input = '', isTelling = false } = options;
+  if (isEnding) return Promise.resolve({ isOk: false, text: '' });
   return new Promise((resolve) => {
     const child = spawn(program, args, {
       env: { ...process.env, ...env },
       stdio: ['pipe', 'pipe', 'pipe', ...(isTelling ? ['ipc' as const] : [])],
     });
+    running.add(child);
     const output: Buffer[] = [];
     child.stdin!.on('error', () => {}).end(input);
     child.stdout!.on('data', (data) => output.push(data));
@@ -49,6 +61,7 @@ function run(label: string, program: string, args: string[], options: RunOptions
     });
     child.once('close', (code) => {
       clearTimeout(limit);
+      running.delete(child);
       const seconds = ((Date.now() - started) / 1000).toFixed(0);
       process.stdout.write(`\n== ${label}: ${code === 0 ? 'ok' : 'FAILED'} (at ${seconds} s)\n`);
       const text = Buffer.concat(output).toString();
