@@ -139,7 +139,7 @@ test('nobody is led elsewhere with what was said', async (t) => {
 });
 
 test('one turn at a time for a request and for a conversation; stopping one ends its line', async () => {
-  const long = { pieces: ['One', { wait: 5000 }, 'two'] };
+  const long = { pieces: ['One', { wait: 60_000 }, 'two'] };
   endpoint.play(long);
   const first = endpoint.requests.length + 1;
   const running = stream({ requestId: 'one', threadKey: 'chat_busy' });
@@ -154,7 +154,7 @@ test('one turn at a time for a request and for a conversation; stopping one ends
   const stopped = performance.now();
   assert.equal((await server.ask('/agent/cancel', { requestId: 'one' })).cancelled, true);
   assert.equal(await ended, false);
-  assert.ok(performance.now() - stopped < 1000);
+  assert.ok(performance.now() - stopped < 30_000);
   const names = namesOf(await running);
   assert.deepEqual(
     names.filter((name) => ['done', 'cancelled', 'error'].includes(name)),

@@ -1,12 +1,12 @@
 // The steps of an agent's run over the real server, for clients that follow them.
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import {
   controllerContextDigest,
   controllerContextPrompt,
   SECTION_IDS,
 } from '../config/contracts/agents/controller-context.ts';
+import { until } from '../journeys/until.ts';
 import type { AgentSessionStore } from '../local-backend/agents/sessions/agent-session-service.ts';
 import { createAgentSessionService } from '../local-backend/agents/sessions/agent-session-service.ts';
 import { type Answer, startTestServer, type TestServer } from './test-server.ts';
@@ -87,7 +87,7 @@ test('a step that was acknowledged is there, whole, after a kill in mid-write', 
       if ((await checkpoint('cut', sequence)).ok) acknowledged = sequence;
     }
   })().catch(() => {});
-  while (acknowledged < 20) await sleep(1);
+  await until(() => acknowledged >= 20, 'twenty acknowledged steps');
   process.kill(server.pid, 'SIGKILL');
   await writing;
   await server.start();

@@ -3,9 +3,9 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } f
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { CanvasNode } from '../config/contracts/canvas-document.ts';
 import type { LedgerEntry, ProjectSnapshot } from '../config/contracts/project-answers.ts';
+import { until } from '../journeys/until.ts';
 import { validateAgentBridgeReadiness } from '../local-backend/runtime/agent-bridge-status.ts';
 import { routeFor } from '../renderer/backend/local-backend-routes.ts';
 import { createProjectEventStreams, type ProjectNotice } from '../renderer/backend/project-event-streams.ts';
@@ -91,14 +91,8 @@ test('a canvas is edited, followed live, and after a restart is what the last an
   });
   context.after(() => streams.dispose());
   streams.retain('film');
-  const noticed = async (isIt: (notice: ProjectNotice) => boolean) => {
-    for (let wait = 0; wait < 2000; wait += 1) {
-      const found = notices.find(isIt);
-      if (found) return found;
-      await sleep(10);
-    }
-    return assert.fail('The change was not announced.');
-  };
+  const noticed = async (isIt: (notice: ProjectNotice) => boolean) =>
+    (await until(() => notices.find(isIt), 'the news of a change'))!;
 
   let { revision } = await call('projectOpen', { projectId: 'film' });
   const edit = async (path: string, request: object) => {

@@ -5,6 +5,7 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer, type ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { until } from '../journeys/until.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { type Answer, startTestServer, type TestServer } from './test-server.ts';
@@ -132,8 +133,7 @@ test('rejecting during the download leaves nothing behind', options, async () =>
   await send('endless-1', { kind: 'video', media: 'http://site.test/endless' });
   const before = await open();
   const approval = approve('endless-1');
-  while ((await pending())[0]?.progress?.receivedBytes !== 5)
-    await new Promise((resolve) => setTimeout(resolve, 20));
+  await until(async () => (await pending())[0]?.progress?.receivedBytes === 5, 'five bytes');
   assert.equal((await approve('endless-1')).error, 'BROWSER_IMPORT_ALREADY_IMPORTING');
   assert.deepEqual(await server.ask('/api/browser-import/reject', { requestId: 'endless-1' }), {
     ok: true,

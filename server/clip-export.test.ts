@@ -6,6 +6,7 @@ import { request as httpRequest } from 'node:http';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { until } from '../journeys/until.ts';
 import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
 import type { TestMedia } from '../local-backend/media/test-media.ts';
 import { startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
@@ -237,7 +238,7 @@ test('what the page has rendered is stored once, and nothing of a stream that br
       await sleep(10);
     }
     request.destroy();
-    while (exportsFolder().length > before.length) await sleep(10);
+    await until(() => exportsFolder().length <= before.length, 'the clearing up');
     assert.deepEqual(exportsFolder(), before);
   };
   const converting = () => {

@@ -169,12 +169,14 @@ test('a request in the background leaves no program behind', async () => {
 });
 
 test('a conversation answers one message at a time, and a program that only promises has a limit', async () => {
-  const running = say('chat_busy', 'reconnect', { timeoutMs: 5000 });
-  await sleep(1000);
-  const second = await say('chat_busy', 'hello');
-  assert.deepEqual(namesOf(second), ['error']);
-  assert.equal(dataOf(second, 'error').error, '当前对话已有 Agent 请求正在运行');
-  const late = await running;
+  let second: ReturnType<typeof say> | undefined;
+  const onEvent = (event: string) => {
+    if (event === 'diagnostic') second ??= say('chat_busy', 'hello');
+  };
+  const late = await say('chat_busy', 'reconnect', { timeoutMs: 10_000 }, { onEvent });
+  const refused = await second!;
+  assert.deepEqual(namesOf(refused), ['error']);
+  assert.equal(dataOf(refused, 'error').error, '当前对话已有 Agent 请求正在运行');
   assert.equal(dataOf(late, 'diagnostic').text, 'Reconnecting…');
   assert.equal(dataOf(late, 'error').error, 'Agent CLI 请求超时');
 });

@@ -11,8 +11,8 @@ import {
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { WebSocket } from 'ws';
+import { until } from '../journeys/until.ts';
 import { requestJson } from '../local-backend/comfy/comfy-health.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
@@ -150,7 +150,7 @@ test('a killed server finds its run again, with one prompt and one picture', opt
     const { helpers } = await ask('/api/runtime/status');
     return helpers.find(({ name, ownership }: Answer) => name === 'comfyui' && ownership === 'managed')?.pid;
   };
-  while ((await ofBefore()) === undefined) await sleep(20);
+  await until(async () => (await ofBefore()) !== undefined, 'the result of before');
   assert.equal(await ofBefore(), (await comfyBehaviour(PORT)).pid, 'it is the server’s own again');
   const { recovered, error } = await ask('/api/comfyui/runs/recover', { projectId: 'killed' });
   assert.ok(recovered, error);
@@ -220,9 +220,9 @@ test('a run tells once that it counts its steps, and is cancelled alone', option
   const cancel = ({ projectId, runId }: Answer, allowGlobalInterrupt = false) =>
     ask(`/api/comfyui/runs/${runId}/cancel`, { projectId, allowGlobalInterrupt });
   assert.equal((await cancel(second)).status, 'cancelled');
-  while ((await ask(`/api/comfyui/runs/${first.runId}?projectId=first`)).status !== 'running')
-    await sleep(50);
-  while (counted.length === 0) await sleep(50);
+  const firstRun = `/api/comfyui/runs/${first.runId}?projectId=first`;
+  await until(async () => (await ask(firstRun)).status === 'running', 'the first run');
+  await until(() => counted.length > 0, 'its progress');
   assert.equal((await cancel(first)).error, 'comfy_global_interrupt_confirmation_required');
   await comfyBehaviour(PORT, { busy: true });
   assert.equal((await cancel(first, true)).error, 'comfy_interrupt_other_run_forbidden');
@@ -290,7 +290,7 @@ test('a run whose ComfyUI came back without it is known to be lost', options, as
   await comfyBehaviour(PORT, { stepMs: 500 });
   const run = await queued(await openCanvas('forgotten', { seed: 16, steps: 40 }));
   process.kill(first.pid, 'SIGKILL');
-  while ((await ask('/api/runtime/status')).helpers[1].status === 'ready') await sleep(20);
+  await until(async () => (await ask('/api/runtime/status')).helpers[1].status !== 'ready', 'its end');
   assert.notEqual((await restarted()).pid, first.pid);
   assert.equal((await wait(run)).error, 'comfy_runtime_exited_before_terminal_receipt');
   for (const _ of [1, 2]) await ask('/api/runtime/release', { kind: 'comfyui' });
@@ -306,7 +306,7 @@ test('what a workflow only shows comes to its node also after its ComfyUI has en
   assert.equal((await wait(run)).status, 'succeeded');
   const { pid } = await comfyBehaviour(PORT);
   process.kill(pid, 'SIGKILL');
-  while ((await ask('/api/runtime/status')).helpers[1].status === 'ready') await sleep(20);
+  await until(async () => (await ask('/api/runtime/status')).helpers[1].status !== 'ready', 'its end');
   const { ok, error } = await promote(run);
   assert.ok(ok, error);
   assert.equal((await picturesOf('shown')).length, 1);
@@ -353,7 +353,7 @@ test('a settlement that was cut off goes on with what is missing', options, asyn
   const run = await queued(request);
   assert.equal((await wait(run)).outputs.length, 6);
   const cutOff = promote(run).catch(() => {});
-  while ((await picturesOf('cut')).length === 0) await sleep(5);
+  await until(async () => (await picturesOf('cut')).length > 0, 'a picture');
   process.kill(server.pid, 'SIGKILL');
   await cutOff;
   await server.start();

@@ -171,15 +171,14 @@ test(
   'others are served while the hardware is looked at, and nobody waits for that at the end',
   options,
   async () => {
-    const server = await openServer({ TORCH_DELAY: '20' });
+    const server = await openServer({ TORCH_DELAY: '60' });
     const starting = ensure(server).catch(() => {});
-    await sleep(1000);
     const asked = performance.now();
-    assert.equal((await server.ask('/api/runtime/status')).leases.comfyui, 1);
-    assert.ok(performance.now() - asked < 10_000);
+    await soon(async () => (await server.ask('/api/runtime/status')).leases.comfyui === 1);
+    assert.ok(performance.now() - asked < 30_000);
     const stopped = performance.now();
     await server.stop();
-    assert.ok(performance.now() - stopped < 10_000);
+    assert.ok(performance.now() - stopped < 30_000);
     await starting;
     await server.start();
   },

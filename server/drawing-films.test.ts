@@ -4,7 +4,7 @@ import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { until } from '../journeys/until.ts';
 import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
 import { type CountedPython, countedPython } from '../stand-ins/workers/counted-python.ts';
 import { startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
@@ -106,10 +106,10 @@ test('one export of a drawing runs at a time, and ends with its request', { time
   const { operation } = await host.server.ask('/api/media/transform/start', { ...drawing, settings: long });
   const named = { projectId, operationId: operation.operationId };
   const status = async () => (await host.server.ask('/api/media/transform/status', named)).operation;
-  while ((await status()).progress < 9) await sleep(50);
+  await until(async () => (await status()).progress >= 9, 'its progress');
   assert.equal((await exported(long)).error, '该动画正在导出，请等待原任务结束。');
   await host.server.ask('/api/media/transform/cancel', named);
-  while ((await status()).status === 'cancelling') await sleep(20);
+  await until(async () => (await status()).status !== 'cancelling', 'its end');
   assert.equal((await status()).status, 'cancelled');
 });
 

@@ -1,7 +1,7 @@
 // Other programs of this machine, with tokens that allow a little each.
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { until } from '../journeys/until.ts';
 import { textNode } from '../local-backend/repositories/database/test-project.ts';
 import { type ChatEndpoint, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { type Answer, startTestServer, type TestServer } from './test-server.ts';
@@ -84,18 +84,15 @@ test('a task of the agent is followed to its end, or stopped at the endpoint', a
   assert.deepEqual([created.status, created.task.status], [202, 'queued']);
   const again = await call(token, 'POST', 'agent/tasks', task);
   assert.deepEqual([again.status, again.idempotent, again.task.id], [200, true, 'task/1']);
-  const follow = async (path: string) => {
-    for (let tries = 0; tries < 100; tries += 1) {
+  const follow = (path: string) =>
+    until(async () => {
       const found = await call(token, 'GET', path);
-      if (!['queued', 'running'].includes(found.task.status)) return found;
-      await sleep(50);
-    }
-    throw new Error('The task has not ended.');
-  };
+      return ['queued', 'running'].includes(found.task.status) ? undefined : found;
+    }, 'the end of the task');
   const { events, task: done } = await follow('agent/tasks/task%2F1/events?after=1');
   assert.deepEqual([events[0].type, done.result.text], ['completed', 'Hello from the stand-in.']);
 
-  endpoint.play({ pieces: ['One', { wait: 5000 }, 'two'] });
+  endpoint.play({ pieces: ['One', { wait: 60_000 }, 'two'] });
   const number = endpoint.requests.length + 1;
   const slow = await call(token, 'POST', 'agent/tasks', { ...task, idempotencyKey: 'slow' });
   const { ended } = await endpoint.request(number);

@@ -12,6 +12,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { until } from '../journeys/until.ts';
 import { isProcessAlive } from '../local-backend/processes/process-alive.ts';
 import { standForPage } from '../renderer/backend/test-page.ts';
 import { executeMediaGeneration } from '../renderer/media-generation/media-generation.ts';
@@ -96,10 +97,6 @@ async function setUp(t: TestContext) {
   };
 }
 
-async function until(holds: () => boolean): Promise<void> {
-  while (!holds()) await new Promise((resolve) => setTimeout(resolve, 20));
-}
-
 test('a local model speaks onto the canvas, and says by what', async (t) => {
   const { generate, canvas, modelId, server, runs } = await setUp(t);
   const check = (more = {}) => server.ask('/api/model-adapters/preflight', { modelId, ...more });
@@ -151,7 +148,7 @@ test('the page has a local model draw and speak into the cards that ask for it',
   }
   // The next nodes of these kinds begin with the same models.
   const lastUsed = async () => (await server.ask('/api/comfyui/connection')).mediaModelRoutes?.lastUsed ?? {};
-  while (!(await lastUsed()).audio) await new Promise((resolve) => setTimeout(resolve, 20));
+  await until(async () => (await lastUsed()).audio, 'the model last used');
   assert.equal((await lastUsed()).image.modelId, painterId);
 });
 
@@ -180,7 +177,7 @@ test('one worker speaks all lines of a batch, and ends with the last', async (t)
       .map((line) => Number(line.split(' ')[1])),
   );
   assert.equal(workers.size, 1);
-  await until(() => [...workers].every((pid) => !isProcessAlive(pid)));
+  await until(() => [...workers].every((pid) => !isProcessAlive(pid)), 'the end of the workers');
 });
 
 test('what a worker names as its output counts only as a real file of its own folder', async (t) => {
@@ -228,7 +225,7 @@ test('a request that can’t be met asks no worker, and says so', async (t) => {
 test('speech is ended by its user or with the program, and leaves no process behind', async (t) => {
   const { generate, server, startedProcesses, cancel, canvas, runs, project } = await setUp(t);
   const cancelled = generate('slow:');
-  await until(() => startedProcesses().length === 2);
+  await until(() => startedProcesses().length === 2, 'a second process');
   await cancel();
   assert.equal((await cancelled).error, 'model_adapter_cancelled');
   for (const pid of startedProcesses()) assert.ok(!isProcessAlive(pid));
@@ -236,7 +233,7 @@ test('speech is ended by its user or with the program, and leaves no process beh
   assert.equal((await generate('again')).ok, true);
 
   const forsaken = generate('slow:').catch(() => {});
-  await until(() => startedProcesses().length === 4);
+  await until(() => startedProcesses().length === 4, 'a fourth process');
   await server.stop();
   await forsaken;
   for (const pid of startedProcesses()) assert.ok(!isProcessAlive(pid));
@@ -245,7 +242,7 @@ test('speech is ended by its user or with the program, and leaves no process beh
   const exported = () => readdirSync(join(project, 'exports')).length;
   const before = exported();
   const finished = generate('to the end');
-  await until(() => exported() > before);
+  await until(() => exported() > before, 'a kept sound');
   await server.stop();
   assert.equal((await finished).ok, true);
   await server.start();
@@ -257,7 +254,7 @@ test('a result whose place is gone stays on disk and is named, unless its projec
   const node = cardOf('audio', { text: 'hello', duration: 0 });
   await write([node]);
   const speech = generate('pause:hello', { sourceNodeId: 'card' });
-  await until(() => startedProcesses().length > 0);
+  await until(() => startedProcesses().length > 0, 'a process');
   await write([]);
   const kept = await speech;
   assert.deepEqual([kept.ok, kept.status, kept.retryGeneration], [false, 'recoverable-output', false]);
@@ -271,7 +268,7 @@ test('a result whose place is gone stays on disk and is named, unless its projec
   const exported = () => readdirSync(join(project, 'exports')).length;
   const before = exported();
   const late = generate('hello');
-  await until(() => exported() > before);
+  await until(() => exported() > before, 'a kept sound');
   assert.equal((await server.ask(`/api/projects/${projectId}/delete`, {})).ok, true);
   assert.equal((await late).recoverableOutputPath, undefined);
   assert.equal(existsSync(project), false);

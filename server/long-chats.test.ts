@@ -142,7 +142,7 @@ test('after a kill the conversation goes on from its last whole turn', async () 
   const threadKey = 'chat_killed';
   await stream({ threadKey, prompt: 'one' });
   const whole = sent();
-  endpoint.play({ pieces: ['Half', { wait: 5000 }, 'an answer'] });
+  endpoint.play({ pieces: ['Half', { wait: 60_000 }, 'an answer'] });
   const broken = streamRun(
     server,
     { provider: 'test', threadKey, prompt: 'two' },

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ImportKind } from '../config/contracts/asset-operations.ts';
+import { until as waitUntil } from '../journeys/until.ts';
 import { createMediaProbeService } from '../local-backend/assets/media-probe-service.ts';
 import type { TestMedia } from '../local-backend/media/test-media.ts';
 import { startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
@@ -87,7 +88,7 @@ test('a cancelled action leaves nothing, and one whose source is gone saves noth
   const request = { ...film, actionId: 'video.resize', settings: { longEdge: 3840 } };
   const started = await start(request);
   const { operationId } = started.operation;
-  while (transcoders().length === 0) await sleep(20);
+  await waitUntil(() => transcoders().length > 0, 'a transcoder at work');
   const cancelled = await server.ask('/api/media/transform/cancel', { projectId, operationId });
   assert.deepEqual([cancelled.cancelled, cancelled.operation.status], [true, 'cancelling']);
   const { status, error } = await followed(started, settled);
@@ -166,7 +167,7 @@ test('an error tells no paths of this machine; a place far out is no reason to l
 test('a server that stops takes its work along', async () => {
   const film = await imported('video', media.film('last.mp4', { size: '64x36', seconds: 12 }));
   await start({ ...film, actionId: 'video.resize', settings: { longEdge: 3840 } });
-  while (transcoders().length === 0) await sleep(20);
+  await waitUntil(() => transcoders().length > 0, 'a transcoder at work');
   assert.equal(await server.stop(), 0);
   assert.deepEqual([transcoders(), remains()], [[], []]);
 });

@@ -13,6 +13,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { until } from '../journeys/until.ts';
 import {
   type HostedFile,
   hostedBytes,
@@ -159,7 +160,7 @@ test('a large weight goes on where the application was quit', async (t) => {
   const done = () => (existsSync(journal) ? JSON.parse(readFileSync(journal, 'utf8')).completed.length : 0);
   host.behave({ pace: 32 * 1024 ** 2 });
   const broken = install();
-  while (done() < 4) await new Promise((resolve) => setTimeout(resolve, 20));
+  await until(() => done() >= 4, 'four pieces');
   assert.equal(await server.stop(), 0);
   assert.notEqual((await broken).ok, true);
   const kept = done();

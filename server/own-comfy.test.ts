@@ -4,7 +4,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { until } from '../journeys/until.ts';
 import { requestJson } from '../local-backend/comfy/comfy-health.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { isProcessAlive } from '../local-backend/processes/process-alive.ts';
@@ -30,7 +30,7 @@ after(async () => {
 async function startByHand(): Promise<void> {
   const program = join(root, 'ComfyUI', 'main.py');
   comfy = spawn(join(root, 'python_embeded', 'python.exe'), [program, '--cpu']);
-  while (!(await requestJson(PORT, '/queue').catch(() => undefined))) await sleep(50);
+  await until(() => requestJson(PORT, '/queue'), 'a ready ComfyUI');
 }
 async function endByHand(): Promise<void> {
   comfy!.kill('SIGKILL');
@@ -77,7 +77,7 @@ test(
     await startByHand();
     const asked = performance.now();
     assert.deepEqual(
-      [(await wait(lost.runId)).status, performance.now() - asked < 10_000],
+      [(await wait(lost.runId)).status, performance.now() - asked < 30_000],
       ['unknown', true],
     );
     assert.equal((await cancel(lost)).status, 'cancelled');

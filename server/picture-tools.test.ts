@@ -4,6 +4,7 @@ import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, wri
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { after, before, test } from 'node:test';
+import { until } from '../journeys/until.ts';
 import { sha256 } from '../local-backend/files/catalog-files.ts';
 import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
 import {
@@ -117,7 +118,7 @@ test('a picture that is replaced while its subject is cut out gets no result; th
   const other = await host.imported('image', sticker('after.png', 120));
   writeFileSync(gate, '');
   const running = transform(source, 'image.remove-bg');
-  while (!existsSync(`${gate}.reached`)) await new Promise((done) => setTimeout(done, 20));
+  await until(() => existsSync(`${gate}.reached`), 'the gate');
   try {
     const { document, revision } = await host.open();
     const { nodes } = document;

@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { after, before, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { until } from '../journeys/until.ts';
 import { isProcessAlive } from '../local-backend/processes/process-alive.ts';
 import { startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
 import type { Answer, TestServer } from './test-server.ts';
@@ -70,8 +70,7 @@ test('a program lends its tools, sees no key of ours, and is gone after its answ
     result.env.filter((name: string) => /SHOP|KEY|TOKEN|HOME/.test(name)),
     [],
   );
-  await sleep(1500);
-  assert.deepEqual(result.pids.map(isProcessAlive), [false, false]);
+  await until(() => !result.pids.some(isProcessAlive), 'the end of the program and its child');
 
   const refused = await invoke('shop', 'shop.look', { arguments: { at: 1 } });
   assert.match(refused.error, /^plugin_tool_arguments_invalid:/);

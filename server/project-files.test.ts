@@ -12,7 +12,7 @@ import {
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { until } from '../journeys/until.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { startTestServer, type TestServer } from './test-server.ts';
 
@@ -66,7 +66,7 @@ test('a commit whose answer was lost is answered again, also after the server di
   // It died between the save and its answer: the staged files are still there.
   const { pid } = server;
   process.kill(pid, 'SIGKILL');
-  while (isRunning(pid)) await sleep(10);
+  await until(() => !isRunning(pid), 'the end of the server');
   for (const [at, path] of staged.entries()) {
     mkdirSync(dirname(path), { recursive: true });
     writeFileSync(path, bytes[at]!);

@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { until } from '../journeys/until.ts';
 import { installPythonOffer } from '../stand-ins/python/python-offer.ts';
 import { type Answer, startTestServer } from './test-server.ts';
 
@@ -39,7 +40,7 @@ test('a drawing with Chinese letters becomes a film on a machine without a fitti
   assert.deepEqual([refused.ok, refused.failure?.code], [false, 'python_to_fetch'], JSON.stringify(refused));
   offered.host.behave({ silentAfter: 100 });
   await server.ask('/api/downloads/start', { id: 'tool:python', licenseAccepted: true });
-  while (offered.host.requests.length === 0) await sleep(50);
+  await until(() => offered.host.requests.length > 0, 'the first request');
   await server.ask('/api/downloads/stop', { id: 'tool:python' });
   assert.equal((await server.ask('/api/downloads')).downloads[0].state, 'stopped');
   offered.host.behave({ silentAfter: Number.POSITIVE_INFINITY });

@@ -11,8 +11,8 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { callService } from '../config/contracts/operations/carry-out.ts';
+import { until } from '../journeys/until.ts';
 import { createAgentProviders } from './agent-providers.ts';
 import { createBridgeRequestBoundary } from './bridgeBrowserOrigins.ts';
 import { json } from './json-answer.ts';
@@ -204,7 +204,7 @@ test('the pages of a plug-in are public, and their delivery can be timed', async
     const answer = { ok: false, error: 'Plugin static file not found' };
     assert.deepEqual([status, JSON.parse(text)], [404, answer]);
   }
-  while (!readFileSync(log, 'utf8').includes('"close","request":1,')) await sleep(5);
+  await until(() => readFileSync(log, 'utf8').includes('"close","request":1,'), 'the end of the request');
   const lines = readFileSync(log, 'utf8')
     .trim()
     .split('\n')

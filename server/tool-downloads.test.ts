@@ -8,6 +8,7 @@ import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { zipSync } from 'fflate';
 import { downloadAgainst } from '../config/contracts/downloads/download-offer.ts';
+import { until } from '../journeys/until.ts';
 import {
   type HostedFile,
   hostedBytes,
@@ -136,6 +137,6 @@ test('what takes burnt-in lines out comes in the form that needs no PyTorch, whe
     ['detector.onnx', 'repair.onnx'],
   );
   await server.ask('/api/downloads/start', { id, licenseAccepted: true });
-  while ((await server.ask('/api/downloads')).downloads[0].state !== 'done') await sleep(50);
+  await until(async () => (await server.ask('/api/downloads')).downloads[0].state === 'done', 'the download');
   assert.equal(await problem(), null);
 });

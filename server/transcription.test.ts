@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { until } from '../journeys/until.ts';
 import { isProcessAlive } from '../local-backend/processes/process-alive.ts';
 import {
   installListener,
@@ -127,7 +128,7 @@ test('who cancels while it listens ends the worker, and the recording is listene
   listener.hold();
   const { operation } = await ask('/start', request);
   const named = { projectId: source.projectId, operationId: operation.operationId };
-  while (listener.starts().length === before) await sleep(20);
+  await until(() => listener.starts().length !== before, 'the start of the listener');
   const worker = listener.starts().at(-1)!;
   const { tasks } = await host.server.ask(
     `/api/media/local-inference/activity?projectId=${source.projectId}`,

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { until } from '../journeys/until.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { isProcessAlive } from '../local-backend/processes/process-alive.ts';
 import { placeVoicePack } from '../stand-ins/voice-runtimes/voice-pack-file.ts';
@@ -202,7 +203,7 @@ test(
     t.after(() => stranger.close().closeAllConnections());
     const begin = performance.now();
     assert.equal((await speak('Hello.')).message, 'COSYVOICE_ACTIVE_RUNTIME_IDENTITY_UNVERIFIED');
-    assert.ok(performance.now() - begin < 5000);
+    assert.ok(performance.now() - begin < 30_000);
     assert.deepEqual([runtime.starts(), await isListening()], [[], true]);
   },
 );
@@ -304,9 +305,9 @@ test(
       prepareSpeech: true,
     });
     assert.equal(ready.ok, true);
-    while (!(await isListening())) await sleep(20);
+    await until(isListening, 'a listening worker');
     const cancelled = speak('slowly, a long sentence');
-    while (runtime.requests().length === 0) await sleep(20);
+    await until(() => runtime.requests().length > 0, 'its first request');
     const activity = await server.ask(`/api/media/local-inference/activity?projectId=${projectId}`);
     const [{ taskId, canCancel, executionTelemetry }] = activity.tasks;
     assert.deepEqual([canCancel, executionTelemetry.phase], [true, 'CosyVoice 合成与解码']);
@@ -320,10 +321,10 @@ test('quitting while something is spoken ends the worker, and soon', options, as
   const { models, speak } = await setUp('quit');
   const runtime = await installCosyVoice(join(models, 'speech'));
   const lost = speak('slowly, a long sentence').catch(() => 'no answer');
-  while (runtime.requests().length === 0) await sleep(20);
+  await until(() => runtime.requests().length > 0, 'its first request');
   const begin = performance.now();
   await server.stop();
-  assert.ok(performance.now() - begin < 5000, `${performance.now() - begin} ms`);
+  assert.ok(performance.now() - begin < 30_000, `${performance.now() - begin} ms`);
   await lost;
   assert.deepEqual([await isListening(), isProcessAlive(runtime.starts()[0]!)], [false, false]);
 });

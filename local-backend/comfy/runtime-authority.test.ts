@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { until } from '../../journeys/until.ts';
 import { startChild } from '../processes/child-process.ts';
 import { createRuntimeSupervisor } from '../runtime/runtime-supervisor.ts';
 import { terminateOwnedProcess } from '../runtime/runtimeProcessBoundary.ts';
@@ -60,7 +60,7 @@ async function openSetup({ backend, ...options }: Setup = {}) {
   /** Fires the armed timer, and answers the next one's delay when there is one, else once `isDone`. */
   const passIdleTime = async (isDone: () => unknown) => {
     idle.pop()?.run();
-    while (idle.length === 0 && !(await isDone())) await sleep(5);
+    await until(async () => idle.length > 0 || (await isDone()), 'the next timer, or the end');
     return idle[0]?.ms;
   };
   return { ...access, supervisor, authority, started, state, startByHand, idle, passIdleTime };
@@ -133,7 +133,7 @@ test('two that start ComfyUI at once share it only when they want the same', asy
   const pending = { code: 'COMFY_MODEL_PATHS_REFRESH_PENDING' };
   const first = authority.ensure(request);
   const refused = assert.rejects(authority.ensure(other), pending);
-  while (!(await healthProbe(18188)).ready) await sleep(5);
+  await until(async () => (await healthProbe(18188)).ready, 'a ready ComfyUI');
   assert.equal(supervisor.snapshot(kind).status, 'starting');
   const late = await authority.ensure({ ...request, enforceRoot: true });
   assert.equal((await first).pid, late.pid);
@@ -148,7 +148,7 @@ test('two that start ComfyUI at once share it only when they want the same', asy
     const state = supervisor.snapshot(kind);
     return state.status === 'ready' && state.generation > generation;
   };
-  while (!isReloaded()) await new Promise(setImmediate);
+  await until(isReloaded, 'the next ComfyUI');
   assert.equal((await authority.ensure(other)).pid, (await reloaded).pid);
 });
 
@@ -162,8 +162,7 @@ test('a ComfyUI that the user started serves those who accept it', async () => {
   });
   await state({ silentMs: 2500 }, 8188);
   await assert.rejects(authority.ensure(external), { code: 'COMFY_RUNTIME_NOT_READY' }, 'it loads a model');
-  await sleep(1200);
-  const { ownership, detail } = await authority.ensure(external);
+  const { ownership, detail } = await until(() => authority.ensure(external), 'the loaded model');
   assert.deepEqual([ownership, detail], ['external', 'ComfyUI 0.3.68']);
   assert.equal((await authority.ensure({ kind })).ownership, 'managed');
   await assert.rejects(authority.ensure(external), /^Error: MANAGED_RUNTIME_ACTIVE$/);
@@ -232,7 +231,7 @@ test('an execution that comes while an idle process ends is known as the owner o
       () => true,
       () => false,
     );
-  while (await isAlive());
+  await until(async () => !(await isAlive()), 'the end of the idle process');
   await authority.ensure({ kind, executionOwner: 'b' });
   authority.release({ kind });
   await authority.ensure({ kind, executionOwner: 'c' });

@@ -1,5 +1,6 @@
 // The stand-in ComfyUI for tests that start it side by side: each on a free port, whichever port the application asks for.
 import { setTimeout as sleep } from 'node:timers/promises';
+import { until } from '../../journeys/until.ts';
 import { type ComfyBehaviour, comfyBehaviour, copyComfyFolder } from '../../stand-ins/comfy/comfy-folder.ts';
 import { startChild } from '../processes/child-process.ts';
 import { freePort } from '../processes/free-port.ts';
@@ -44,7 +45,7 @@ export async function createTestComfy(backend: ComfyAccelerator['backend'] = 'cp
   const env = { ...process.env, TORCH_VERSION: BUILDS[backend] ?? '2.9.0+cpu' };
   const healthProbe: ComfyAccess['healthProbe'] = (port) => probeComfy(portOf(port));
   const untilReady = async (port: number) => {
-    while (!(await healthProbe(port)).ready) await sleep(5);
+    await until(async () => (await healthProbe(port)).ready, 'a ready ComfyUI');
   };
   const started: TestComfy['started'] = [];
 

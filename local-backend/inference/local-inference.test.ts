@@ -17,6 +17,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { until } from '../../journeys/until.ts';
 import { startChild } from '../processes/child-process.ts';
 import { freePort } from '../processes/free-port.ts';
 import { isProcessAlive } from '../processes/process-alive.ts';
@@ -198,7 +199,7 @@ test('work that nobody can be at any more has failed; what may still go on can b
   };
   for (const details of [gone, there]) await assert.rejects(activity.run(details, lost));
   await activity.reconcile();
-  while (activity.snapshot().tasks.length > 2) await sleep(5);
+  await until(() => activity.snapshot().tasks.length <= 2, 'the end of other tasks');
   const { tasks } = activity.snapshot();
   assert.deepEqual(
     tasks.map(({ endpoint, canCancel }) => [endpoint, canCancel]),

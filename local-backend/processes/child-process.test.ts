@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { until } from '../../journeys/until.ts';
 import { startChild } from './child-process.ts';
 import { isProcessAlive } from './process-alive.ts';
 
@@ -17,7 +17,7 @@ test('stopping a shell ends what it started, and what ignores the request is for
 
   assert.equal(first.signal, 'SIGTERM');
   assert.equal(second, first);
-  while (descendants.some(isProcessAlive)) await sleep(10);
+  await until(() => !descendants.some(isProcessAlive), 'the end of all');
 });
 
 test('what still runs ends with the process that has started it', async () => {
@@ -28,7 +28,7 @@ test('what still runs ends with the process that has started it', async () => {
   const { process: starter, exited } = startChild(process.execPath, ['--input-type=module', '-e', program]);
   const [line] = await once(starter.stdout!, 'data');
   await exited;
-  while (isProcessAlive(Number(line))) await sleep(10);
+  await until(() => !isProcessAlive(Number(line)), 'the end of the child');
 });
 
 test('a program that does not exist settles with its error and can be stopped', async () => {

@@ -3,7 +3,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { until } from '../../journeys/until.ts';
 import { startChild } from '../processes/child-process.ts';
 import { isProcessAlive } from '../processes/process-alive.ts';
 import type { RuntimeSpec } from './runtime-start.ts';
@@ -48,7 +48,7 @@ test('a helper is started once, survives a second request, and its end is a cras
   // The request finds the helper running and changes nothing.
   assert.equal(await supervisor.start('one', spec(WAITING)), first);
   process.kill(first.pid!, 'SIGKILL');
-  while (supervisor.owns('one')) await sleep(5);
+  await until(() => !supervisor.owns('one'), 'the end of one');
   const { status, errorCode, lastError, pid, command } = supervisor.snapshot('one');
   assert.deepEqual(
     [status, errorCode, lastError, pid, command],
@@ -101,7 +101,7 @@ test('a start that fails says why and leaves no process', async () => {
 
 test('a stop overtakes a start, whether it checks the port or waits for its child', async () => {
   const starting = supervisor.start('three', spec(WAITING, { readiness: never }));
-  while (!supervisor.owns('three')) await sleep(5);
+  await until(() => supervisor.owns('three'), 'the start of three');
   const [state, stopped] = await Promise.all([starting, supervisor.stop('three')]);
   assert.deepEqual([state.status, stopped.status], ['stopping', 'stopped']);
   assert.equal(isProcessAlive(state.pid!), false);
@@ -140,7 +140,7 @@ test('a process that ends late stays owned until then', async () => {
   assert.deepEqual([failed.status, failed.errorCode], ['error', 'TERMINATION_FAILED']);
   assert.equal(await stubborn.start('five', spec(WAITING)), failed);
   end();
-  while (stubborn.owns('five')) await sleep(5);
+  await until(() => !stubborn.owns('five'), 'the end of five');
   assert.equal(stubborn.snapshot('five').status, 'stopped');
 });
 

@@ -7,6 +7,7 @@ import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { until } from '../../../journeys/until.ts';
 import {
   createRuntimeAuthority,
   type RuntimeAuthority,
@@ -168,7 +169,7 @@ test('pages lease the server from the host, and ComfyUI from the server', async 
 test('a server that died is back for the next call', async () => {
   const { pid = 0 } = server();
   process.kill(pid, 'SIGKILL');
-  while (server().pid === pid) await sleep(5);
+  await until(() => server().pid !== pid, 'the end of the server');
   await projects();
   assert.deepEqual(incidents, ['E_DESKTOP_CHILD_CRASHED']);
   assert.notEqual(server().pid, pid);
@@ -180,7 +181,7 @@ test('a server that can’t start is given up after a few tries, but tried again
   mkdirSync(dirname(entry), { recursive: true });
   writeFileSync(entry, 'throw new Error("broken")');
   process.kill(server().pid!, 'SIGKILL');
-  while (!incidents.includes('E_DESKTOP_RECOVERY_LOOP')) await sleep(20);
+  await until(() => incidents.includes('E_DESKTOP_RECOVERY_LOOP'), 'the end of its tries');
   const known = incidents.length;
   const { generation } = server();
   await sleep(800);

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { until } from '../../../journeys/until.ts';
 import { buildScript } from '../../../scripts/build-bridge.ts';
 import { installedBrowser } from '../../runtime/installed-browser.mjs';
 import { openTestMotionHost } from './test-motion-host.ts';
@@ -68,7 +69,7 @@ test('a cancelled film leaves no folder, though helpers of its browser still wri
   );
   const made = host.render(film);
   made.catch(() => {});
-  while (!existsSync(mark)) await sleep(10);
+  await until(() => existsSync(mark), 'a helper that writes');
   host.leave();
   await assert.rejects(made, { code: 'motion_cancelled' });
   // They would make it anew.

@@ -4,7 +4,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { until } from '../../../journeys/until.ts';
 import { registerProtocolClient } from './protocol-client.ts';
 
 const isServed = process.platform === 'linux' && spawnSync('gio', ['version']).status === 0;
@@ -30,6 +30,6 @@ test('the system opens an address with the program', { skip: !isServed }, async 
   });
   const address = 'fabrio-test://import?a=1&b=2';
   assert.equal(spawnSync('gio', ['open', address]).status, 0);
-  while (!existsSync(opened)) await sleep(20);
+  await until(() => existsSync(opened), 'the opened address');
   assert.deepEqual(JSON.parse(readFileSync(opened, 'utf8')), [odd, address]);
 });

@@ -5,6 +5,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { until } from '../../../journeys/until.ts';
 import { createSingleInstance } from './single-instance.ts';
 
 test('of several starts one runs and hears the others, and a killed one leaves the place free', async () => {
@@ -29,7 +30,7 @@ test('of several starts one runs and hears the others, and a killed one leaves t
   const starts = ['a', 'b', 'c'].map(start);
   try {
     const told = () => starts.flatMap((each) => each.says()).filter(Boolean);
-    while (told().length < 5) await new Promise((resolve) => setTimeout(resolve, 20));
+    await until(() => told().length >= 5, 'a word of each');
     const first = starts.find((each) => each.says()[0] === 'first');
     assert.equal(told().filter((line) => /^hello [abc]$/.test(line)).length, 2);
     assert.equal(first?.says().length, 3);

@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { sessionBus } from '@jellybrick/dbus-next';
+import { until } from '../../../journeys/until.ts';
 import { lacksKeyring } from './keyring-presence.ts';
 import { createPower } from './power.ts';
 import { exported } from './status-item.ts';
@@ -120,15 +121,9 @@ test('the system stays awake until the lock is released', async () => {
 
   const { process: service, isKeptAwake } = await startPowerService(bus);
   running.push(service);
-  const until = async (isSo: () => boolean) => {
-    for (const end = Date.now() + 10_000; !isSo() && Date.now() < end; ) {
-      await new Promise((resolve) => setTimeout(resolve, 50));
-    }
-    return isSo();
-  };
   const held = await power.preventSuspend();
   assert.ok(held?.isRunning());
   assert.ok(isKeptAwake());
   held?.release();
-  assert.ok(await until(() => !isKeptAwake()));
+  await until(() => !isKeptAwake(), 'sleep');
 });

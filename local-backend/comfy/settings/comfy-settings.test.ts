@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
+import { until } from '../../../journeys/until.ts';
 import type { WatchOptions } from '../../files/folder-watch.ts';
 import { launchArgsFile } from '../comfy-settings-files.ts';
 import { createInferenceConnectionStore } from './inference-connection.ts';
@@ -168,7 +169,7 @@ test('the chosen models are kept by kind, and whoever shows them hears of a chan
   const file = join(root, '.quillion/inference-connection.json');
   writeFileSync(file, readFileSync(file, 'utf8').replace('"a"', '"b"'));
   for (let index = 0; index < 5; index += 1) watched?.onChange('inference-connection.json');
-  await new Promise((resolve) => setTimeout(resolve, 200));
+  await until(() => changes > 1, 'the news of a change');
   assert.equal(changes, 2);
   store.close();
 });

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { until } from '../../../journeys/until.ts';
 import { createTransformOperations, SELECTION_INCOMPLETE } from './transform-operations.ts';
 
 test('a selection that was incomplete is told with the node and the picture that it was made on', async () => {
@@ -19,7 +19,7 @@ test('a selection that was incomplete is told with the node and the picture that
   };
   const { operationId } = operations.start(request).operation;
   const look = () => operations.status({ projectId: 'film', operationId }).operation;
-  while (look().status !== 'failed') await sleep(1);
+  await until(() => look().status === 'failed', 'the failure');
   assert.deepEqual(look().failure, {
     ...told,
     operationId,

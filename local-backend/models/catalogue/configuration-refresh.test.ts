@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ModelCatalogConfig } from '../../../config/contracts/models/catalog-config.ts';
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
+import { until } from '../../../journeys/until.ts';
 import { createModelCatalogConfigurationRefresh, type Reconcile } from './configuration-refresh.ts';
 
 const model = (id: string) =>
@@ -56,7 +57,7 @@ test('settings that change in one turn are one refresh, and nothing is told afte
   schedule();
   schedule('model-roots');
   schedule('model-adapters');
-  while (told.length === 0) await new Promise((resolve) => setTimeout(resolve, 5));
+  await until(() => told.length > 0, 'the news of a refresh');
   assert.deepEqual([told, passes.length], [['model-adapters'], 1]);
   await dispose();
   schedule('model-roots');

@@ -13,6 +13,7 @@ import {
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { until } from '../../../journeys/until.ts';
 import {
   type HostedFile,
   hostedBytes,
@@ -106,7 +107,7 @@ test('a large file that was broken off goes on where it was', async (t) => {
   const first = ranges(2);
   const journal = `${target}.fabrio.partial.ranges.json`;
   const done = () => (existsSync(journal) ? JSON.parse(readFileSync(journal, 'utf8')).completed.length : 0);
-  while (done() < 4) await new Promise((resolve) => setTimeout(resolve, 10));
+  await until(() => done() >= 4, 'four pieces');
   host.behave({ pace: Number.POSITIVE_INFINITY, cutAfter: 1000 });
   await assert.rejects(first);
   const kept = done();

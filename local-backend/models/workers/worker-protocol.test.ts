@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { until } from '../../../journeys/until.ts';
 import { installWorkers, speakingAdapter } from '../../../stand-ins/workers/worker-resources.ts';
 import { createLocalInferenceActivity } from '../../inference/local-inference.ts';
 import { isProcessAlive } from '../../processes/process-alive.ts';
@@ -62,10 +63,6 @@ function setUp(t: TestContext, more: object = {}) {
   return { ...invocation, activity, phases, adapter, speak, prepare, folder, workers, startedProcesses };
 }
 
-async function until(holds: () => boolean): Promise<void> {
-  while (!holds()) await new Promise((resolve) => setTimeout(resolve, 20));
-}
-
 test('a worker speaks once, and says what went wrong without telling secrets', async (t) => {
   const { speak, folder, activity, phases } = setUp(t);
   const answer = await speak('hello world');
@@ -93,7 +90,7 @@ test('one process serves a whole batch and ends with it, or when another needs i
   for (const last of [false, false, true]) await speak('one', { audioBatch: { id: `${BATCH}1`, last } });
   const [first, ...others] = workers();
   assert.deepEqual(others, [first, first]);
-  await until(() => !isProcessAlive(first!));
+  await until(() => !isProcessAlive(first!), 'the end of the first');
 
   await speak('two', { audioBatch: { id: `${BATCH}2`, last: false } });
   const second = workers().at(-1)!;
@@ -112,11 +109,11 @@ test('a worker that was made ready serves the first request, and never displaces
   assert.equal((await speak('one'))?.ok, true);
   const [first, second] = workers();
   assert.ok(again && first === second);
-  await until(() => !isProcessAlive(first!));
+  await until(() => !isProcessAlive(first!), 'the end of the first');
 
   const batch = { audioBatch: { id: `${BATCH}5`, last: false } };
   const speech = speak('slow:', batch).catch(() => {});
-  await until(() => startedProcesses().length === 2);
+  await until(() => startedProcesses().length === 2, 'a second process');
   assert.equal(await prepare(), undefined);
   await activity.cancel(activity.snapshot().tasks[0]!.taskId);
   await speech;
@@ -141,7 +138,7 @@ test('whatever ends a call ends all that it started, and the next one works', as
     const call = new AbortController();
     const speech = speak('slow:', { ...options, signal: call.signal });
     const failed = assert.rejects(speech, /model_adapter_cancelled/, name);
-    await until(() => startedProcesses().length === known + 2);
+    await until(() => startedProcesses().length === known + 2, 'two more processes');
     const waiting = options === batch ? speak('next', batch).catch((error: Error) => error) : undefined;
     await end(call);
     await failed;

@@ -20,6 +20,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { OPERATIONS, SERVER_OPERATIONS } from '../../../config/contracts/operations/index.ts';
 import type { Operation } from '../../../config/contracts/operations/operation.ts';
+import { until } from '../../../journeys/until.ts';
 import { attachProjectCanvasStore } from '../canvases/canvas-collection.ts';
 import { ProjectDatabase } from '../database/engine.ts';
 import { canvas, openTestProject, textNode } from '../database/test-project.ts';
@@ -207,9 +208,7 @@ test('what a deletion had to leave behind, and an archive that was cut short, go
   const manager = createProjectStoreManager(root);
   context.after(() => manager.close());
   const names = () => readdirSync(archives).join(' ');
-  while (existsSync(remains) || names().includes('film-2')) {
-    await new Promise((resolve) => setTimeout(resolve, 5));
-  }
+  await until(() => !existsSync(remains) && !names().includes('film-2'), 'the clearing up');
   assert.equal(names(), 'film-1.quillion-archive film-3.quillion-archive.tmp');
 });
 

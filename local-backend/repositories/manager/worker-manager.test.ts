@@ -9,6 +9,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import workerThreads, { Worker } from 'node:worker_threads';
 import type { ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
+import { until } from '../../../journeys/until.ts';
 import { canvas, textNode } from '../database/test-project.ts';
 import { createProjectFileLock } from '../projects/project-lock.ts';
 import { createWorkerProjectStoreManager } from './worker-manager.ts';
@@ -98,7 +99,7 @@ test('a worker that dies fails its calls and leaves no lock behind', async (cont
   // The first call holds "a" while it waits for "b", the second waits behind it.
   const calls = [manager.moveProject('a', 'b'), manager.openProject('a')];
   const settled = Promise.allSettled(calls);
-  while (markers(root).length < 2) await new Promise((resolve) => setTimeout(resolve, 5));
+  await until(() => markers(root).length >= 2, 'both calls at work');
   await workers[0]!.terminate();
   for (const call of await settled) {
     assert.equal(call.status === 'rejected' && call.reason.message, 'project_repository_worker_exited:1');

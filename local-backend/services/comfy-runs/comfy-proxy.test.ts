@@ -3,6 +3,7 @@ import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { ProxiedRequest } from '../../../config/contracts/comfy/run-requests.ts';
+import { until } from '../../../journeys/until.ts';
 import { copyComfyFolder } from '../../../stand-ins/comfy/comfy-folder.ts';
 import { freePort } from '../../processes/free-port.ts';
 import { createComfyProxyService } from './comfy-proxy.ts';
@@ -15,11 +16,7 @@ const comfy = spawn(join(root, 'python_embeded', 'python.exe'), program);
 const endpoint = { mode: 'local-comfyui', origin, serviceId: 'near' } as never;
 const { request } = createComfyProxyService({ connectionStore: { resolve: () => endpoint } });
 
-before(async () => {
-  while (!(await request({ path: '/queue' }).catch(() => false))) {
-    await new Promise((resolve) => setTimeout(resolve, 50));
-  }
-});
+before(async () => void (await until(() => request({ path: '/queue' }), 'a ready ComfyUI')));
 after(() => {
   comfy.kill();
   remove();

@@ -7,6 +7,7 @@ import { type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Download } from '../../../config/contracts/downloads/download-offer.ts';
 import { failure } from '../../../config/contracts/failure.ts';
+import { until } from '../../../journeys/until.ts';
 import { createDownloads, type DownloadStep, type Downloads } from './downloads.ts';
 
 type Fetch = DownloadStep['fetch'];
@@ -105,8 +106,9 @@ test('what was stopped waits for the person, what the end of the program cut off
   await sleep(50);
   assert.deepEqual(await first.stop('thing:stopped'), { stopped: true });
   await first.start(agreed('cut'));
-  await sleep(50);
-  assert.equal((await first.list()).downloads.find(({ id }) => id === 'thing:cut')?.receivedBytes, 4);
+  const received = async () =>
+    (await first.list()).downloads.find(({ id }) => id === 'thing:cut')?.receivedBytes;
+  await until(async () => (await received()) === 4, 'four bytes');
   await first.dispose();
 
   isSlow = false;

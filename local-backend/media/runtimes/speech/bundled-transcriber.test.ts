@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { until } from '../../../../journeys/until.ts';
 import {
   installRecognisers,
   placeRecogniser,
@@ -69,7 +69,7 @@ test('a recogniser of the user’s stays loaded for the next recording, and goes
   assert.deepEqual(phases, ['加载识别模型 · ears', listening, read, listening, listening, read]);
   const other = await hear('three.wav', await modelOf('others'));
   assert.deepEqual([isProcessAlive(one.pid), isProcessAlive(other.pid)], [false, true]);
-  while (isProcessAlive(other.pid)) await sleep(50);
+  await until(() => !isProcessAlive(other.pid), 'the end of the other');
 });
 
 test('whatever goes wrong ends the worker and says why; the next recording is heard', async (t) => {
@@ -86,7 +86,7 @@ test('whatever goes wrong ends the worker and says why; the next recording is he
   for (const [name, expected, signal] of cases) {
     const failure = assert.rejects(hear(name, model, signal), expected);
     if (signal) {
-      while (phases.at(-1) !== '语音识别 · ears') await sleep(20);
+      await until(() => phases.at(-1) === '语音识别 · ears', 'the recognition');
       cancelled.abort();
     }
     await failure;
