@@ -17,7 +17,7 @@ export interface MemoryFolder {
 export async function openMemoryFolder(): Promise<MemoryFolder> {
   const folder = hasRoom() && mkdtempSync(join(PLACE, 'fabrio-'));
   if (!folder) return { env: {}, close: async () => {} };
-  if (!runsPrograms(folder)) {
+  if (!isLikeDisk(folder)) {
     rmSync(folder, { recursive: true });
     return { env: {}, close: async () => {} };
   }
@@ -46,9 +46,13 @@ function hasRoom(): boolean {
   }
 }
 
-/** Some systems forbid it there, and tests start what they write. */
-function runsPrograms(folder: string): boolean {
+/** Tests start what they write, and lock files against writes of the system's own user. Not every system allows either there. */
+function isLikeDisk(folder: string): boolean {
   const program = join(folder, 'program');
   writeFileSync(program, '#!/bin/sh\n', { mode: 0o755 });
-  return spawnSync(program).status === 0;
+  const locked = (change: string) =>
+    process.getuid?.() !== 0 || spawnSync('chattr', [change, program]).status === 0;
+  const isUsable = spawnSync(program).status === 0 && locked('+i') && locked('-i');
+  rmSync(program);
+  return isUsable;
 }
