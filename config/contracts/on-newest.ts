@@ -32,8 +32,8 @@ export async function onNewest<Newest, Answer>(
   }
 }
 
-/** Whether a write was refused, or failed, only because the project has changed since it was read. */
+/** Whether a write was refused, or failed, only because what it changes is newer than what was read. */
 export function isOvertaken(given: unknown): boolean {
   const isRefusal = given instanceof Error || (isObject(given) && given.ok === false);
-  return isRefusal && failureOf(given).code === 'revision_conflict';
+  return isRefusal && failureOf(given).code.endsWith('revision_conflict');
 }

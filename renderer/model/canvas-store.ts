@@ -13,9 +13,16 @@ import {
 } from '../../config/canvas-model/validity/canvas-validation.ts';
 import { PLUGIN_CARDS_UPDATED } from '../../config/contracts/audit-actions.ts';
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
-import { type Failure, failure as failed, failureOf, thrown } from '../../config/contracts/failure.ts';
+import {
+  type Failure,
+  failure as failed,
+  failureOf,
+  renamed,
+  thrown,
+} from '../../config/contracts/failure.ts';
 import { equalJson } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import { isOvertaken, onNewest } from '../../config/contracts/on-newest.ts';
 import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
 import { onPageLeaving } from '../backend/page-leaving.ts';
 import { betweenGestures } from '../persistence/between-gestures.ts';
@@ -70,10 +77,6 @@ export interface CanvasStore extends CanvasEditing {
 
 const RETRY_AFTER_MS = 5000;
 const LONGEST_REST = 8;
-/** Others write as well, an agent maybe without a pause: a write of the store gives up when both are used up. */
-const STORE_ATTEMPTS = 8;
-const STORE_PATIENCE_MS = 20_000;
-const STORE_PAUSE_MS = 15;
 
 const PLUGIN_CARDS: CanvasEditIntent = { action: PLUGIN_CARDS_UPDATED, summary: '更新插件节点' };
 const RETRY_INTENT: CanvasEditIntent = { action: 'canvas.transaction', summary: '重试保存画布' };
@@ -290,22 +293,24 @@ export function createCanvasStore(
   ): Promise<Extract<Answer, { ok: true }>> {
     const ofShown = (answer: IncomingChange): IncomingChange =>
       canvasId === state.getState().canvasId ? answer : { projectId, revision: answer.revision };
-    const deadline = performance.now() + STORE_PATIENCE_MS;
-    for (let attempt = 1; attempt <= STORE_ATTEMPTS || performance.now() < deadline; attempt += 1) {
+    const flushed = async () => {
       await betweenGestures(flushPendingChanges);
-      const { epoch, projectRevision: expectedRevision } = state.getState();
-      const answer = await incoming.during(async () => {
-        const received = await write({ projectId, canvasId, expectedRevision });
-        await writes.inTurn(async () => takeOwn(ofShown(received as object), epoch));
-        return received;
+      return state.getState();
+    };
+    const answer = await onNewest(flushed, async ({ epoch, projectRevision: expectedRevision }) => {
+      const received = await incoming.during(async () => {
+        const stored = await write({ projectId, canvasId, expectedRevision });
+        await writes.inTurn(async () => takeOwn(ofShown(stored as object), epoch));
+        return stored;
       });
-      if (answer.ok) return answer as Extract<Answer, { ok: true }>;
-      if (answer.error !== 'revision_conflict') throw thrown(answer);
-      const { current, currentRevision } = answer;
-      incoming.take(ofShown(current ?? { projectId, revision: currentRevision }), 'others', expectedRevision);
-      await new Promise((resolve) => setTimeout(resolve, STORE_PAUSE_MS * Math.min(attempt, STORE_ATTEMPTS)));
-    }
-    throw new Error('canvas_basis_changed');
+      if (!received.ok && isOvertaken(received)) {
+        const { current = { projectId, revision: received.currentRevision } } = received;
+        incoming.take(ofShown(current), 'others', expectedRevision);
+      }
+      return received;
+    });
+    if (!answer.ok) throw thrown(renamed(answer, { revision_conflict: 'canvas_basis_changed' }));
+    return answer as Extract<Answer, { ok: true }>;
   }
 
   async function importFiles(

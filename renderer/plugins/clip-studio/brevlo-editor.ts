@@ -14,6 +14,7 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import { onNewest } from '../../../config/contracts/on-newest.ts';
 import {
   BREVLO_MESSAGE_CHANNEL,
   type BrevloEditorMessage,
@@ -94,7 +95,6 @@ const PLUGIN = 'clip-studio';
 const NO_ORIGIN = 'null';
 const STATE = 'state';
 /** An edit that others make at the same time is taken in, and the save tried again. */
-const SAVE_ATTEMPTS = 4;
 /** How long an answer of the editor stands for "there is nothing new". */
 const FRESH_MS = 1500;
 const FROM_HOST = /^host\./;
@@ -242,25 +242,24 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     reported: JsonObject,
     payload?: JsonObject,
   ): Promise<Extract<PluginStateCommitted, { ok: true }>> {
-    for (let attempt = 1; ; attempt += 1) {
+    const committed = await onNewest(nodeState, async (current) => {
       if (isCanvasLocked(canvas.getDocument().canvasLocked)) throw thrown(canvasLockedMessage('save-clips'));
       tell({ save: 'saving' });
-      const current = nodeState();
       const own = withImportedMedia(reported, imported);
       const merged = joinedProject(own, basis, current, key);
       const edited = withEditorStep(current, clipStateFromBrevloProject(merged, current));
-      const committed = await commit(current, edited, payload);
-      if (committed.ok) {
+      const answer = await commit(current, edited, payload);
+      if (answer.ok) {
         const isLatest = lastProject === reported;
-        basis = { project: reported, state: committed.data, isBehind: merged !== reported };
-        if (basis.isBehind && isLatest) initialise(merged, committed.data);
+        basis = { project: reported, state: answer.data, isBehind: merged !== reported };
+        if (basis.isBehind && isLatest) initialise(merged, answer.data);
         if (isLatest) unmark(STATE);
         tell({ text: '剪辑工程已保存', save: pending.size > 0 ? 'saving' : 'saved' });
-        return committed;
       }
-      if (committed.error !== 'revision_conflict' || attempt === SAVE_ATTEMPTS)
-        throw thrown(committed.failure);
-    }
+      return answer;
+    });
+    if (!committed.ok) throw thrown(committed.failure);
+    return committed;
   }
 
   function takeState({ project, reason, requestId }: Extract<BrevloEditorMessage, { type: 'editor.state' }>) {

@@ -7,7 +7,7 @@ import {
   readPluginNodeState,
 } from '../../../config/canvas-model/plugins/plugin-node-state.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
+import { type Failure, renamed } from '../../../config/contracts/failure.ts';
 import { equalJson, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { createJSONDelta } from '../../../config/contracts/transfer/json-delta.ts';
@@ -49,6 +49,7 @@ export type PluginStateCommitted =
     };
 
 const CONFLICT = 'revision_conflict';
+const STATE_CHANGED = 'plugin_card_changed';
 
 export async function commitPluginSurfaceState(commit: PluginStateCommit): Promise<PluginStateCommitted> {
   const { canvas, nodeId, pluginId, based, expectedRevision } = commit;
@@ -64,7 +65,7 @@ export async function commitPluginSurfaceState(commit: PluginStateCommit): Promi
     const data = readPluginNodeState(node, pluginId) ?? {};
     return { ok: true, revision, ledgerId, node, document, data };
   } catch (error) {
-    const failure = failureOf(error);
+    const failure = renamed(error, { [STATE_CHANGED]: CONFLICT });
     return {
       ok: false,
       error: failure.code,
@@ -74,7 +75,8 @@ export async function commitPluginSurfaceState(commit: PluginStateCommit): Promi
   }
 }
 
-const stale = () => new Error(CONFLICT);
+/** No other try would help: the edit was made on another state. */
+const stale = () => new Error(STATE_CHANGED);
 
 async function updateNode(commit: PluginStateCommit, basis: ImportBasis): Promise<StoredWrite> {
   const { canvas, backend, nodeId, pluginId, state, summary, payload } = commit;

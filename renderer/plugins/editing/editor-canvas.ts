@@ -1,8 +1,9 @@
 // The canvas that an editor works on, also while the user looks at another one: an editor that is busy stays open, and what it
 // makes belongs to its own canvas.
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import { thrown } from '../../../config/contracts/failure.ts';
+import { renamed, thrown } from '../../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { onNewest } from '../../../config/contracts/on-newest.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { StoredWrite } from '../../model/canvas-editing.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
@@ -27,8 +28,6 @@ export interface OpenCanvas {
   getState(): { canvas: CanvasStore };
   subscribe(listener: () => void): () => void;
 }
-
-const ATTEMPTS = 8;
 
 export function createEditorCanvas(
   { projectId, canvasId }: { projectId: string; canvasId: string },
@@ -89,16 +88,12 @@ export function createEditorCanvas(
     async writeInStore(write) {
       const canvas = shown();
       if (canvas?.writeInStore) return canvas.writeInStore(write);
-      for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
-        const { revision: expectedRevision } = await readStored();
-        const answer = await write({ projectId, canvasId, expectedRevision });
-        if (answer.ok) {
-          take(answer.document, answer.revision);
-          return answer as Extract<typeof answer, { ok: true }>;
-        }
-        if (answer.error !== 'revision_conflict') throw thrown(answer);
-      }
-      throw new Error('canvas_basis_changed');
+      const answer = await onNewest(readStored, ({ revision: expectedRevision }) =>
+        write({ projectId, canvasId, expectedRevision }),
+      );
+      if (!answer.ok) throw thrown(renamed(answer, { revision_conflict: 'canvas_basis_changed' }));
+      take(answer.document, answer.revision);
+      return answer as Extract<typeof answer, { ok: true }>;
     },
     dispose() {
       unwatch();

@@ -5,8 +5,9 @@ import { readPluginNodeState } from '../../../config/canvas-model/plugins/plugin
 import { failure, failureOf, finding, thrown } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
-import type { PluginDraftAnswer } from '../../../config/contracts/plugin-answers.ts';
+import { isOvertaken, onNewest } from '../../../config/contracts/on-newest.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
+import { newestRevision } from '../../backend/on-newest-revision.ts';
 import { canvasLockedMessage, isCanvasLocked } from '../../canvas-engine/edits/canvas-lock.ts';
 import type { StoredWrite } from '../../model/canvas-editing.ts';
 import { pause } from '../../persistence/pause.ts';
@@ -17,7 +18,6 @@ import {
   isDraftRecoverable,
   markPluginSessionSaved,
   PLUGIN_DRAFT_SCHEMA,
-  PLUGIN_RECOVERY_WRITE_ATTEMPTS,
   type PluginEditorSession,
   pluginSessionKey,
   samePluginEditorState,
@@ -50,7 +50,6 @@ const MOST_SAMPLES = 20;
 const STEADY_SAMPLES = 3;
 const DRAFT_WRITES = 3;
 const SHOWN_ID = 12;
-const CONFLICTS: readonly string[] = ['draft_revision_conflict', 'revision_conflict'];
 
 export function createOpenSession(host: SessionHost): OpenSession {
   const { canvas, backend, nodeId, pluginId } = host;
@@ -105,36 +104,28 @@ export function createOpenSession(host: SessionHost): OpenSession {
     return last;
   }
 
+  async function newestDraft() {
+    const kept = await backend?.projectPluginDraftRead?.(address);
+    const expectedRevision = await newestRevision(backend, projectId);
+    return { expectedRevision, expectedDraftRevision: kept?.draftRevision ?? 0 };
+  }
+
   async function writeDraft(): Promise<void> {
-    if (!backend?.projectPluginDraftWrite) throw failure('plugin_drafts_unavailable');
+    const write = backend?.projectPluginDraftWrite;
+    if (!write) throw failure('plugin_drafts_unavailable');
     let written = await sample();
-    let { draftRevision } = session();
-    let expectedRevision = canvas.getRevision();
-    for (let attempt = 1; attempt <= DRAFT_WRITES; attempt += 1) {
-      const answer = (await backend.projectPluginDraftWrite({
-        ...address,
-        draft: {
-          schema: PLUGIN_DRAFT_SCHEMA,
-          editSessionId: session().editSessionId,
-          savedAt: Date.now(),
-          state: written ?? {},
-        },
-        expectedRevision: Math.max(expectedRevision, canvas.getRevision()),
-        expectedDraftRevision: draftRevision,
-      })) as PluginDraftAnswer;
-      if (!answer.ok) {
-        if (attempt === DRAFT_WRITES || !CONFLICTS.includes(answer.error)) throw thrown(answer);
-        const current = (answer.current ?? {}) as JsonObject;
-        const revision = Number(current.projectRevision ?? current.revision) || 0;
-        expectedRevision = Math.max(expectedRevision, revision, canvas.getRevision());
-        draftRevision = Number(current.draftRevision ?? draftRevision);
-        continue;
-      }
-      ({ draftRevision } = answer);
-      expectedRevision = answer.projectRevision;
+    for (let count = 0; count < DRAFT_WRITES; count += 1) {
+      const draft = {
+        schema: PLUGIN_DRAFT_SCHEMA,
+        editSessionId: session().editSessionId,
+        savedAt: Date.now(),
+        state: written ?? {},
+      };
+      const answer = await onNewest(newestDraft, (basis) => write({ ...address, draft, ...basis }));
+      if (!answer.ok) throw thrown(answer);
       const now = await sample();
       if (samePluginEditorState(now, written)) {
-        state.setState(markPluginSessionSaved(session(), now, draftRevision));
+        state.setState(markPluginSessionSaved(session(), now, answer.draftRevision));
         return;
       }
       written = now;
@@ -217,23 +208,23 @@ export function createOpenSession(host: SessionHost): OpenSession {
       await step(async () => {
         if (!backend?.canvasUpdateNode) throw failure('plugin_canvas_unavailable');
         if (isLocked()) throw thrown(canvasLockedMessage('recover-plugin-draft'));
-        for (let attempt = 0; attempt < PLUGIN_RECOVERY_WRITE_ATTEMPTS; attempt += 1) {
-          const answer = await commitPluginSurfaceState({
+        // The user asked for the draft, whatever the card holds.
+        const answer = await onNewest(nodeState, (based) =>
+          commitPluginSurfaceState({
             canvas,
             backend,
             nodeId,
             pluginId,
-            // The user asked for the draft, whatever the card holds.
-            based: nodeState(),
+            based,
             state: draft,
             summary: '恢复插件编辑器草稿',
-          });
-          if (answer.ok && samePluginEditorState(answer.data, draft)) {
-            state.setState(markPluginSessionSaved(session(), draft, draftRevision));
-            return;
-          }
-          if (!answer.ok && answer.error !== 'revision_conflict') throw thrown(answer.failure);
+          }),
+        );
+        if (answer.ok && samePluginEditorState(answer.data, draft)) {
+          state.setState(markPluginSessionSaved(session(), draft, draftRevision));
+          return;
         }
+        if (!answer.ok && !isOvertaken(answer)) throw thrown(answer.failure);
         throw failure('plugin_draft_not_recovered');
       });
     },

@@ -2,8 +2,6 @@
 import { equalJson, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 
 export const PLUGIN_DRAFT_SCHEMA = 'plugin-editor-draft.v1';
-/** The card is written at most so often for one press of the button. */
-export const PLUGIN_RECOVERY_WRITE_ATTEMPTS = 3;
 
 export type SessionStatus = 'opening' | 'loading' | 'ready' | 'saving' | 'error';
 
