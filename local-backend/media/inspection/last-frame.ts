@@ -7,6 +7,7 @@ import type { DerivedFrame, DerivedFrameAnswer } from '../../../config/contracts
 import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
 import { hasOnly, isFiniteNumber, objectOf, pick } from '../../../config/contracts/json-values.ts';
 import type { DerivedLastFrameResult } from '../../../config/contracts/media/media-inspection.ts';
+import { isOvertaken, onNewest } from '../../../config/contracts/on-newest.ts';
 import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import { isPlaylistFile, pictureEndOf } from '../../assets/probe-report.ts';
@@ -40,7 +41,6 @@ type Frame = Omit<DerivedFrame, 'expectedRevision'>;
 type Link = Pick<Frame, 'canvasId' | 'sourceAssetId' | 'sourceNodeId' | 'targetNodeId' | 'sourceSha256'>;
 
 const FIELDS = ['projectId', 'canvasId', 'assetId', 'sourceNodeId', 'targetNodeId'];
-const MAX_ATTEMPTS = 8;
 const LONGEST_WAIT_MS = 15 * 60_000;
 const DECODE_FAILED = 'MEDIA_FRAME_DECODE_FAILED';
 
@@ -63,17 +63,16 @@ export function createLastFrames({ repository, storage, mediaProbe, digests, ...
 
   /** Others may write to the project meanwhile. */
   async function register(projectId: string, frame: Frame) {
-    for (let attempt = 1; ; attempt += 1) {
-      const { revision } = await repository.openProject(projectId, pick(frame, ['canvasId']));
-      const answer = await repository.registerDerivedFrameAsset(projectId, {
-        ...frame,
-        expectedRevision: revision,
-      });
-      if (answer.ok) return answer;
-      const isConflict = answer.error === 'revision_conflict';
-      if (!isConflict) throw new Error(answer.error || 'MEDIA_FRAME_IMPORT_FAILED');
-      if (attempt === MAX_ATTEMPTS) throw new Error('MEDIA_FRAME_REVISION_CONFLICT');
-    }
+    const canvas = pick(frame, ['canvasId']);
+    const answer = await onNewest(
+      () => repository.openProject(projectId, canvas),
+      ({ revision }) =>
+        repository.registerDerivedFrameAsset(projectId, { ...frame, expectedRevision: revision }),
+    );
+    if (answer.ok) return answer;
+    throw isOvertaken(answer)
+      ? new Error('MEDIA_FRAME_REVISION_CONFLICT')
+      : new Error(answer.error || 'MEDIA_FRAME_IMPORT_FAILED');
   }
 
   /** The picture that an earlier link has made of the same film, while its file is whole. */

@@ -1,8 +1,8 @@
 // A write that must not be lost to others who edit the project meanwhile: it is tried on each newer state, as long as
 // what it builds on is still there.
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
+import { onNewest } from '../../../config/contracts/on-newest.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 
 export interface FreshWriteContext {
@@ -15,10 +15,8 @@ export interface FreshWriteContext {
   sourceChanged?: string;
 }
 
-const MAX_ATTEMPTS = 8;
-
-/** The answer that is no conflict, or the last one. */
-export async function writeFresh<Answer extends { ok: true } | { ok: false; error: string }>(
+/** Answers as `onNewest` does. */
+export function writeFresh<Answer extends { ok: true } | { ok: false; error: string }>(
   {
     repository,
     projectId,
@@ -28,16 +26,17 @@ export async function writeFresh<Answer extends { ok: true } | { ok: false; erro
   }: FreshWriteContext,
   write: (snapshot: ProjectSnapshot) => Promise<Answer>,
 ): Promise<Answer> {
-  for (let attempt = 1; ; attempt += 1) {
+  const withSource = async () => {
     if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
     const snapshot = await repository.openProject(projectId);
     if (!snapshot.document.nodes.some(matchesSource)) throw failure(sourceChanged);
-    const answer = await write(snapshot).catch((error: Error) => {
+    return snapshot;
+  };
+  return onNewest(withSource, (snapshot) =>
+    write(snapshot).catch((error: Error) => {
       // It may go while the files are copied.
       const isGone = error.message === 'asset_import_source_node_invalid';
       throw isGone ? failure(sourceChanged, {}, { cause: error }) : error;
-    });
-    if (answer.ok || answer.error !== 'revision_conflict' || attempt === MAX_ATTEMPTS) return answer;
-    await sleep(Math.min(80, 10 * attempt));
-  }
+    }),
+  );
 }

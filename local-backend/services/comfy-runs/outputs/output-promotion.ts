@@ -23,6 +23,7 @@ import { failure, failureOf, messageOf } from '../../../../config/contracts/fail
 import { projectIdFrom } from '../../../../config/contracts/identifiers.ts';
 import { type JsonObject, objectOf, pick, textOf } from '../../../../config/contracts/json-values.ts';
 import { IMAGE_REGION_EDITS } from '../../../../config/contracts/media/media-actions.ts';
+import { onNewest } from '../../../../config/contracts/on-newest.ts';
 import type { OnCanvas } from '../../../../config/contracts/operations/inputs.ts';
 import type { ProjectSnapshot } from '../../../../config/contracts/project-answers.ts';
 import type { MediaProbeService } from '../../../assets/media-probe-service.ts';
@@ -90,7 +91,6 @@ export interface Promotion {
 }
 
 const DOWNLOAD_MS = 60_000;
-const CLIP_RETRIES = 5;
 /** Afterwards both go on: the names of the results follow from the run, so none can come twice. */
 const TURN_MS = 5 * 60_000;
 const PLACE_IS_GONE = ['asset_import_identity_exists', 'asset_import_replace_target_missing'];
@@ -263,7 +263,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     const measured =
       edit.media ?? (isMeasured ? mediaFieldsOf(await mediaProbe.probe(staged.absolutePath)) : undefined);
     const size = measured ? undefined : await pictureSize(output, staged);
-    let snapshot = await openCanvas(run);
+    const snapshot = await openCanvas(run);
     await edit.validateSnapshot?.(snapshot);
 
     const isPrimaryAudio = output === promotion.primaryAudio;
@@ -306,24 +306,22 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     const audit = { runId, promptId, workflowId };
     // What was checked on one revision may not be saved on another.
     const isFree = !edit.validateSnapshot && !attachClipId && !basis;
-    let answer: UploadCommitAnswer;
-    for (let attempt = 0; ; attempt += 1) {
-      if (attachClipId) verifyClipOwner(snapshot.document, attachClipId, runId);
-      answer = await fileService
-        .commit({ ...request, expectedRevision: snapshot.revision, audit } as OnCanvas & UploadCommit, {
-          generatedOutput: true,
-          ...(basis && { generatedOutputBasis: basis }),
-          ...(isFree && { onAnyRevision: true }),
-        })
-        .catch((error) => {
-          // The node was filled or deleted at this very moment: the next try finds another place.
-          const isTaken = isFree && PLACE_IS_GONE.includes(failureOf(error).code);
-          throw isTaken ? new Error('revision_conflict', { cause: error }) : error;
-        });
-      const isStale = !answer.ok && objectOf(answer).error === 'revision_conflict';
-      if (!isStale || !attachClipId || attempt >= CLIP_RETRIES) break;
-      snapshot = await openCanvas(run);
-    }
+    const commitOn = ({ document, revision }: ProjectSnapshot): Promise<UploadCommitAnswer> => {
+      if (attachClipId) verifyClipOwner(document, attachClipId, runId);
+      const asked = { ...request, expectedRevision: revision, audit } as OnCanvas & UploadCommit;
+      const options = {
+        generatedOutput: true as const,
+        ...(basis && { generatedOutputBasis: basis }),
+        ...(isFree && { onAnyRevision: true as const }),
+      };
+      return fileService.commit(asked, options).catch((error) => {
+        // The node was filled or deleted at this very moment: the next try finds another place.
+        const isTaken = isFree && PLACE_IS_GONE.includes(failureOf(error).code);
+        throw isTaken ? new Error('revision_conflict', { cause: error }) : error;
+      });
+    };
+    // The place of a film in its clip stays the same. For all else, whoever asks looks for a place anew.
+    const answer = attachClipId ? await onNewest(() => openCanvas(run), commitOn) : await commitOn(snapshot);
     if (!answer.ok) throw new Error(textOf(objectOf(answer).error) || 'comfy_output_commit_conflict');
 
     const placement = answer.committed.find((each) => each.nodeId === nodeId);

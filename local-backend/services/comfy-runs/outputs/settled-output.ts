@@ -17,6 +17,7 @@ import {
   pick,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
+import { onNewest } from '../../../../config/contracts/on-newest.ts';
 import type { ProjectSnapshot } from '../../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 import { errorCode } from '../../../files/error-code.ts';
@@ -59,8 +60,6 @@ const EDITS = ['imageLocalEdit', 'videoLocalEdit', 'voiceAdjustment'];
 const SOURCE_PORT = 'canvas-source';
 const TARGET_PORT = 'canvas-target';
 const HEADER_BYTES = 64;
-/** Each try takes a moment only. */
-const LINK_RETRIES = 20;
 
 export const hashedFile = (path: string): Promise<FileIdentity> => hashInBlocks(path);
 
@@ -73,20 +72,18 @@ export function createSettledOutputs({
     if (found.sha256 !== sha256 || found.size !== size) throw new Error(code);
   };
 
-  /** On whatever the canvas has become meanwhile. */
-  async function addEdge(request: JsonObject, { revision, ledgerId }: Written): Promise<Written> {
-    let expectedRevision = revision;
-    for (let attempt = 0; ; attempt += 1) {
-      const answer = objectOf(await canvasService.addEdge({ ...request, expectedRevision }));
-      if (answer.ok === true) {
-        return { revision: Number(answer.revision), ledgerId: (answer.ledgerId ?? ledgerId) as number };
-      }
-      const isStale = answer.error === 'revision_conflict';
-      if (!isStale || attempt >= LINK_RETRIES) {
-        throw new Error(textOf(answer.error) || 'comfy_output_link_conflict');
-      }
-      expectedRevision = Number(objectOf(answer.current).revision);
-    }
+  async function addEdge(
+    request: JsonObject & { projectId: string; canvasId?: string },
+    { ledgerId }: Written,
+  ): Promise<Written> {
+    const { projectId, canvasId } = request;
+    const answer = await onNewest(
+      () => projectRepository.openProject(projectId, { canvasId }),
+      async ({ revision }) =>
+        objectOf(await canvasService.addEdge({ ...request, expectedRevision: revision })),
+    );
+    if (answer.ok !== true) throw new Error(textOf(answer.error) || 'comfy_output_link_conflict');
+    return { revision: Number(answer.revision), ledgerId: (answer.ledgerId ?? ledgerId) as number };
   }
 
   /** Draws the edges that are missing. */
