@@ -6,7 +6,7 @@ import { after, afterEach, test } from 'node:test';
 import type { Frame, HTTPRequest } from 'puppeteer-core';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
-import type { WebPageCreated } from '../config/contracts/web-page.ts';
+import type { WebPageCreated } from '../config/contracts/web-page-answers.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { openApplicationSetup } from './application-setup.ts';
 import type { BrowserSetup } from './browser-setup.ts';

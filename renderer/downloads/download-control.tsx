@@ -1,7 +1,7 @@
 import { Download as Arrow, Pause, Play, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { type Download, downloadAgainst } from '../../config/contracts/downloads/download-offer.ts';
-import type { Said } from '../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../config/contracts/messages/said.ts';
 import { formatByteCount } from '../../config/contracts/values/byte-count.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { Button } from '../ui/controls/button.tsx';

@@ -1,6 +1,7 @@
 import { type FailureValues, filledText } from '../../config/contracts/failure.ts';
 import { messageFor } from '../../config/contracts/messages/message-for.ts';
-import type { Language, Said } from '../../config/contracts/messages/message-table.ts';
+import type { Language } from '../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../config/contracts/messages/said.ts';
 import { ENGLISH_DICTIONARY } from './english-dictionary.ts';
 
 /** Texts with places such as `{number}` get the values for them. */

@@ -2,7 +2,7 @@
 
 import type { CloudMediaKind } from '../../config/contracts/cloud-media/provider-protocol.ts';
 import type { CloudWorkflowConfig } from '../../config/contracts/cloud-workflow/binding.ts';
-import type { Said } from '../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../config/contracts/messages/said.ts';
 import type { ListedLora, ListedProduct } from '../../config/contracts/models/registry/registry-catalog.ts';
 
 /** A product as the page holds it: with what its registry says about it. */

@@ -9,7 +9,7 @@ import { cloudWorkflowCapabilities } from '../../config/contracts/cloud-workflow
 import { canReturnToModelPreparationEditing } from '../../config/contracts/comfy/model-node-failure.ts';
 import { finding } from '../../config/contracts/failure.ts';
 import { objectOf } from '../../config/contracts/json-values.ts';
-import type { Said } from '../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../config/contracts/messages/said.ts';
 import { completeMediaRoute, type MediaRoute } from '../../config/contracts/models/media-routes.ts';
 import type { ProductMode } from '../../config/contracts/models/model-product.ts';
 import type { ModelProductSelection } from '../../config/contracts/models/product-selection.ts';

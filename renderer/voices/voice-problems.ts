@@ -2,7 +2,7 @@
 
 import { finding, thrown } from '../../config/contracts/failure.ts';
 import { isNonBlank } from '../../config/contracts/json-values.ts';
-import type { Said } from '../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../config/contracts/messages/said.ts';
 import type { NodeData } from '../../config/contracts/node-data/node-data.ts';
 import {
   isReferenceRecording,

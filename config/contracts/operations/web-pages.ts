@@ -10,10 +10,8 @@ import {
   WEB_PAGE_FRAME_RELEASE,
   WEB_PAGE_PICTURE,
   WEB_PAGE_SELECTION,
-  type WebPageCreated,
-  type WebPageExtracted,
-  type WebPageSelection,
 } from '../web-page.ts';
+import type { WebPageCreated, WebPageExtracted, WebPageSelection } from '../web-page-answers.ts';
 import { given, inProject } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 

@@ -1,7 +1,7 @@
 // Lays a repaired patch over the frames of its time window. All other frames, their times and the sound stay the source's.
 import type { VideoRegionMask } from '../../../config/contracts/comfy/compiler/video-region.ts';
 import type { FilmReport } from '../recipes/film-colors.ts';
-import { writeWithKnownSound } from '../recipes/h264-video.ts';
+import { writeWithKnownSound } from '../recipes/known-sound.ts';
 import type { TranscoderOptions } from '../tools/transcoder.ts';
 
 export type Execute = (args: readonly string[], options?: TranscoderOptions) => Promise<unknown>;

@@ -1,17 +1,11 @@
 // What every recipe has in common that writes a video anew: an MP4 that plays everywhere, with the sound it came with.
-import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ActionRun, MediaTransformPlan, SourceMedia, TranscoderRun } from '../transform/media-action.ts';
-import { type FilmReport, filmColors, WRITTEN_COLORS } from './film-colors.ts';
+import { filmColors, WRITTEN_COLORS } from './film-colors.ts';
+import { AAC, isHeardEverywhere, SOUND_REFUSED } from './known-sound.ts';
 import { QUIET } from './picture.ts';
 
 const H264 = ['-c:v', 'libx264', '-pix_fmt', 'yuv420p', '-preset', 'veryfast', '-crf', '20'];
 const EVEN_SIDES = 'pad=ceil(iw/2)*2:ceil(ih/2)*2';
-
-/** MP4 has no place for the sound of some cameras. */
-const SOUND_REFUSED =
-  /could not find tag for codec|codec not currently supported in container|not supported in container/i;
-
-const AAC = ['aac', '-b:a', '192k'];
 
 /** The action's one result. `picture` chooses the picture and says what happens to it. */
 export function h264Plan(
@@ -47,12 +41,6 @@ function h264Run(
   return withKnownSound(source, written);
 }
 
-/** What an MP4 can hold, but browsers and phones stay silent at. */
-const SELDOM_HEARD: ReadonlySet<unknown> = new Set(['ac3', 'eac3', 'dts', 'truehd', 'mlp', 'mp2', 'alac']);
-
-const isHeardEverywhere = (report: FilmReport): boolean =>
-  !listOf(report?.raw.streams).some((stream) => SELDOM_HEARD.has(objectOf(stream).codec_name));
-
 /** The sound stays as it is where an MP4 can hold it and players know it. */
 export const withKnownSound = (
   { report }: Pick<SourceMedia, 'report'>,
@@ -62,23 +50,6 @@ export const withKnownSound = (
   otherwise: (failure, attempts) =>
     attempts === 1 && SOUND_REFUSED.test(failure) ? written(AAC) : undefined,
 });
-
-/** The same for who runs ffmpeg himself. Answers how the sound came along. */
-export async function writeWithKnownSound(
-  report: FilmReport,
-  write: (sound: readonly string[]) => Promise<unknown>,
-): Promise<'copied' | 'aac'> {
-  if (isHeardEverywhere(report)) {
-    try {
-      await write(['copy']);
-      return 'copied';
-    } catch (error) {
-      if (!SOUND_REFUSED.test((error as Error).message)) throw error;
-    }
-  }
-  await write(AAC);
-  return 'aac';
-}
 
 export const filteredPicture = (source: SourceMedia, filters: string): string[] => [
   ...['-map', '0:v:0', '-vf', [...filmColors(source.report), filters, inFilmForm(source)].join(',')],

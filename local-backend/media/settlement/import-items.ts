@@ -1,23 +1,12 @@
 // How a finished file of an action comes into the project: its names, its place, and where it came from.
-import type {
-  AssetImportBatch,
-  AssetImportItem,
-  AssetsImported,
-} from '../../../config/contracts/asset-operations.ts';
+import type { AssetImportItem, AssetsImported } from '../../../config/contracts/asset-operations.ts';
 import type { Point } from '../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { MediaTransformOutput } from '../../../config/contracts/media/media-transform.ts';
-import type { ProjectSnapshot, RevisionConflict } from '../../../config/contracts/project-answers.ts';
-import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { MAX_COORDINATE } from '../../../config/contracts/values/place.ts';
 import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import type { PlannedOutput } from '../transform/media-action.ts';
-
-export interface ImportingRepository {
-  openProject(projectId: string): Promise<ProjectSnapshot>;
-  importAssets(projectId: string, batch: AssetImportBatch): Promise<AssetsImported | RevisionConflict>;
-  getAsset(projectId: string, assetId: string): Promise<ProjectAsset | null | undefined>;
-}
+import type { ImportingRepository } from './importing-repository.ts';
 
 export const USUAL_POSITION: Point = { x: 640, y: 120 };
 const DISTANCE = 260;

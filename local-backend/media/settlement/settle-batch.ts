@@ -6,14 +6,8 @@ import type { ProjectSnapshot } from '../../../config/contracts/project-answers.
 import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import type { MediaTransformPlan } from '../transform/media-action.ts';
 import { type FreshWriteContext, writeFresh } from './fresh-write.ts';
-import {
-  anchorOf,
-  type ImportingRepository,
-  identityOf,
-  labelOf,
-  outputEntry,
-  playingTime,
-} from './import-items.ts';
+import { anchorOf, identityOf, labelOf, outputEntry, playingTime } from './import-items.ts';
+import type { ImportingRepository } from './importing-repository.ts';
 
 export interface PreparedMediaBatch extends FreshWriteContext {
   repository: ImportingRepository;

@@ -10,14 +10,8 @@ import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import type { MediaTransformPlan, SourceMedia } from '../transform/media-action.ts';
 import { type FreshWriteContext, writeFresh } from './fresh-write.ts';
-import {
-  anchorOf,
-  type ImportingRepository,
-  identityOf,
-  labelOf,
-  outputEntry,
-  playingTime,
-} from './import-items.ts';
+import { anchorOf, identityOf, labelOf, outputEntry, playingTime } from './import-items.ts';
+import type { ImportingRepository } from './importing-repository.ts';
 
 export interface SettlementOfEach extends FreshWriteContext {
   repository: ImportingRepository;

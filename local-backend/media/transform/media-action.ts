@@ -33,7 +33,7 @@ import type { FilmReport } from '../recipes/film-colors.ts';
 import type { MediaRuntimes } from '../runtimes/media-runtimes.ts';
 import type { RecognitionTelemetry } from '../runtimes/recognition.ts';
 import type { FreshWriteContext } from '../settlement/fresh-write.ts';
-import type { ImportingRepository } from '../settlement/import-items.ts';
+import type { ImportingRepository } from '../settlement/importing-repository.ts';
 import type { ResolvedSubtitleFile } from '../subtitle-file.ts';
 
 /** One row of the table. */

@@ -1,10 +1,7 @@
 // What somebody has picked on a saved page.
 import { requireIdentifier } from '../../../config/contracts/identifiers.ts';
-import type {
-  WebPageContentKind,
-  WebPageSelectionPreview,
-  WebPageSelectionRequest,
-} from '../../../config/contracts/web-page.ts';
+import type { WebPageContentKind, WebPageSelectionRequest } from '../../../config/contracts/web-page.ts';
+import type { WebPageSelectionPreview } from '../../../config/contracts/web-page-answers.ts';
 import { validateRemoteUrl } from '../../network/remote-url.ts';
 import { bytesFromBase64 } from '../files/base64.ts';
 

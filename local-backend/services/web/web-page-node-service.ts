@@ -17,13 +17,15 @@ import type {
   WEB_PAGE_CREATION,
   WEB_PAGE_EXTRACTION,
   WEB_PAGE_PICTURE,
+  WebPageSelectionRequest,
+} from '../../../config/contracts/web-page.ts';
+import type {
   WebPageCreated,
   WebPageCreationReceipt,
   WebPageExtracted,
   WebPageExtractionReceipt,
   WebPageSelection,
-  WebPageSelectionRequest,
-} from '../../../config/contracts/web-page.ts';
+} from '../../../config/contracts/web-page-answers.ts';
 import { downloadRemoteMedia } from '../../network/remote-media-download.ts';
 import { openCanvas } from '../../repositories/manager/open-canvas.ts';
 import { htmlTitle } from './saved-html.ts';

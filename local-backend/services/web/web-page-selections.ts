@@ -1,12 +1,12 @@
 // What was picked out of saved pages: prepared, then put on the canvas, and remembered for a while so that doing it twice
 // makes one node.
 import { randomUUID } from 'node:crypto';
+import type { WebPageSourceElement } from '../../../config/contracts/web-page.ts';
 import type {
   WebPageExtractionReceipt,
   WebPageSelection,
   WebPageSelectionPreview,
-  WebPageSourceElement,
-} from '../../../config/contracts/web-page.ts';
+} from '../../../config/contracts/web-page-answers.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import type { SelectedContent } from './web-page-checks.ts';
 

@@ -9,7 +9,7 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { type AgentActivity, activityPhrase, activityValues } from '../../agent/answers/activities.ts';
 import { failureTitle } from '../../agent/answers/failure-title.ts';
 import type { QuestionChain } from '../../agent/answers/question-chain.ts';

@@ -9,7 +9,7 @@ import {
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { type FailureValues, failure, failureOf } from '../../../config/contracts/failure.ts';
 import { equalJson, listOf, objectOf, pick } from '../../../config/contracts/json-values.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';

@@ -1,6 +1,6 @@
 // What the user hears of it: each subject has one notice, which the next one replaces.
 import { failureOf, finding } from '../../../config/contracts/failure.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { pageToasts, type ToastOptions } from '../../ui/notices/toasts.ts';
 import {
   type MemoryOrganizingStatus,

@@ -5,7 +5,7 @@ import {
   SKILL_INSTRUCTION,
 } from '../../../config/contracts/agents/learning-instructions.ts';
 import { callerText, failureOf } from '../../../config/contracts/failure.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { isPersistencePreparing } from '../../persistence/persistence-registry.ts';
 import type { ApplicationSettings } from '../../settings/application-settings.ts';

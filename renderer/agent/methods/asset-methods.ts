@@ -1,6 +1,8 @@
 // The agent reads and writes the texts of files in the project, brings files onto the canvas that already lie in its folder, and
 // suggests assets.
+
 import type { ToolName } from '../../../config/contracts/agents/agent-tools.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { failure, thrown } from '../../../config/contracts/failure.ts';
 import {
   isDigest,
@@ -9,6 +11,7 @@ import {
   type JsonObject,
   objectOf,
 } from '../../../config/contracts/json-values.ts';
+import { isOvertaken, onNewest } from '../../../config/contracts/on-newest.ts';
 import { invalidParam, type MethodCall } from './agent-method.ts';
 import { hashOf, openCanvas } from './canvas/canvas-write.ts';
 import { type OwnMethod, ownMethod } from './method-rows.ts';
@@ -16,7 +19,6 @@ import { closed, numberIn, type Schema, text } from './parameter-schemas.ts';
 
 const ASSET: Schema = text(200, 1);
 const PLACE = numberIn(-1_000_000, 1_000_000);
-const IMPORT_ATTEMPTS = 3;
 /** Within the project's folder, on every system. */
 const OWN_PATH = /^(?!\/)(?!(?:.*\/)?\.{0,2}(?:\/|$))[^\p{Cc}<>:"|?*\\]{1,1024}$/u;
 const LABEL = /^(?=.*\S)[^\p{Cc}/\\]{1,240}$/u;
@@ -71,19 +73,21 @@ async function importFile({ path, label, position }: JsonObject, call: MethodCal
   }
   if (!backend.projectImportOwnedFile) throw failure('PROJECT_OWNED_IMPORT_AUTHORITY_UNAVAILABLE');
   const wanted = { path, label, position } as { path: string };
-  let basis = await openCanvas(call);
-  for (let attempt = 1; ; attempt += 1) {
-    const request = { ...wanted, projectId, canvasId, actionId, expectedRevision: basis.revision };
-    const answer = await backend.projectImportOwnedFile(request);
-    if (answer.ok) return written({ ...answer }, answer);
-    if (answer.error !== 'revision_conflict') throw thrown(answer);
-    // Others may write to the project, as long as the canvas stays the same.
-    const next = await openCanvas(call);
-    if (attempt === IMPORT_ATTEMPTS || !isSameText(next.document, basis.document)) {
-      throw failure('PROJECT_OWNED_IMPORT_REVISION_CONFLICT', { text: CONTESTED });
-    }
-    basis = next;
-  }
+  const put = backend.projectImportOwnedFile;
+  const contested = () => failure('PROJECT_OWNED_IMPORT_REVISION_CONFLICT', { text: CONTESTED });
+  let known: CanvasDocument | undefined;
+  // Others may write to the project, as long as the canvas stays the same.
+  const sameCanvas = async () => {
+    const { document, revision } = await openCanvas(call);
+    if (known && !isSameText(document, known)) throw contested();
+    known = document;
+    return revision;
+  };
+  const answer = await onNewest(sameCanvas, (expectedRevision) =>
+    put({ ...wanted, projectId, canvasId, actionId, expectedRevision }),
+  );
+  if (!answer.ok) throw isOvertaken(answer) ? contested() : thrown(answer);
+  return written({ ...answer }, answer);
 }
 
 async function suggestAsset({ assetId: given }: JsonObject, { place: { projectId }, backend }: MethodCall) {

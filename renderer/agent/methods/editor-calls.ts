@@ -1,14 +1,15 @@
 // Calls that only the editor of a card can answer: it is opened where it isn't yet, and shows what changes.
+
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { nodeMatchesPlugin } from '../../../config/canvas-model/plugins/plugin-identity.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonEmptyText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { onNewest } from '../../../config/contracts/on-newest.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { openPluginNode } from '../../plugins/editor-host/open-plugin-node.ts';
 import type { EditorSurfaceHost } from '../../plugins/editor-surface-host.ts';
 import { refused } from '../../plugins/surface-acknowledgement.ts';
-import { untilWritten } from '../journal/write-on-newest.ts';
 import type { MethodCall, Place } from './agent-method.ts';
 import { openCanvas } from './canvas/canvas-write.ts';
 
@@ -74,9 +75,8 @@ export function createEditorCalls(host: EditorHost, pluginId: string) {
     const { projectId, canvasId } = place;
     const nodeId = await openedCard(given, call);
     const { surfaceNodeId: _, ...params } = given;
-    return untilWritten(async () => {
-      signal.throwIfAborted();
-      const basis = basisOf?.((await backend.projectOpen!({ projectId, canvasId })).revision);
+    const newest = async () => basisOf?.((await backend.projectOpen!({ projectId, canvasId })).revision);
+    const carryOut = async (basis?: JsonObject) => {
       const answer = await host.executeAsync(
         pluginId,
         method,
@@ -89,10 +89,11 @@ export function createEditorCalls(host: EditorHost, pluginId: string) {
       );
       const conflict = answer.ok ? JSON.stringify(objectOf(answer.data).results) : answer.error.message;
       // Others write to the project all the time; the card itself is compared where it is saved.
-      if (basisOf && /revision_conflict/.test(conflict ?? '')) return undefined;
+      if (basisOf && /revision_conflict/.test(conflict ?? '')) throw failure('revision_conflict');
       if (!answer.ok) throw failure(answer.error.code, { text: answer.error.message });
       return objectOf(answer.data);
-    });
+    };
+    return onNewest(newest, carryOut, signal);
   }
 
   return Object.freeze({ cardOf, openedCard, ask });

@@ -23,7 +23,7 @@ const BATCH_TEXTS: Readonly<Record<string, Readonly<Record<string, string>>>> = 
   'canvas.edit': {
     done: '画布操作已应用。',
     STALE_PROJECT_AUTHORITY: STALE,
-    CANVAS_BUSY: BUSY,
+    revision_conflict: BUSY,
     CANVAS_OPERATIONS_INVALID: '画布操作校验未通过。项目内容没有改变，请检查操作目标后重试。',
     CANVAS_LOCKED: '画布编辑已锁定；未应用画布操作。',
   },
@@ -31,13 +31,13 @@ const BATCH_TEXTS: Readonly<Record<string, Readonly<Record<string, string>>>> = 
     done: '时间线操作已应用。',
     SURFACE_EDIT_REJECTED: '时间线操作校验未通过。项目内容没有改变，请检查操作目标后重试。',
     STALE_PROJECT_AUTHORITY: STALE,
-    CANVAS_BUSY: BUSY,
+    revision_conflict: BUSY,
     CANVAS_LOCKED: '画布编辑已锁定；未应用时间线操作。',
   },
   'scene.edit': {
     done: '导演台操作已应用。',
     STALE_PROJECT_AUTHORITY: STALE,
-    CANVAS_BUSY: BUSY,
+    revision_conflict: BUSY,
     CANVAS_LOCKED: '画布编辑已锁定；未应用导演台操作。',
   },
 };

@@ -2,7 +2,7 @@ import { ListVideo } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { finding } from '../../../config/contracts/failure.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { planVideoQueue, type VideoQueuePlan } from '../../media-generation/batches/plan-video-queue.ts';

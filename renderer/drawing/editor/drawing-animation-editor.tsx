@@ -3,7 +3,7 @@ import { type ReactNode, useCallback, useDeferredValue, useEffect, useRef, useSt
 import { createPortal } from 'react-dom';
 import { type DrawingScene, normalizeDrawingScene } from '../../../config/contracts/drawingAnimation.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { DownloadAgainst } from '../../downloads/download-control.tsx';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { ImageSourceOption } from '../../media/connected-input-index.ts';

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { messageFor } from '../../../config/contracts/messages/message-for.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { controlStatePath } from '../../../config/contracts/motion/pro-controls.ts';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';

@@ -2,7 +2,7 @@
 import { failure, failureOf, finding } from '../../../config/contracts/failure.ts';
 import { MAX_LAYER_PICTURE_BYTES } from '../../../config/contracts/limits.ts';
 import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
 
 export interface DrawingPictures {

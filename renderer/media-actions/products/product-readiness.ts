@@ -1,7 +1,7 @@
 // Whether a model product can run, and what still keeps it from running.
 
 import { type Failure, finding } from '../../../config/contracts/failure.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { loraFits } from '../../../config/contracts/models/lora-choices.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import type {

@@ -2,7 +2,7 @@
 import { createStore } from 'zustand/vanilla';
 import { failure, thrown } from '../../../config/contracts/failure.ts';
 import type { SubtitleCue } from '../../../config/contracts/media/subtitle-codec.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { fileFailure, type TextFile } from '../text-files/text-file.ts';
 import { addedAfter, type CueChange } from './cue-changes.ts';
 import {

@@ -4,7 +4,7 @@ import { createStore } from 'zustand/vanilla';
 import type { FileContent } from '../../../config/contracts/asset-operations.ts';
 import { callerText, failureOf, thrown } from '../../../config/contracts/failure.ts';
 import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 
 export interface TextFileState {
   /** Nothing can be typed before the file is read. */

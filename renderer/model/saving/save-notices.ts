@@ -1,5 +1,5 @@
 // What the canvas store tells the person through the window: the shell shows these events.
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { changeOf } from '../project/project-change-policy.ts';
 
 /** Something was stored or brought up to date. */

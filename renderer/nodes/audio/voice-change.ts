@@ -2,7 +2,7 @@
 import { failure } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
 import { NATIVE_VOICE_CONVERSION } from '../../../config/contracts/media/audio-voice-catalog.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { dataOf, type NodeData, type Stored } from '../../../config/contracts/node-data/node-data.ts';
 import { loadAudioVoiceCatalog, type VoiceBackend } from '../../model-routes/catalog/voice-catalogs.ts';
 import {

@@ -3,7 +3,7 @@ import { type DragEvent, useEffect, useMemo, useRef, useState } from 'react';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import type { VoiceFileEntry, VoiceLibraryEntry } from '../../../config/contracts/media/voice-library.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';

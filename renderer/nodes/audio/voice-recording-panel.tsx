@@ -1,7 +1,7 @@
 import { Check, Mic, Square } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { toBase64 } from '../../backend/binary-read.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';

@@ -3,7 +3,7 @@ import { ArrowUp, ChevronDown } from 'lucide-react';
 import { type ReactNode, type Ref, useContext, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { finding } from '../../../config/contracts/failure.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import {
   ConnectedInputAttachments,
   type ConnectedNodeInputs,

@@ -1,6 +1,6 @@
 import { X } from 'lucide-react';
 import { useState } from 'react';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { cancelMediaOperation } from '../../media-generation/operations/cancel-operation.ts';
 import type { NodeMediaOperation } from '../../media-generation/operations/media-operations.ts';

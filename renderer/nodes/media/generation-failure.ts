@@ -8,7 +8,7 @@ import { type Failure, failureOf, finding, isFailure } from '../../../config/con
 import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { keptOutputPathOfNode } from '../../../config/contracts/media/kept-output.ts';
 import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { FINISHED, type NodePatch } from '../../media-generation/failures/failed-node.ts';
 import {

@@ -1,6 +1,6 @@
 import { type RefObject, useState } from 'react';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { canvasLockedMessage } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useCanvasCards, useConnectedInputs, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';

@@ -1,7 +1,7 @@
 import { Box, ExternalLink, FolderSearch, type LucideIcon, UserRound } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { flushPersistenceScope } from '../../persistence/persistence-registry.ts';

@@ -13,7 +13,7 @@ import {
   objectOf,
 } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { onNewest } from '../../../config/contracts/on-newest.ts';
 import {
   BREVLO_MESSAGE_CHANNEL,

@@ -5,7 +5,7 @@ import { callerText, failure, failureOf, finding } from '../../../config/contrac
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { ClipExportResult, ClipRenderedReceipt } from '../../../config/contracts/media/clip-export.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import type {
   BrevloEditorMessage,
   HostMessageBody,

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject, parsedJson } from '../../../config/contracts/json-values.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { ComfyNativeFieldInput } from '../../media-actions/workflows/comfy-field-input.tsx';
 import { type ComfyNodeField, comfyNodeCatalog } from '../../media-actions/workflows/comfy-node-catalog.ts';

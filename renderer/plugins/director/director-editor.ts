@@ -9,7 +9,7 @@ import {
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { type DirectorScene, timelineLength } from '../../../config/contracts/plugins/director/scene.ts';
 import { validateSceneData } from '../../../config/contracts/plugins/director/scene-data.ts';
 import { type SceneDocument, STAGE_NODE } from '../../../config/contracts/plugins/director/scene-edit.ts';

@@ -1,7 +1,7 @@
 import { MousePointer2, Move, Rotate3d, Route, UserPlus } from 'lucide-react';
 import { type RefObject, useRef } from 'react';
 import { useStore } from 'zustand';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import type { DirectorEditor } from './director-editor.ts';

@@ -2,7 +2,7 @@
 import { failure } from '../../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { pause } from '../../persistence/pause.ts';
 import type { DirectorViewport } from './stage/director-viewport.ts';

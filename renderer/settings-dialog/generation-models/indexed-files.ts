@@ -1,7 +1,7 @@
 // The model files that were found, and why one of them is of no use yet.
 import { finding } from '../../../config/contracts/failure.ts';
 import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import type { ModelProductRegistryCatalog } from '../../../config/contracts/models/registry/registry-catalog.ts';
 import type { LocalModelRecord } from '../../model-routes/catalog/local-model-scanner.ts';
 

@@ -1,6 +1,6 @@
 import { useEffect, useId, useRef, useState } from 'react';
 import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import type { ModelCatalogView } from '../../../config/contracts/models/catalog-view.ts';
 import type { ModelProductRegistrySnapshot } from '../../../config/contracts/models/registry/registry-snapshot.ts';
 import { configurationValueEqual } from '../../../config/contracts/values/configuration-fields.ts';

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import type { ModelRuntimeAssessment } from '../../../config/contracts/models/runtime/product-runtime.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';

@@ -3,7 +3,7 @@ import { createStore } from 'zustand/vanilla';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import type { SettingsController } from '../settings-controller.ts';
 
 export interface LaunchText {

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { MAX_AUTO_SAVE_INTERVAL_MINUTES } from '../../settings/application-settings.ts';
 import { Button } from '../../ui/controls/button.tsx';

@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { BrowserImportKind, BrowserImportRequest } from '../../../config/contracts/browser-import.ts';
 import type { Point } from '../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
 import { DownloadAgainst } from '../../downloads/download-control.tsx';

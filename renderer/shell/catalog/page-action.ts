@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 
 export interface PageAction {
   /** The name of what runs now, empty when nothing does. */

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { requireAttachable } from '../../agent/conversations/references/attachments.ts';
 import { chosenModel, type OfferedModel, offeredModels } from '../../agent-chat/provider-choice.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import type {
   PairingRequest,
   RemoteMobileStatus,

@@ -1,6 +1,6 @@
 import { ArchiveRestore, MessagesSquare, Trash2 } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import type { ConversationCover } from '../../agent/conversations/conversation-cover.ts';
 import { ConversationMedia } from '../../agent-chat/media/conversation-media.tsx';
 import { useLanguage, useTranslate } from '../../i18n/language.tsx';

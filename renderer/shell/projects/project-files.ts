@@ -2,7 +2,7 @@
 import { failureOf, finding } from '../../../config/contracts/failure.ts';
 import { MAX_PROJECT_FILE_BYTES } from '../../../config/contracts/limits.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { shownViewport } from '../../model/viewport/canvas-camera.ts';

@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import { useStore } from 'zustand';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { SAVE_FAILURE_EVENT, SAVE_RECEIPT_EVENT } from '../../model/saving/save-notices.ts';

@@ -1,7 +1,7 @@
 // Which notice about saving a canvas shows: news give way to a failure, until one could read it.
 import type { Failure } from '../../../config/contracts/failure.ts';
 import { equalJson } from '../../../config/contracts/json-values.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { SAVE_FAILURE_EVENT, SAVE_RECEIPT_EVENT } from '../../model/saving/save-notices.ts';
 
 /** A receipt that stays long enough to be read, such as the place of a backup. */

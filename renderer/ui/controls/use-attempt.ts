@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 
 export interface Attempt {
   isBusy: boolean;

@@ -1,4 +1,4 @@
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 
 export type ToastTone = 'default' | 'success' | 'error';
 

@@ -1,6 +1,6 @@
 // The film whose frames are drawn anew keeps the sound of its source.
 import { readProbeReport } from '../../../assets/probe-report.ts';
-import { writeWithKnownSound } from '../../recipes/h264-video.ts';
+import { writeWithKnownSound } from '../../recipes/known-sound.ts';
 import type { VideoTimeline } from './video-timeline.ts';
 
 /** `encode` is given ffmpeg's arguments after its first input, the pixels. */

@@ -8,7 +8,7 @@ import { isTurned, readProbeReport } from '../../../assets/probe-report.ts';
 import { isFile } from '../../../files/path-facts.ts';
 import { resolveMediaBinaryCandidates } from '../../../processes/media-binaries.ts';
 import { COLOR_ENTRIES, PICTURE_COLORS, shownColors, WRITTEN_COLORS } from '../../recipes/film-colors.ts';
-import { writeWithKnownSound } from '../../recipes/h264-video.ts';
+import { writeWithKnownSound } from '../../recipes/known-sound.ts';
 import { type RunWorker, runWorker, type WorkerOutput } from '../run-worker.ts';
 import type { WorkerFolders } from '../worker-folders.ts';
 import { completedFrameCount, FRAME_PATTERN, frameSequence } from './frame-files.ts';

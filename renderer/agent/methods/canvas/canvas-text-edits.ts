@@ -9,9 +9,9 @@ import {
   type JsonObject,
   objectOf,
 } from '../../../../config/contracts/json-values.ts';
+import { onNewest } from '../../../../config/contracts/on-newest.ts';
 import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
 import { canvasTextEditRanges } from '../../../../config/contracts/values/text-edit-ranges.ts';
-import { untilWritten } from '../../journal/write-on-newest.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { ownMethod } from '../method-rows.ts';
 import { hashOf, openCanvas, requireUnlocked } from './canvas-write.ts';
@@ -56,24 +56,22 @@ export const canvasTextEdits = ownMethod({
     const { canvasTextApplyEdits: apply } = call.backend;
     if (!apply) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
     const { nodeId, field, expectedContentHash, edits } = params as never;
-    return untilWritten(async () => {
-      call.signal.throwIfAborted();
-      const { document, revision: expectedRevision } = await openCanvas(call);
+    const open = () => openCanvas(call);
+    const write = async ({ document, revision: expectedRevision }: Awaited<ReturnType<typeof open>>) => {
       requireUnlocked(document);
       const named = isNonEmptyText(field) ? { field } : {};
       const request = { nodeId, ...named, expectedContentHash, edits, expectedRevision };
-      const answer = objectOf(await apply({ projectId, canvasId, actionId: call.actionId, ...request }));
-      if (answer.ok) {
-        const { ledgerId, revision, contentHash } = answer;
-        const historyRef = `project-ledger:${ledgerId}`;
-        const canonicalRevision = Number(revision);
-        const proof = { ledgerId, revision, canonicalRevision, historyRef, contentHash };
-        return { data: { ok: true, projectId, nodeId, ...proof } };
-      }
-      if (answer.error === 'revision_conflict') return undefined;
-      const { error, results } = answer;
+      return objectOf(await apply({ projectId, canvasId, actionId: call.actionId, ...request }));
+    };
+    const { ok, error, results, ...written } = await onNewest(open, write, call.signal);
+    if (!ok) {
       const code = String(error);
       throw failure(code, { text: results ? `${code}: ${JSON.stringify(results)}` : code });
-    });
+    }
+    const { ledgerId, revision, contentHash } = written;
+    const historyRef = `project-ledger:${ledgerId}`;
+    const canonicalRevision = Number(revision);
+    const proof = { ledgerId, revision, canonicalRevision, historyRef, contentHash };
+    return { data: { ok: true, projectId, nodeId, ...proof } };
   },
 });

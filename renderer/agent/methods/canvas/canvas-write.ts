@@ -4,9 +4,9 @@ import { storedCanvasHash } from '../../../../config/canvas-model/document/autho
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { canvasPatch } from '../../../../config/canvas-model/merge/canvas-patch.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
-import { failure } from '../../../../config/contracts/failure.ts';
+import { failure, thrown } from '../../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
-import { untilWritten } from '../../journal/write-on-newest.ts';
+import { onNewest } from '../../../../config/contracts/on-newest.ts';
 import type { MethodCall, MethodResult } from '../agent-method.ts';
 
 export interface CanvasChange {
@@ -42,31 +42,35 @@ export async function writeCanvas(change: CanvasChange, call: MethodCall): Promi
   const { projectId, canvasId } = place;
   const { projectCanonicalPatch: write } = backend;
   if (!write) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
-  return untilWritten(async (attempt) => {
-    signal.throwIfAborted();
-    const { document, revision } = await openCanvas(call);
-    requireUnlocked(document);
-    const changed = change.apply(document);
-    const changes = changesBetween(document, changed);
-    // Where others have written in between, it may still be the same canvas.
-    const isContested = attempt > 1 || call.documentHash !== undefined;
-    const basis = isContested && { expectedCanvasDocumentHash: await hashOf(document, call) };
-    const answer = await write({
-      projectId,
-      canvasId,
-      expectedRevision: revision,
-      ...basis,
-      patch: canvasPatch(document, changed),
-      action: change.action,
-      summary: change.summary,
-      payload: { ...change.payloadOf?.(changes), actionId, nodeId: '$canvas' },
-    });
-    if (!answer.ok) return undefined;
-    const historyRef = `project-ledger:${answer.ledgerId}`;
-    const { revision: canonicalRevision, ledgerId } = answer;
-    const result = change.resultOf(answer.document, changes, document);
-    return { data: { ok: true, projectId, canonicalRevision, ledgerId, historyRef, ...result } };
-  });
+  let isContested = call.documentHash !== undefined;
+  const open = () => openCanvas(call);
+  const written = await onNewest(
+    open,
+    async ({ document, revision }) => {
+      requireUnlocked(document);
+      const changed = change.apply(document);
+      const changes = changesBetween(document, changed);
+      // Where others have written in between, it may still be the same canvas.
+      const basis = isContested && { expectedCanvasDocumentHash: await hashOf(document, call) };
+      isContested = true;
+      const answer = await write({
+        projectId,
+        canvasId,
+        expectedRevision: revision,
+        ...basis,
+        patch: canvasPatch(document, changed),
+        action: change.action,
+        summary: change.summary,
+        payload: { ...change.payloadOf?.(changes), actionId, nodeId: '$canvas' },
+      });
+      return answer.ok ? { ...answer, result: change.resultOf(answer.document, changes, document) } : answer;
+    },
+    signal,
+  );
+  if (!written.ok) throw thrown(written);
+  const { revision: canonicalRevision, ledgerId, result } = written;
+  const historyRef = `project-ledger:${ledgerId}`;
+  return { data: { ok: true, projectId, canonicalRevision, ledgerId, historyRef, ...result } };
 }
 
 export interface CanvasDifference {

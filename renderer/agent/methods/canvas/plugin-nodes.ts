@@ -1,4 +1,5 @@
 // An agent puts a plug-in on the canvas, linked with the cards that it is to work with; the clip editor takes their media in.
+
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { besideAllNodes, placeDerived } from '../../../../config/canvas-model/geometry/node-placement.ts';
 import { findBuiltinPluginManifest } from '../../../../config/canvas-model/kinds/builtin-plugins.ts';
@@ -9,7 +10,7 @@ import {
   type PluginClipTrim,
   validPluginClipTrim,
 } from '../../../../config/contracts/media/plugin-clip-trim.ts';
-import { untilWritten } from '../../journal/write-on-newest.ts';
+import { onNewest } from '../../../../config/contracts/on-newest.ts';
 import { type AgentMethod, invalidParam, type MethodCall } from '../agent-method.ts';
 import { ownMethod } from '../method-rows.ts';
 import { hashOf, openCanvas, requireUnlocked } from './canvas-write.ts';
@@ -62,18 +63,20 @@ export async function instantiatePluginNode(params: JsonObject, call: MethodCall
   if (!pluginInstantiate || !call.backend.projectOpen) {
     throw failure('PLUGIN_INSTANTIATION_AUTHORITY_UNAVAILABLE');
   }
-  return untilWritten(async () => {
-    call.signal.throwIfAborted();
-    const { document, revision: expectedRevision } = await openCanvas(call);
-    requireUnlocked(document);
-    const wanted = checkPluginInstantiateParams(document, params);
-    const placement = { position: freePlace(document, wanted), ...wanted };
-    const basis = { expectedRevision, expectedDocumentHash: await hashOf(document, call) };
-    const answer = await pluginInstantiate({ projectId, canvasId, ...basis, ...placement });
-    if (answer.ok) return answer;
-    if (failureOf(answer).code !== 'revision_conflict') throw failure(failureOf(answer).code);
-    return undefined;
-  });
+  const open = () => openCanvas(call);
+  const answer = await onNewest(
+    open,
+    async ({ document, revision: expectedRevision }) => {
+      requireUnlocked(document);
+      const wanted = checkPluginInstantiateParams(document, params);
+      const placement = { position: freePlace(document, wanted), ...wanted };
+      const basis = { expectedRevision, expectedDocumentHash: await hashOf(document, call) };
+      return pluginInstantiate({ projectId, canvasId, ...basis, ...placement });
+    },
+    call.signal,
+  );
+  if (!answer.ok) throw failure(failureOf(answer).code);
+  return answer;
 }
 
 export const PLUGIN_NODE_METHODS: readonly AgentMethod[] = [

@@ -1,5 +1,6 @@
 // The card of a clip editor, as the project has it: found by what a call names, and written in one step. An editor that is open
 // follows by itself; what its user has made there is stored first.
+
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { nodeMatchesPlugin } from '../../../../config/canvas-model/plugins/plugin-identity.ts';
 import {
@@ -16,11 +17,11 @@ import {
   withoutAbsent,
 } from '../../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
+import { onNewest } from '../../../../config/contracts/on-newest.ts';
 import { defaultClipState } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { brevloProjectFromState } from '../../../../config/contracts/plugins/clip-project/project-from-clip-state.ts';
 import { namedBy } from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
 import { createJSONDelta } from '../../../../config/contracts/transfer/json-delta.ts';
-import { untilWritten } from '../../journal/write-on-newest.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { openCanvas } from '../canvas/canvas-write.ts';
 import type { ClipEditCommit, ClipEditCommitted } from './project-edit.ts';
@@ -117,17 +118,16 @@ export async function commitTimeline(
   const where = { ...pick(place, ['projectId', 'canvasId']), pluginId: CLIPS, nodeId };
   const [before, operations] = [await pluginStateHash(held), createJSONDelta(held, data)];
   const change = operations ? { stateDelta: { version: 1, operations } } : { state: data };
-  return untilWritten<ClipEditCommitted>(async () => {
-    signal.throwIfAborted();
-    const baseline = await look(where);
-    if (baseline.pluginStateHash !== before) return { ok: false, error: 'revision_conflict' };
-    const answer = await write({ ...where, ...change, baseline, summary, actionId, audit: payload });
-    if (!answer.ok) {
-      const { code } = failureOf(answer);
-      return code === 'revision_conflict' ? undefined : { ok: false, error: code };
-    }
-    const { revision, ledgerId, document } = answer;
-    const stored = readPluginNodeState(nodesById(document).get(nodeId), CLIPS) ?? {};
-    return { ok: true, revision, ledgerId, data: stored };
-  });
+  const answer = await onNewest(
+    () => look(where),
+    async (baseline) =>
+      baseline.pluginStateHash === before
+        ? write({ ...where, ...change, baseline, summary, actionId, audit: payload })
+        : undefined,
+    signal,
+  );
+  if (!answer?.ok) return { ok: false, error: answer ? failureOf(answer).code : 'revision_conflict' };
+  const { revision, ledgerId, document } = answer;
+  const stored = readPluginNodeState(nodesById(document).get(nodeId), CLIPS) ?? {};
+  return { ok: true, revision, ledgerId, data: stored };
 }

@@ -1,4 +1,5 @@
 // A timeline becomes a film of its own, on a card beside the editor's.
+
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { findFreePositionFromAnchor } from '../../../../config/canvas-model/geometry/derived-placement.ts';
 import {
@@ -27,6 +28,7 @@ import {
   textOf,
 } from '../../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../../config/contracts/media/clip-caption-presentation.ts';
+import { isOvertaken, onNewest } from '../../../../config/contracts/on-newest.ts';
 import {
   defaultClipState,
   filmName,
@@ -36,7 +38,6 @@ import { workingCopy } from '../../../../config/contracts/plugins/clip-project/t
 import { within } from '../../../../config/contracts/values/number-grid.ts';
 import { randomUUID } from '../../../../config/contracts/values/random-uuid.ts';
 import { flushPersistenceScope } from '../../../persistence/persistence-registry.ts';
-import { untilWritten } from '../../journal/write-on-newest.ts';
 import type { MethodCall, MethodResult } from '../agent-method.ts';
 import { requireUnlocked } from '../canvas/canvas-write.ts';
 import { checkPluginInstantiateParams, instantiatePluginNode } from '../canvas/plugin-nodes.ts';
@@ -48,7 +49,7 @@ const WIDEST = 32_768;
 const CODEC = /^[\w.-]{1,32}$/;
 const GAP = 80;
 /** Others write to the canvas all the time, or it is another one than the call was for. */
-const CONFLICTS = ['revision_conflict', 'CANVAS_BUSY', 'STALE_PROJECT_AUTHORITY'];
+const CONFLICTS = ['revision_conflict', 'STALE_PROJECT_AUTHORITY'];
 
 export const exportPreview = Object.freeze({
   status: 'validation_only',
@@ -90,24 +91,26 @@ export async function exportClipTimeline(params: JsonObject, call: MethodCall): 
     metadata: { ...told, provenance: { ...provenance, actionId } },
   };
   // The film has taken its time: others may write as long as they like.
-  return untilWritten(async () => {
-    const now = await open({ projectId, canvasId });
-    const source = nodesById(now.document).get(nodeId);
-    if (!source) throw failure('CLIP_SURFACE_NODE_MISSING');
-    const position = placeBeside(now.document, source, film.size);
-    const basis = { projectId, canvasId, expectedRevision: now.revision };
-    const answer = await put({ ...film, ...basis, position });
-    if (!answer.ok) {
-      const reason = failureOf(answer);
-      if (reason.code === 'revision_conflict') return undefined;
-      throw failure('CLIP_EXPORT_ASSET_IMPORT_FAILED', { reason });
-    }
-    const { revision: canonicalRevision, ledgerId, artifactPath, assetId } = answer;
-    const proof = { canonicalRevision, ledgerId, historyRef: `project-ledger:${ledgerId}` };
-    const ids = { name: label, assetId, nodeId: answer.nodeId, sourceNodeId: nodeId };
-    const data = { ok: true, format: 'mp4', outputPath: artifactPath ?? outputPath, sha256, size: made.size };
-    return { data: { ...data, ...ids, probe, sourceCount, ...proof } };
-  }, 'CLIP_EXPORT_REVISION_CONFLICT');
+  const answer = await onNewest(
+    () => open({ projectId, canvasId }),
+    async (now) => {
+      const source = nodesById(now.document).get(nodeId);
+      if (!source) throw failure('CLIP_SURFACE_NODE_MISSING');
+      const position = placeBeside(now.document, source, film.size);
+      const basis = { projectId, canvasId, expectedRevision: now.revision };
+      return put({ ...film, ...basis, position });
+    },
+  );
+  if (!answer.ok) {
+    throw isOvertaken(answer)
+      ? failure('CLIP_EXPORT_REVISION_CONFLICT')
+      : failure('CLIP_EXPORT_ASSET_IMPORT_FAILED', { reason: failureOf(answer) });
+  }
+  const { revision: canonicalRevision, ledgerId, artifactPath, assetId } = answer;
+  const proof = { canonicalRevision, ledgerId, historyRef: `project-ledger:${ledgerId}` };
+  const ids = { name: label, assetId, nodeId: answer.nodeId, sourceNodeId: nodeId };
+  const data = { ok: true, format: 'mp4', outputPath: artifactPath ?? outputPath, sha256, size: made.size };
+  return { data: { ...data, ...ids, probe, sourceCount, ...proof } };
 }
 
 /** The one that is meant; where there is none yet, the named cards become one. */

@@ -1,6 +1,7 @@
 import { pluginStateHash } from '../../../../config/canvas-model/plugins/plugin-node-state.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import { clone, type JsonObject, listOf, objectOf } from '../../../../config/contracts/json-values.ts';
+import { onNewest } from '../../../../config/contracts/on-newest.ts';
 import {
   allClips,
   randomMark,
@@ -10,7 +11,6 @@ import { stepTimelineHistory } from '../../../../config/contracts/plugins/clip-p
 import { CLIP_STUDIO_METHODS } from '../../../../config/contracts/plugins/clip-studio-methods.ts';
 import { strictJsonEqual } from '../../../../config/contracts/values/plain-data.ts';
 import { flushPersistenceScope } from '../../../persistence/persistence-registry.ts';
-import { untilWritten } from '../../journal/write-on-newest.ts';
 import { type AgentMethod, type MethodCall, type MethodResult, outcomeUnknown } from '../agent-method.ts';
 import { requireUnlocked } from '../canvas/canvas-write.ts';
 import { type EditorHost, NO_EDITORS } from '../editor-calls.ts';
@@ -107,12 +107,13 @@ function confirmed({ card, document, operations, seed }: OpenedEdit, answer: Jso
 async function edited(params: JsonObject, call: MethodCall): Promise<MethodResult> {
   const isTrial = params.validateOnly === true;
   if (!isTrial) await flushPersistenceScope({ projectId: call.place.projectId });
-  return untilWritten(async () => {
-    call.signal.throwIfAborted();
-    const edit = await openEdit(params, call);
+  const open = () => openEdit(params, call);
+  const carryOut = async (edit: OpenedEdit) => {
     const answer = await carriedOut(edit, params, call, (change) => commitTimeline(change, edit.card, call));
-    return answer && { data: isTrial ? answer : confirmed(edit, answer) };
-  });
+    if (!answer) throw failure('revision_conflict');
+    return { data: isTrial ? answer : confirmed(edit, answer) };
+  };
+  return onNewest(open, carryOut, call.signal);
 }
 
 /** Goes as far as writing, and names the clips that would be gone. */
@@ -134,8 +135,8 @@ async function previewed(params: JsonObject, call: MethodCall) {
 async function stepped({ action, steps, ...params }: JsonObject, call: MethodCall): Promise<MethodResult> {
   const direction = action === 'redo' ? 'redo' : 'undo';
   await flushPersistenceScope({ projectId: call.place.projectId });
-  return untilWritten(async () => {
-    const card = await readMethodAuthorityDocument('project.history', params, call);
+  const open = () => readMethodAuthorityDocument('project.history', params, call);
+  return onNewest(open, async (card) => {
     requireUnlocked(card.stored);
     const timeline = timelineIn(card.document);
     const { data: next, result } = stepTimelineHistory(timeline, direction, steps);
@@ -144,10 +145,7 @@ async function stepped({ action, steps, ...params }: JsonObject, call: MethodCal
     const summary = direction === 'undo' ? '撤销剪辑更改' : '重做剪辑更改';
     const payload = { method: 'project.history', action: direction };
     const answer = await commitTimeline({ nodeId: card.nodeId, data, summary, payload }, card, call);
-    if (!answer.ok) {
-      if (answer.error === 'revision_conflict') return undefined;
-      throw failure(answer.error);
-    }
+    if (!answer.ok) throw failure(answer.error);
     if (!strictJsonEqual(answer.data, data)) throw outcomeUnknown(failure('PROJECT_AUTHORITY_ACK_MISMATCH'));
     const { revision, ledgerId } = answer;
     return { data: { ...result, revision, ledgerId, historyRef: `project-ledger:${ledgerId}` } };

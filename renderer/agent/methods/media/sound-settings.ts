@@ -1,5 +1,6 @@
 // A sound that was made gets its words, its voice and its model onto its own card, which may be another one than it was asked for
 // at. A card that somebody has changed meanwhile stays as it is.
+
 import {
   audioGenerationRecipe,
   audioGenerationRecipeData,
@@ -7,7 +8,7 @@ import {
   VOICE_FIELDS,
 } from '../../../../config/canvas-model/kinds/audio-recipe.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
-import { failure, failureOf } from '../../../../config/contracts/failure.ts';
+import { failure, failureOf, renamed } from '../../../../config/contracts/failure.ts';
 import {
   equalJson,
   isNonEmptyText,
@@ -17,11 +18,11 @@ import {
   withoutAbsent,
 } from '../../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
+import { onNewest } from '../../../../config/contracts/on-newest.ts';
 import type { LocalBackend } from '../../../backend/local-backend.ts';
 import { ownPromptText } from '../../../media-actions/inputs/transcripts.ts';
 import { mediaGenerationSettlementError } from '../../../media-generation/failures/generation-errors.ts';
 import type { MediaGenerationResult } from '../../../media-generation/generation-request.ts';
-import { untilWritten } from '../../journal/write-on-newest.ts';
 import type { Place } from '../agent-method.ts';
 import type { AudioGenerationContext } from './local-audio-checks.ts';
 
@@ -71,13 +72,13 @@ async function write(
 ): Promise<CommittedSoundSettings | undefined> {
   if (!projectOpen || !projectCanonicalPatch) throw failure('MEDIA_AUDIO_CANONICAL_AUTHORITY_UNAVAILABLE');
   const { nodeId, revision: canonicalRevision } = made;
-  const written = await untilWritten(async () => {
-    const opened = await projectOpen({ projectId, canvasId });
+  const open = () => projectOpen({ projectId, canvasId });
+  const written = await onNewest(open, async (opened) => {
     const index = opened.document.nodes.findIndex(({ id }) => id === nodeId);
     const node = opened.document.nodes[index];
     requireResult(node, made, opened.revision);
     if (!mayDescribe(document, context, node, made, opened.revision)) return 'left' as const;
-    const answer = await projectCanonicalPatch({
+    return projectCanonicalPatch({
       projectId,
       canvasId,
       expectedRevision: opened.revision,
@@ -86,12 +87,12 @@ async function write(
       summary: '音频正文和参考设置已回填',
       payload: { nodeId, kind: 'audio', operation: 'generate' },
     });
-    if (answer.ok) return answer;
-    const { code } = failureOf(answer);
-    if (code === 'revision_conflict') return undefined;
-    throw failure(code || 'MEDIA_NODE_RESULT_COMMIT_FAILED');
-  }, 'MEDIA_NODE_RESULT_COMMIT_CONFLICT');
+  });
   if (written === 'left') return undefined;
+  if (!written.ok) {
+    const { code } = renamed(written, { revision_conflict: 'MEDIA_NODE_RESULT_COMMIT_CONFLICT' });
+    throw failure(code || 'MEDIA_NODE_RESULT_COMMIT_FAILED');
+  }
   const { ledgerId: audioSettingsLedgerId, revision: audioSettingsRevision } = written;
   return { canonicalRevision, audioSettingsLedgerId, audioSettingsRevision };
 }

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useMemo, useRef } from 'react';
 import { useStore } from 'zustand';
-import type { Said } from '../../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../../config/contracts/messages/said.ts';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
 import { jsonFault } from '../../../media/text-files/json-fault.ts';

@@ -1,5 +1,5 @@
 import { useStore } from 'zustand';
-import type { Said } from '../../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../../config/contracts/messages/said.ts';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
 import { copyTextToClipboard } from '../../../ui/notices/clipboard.ts';

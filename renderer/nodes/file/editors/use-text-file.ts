@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
-import type { Said } from '../../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../../config/contracts/messages/said.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { parseProjectAssetKey } from '../../../backend/project-media-stream.ts';

@@ -2,7 +2,7 @@ import { Download, X } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../../config/contracts/failure.ts';
-import type { Said } from '../../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../../config/contracts/messages/said.ts';
 import { useProjectAssetCatalog } from '../../../canvas-view/assets/use-project-read-models.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
 import { saveFile } from '../../../media/save-file.ts';

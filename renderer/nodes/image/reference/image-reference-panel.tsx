@@ -3,7 +3,7 @@ import { type PointerEvent, useDeferredValue, useEffect, useMemo, useRef, useSta
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../../config/contracts/failure.ts';
-import type { Said } from '../../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../../config/contracts/messages/said.ts';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
 import type { ImageReferenceDraft } from '../../../media/references/image-reference-draft.ts';

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { WorkflowDetail } from '../../../../config/contracts/agents/workflow-catalog.ts';
 import { failureOf, thrown } from '../../../../config/contracts/failure.ts';
 import { isObject, type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
-import type { Said } from '../../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../../config/contracts/messages/said.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
 import { Button } from '../../../ui/controls/button.tsx';

@@ -3,7 +3,7 @@ import type { WorkflowDetail } from '../../../../config/contracts/agents/workflo
 import type { ComfyRunPreflight } from '../../../../config/contracts/comfy/run-requests.ts';
 import { failureOf, thrown } from '../../../../config/contracts/failure.ts';
 import { objectOf } from '../../../../config/contracts/json-values.ts';
-import type { Said } from '../../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../../config/contracts/messages/said.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
 import { shownWorkflow } from '../../../model-routes/catalog/shown-workflow.ts';

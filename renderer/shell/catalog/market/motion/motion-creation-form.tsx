@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import type { DrawingScene } from '../../../../../config/contracts/drawingAnimation.ts';
 import { failureOf } from '../../../../../config/contracts/failure.ts';
-import type { Said } from '../../../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../../../config/contracts/messages/said.ts';
 import {
   ANIMATION_REQUEST,
   buildMotionStyleHandoff,

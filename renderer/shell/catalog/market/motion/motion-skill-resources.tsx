@@ -6,7 +6,7 @@ import {
 import type { DrawingScene } from '../../../../../config/contracts/drawingAnimation.ts';
 import { normalizeDrawingScene } from '../../../../../config/contracts/drawingAnimation.ts';
 import { failure, failureOf } from '../../../../../config/contracts/failure.ts';
-import type { Said } from '../../../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../../../config/contracts/messages/said.ts';
 import {
   PAPER_CUT_REQUEST,
   SUBTITLE_ONLY_SKILL_PROMPT,

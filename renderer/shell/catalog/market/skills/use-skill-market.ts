@@ -4,7 +4,7 @@ import type {
   SkillMarketListing,
 } from '../../../../../config/contracts/agents/skill-market.ts';
 import { failureOf } from '../../../../../config/contracts/failure.ts';
-import type { Said } from '../../../../../config/contracts/messages/message-table.ts';
+import type { Said } from '../../../../../config/contracts/messages/said.ts';
 import { getLocalBackend } from '../../../../backend/local-backend.ts';
 import { useNewest } from '../../page-action.ts';
 import { keepSnapshot, keptSnapshot } from '../capability-snapshot.ts';
