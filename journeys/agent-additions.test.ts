@@ -1,9 +1,17 @@
 // What a person adds while the agent talks reaches the same answer; what comes too late is answered next.
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { SILENCE, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { browserCanvas } from './canvas-page.ts';
-import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import {
+  addAtOnceInChat,
+  chooseStandIn,
+  heardOf,
+  openChat,
+  sayInChat,
+  seenInChat,
+  toolCall,
+} from './chat.ts';
 import { until } from './until.ts';
 
 const endpoint = await startChatEndpoint();
@@ -19,20 +27,17 @@ const wordsOf = (at: number): string[] =>
     ({ content }: { content: string }) => content,
   );
 
-async function add(text: string): Promise<void> {
-  await page.click('.chat-composer-text');
-  await page.keyboard.type(text);
-  await page.keyboard.down('Control');
-  await page.keyboard.press('Enter');
-  await page.keyboard.up('Control');
-}
+const add = (text: string) => addAtOnceInChat(page, text);
 
 test('talk hears what is added to it, and keeps what it had said', async () => {
-  endpoint.play({ pieces: ['Once upon', { wait: 2500 }, ' a time.'] }, { pieces: ['It rained.'] });
+  const heard = Promise.withResolvers<void>();
+  endpoint.play({ pieces: ['Once upon', { until: heard.promise }, ' a time.'] }, { pieces: ['It rained.'] });
   const asked = endpoint.requests.length;
   await say('Tell me a story');
   await sees('Once upon');
   await add('Shorter, please');
+  await sees('补充已接收');
+  heard.resolve();
   await sees('It rained.');
   await sees('补充已应用');
   await sees('Once upon a time.');
@@ -41,40 +46,48 @@ test('talk hears what is added to it, and keeps what it had said', async () => {
 });
 
 test('a call that was asked for before the last word is not made', async () => {
+  const heard = Promise.withResolvers<void>();
   const look = toolCall('canvas.get', {}, 'before');
   endpoint.play(
-    { ...look, pieces: ['Let me see', { wait: 2500 }, ...look.pieces!] },
+    { ...look, pieces: ['Let me see', { until: heard.promise }, ...look.pieces!] },
     { pieces: ['Never mind.'] },
   );
   await say('What stands on the canvas?');
   await sees('Let me see');
   await add('Forget it');
+  await sees('补充已接收');
+  heard.resolve();
   await sees('Never mind.');
   assert.equal(heardOf(endpoint, 'before').error, 'AGENT_STEERING_PENDING');
 });
 
 test('what is sent in the moment in which an answer ends is answered next', async () => {
-  // Until it is looked up, the answer is there.
-  await page.evaluate(() => {
-    const backend = window.localBackend!;
-    const skillCatalog: typeof backend.skillCatalog = async () => {
-      await new Promise((resolve) => setTimeout(resolve, 3000));
-      return backend.skillCatalog!();
-    };
-    Object.assign(window, { slow: { ...backend, skillCatalog }, quick: backend });
-  });
-  const take = (name: 'slow' | 'quick') =>
-    page.evaluate((given) => {
-      window.localBackend = (window as unknown as Record<string, typeof window.localBackend>)[given]!;
-    }, name);
-  endpoint.play({ pieces: ['One', { wait: 1500 }, ' moment.'] }, { pieces: ['And a new answer.'] });
+  const ended = Promise.withResolvers<void>();
+  endpoint.play({ pieces: ['One', { until: ended.promise }, ' moment.'] }, { pieces: ['And a new answer.'] });
   const asked = endpoint.requests.length;
   await say('Tell me the time');
   await sees('One');
-  await take('slow');
+  // Until what it needs is looked up, the answer is there.
+  await page.evaluate(() => {
+    const backend = window.localBackend!;
+    const held = Promise.withResolvers<void>();
+    const skillCatalog: typeof backend.skillCatalog = async () => {
+      Object.assign(window, { isLookedUp: true });
+      await held.promise;
+      return backend.skillCatalog!();
+    };
+    window.localBackend = { ...backend, skillCatalog };
+    const goOn = () => {
+      window.localBackend = backend;
+      held.resolve();
+    };
+    Object.assign(window, { goOn });
+  });
   await add('And the date?');
-  await sees('One moment.');
-  await take('quick');
+  await page.waitForFunction(() => 'isLookedUp' in window);
+  ended.resolve();
+  await page.waitForSelector('[data-agent-final-reply="true"] ::-p-text(One moment.)');
+  await page.evaluate(() => (window as unknown as { goOn(): void }).goOn());
   await sees('And a new answer.');
   assert.equal(wordsOf(asked + 1).at(-1), 'And the date?');
   await until(async () => (await page.$('.chat-queue')) === null, 'an empty line');
@@ -93,7 +106,7 @@ test('a model without tools asks in words, and is answered in words', async () =
 });
 
 test('what was added to an answer that was cut off with its window can be sent again', async () => {
-  endpoint.play({ pieces: ['Slowly', { wait: 60_000 }, ' it grows.'] });
+  endpoint.play({ pieces: ['Slowly', SILENCE, ' it grows.'] });
   await say('Tell me of a tree');
   await sees('Slowly');
   await add('And of a river');

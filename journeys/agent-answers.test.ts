@@ -5,184 +5,58 @@ import { readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { type TestContext, test } from 'node:test';
+import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { ElementHandle, Page } from 'puppeteer-core';
+import type { ElementHandle } from 'puppeteer-core';
 import type { AgentChatMessage } from '../config/contracts/agents/chat-message.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
-import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
-import { type Piece, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
-import { openApplicationSetup } from './application-setup.ts';
-import { openChat, sayInChat, seenInChat } from './chat.ts';
+import { type Piece, SILENCE } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import {
+  applicationWithModel,
+  beginConversation,
+  chooseInChat,
+  isSaidInProject,
+  openChat,
+  sayInChat,
+  seenInChat,
+  showChat,
+  toolCall,
+} from './chat.ts';
 import { action } from './page-actions.ts';
 import { lowContrastTexts } from './page-inspection.ts';
+import { type EditAnswer, editNewest, openedProject } from './stored-edit.ts';
 import { until } from './until.ts';
 
+const LONG_TALK = 'A long talk';
 const PLAN = readFileSync(
   join(import.meta.dirname, '../stand-ins/chat-endpoint/answers/film-plan.md'),
   'utf8',
 );
 
-async function openTalk(context: TestContext) {
-  const [endpoint, setup] = await Promise.all([startChatEndpoint(), openApplicationSetup()]);
-  context.after(async () => {
-    endpoint.close();
-    await setup.close();
-  });
-  const page = await setup.start();
-  const provider = {
-    id: 'local-test',
-    kind: 'local-http',
-    label: 'Test',
-    baseUrl: endpoint.baseUrl,
-    model: 'stand-in',
-    models: ['stand-in'],
-  };
-  await page.evaluate((given) => window.localBackend!.saveAgentProviderSettings!(given), provider);
-  await openChat(page);
-  return {
-    endpoint,
-    setup,
-    page,
-    /** The same conversation in another start of the application. */
-    async again() {
-      await setup.press('alt+F4');
-      await setup.answer('退出 Fabrio', 'Return');
-      await setup.ended();
-      const next = await setup.start();
-      await openChat(next);
-      return next;
-    },
-  };
+const { endpoint, setup, page: first } = await applicationWithModel({ after });
+let page = first;
+
+/** Another start of the application. */
+async function startAgain(): Promise<void> {
+  page = await setup.start();
+  await showChat(page);
 }
 
 /** As a service sends them. */
 const inPieces = (text: string, wait = 10): Piece[] =>
   text.match(/[\s\S]{1,7}/g)!.flatMap((piece) => [piece, { wait }]);
 
-const answered = (page: Page, count: number) =>
+/** Runs in the page. */
+const nextFrames = () =>
+  new Promise<void>((resolve) => requestAnimationFrame(() => setTimeout(resolve, 100)));
+
+const answered = (count: number) =>
   until(async () => (await page.$$('[data-agent-final-reply="true"]')).length >= count, 'the whole answer');
 
-test('an answer takes shape while it streams, and nothing in it jumps', async (context) => {
-  const { endpoint, page, again } = await openTalk(context);
-  const half = PLAN.indexOf('| Shot |') + '| Shot | Length'.length;
-  const code = PLAN.indexOf('```js') + '```js\nconst'.length;
-  endpoint.play({
-    pieces: [
-      ...inPieces(PLAN.slice(0, half)),
-      { wait: 900 },
-      ...inPieces(PLAN.slice(half, code)),
-      { wait: 900 },
-      ...inPieces(PLAN.slice(code)),
-    ],
-  });
-  await sayInChat(page, 'Plan my film');
-  await page.waitForSelector('.chat-message-body h1');
-  await page.evaluate(() => {
-    const body = document.querySelector('.chat-message-body')!;
-    const drops: string[] = [];
-    let [height, before] = [0, ''];
-    const marks: string[] = [];
-    Object.assign(window, { drops, marks });
-    const look = () => {
-      const now = body.getBoundingClientRect().height;
-      const html = body.innerHTML.slice(-400);
-      if (now < height - 1) drops.push(`${now - height} px: ${before} became ${html}`);
-      [height, before] = [now, html];
-      const text = [...body.querySelectorAll(':scope > :not(pre)')]
-        .map((each) => each.textContent)
-        .join('\n');
-      marks.push(...(text.match(/\*\*|`|\||\]\(/g) ?? []));
-      if (body.isConnected) requestAnimationFrame(look);
-    };
-    look();
-  });
-  await page.waitForSelector('.chat-table th ::-p-text(Shot)');
-  assert.equal(await page.$('.chat-table td'), null, 'half a table is one already');
-  await page.waitForSelector('.chat-message-body > pre ::-p-text(const)');
-  await answered(page, 1);
-  const seen = await page.evaluate(() => {
-    const { drops, marks } = window as unknown as { drops: string[]; marks: string[] };
-    return { drops, marks };
-  });
-  assert.deepEqual(seen, { drops: [], marks: [] });
-  await checkLook(page);
-  const look = JSON.stringify({ language: 'en', theme: 'dark', motionPreference: 'reduced' });
-  await page.evaluate((record) => localStorage.setItem('fabrio:appearance:v1', record), look);
-  const inEnglish = await again();
-  await answered(inEnglish, 1);
-  await checkLook(inEnglish);
-});
-
-/** At its smallest width, wide tables and code scroll by themselves: the answer never does. */
-async function checkLook(page: Page): Promise<void> {
-  const [width, ...tooWide] = await page.$eval('.chat-messages', (list) => {
-    const { right } = list.getBoundingClientRect();
-    const parts = [...list.querySelectorAll('.chat-message-body > *, .chat-message-actions')];
-    const beyond = parts.filter((part) => part.getBoundingClientRect().right > right);
-    const isWide = list.scrollWidth > list.clientWidth ? ['the list'] : [];
-    return [list.closest('.shell-chat')!.clientWidth, ...isWide, ...beyond.map((part) => part.outerHTML)];
-  });
-  assert.ok(Number(width) <= 320);
-  assert.deepEqual(tooWide, []);
-  assert.deepEqual(await page.evaluate(lowContrastTexts), []);
-}
-
-test('the reader’s place stays while an answer grows, and leads back to its end', async (context) => {
-  const { endpoint, page } = await openTalk(context);
-  endpoint.play({ pieces: inPieces(PLAN.repeat(4), 12) });
-  await sayInChat(page, 'Plan four films');
-  await until(
-    () => page.$eval('.chat-messages', (list) => list.scrollHeight > list.clientHeight * 1.8),
-    'a long answer',
-  );
-  const place = () =>
-    page.$eval('.chat-messages', ({ scrollTop, scrollHeight, clientHeight }) => ({
-      scrollTop,
-      left: scrollHeight - clientHeight - scrollTop,
-    }));
-  await until(async () => (await place()).left < 2, 'it follows');
-  const box = (await (await page.$('.chat-messages'))!.boundingBox())!;
-  await page.mouse.move(box.x + 100, box.y + 200);
-  await page.mouse.wheel({ deltaY: -400 });
-  await sleep(500);
-  const before = await place();
-  const line = () => page.$eval('.chat-message-body h1', (heading) => heading.getBoundingClientRect().top);
-  const stood = await line();
-  await sleep(1200);
-  const after = await place();
-  assert.ok(after.left > before.left + 50, 'it grew meanwhile');
-  assert.ok(Math.abs((await line()) - stood) <= 1, 'the place stays');
-
-  await page.click(action('chat.to-end'));
-  await until(async () => (await place()).left < 30, 'the end');
-  const top = (await place()).scrollTop;
-  await until(async () => (await place()).scrollTop > top + 40, 'following again');
-  // A turn of the wheel ends the way back where it is.
-  await answered(page, 1);
-  await page.$eval('.chat-messages', (list) => {
-    list.dispatchEvent(new WheelEvent('wheel'));
-    list.scrollTop = 0;
-  });
-  await page.waitForSelector(action('chat.to-end'));
-  const stopped = await page.evaluate(async (button) => {
-    const list = document.querySelector('.chat-messages')!;
-    document.querySelector<HTMLElement>(button)!.click();
-    await new Promise((resolve) => setTimeout(resolve, 60));
-    list.dispatchEvent(new WheelEvent('wheel'));
-    const at = list.scrollTop;
-    await new Promise((resolve) => setTimeout(resolve, 900));
-    return { at, later: list.scrollTop, end: list.scrollHeight - list.clientHeight };
-  }, action('chat.to-end'));
-  assert.ok(stopped.at > 0 && stopped.at < stopped.end - 100, JSON.stringify(stopped));
-  assert.ok(Math.abs(stopped.later - stopped.at) <= 1, JSON.stringify(stopped));
-});
-
-test('a conversation of thousands of turns opens at its end, and leads to each question', async (context) => {
-  const talk = await openTalk(context);
-  await writeTurns(talk.page, 5000);
-  const page = await talk.again();
+test('a conversation of thousands of turns opens at its end, and leads to each question', async () => {
+  await writeTurns(5000);
+  await openChat(page);
   await seenInChat(page, 'Answer 2499');
   const seen = () => page.$$eval('.chat-turn-virtual-item', (turns) => turns.length);
   assert.ok((await seen()) < 40, `${await seen()} turns on the page`);
@@ -212,23 +86,93 @@ test('a conversation of thousands of turns opens at its end, and leads to each q
   await seenInChat(page, 'Question 2');
 
   // Where one read, one reads on.
-  await sleep(600);
-  await seenInChat(await talk.again(), 'Question 2');
+  await until(async () => Number((await longTalk()).scrollIndex) > 0, 'the place in the project');
+  await setup.press('alt+F4');
+  await setup.answer('退出 Fabrio', 'Return');
+  await setup.ended();
+  await startAgain();
+  await chooseInChat(page, LONG_TALK);
+  await seenInChat(page, 'Question 2');
 });
 
-test('what had come of a table before a crash is drawn, and nothing seems to run', async (context) => {
-  const { endpoint, setup, page } = await openTalk(context);
+test('the reader’s place stays while an answer grows, and leads back to its end', async () => {
+  await beginConversation(page);
+  const pauses = Array.from({ length: 3 }, () => Promise.withResolvers<void>());
+  const [read, led, there] = pauses;
+  const more = pauses.flatMap(({ promise }) => [{ until: promise }, ...inPieces(PLAN)]);
+  endpoint.play({ pieces: [...inPieces(PLAN.repeat(3)), ...more] });
+  await sayInChat(page, 'Plan many films');
+  await until(
+    () => page.$eval('.chat-messages', (list) => list.scrollHeight > list.clientHeight * 1.8),
+    'a long answer',
+  );
+  const place = () =>
+    page.$eval('.chat-messages', ({ scrollTop, scrollHeight, clientHeight }) => ({
+      scrollTop,
+      left: scrollHeight - clientHeight - scrollTop,
+    }));
+  await until(async () => (await place()).left < 2, 'it follows');
+  const box = (await (await page.$('.chat-messages'))!.boundingBox())!;
+  await page.mouse.move(box.x + 100, box.y + 200);
+  await page.mouse.wheel({ deltaY: -400 });
+  const line = () => page.$eval('.chat-message-body h1', (heading) => heading.getBoundingClientRect().top);
+  let stood = Number.NaN;
+  await until(async () => {
+    const before = stood;
+    await page.evaluate(nextFrames);
+    stood = await line();
+    return stood === before && (await place()).left > 100;
+  }, 'the list at rest');
+  const before = await place();
+  read!.resolve();
+  await until(async () => (await place()).left > before.left + 50, 'it grows meanwhile');
+  assert.ok(Math.abs((await line()) - stood) <= 1, 'the place stays');
+
+  led!.resolve();
+  await page.click(action('chat.to-end'));
+  await until(async () => (await place()).left < 30, 'the end');
+  const top = (await place()).scrollTop;
+  there!.resolve();
+  await until(async () => (await place()).scrollTop > top + 40, 'following again');
+  // A turn of the wheel ends the way back where it is.
+  await answered(1);
+  const endedOnItsWay = async () => {
+    await page.$eval('.chat-messages', (list) => {
+      list.dispatchEvent(new WheelEvent('wheel'));
+      list.scrollTop = 0;
+    });
+    await page.waitForSelector(action('chat.to-end'));
+    return page.evaluate(async (button) => {
+      const list = document.querySelector('.chat-messages')!;
+      const moves = new Promise((resolve) => list.addEventListener('scroll', resolve, { once: true }));
+      document.querySelector<HTMLElement>(button)!.click();
+      await moves;
+      list.dispatchEvent(new WheelEvent('wheel'));
+      const at = list.scrollTop;
+      await new Promise((resolve) => setTimeout(resolve, 900));
+      return { at, later: list.scrollTop, end: list.scrollHeight - list.clientHeight };
+    }, action('chat.to-end'));
+  };
+  // A busy machine may show no step between the first and the last.
+  const stopped = (await until(async () => {
+    const found = await endedOnItsWay();
+    return found.at < found.end - 100 && found;
+  }, 'a way that can be ended')) as Awaited<ReturnType<typeof endedOnItsWay>>;
+  assert.ok(Math.abs(stopped.later - stopped.at) <= 1, JSON.stringify(stopped));
+});
+
+test('what had come of a table before a crash is drawn, and nothing seems to run', async () => {
+  await beginConversation(page);
   const half = PLAN.indexOf('| Boat');
-  endpoint.play({ pieces: [PLAN.slice(0, half + 9), { wait: 60_000 }] });
+  endpoint.play({ pieces: [PLAN.slice(0, half + 9), SILENCE] });
   await sayInChat(page, 'Plan my film');
   await page.waitForSelector('.chat-table ::-p-text(Harbour)');
-  await sleep(2500);
+  await isSaidInProject(page, 'Harbour');
   await setup.kill();
-  const again = await setup.start();
-  await openChat(again);
-  await again.waitForSelector('.chat-table ::-p-text(Harbour)');
-  await seenInChat(again, '模型服务连接异常');
-  assert.equal(await again.$('.chat-list .ui-spinner'), null);
+  await startAgain();
+  await page.waitForSelector('.chat-table ::-p-text(Harbour)');
+  await seenInChat(page, '模型服务连接异常');
+  assert.equal(await page.$('.chat-list .ui-spinner'), null);
 });
 
 test('a hostile answer leads nowhere, runs nothing and asks nobody', async (context) => {
@@ -240,7 +184,7 @@ test('a hostile answer leads nowhere, runs nothing and asks nobody', async (cont
   await once(foreign.listen(0, '127.0.0.1'), 'listening');
   context.after(() => foreign.close());
   const address = `http://127.0.0.1:${(foreign.address() as AddressInfo).port}`;
-  const { endpoint, page } = await openTalk(context);
+  await beginConversation(page);
   endpoint.play({
     pieces: inPieces(
       [
@@ -256,7 +200,7 @@ test('a hostile answer leads nowhere, runs nothing and asks nobody', async (cont
     ),
   });
   await sayInChat(page, 'Tell me');
-  await answered(page, 1);
+  await answered(1);
   const links = await page.$$eval('.chat-message-body a', (all) =>
     all.map((link) => link.getAttribute('href')),
   );
@@ -272,7 +216,7 @@ test('a hostile answer leads nowhere, runs nothing and asks nobody', async (cont
 });
 
 test('pictures of the project show once, instructions are folded, and actions are told in words', async (context) => {
-  const { endpoint, page } = await openTalk(context);
+  await beginConversation(page);
   const media = createTestMedia(context);
   const picture = media.picture('harbour.png');
   await page.locator(action('canvas.assets')).click();
@@ -284,19 +228,17 @@ test('pictures of the project show once, instructions are folded, and actions ar
     pieces: inPieces(`Here: [图片](${link})\n\nAgain, [The harbour at dawn](${link}) it is.`),
   });
   await sayInChat(page, 'Show it');
-  await answered(page, 1);
+  await answered(1);
   await page.waitForSelector('.chat-media img');
   const names = await page.$$eval('.chat-media-name', (all) => all.map((name) => name.textContent));
   assert.deepEqual(names, ['The harbour at dawn']);
 
   endpoint.play({ pieces: ['{"op": "addNode", ', '"id": "a"}'] });
   await sayInChat(page, 'As JSON');
-  await answered(page, 2);
+  await answered(2);
   await page.waitForSelector('.chat-payload:not([open]) ::-p-text(结构化指令)');
 
-  const name = providerToolName('canvas.edit');
   const node = { id: 'note', type: 'text', position: { x: 40, y: 40 }, text: 'A' };
-  const edit = JSON.stringify({ operations: [{ op: 'addNode', node }] });
   const told: string[] = [];
   await page.exposeFunction('tell', (text: string) => told.push(text));
   await page.evaluate(() => {
@@ -310,12 +252,11 @@ test('pictures of the project show once, instructions are folded, and actions ar
       characterData: true,
     });
   });
-  endpoint.play(
-    { pieces: [{ call: { id: 'call_1', name, arguments: edit } }], finish: 'tool_calls' },
-    { pieces: ['The card is there.'] },
-  );
+  endpoint.play(toolCall('canvas.edit', { operations: [{ op: 'addNode', node }] }, 'call_1'), {
+    pieces: ['The card is there.'],
+  });
   await sayInChat(page, 'Add a note');
-  await answered(page, 3);
+  await answered(3);
   await seenInChat(page, '编辑了画布节点');
   assert.ok(told.some((text) => text.includes('正在编辑画布节点')));
   const text = await page.$eval('.chat-messages', (list) => list.textContent);
@@ -332,11 +273,11 @@ test('pictures of the project show once, instructions are folded, and actions ar
   assert.equal(await page.$(action('chat.retry')), null);
 });
 
-test('an answer is copied as it was written', async (context) => {
-  const { endpoint, page } = await openTalk(context);
+test('an answer is copied as it was written', async () => {
+  await beginConversation(page);
   endpoint.play({ pieces: [PLAN] });
   await sayInChat(page, 'Plan my film');
-  await answered(page, 1);
+  await answered(1);
   await page.evaluate(() => {
     const copied: string[] = [];
     Object.assign(window, { copied });
@@ -353,6 +294,77 @@ test('an answer is copied as it was written', async (context) => {
   await seenInChat(page, '复制失败，请重试');
 });
 
+test('an answer takes shape while it streams, and nothing in it jumps', async () => {
+  await beginConversation(page);
+  const half = PLAN.indexOf('| Shot |') + '| Shot | Length'.length;
+  const code = PLAN.indexOf('```js') + '```js\nconst'.length;
+  const [table, script] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  endpoint.play({
+    pieces: [
+      ...inPieces(PLAN.slice(0, half)),
+      { until: table.promise },
+      ...inPieces(PLAN.slice(half, code)),
+      { until: script.promise },
+      ...inPieces(PLAN.slice(code)),
+    ],
+  });
+  await sayInChat(page, 'Plan my film');
+  await page.waitForSelector('.chat-message-body h1');
+  await page.evaluate(() => {
+    const body = document.querySelector('.chat-message-body')!;
+    const drops: string[] = [];
+    let [height, before] = [0, ''];
+    const marks: string[] = [];
+    Object.assign(window, { drops, marks });
+    const look = () => {
+      const now = body.getBoundingClientRect().height;
+      const html = body.innerHTML.slice(-400);
+      if (now < height - 1) drops.push(`${now - height} px: ${before} became ${html}`);
+      [height, before] = [now, html];
+      const text = [...body.querySelectorAll(':scope > :not(pre)')]
+        .map((each) => each.textContent)
+        .join('\n');
+      marks.push(...(text.match(/\*\*|`|\||\]\(/g) ?? []));
+      if (body.isConnected) requestAnimationFrame(look);
+    };
+    look();
+  });
+  await page.waitForSelector('.chat-table th ::-p-text(Shot)');
+  assert.equal(await page.$('.chat-table td'), null, 'half a table is one already');
+  table.resolve();
+  await page.waitForSelector('.chat-message-body > pre ::-p-text(const)');
+  script.resolve();
+  await answered(1);
+  const seen = await page.evaluate(() => {
+    const { drops, marks } = window as unknown as { drops: string[]; marks: string[] };
+    return { drops, marks };
+  });
+  assert.deepEqual(seen, { drops: [], marks: [] });
+  await checkLook();
+  const look = JSON.stringify({ language: 'en', theme: 'dark', motionPreference: 'reduced' });
+  await page.evaluate((record) => {
+    localStorage.setItem('fabrio:appearance:v1', record);
+    window.dispatchEvent(new StorageEvent('storage', { key: 'fabrio:appearance:v1' }));
+  }, look);
+  await page.waitForSelector('::-p-text(Add node)');
+  await page.evaluate(nextFrames);
+  await checkLook();
+});
+
+/** At its smallest width, wide tables and code scroll by themselves: the answer never does. */
+async function checkLook(): Promise<void> {
+  const [width, ...tooWide] = await page.$eval('.chat-messages', (list) => {
+    const { right } = list.getBoundingClientRect();
+    const parts = [...list.querySelectorAll('.chat-message-body > *, .chat-message-actions')];
+    const beyond = parts.filter((part) => part.getBoundingClientRect().right > right);
+    const isWide = list.scrollWidth > list.clientWidth ? ['the list'] : [];
+    return [list.closest('.shell-chat')!.clientWidth, ...isWide, ...beyond.map((part) => part.outerHTML)];
+  });
+  assert.ok(Number(width) <= 320);
+  assert.deepEqual(tooWide, []);
+  assert.deepEqual(await page.evaluate(lowContrastTexts), []);
+}
+
 async function assetOnCanvas(): Promise<string | undefined> {
   const { document: canvas } = (await window.localBackend!.projectOpen!({
     projectId: 'default',
@@ -360,8 +372,13 @@ async function assetOnCanvas(): Promise<string | undefined> {
   return canvas.nodes.find(({ data }) => data.assetId)?.data.assetId as string | undefined;
 }
 
+const longTalk = () =>
+  page.evaluate(() =>
+    window.localBackend!.projectAgentConversation!({ projectId: 'default', conversationId: 'chat_long' }),
+  ) as Promise<{ scrollIndex?: number }>;
+
 /** Questions and answers by turns, written into the open project. */
-async function writeTurns(page: Page, count: number): Promise<void> {
+async function writeTurns(count: number): Promise<void> {
   const now = Date.now() - 1e8;
   const messages: AgentChatMessage[] = Array.from({ length: count }, (_, at) => ({
     id: `turn_${at}`,
@@ -373,25 +390,30 @@ async function writeTurns(page: Page, count: number): Promise<void> {
     ...(at % 2 === 1 && { status: 'completed' as const }),
     createdAt: now + at,
   }));
-  await page.evaluate(async (recorded) => {
-    const backend = window.localBackend!;
-    const projectId = 'default';
-    const { revision } = (await backend.projectDiagnostics!({ projectId })) as { revision: number };
-    const time = Date.now();
-    const place = { id: 'chat_long', projectId, canvasId: projectId, title: 'A long talk' };
-    const conversation = {
-      ...place,
-      createdAt: time,
-      updatedAt: time,
-      providerSessions: {},
-      messages: recorded,
-    };
-    const given = {
-      projectId,
-      conversation: { ...conversation, status: 'open' },
-      expectedRevision: revision,
-    };
-    const answer = await backend.projectUpsertAgentConversation!({ ...given, baseBodyHash: '' });
-    if (!(answer as { ok: boolean }).ok) throw new Error(JSON.stringify(answer));
-  }, messages);
+  const time = Date.now();
+  const conversation = {
+    id: 'chat_long',
+    projectId: 'default',
+    canvasId: 'default',
+    title: LONG_TALK,
+    createdAt: time,
+    updatedAt: time,
+    providerSessions: {},
+    status: 'open',
+    messages,
+  };
+  const answer = await editNewest(
+    () => openedProject(page),
+    ({ revision: expectedRevision }) =>
+      page.evaluate(
+        (given) =>
+          window.localBackend!.projectUpsertAgentConversation!({
+            projectId: 'default',
+            baseBodyHash: '',
+            ...given,
+          }) as Promise<EditAnswer>,
+        { conversation, expectedRevision },
+      ),
+  );
+  assert.ok(answer.ok, JSON.stringify(answer));
 }

@@ -3,8 +3,18 @@ import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { AgentActionRecord } from '../config/contracts/agents/run-records.ts';
-import { applicationWithModel, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
-import { openAnotherWindow } from './page-actions.ts';
+import {
+  applicationWithModel,
+  beginConversation,
+  chooseInChat,
+  heardOf,
+  openChat,
+  sayInChat,
+  seenInChat,
+  showChat,
+  toolCall,
+} from './chat.ts';
+import { openAnotherWindow, reloadWindow } from './page-actions.ts';
 import { until } from './until.ts';
 
 const PROJECT = 'default';
@@ -46,16 +56,9 @@ const ledger = () =>
     return entries.filter(({ action }) => action === 'agent.canvas.edit');
   }, PROJECT);
 
-/** It is there again where it was open before. */
-async function showChat(window: Page): Promise<void> {
-  await window.waitForSelector('.canvas-view');
-  if (!(await window.$('.agent-chat'))) await openChat(window);
-  await choose(TALK, window);
-}
-
-async function choose(entry: string, window = page): Promise<void> {
-  await window.locator('[data-action-ui-id="chat.threads"]').click();
-  await window.locator(`[role="menu"] ::-p-text(${entry})`).click();
+async function showTalk(window: Page): Promise<void> {
+  await showChat(window);
+  await chooseInChat(window, TALK);
 }
 
 async function addGroup(): Promise<void> {
@@ -117,11 +120,10 @@ test('what has changed since the question is not what was agreed to; another con
   endpoint.play(deletion('c', 'meanwhile'), { pieces: ['Elsewhere'] }, { pieces: ['Card c is gone.'] });
   await say('Delete card c again');
   await page.waitForSelector(CARD);
-  await choose('新建对话');
-  await page.waitForSelector('.agent-chat ::-p-text(说出你想做的)');
+  await beginConversation(page);
   await say('不要生成标题');
   await sees('Elsewhere');
-  await choose(TALK);
+  await chooseInChat(page, TALK);
   await press('chat.approval-once');
   await sees('Card c is gone.');
   assert.equal(await has('c'), false);
@@ -147,7 +149,7 @@ test('a second window lets the first one ask; after a reload the question is ask
   await say('Delete card d once more');
   await page.waitForSelector(CARD);
   const other = await openAnotherWindow(page);
-  await showChat(other);
+  await showTalk(other);
   await other.waitForSelector('::-p-text(另一个窗口正在使用这段对话)');
   await press('chat.approval-once');
   await sees('Card d is gone.');
@@ -157,12 +159,8 @@ test('a second window lets the first one ask; after a reload the question is ask
   endpoint.play(deletion('e', 'reloaded'));
   await say('Delete card e');
   await page.waitForSelector(CARD);
-  await page.evaluate(() => {
-    Object.assign(window, { isOld: true });
-    return window.localBackend!.reloadWorkspaceWindow!();
-  });
-  await page.waitForFunction(() => !('isOld' in window));
-  await showChat(page);
+  await reloadWindow(page);
+  await showTalk(page);
   // The request goes on where it was, and asks anew.
   await page.waitForSelector(CARD);
   const statuses = (await actionsOf('reloaded')).map(({ status }) => status);

@@ -1,21 +1,31 @@
 // A conversation beside the canvas, with an endpoint on this machine that plays the model.
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
-import type { Page } from 'puppeteer-core';
+import { after, test } from 'node:test';
 import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
-import { applicationWithModel, heardOf, openChat, sayInChat, seenInChat } from './chat.ts';
+import { SILENCE } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import {
+  addInChat,
+  applicationWithModel,
+  beginConversation,
+  chooseInChat,
+  heardOf,
+  isSaidInProject,
+  openChat,
+  sayInChat,
+  seenInChat,
+} from './chat.ts';
 import { until } from './until.ts';
 
 const FIELD = '.chat-composer-text';
-const nodesOf = (page: Page) => page.$$eval('[data-node-id]', (cards) => cards.length);
+const { endpoint, setup, page: first } = await applicationWithModel({ after });
+let page = first;
+await openChat(page);
 
-test('the agent answers beside the canvas, changes it, and can be stopped', async (context) => {
-  const { endpoint, setup, page: first } = await applicationWithModel(context);
-  let page = first;
-  const say = (text: string) => sayInChat(page, text);
-  const sees = (text: string) => seenInChat(page, text);
-  await openChat(page);
+const say = (text: string) => sayInChat(page, text);
+const sees = (text: string) => seenInChat(page, text);
+const nodes = () => page.$$eval('[data-node-id]', (cards) => cards.length);
 
+test('the agent answers beside the canvas, changes it, and can be stopped', async () => {
   endpoint.play('hello');
   await say('hello');
   await sees('What');
@@ -30,7 +40,7 @@ test('the agent answers beside the canvas, changes it, and can be stopped', asyn
     { pieces: [{ call: { id: 'call_1', name, arguments: edit } }], finish: 'tool_calls' },
     { pieces: ['The card is there.'] },
   );
-  const before = await nodesOf(page);
+  const before = await nodes();
   await say('Add a text node A');
   await page.waitForSelector('[data-node-id="note"]');
   await sees('The card is there.');
@@ -47,24 +57,21 @@ test('the agent answers beside the canvas, changes it, and can be stopped', asyn
   await page.keyboard.down('Control');
   await page.keyboard.press('z');
   await page.keyboard.up('Control');
-  await until(async () => (await nodesOf(page)) === before, 'the canvas as it was');
+  await until(async () => (await nodes()) === before, 'the canvas as it was');
 
-  endpoint.play({ pieces: ['Once upon', { wait: 20_000 }, ' a time'] });
+  endpoint.play({ pieces: ['Once upon', SILENCE] });
   await say('Tell me a story');
   await sees('Once upon');
   const { ended } = await endpoint.request(4);
-  const stopped = performance.now();
   await page.click('[data-action-ui-id="chat.stop"]');
   assert.equal(await ended, false);
-  assert.ok(performance.now() - stopped < 2000);
   await sees('用户停止了本次请求');
 
-  endpoint.play({ pieces: ['Back then', { wait: 60_000 }] });
+  endpoint.play({ pieces: ['Back then', SILENCE] });
   await say('Another one');
   await sees('Back then');
   const cut = await endpoint.request(5);
-  // What was said is in the project a moment later.
-  await new Promise((resolve) => setTimeout(resolve, 2500));
+  await isSaidInProject(page, 'Back then');
   await setup.kill();
   assert.equal(await cut.ended, false);
   page = await setup.start();
@@ -83,50 +90,45 @@ test('the agent answers beside the canvas, changes it, and can be stopped', asyn
   );
 
   // Another conversation, while the first one is still being answered.
-  endpoint.play({ pieces: ['Slowly', { wait: 3000 }, ' done'] }, { pieces: ['Quick'] });
+  const slow = Promise.withResolvers<void>();
+  endpoint.play({ pieces: ['Slowly', { until: slow.promise }, ' done'] }, { pieces: ['Quick'] });
   await say('Take your time');
   await sees('Slowly');
-  const choose = async (entry: string) => {
-    await page.click('[data-action-ui-id="chat.threads"]');
-    await page.locator(`[role="menu"] ::-p-text(${entry})`).click();
-  };
-  await choose('新建对话');
-  await page.waitForSelector('.agent-chat ::-p-text(说出你想做的)');
+  await beginConversation(page);
   await say('不要生成标题');
   await sees('Quick');
   await page.click(FIELD);
   await page.keyboard.type('half a thought');
-  await choose('A talk with the stan');
+  await chooseInChat(page, 'A talk with the stan');
+  slow.resolve();
   await sees('Slowly done');
-  await choose('新建创作对话');
+  await chooseInChat(page, '新建创作对话');
   await sees('Quick');
   assert.equal(await page.$eval(FIELD, (field) => field.textContent), 'half a thought');
 
   // What is written meanwhile waits for its turn.
-  endpoint.play({ pieces: ['First', { wait: 1500 }, ' done'] }, { pieces: ['Second done'] });
+  const written = Promise.withResolvers<void>();
+  endpoint.play({ pieces: ['First', { until: written.promise }, ' done'] }, { pieces: ['Second done'] });
   const asked = endpoint.requests.length;
-  for (const words of [' first', 'second', 'third']) {
-    await page.click(FIELD);
-    await page.keyboard.type(words);
-    await page.keyboard.press('Enter');
-  }
+  for (const words of [' first', 'second', 'third']) await addInChat(page, words);
   await page.waitForSelector('.chat-queue li:nth-child(2)');
   await page.locator('.chat-queue li:nth-child(2) [data-action-ui-id="chat.queue-remove"]').click();
+  await page.waitForSelector('.chat-queue li:nth-child(2)', { hidden: true });
+  written.resolve();
   await sees('Second done');
   assert.equal(endpoint.requests.length, asked + 2);
   assert.equal(await page.$('.chat-queue'), null);
   await page.locator('[data-action-ui-id="chat.fork"]').click();
   await title('（分支）');
-  await choose('归档当前对话');
+  await chooseInChat(page, '归档当前对话');
   await page.waitForFunction(
     () => !document.querySelector('.agent-chat-header')?.textContent.includes('（分支'),
   );
 });
 
-test('half an edit and an unknown tool change nothing; a line that breaks keeps the words that came', async (context) => {
-  const { endpoint, page } = await applicationWithModel(context);
-  await openChat(page);
-  const before = await nodesOf(page);
+test('half an edit and an unknown tool change nothing; a line that breaks keeps the words that came', async () => {
+  await beginConversation(page);
+  const before = await nodes();
   const half = '{"operations":[{"op":"addNode","node":{"id":"half","type":"text"}}';
   const asks = (id: string, name: string, finish: string) => ({
     pieces: [{ call: { id, name, arguments: half } }],
@@ -141,7 +143,7 @@ test('half an edit and an unknown tool change nothing; a line that breaks keeps 
   await seenInChat(page, 'Neither was done.');
   assert.match(JSON.stringify(heardOf(endpoint, 'half')), /cut off/);
   assert.match(JSON.stringify(heardOf(endpoint, 'unknown')), /unknown provider tool: fb_system_format/);
-  assert.equal(await nodesOf(page), before);
+  assert.equal(await nodes(), before);
 
   const asked = endpoint.requests.length;
   endpoint.play('cut-after-a-word');

@@ -9,7 +9,7 @@ import { createTestMedia } from '../local-backend/media/test-media.ts';
 import type { Answer } from '../server/test-server.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { applicationCanvas } from './canvas-page.ts';
-import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, showChat, toolCall } from './chat.ts';
 import { editorFrame, installEditor } from './clip-editor.ts';
 import { changeCanvas, nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
@@ -250,8 +250,7 @@ test('an application that is taken away while it renders leaves no half film, an
   await setup.kill();
   installEditor(join(setup.folder, 'profile/Fabrio/projects/.quillion/plugins'));
   page = await setup.start();
-  await page.waitForSelector('.canvas-view');
-  if (!(await page.$('.agent-chat'))) await openChat(page);
+  await showChat(page);
   await seenInChat(page, '结果待核对');
   assert.equal(await films(), before);
   endpoint.play(toolCall('project.export', {}, 'whole'), { pieces: ['Now it is there.'] });

@@ -4,12 +4,16 @@ import { after, test } from 'node:test';
 import { type ChatAnswer, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { applicationCanvas } from './canvas-page.ts';
 import {
+  addAtOnceInChat,
+  addInChat,
   addOtherModel,
+  chooseModelInChat,
   chooseStandIn,
   newestRun,
   openChat,
   sayInChat,
   seenInChat,
+  showChat,
   toolCall,
   verdict,
 } from './chat.ts';
@@ -69,13 +73,16 @@ test('a click in each of two windows goes on once', async () => {
   await isOffered('核对并继续原任务');
   const other = await openAnotherWindow(page);
   await other.waitForSelector('[data-action-ui-id="shell.workspace.toggle-conversation"]');
-  if (!(await other.$('.agent-chat'))) await openChat(other);
+  await showChat(other);
   await other.waitForSelector(AGAIN);
-  endpoint.play({ pieces: ['It is ', { wait: 1000 }, 'May.'] });
+  const pressed = Promise.withResolvers<void>();
+  endpoint.play({ pieces: ['It is ', { until: pressed.promise }, 'May.'] });
   const asked = endpoint.requests.length;
   await Promise.all(
     [page, other].map((each) => each.$eval(AGAIN, (button) => (button as HTMLButtonElement).click())),
   );
+  await endpoint.request(asked + 1);
+  pressed.resolve();
   for (const each of [page, other]) await seenInChat(each, 'It is May.');
   await until(async () => (await newest()).status === 'completed', 'the end of the request');
   assert.equal(endpoint.requests.length, asked + 1);
@@ -96,20 +103,16 @@ test('a check that could not be read is made again by itself, without tools', as
 });
 
 test('with another service chosen it is said which one is needed, and nothing is sent', async () => {
-  const choose = async (model: string) => {
-    await press('chat.model');
-    await page.locator(`[role^="menuitem"] ::-p-text(${model})`).click();
-  };
   endpoint.play(retitle('Autumn', 'autumn'), { pieces: ['It is autumn.'] });
   endpoint.judge(half, half, verdict({ text: 'Autumn it is.' }));
   await say('Change the title to Autumn');
   await isOffered('继续核验已有结果');
   const checked = endpoint.reviews.length;
-  await choose('Other Model');
+  await chooseModelInChat(page, 'Other Model');
   await page.click(AGAIN);
   await sees('请切回');
   assert.equal(endpoint.reviews.length, checked);
-  await choose('Stand In');
+  await chooseModelInChat(page, 'Stand In');
   await page.click(AGAIN);
   await sees('Autumn it is.');
 });
@@ -145,13 +148,14 @@ test('of three calls the last one runs only when the one before was allowed', as
 });
 
 test('a goal pauses after its round, also by a word, and goes on when it may', async () => {
-  endpoint.play(retitle('One', 'one'), { pieces: ['Round one ', { wait: 1500 }, 'ends.'] });
+  const paused = Promise.withResolvers<void>();
+  endpoint.play(retitle('One', 'one'), { pieces: ['Round one ', { until: paused.promise }, 'ends.'] });
   endpoint.judge(verdict({ verified: false, text: 'Another title' }));
   await say('/goal --rounds 3 A fine title');
   await page.waitForSelector('[data-action-ui-id="chat.goal"] ::-p-text(1/3)');
-  await page.click('.chat-composer-text');
-  await page.keyboard.type('/goal pause');
-  await page.keyboard.press('Enter');
+  await addInChat(page, '/goal pause');
+  await page.waitForSelector('[data-action-ui-id="chat.goal-resume"]');
+  paused.resolve();
   await page.waitForSelector('[data-action-ui-id="chat.goal"] ::-p-text(目标已暂停)');
   assert.equal((await newest()).pending?.kind, 'goal-paused');
   endpoint.play({ pieces: ['Something else.'] });
@@ -159,11 +163,7 @@ test('a goal pauses after its round, also by a word, and goes on when it may', a
   await sees('Something else.');
   // What is added at once is for the goal, and waits with it.
   await page.waitForSelector('[data-action-ui-id="chat.goal"] ::-p-text(目标已暂停)');
-  await page.click('.chat-composer-text');
-  await page.keyboard.type('In one word');
-  await page.keyboard.down('Control');
-  await page.keyboard.press('Enter');
-  await page.keyboard.up('Control');
+  await addAtOnceInChat(page, 'In one word');
   await sees('补充已接收');
   endpoint.play(retitle('Two', 'two again'), { pieces: ['Round two.'] });
   endpoint.judge(verdict({ text: 'A fine title, at last.' }));

@@ -1,20 +1,22 @@
 // Agents edit a canvas that a person has open: over HTTP, where they leave out what they don't care about, and from the
 // conversation beside it.
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { after, test } from 'node:test';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
+import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { openBrowserSetup } from './browser-setup.ts';
-import { applicationWithModel, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { changeCanvas, openedProject } from './stored-edit.ts';
 import { until } from './until.ts';
 
+const setup = await openBrowserSetup();
+after(() => setup.close());
+
 const text = (id: string) => ({ id, type: 'text', data: { title: id, text: id } });
 
-test('what an agent adds, links and moves can be seen, dragged, copied and deleted', async (context) => {
-  const setup = await openBrowserSetup();
-  context.after(() => setup.close());
+test('what an agent adds, links and moves can be seen, dragged, copied and deleted', async () => {
   const stored = async () => (await setup.request('/api/projects/default')) as ProjectSnapshot;
   const agent = (operation: string, request: object) => setup.edit(`/api/canvas${operation}`, request);
   await (await setup.open()).close();
@@ -70,10 +72,15 @@ test('what an agent adds, links and moves can be seen, dragged, copied and delet
   await page.keyboard.press('z');
   await page.keyboard.up('Control');
   await page.waitForSelector('[data-node-id="b"] ::-p-text(b and mine)');
+  await page.close();
 });
 
 test('the agent of a conversation edits in whole steps, learns all of its mistakes at once, and heeds the lock', async (context) => {
-  const { endpoint, page } = await applicationWithModel(context);
+  const endpoint = await startChatEndpoint();
+  context.after(() => endpoint.close());
+  const page = await setup.open();
+  await changeCanvas(page, () => ({ nodes: [], edges: [] }));
+  await chooseStandIn(page, endpoint);
   await openChat(page);
   let calls = 0;
   /** What the tool has answered to the model. */

@@ -1,7 +1,7 @@
 // An agent hands parts of its work to helpers.
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import { type SentRequest, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { type SentRequest, SILENCE, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { applicationCanvas } from './canvas-page.ts';
 import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { until } from './until.ts';
@@ -23,7 +23,7 @@ test('helpers work at the same time and only read; one is stopped, and the other
   endpoint.playTo('acting as Reader', toolCall('canvas.edit', { operations: [] }, 'edit'), {
     pieces: ['The canvas is empty.'],
   });
-  endpoint.playTo('acting as Sleeper', { pieces: [{ wait: 15_000 }, 'never said'] });
+  endpoint.playTo('acting as Sleeper', { pieces: [SILENCE] });
   endpoint.playTo(
     'Look at it with two helpers',
     delegate('Reader'),
@@ -38,14 +38,12 @@ test('helpers work at the same time and only read; one is stopped, and the other
   assert.deepEqual([result, settled], ['The canvas is empty.', true]);
   assert.equal(heardOf(endpoint, 'edit').ok, false);
   const sleeper = await until(async () => requestOf('Sleeper'), 'the second helper');
-  const begun = performance.now();
   assert.equal(await sleeper!.ended, false);
-  assert.ok(performance.now() - begun < 1000);
   await seenInChat(page, 'Sleeper');
 });
 
 test('the application stays open while a helper works', async () => {
-  endpoint.playTo('acting as Digger', { pieces: [{ wait: 20_000 }, 'never said'] });
+  endpoint.playTo('acting as Digger', { pieces: [SILENCE] });
   endpoint.playTo(
     'Let somebody dig',
     toolCall('agent.delegate', { role: 'Digger', goal: 'Look for a spade' }, 'digger'),

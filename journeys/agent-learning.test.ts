@@ -3,7 +3,15 @@ import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { applicationCanvas } from './canvas-page.ts';
-import { chooseStandIn, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import {
+  beginConversation,
+  chooseStandIn,
+  openChat,
+  sayInChat,
+  seenInChat,
+  showChat,
+  toolCall,
+} from './chat.ts';
 import { until } from './until.ts';
 
 const PROJECT = 'default';
@@ -14,10 +22,6 @@ await chooseStandIn(canvas.page, endpoint);
 await openChat(canvas.page);
 
 const toast = (text: string) => canvas.page.waitForSelector(`.ui-toast ::-p-text(${text})`);
-const choose = async (entry: string) => {
-  await canvas.page.locator('[data-action-ui-id="chat.threads"]').click();
-  await canvas.page.locator(`[role="menu"] ::-p-text(${entry})`).click();
-};
 const opened = () =>
   canvas.page.evaluate(async (projectId) => {
     const { document } = await window.localBackend!.projectOpen!({ projectId });
@@ -45,8 +49,8 @@ test('a lasting wish is remembered on its canvas, is no step of undo, and is kno
   await setup.kill();
   canvas.page = await setup.start();
   await canvas.page.waitForSelector('.canvas-view');
-  if (!(await canvas.page.$('.agent-chat'))) await openChat(canvas.page);
-  await choose('新建对话');
+  await showChat(canvas.page);
+  await beginConversation(canvas.page);
   endpoint.play({ pieces: ['A poster.'] });
   await sayInChat(canvas.page, 'Draw me a poster');
   await seenInChat(canvas.page, 'A poster.');

@@ -135,8 +135,9 @@ test('a picture that a message names is seen by who works and by who checks', as
 });
 
 test('a film that was replaced on its card is not called done; one that is only checked makes nothing', async () => {
+  const replaced = Promise.withResolvers<void>();
   endpoint.play(toolCall('video.generate', { prompt: 'the boat sails', title: 'Sailing' }, 'film'), {
-    pieces: [{ wait: 3000 }, 'The film is there.'],
+    pieces: [{ until: replaced.promise }, 'The film is there.'],
   });
   await sayInChat(page, '生成一段船航行的视频');
   await answerInChat(page, '确认生成');
@@ -149,6 +150,7 @@ test('a film that was replaced on its card is not called done; one that is only 
   await changeCanvas(page, (document) => ({
     nodes: document.nodes.map((node) => (node.id === film.id ? { ...node, data: other } : node)),
   }));
+  replaced.resolve();
   const { status, events } = await ended('生成一段船航行的视频');
   assert.deepEqual([status, events.at(-1)?.detail?.code], ['failed', 'AGENT_MEDIA_DELIVERY_UNVERIFIED']);
   await sees('没能确认它就在画布的卡片上');

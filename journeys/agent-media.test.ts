@@ -16,6 +16,7 @@ import {
   openChat,
   sayInChat,
   seenInChat,
+  showChat,
   toolCall,
 } from './chat.ts';
 import { chooseCloudModel, openCloudSetup } from './cloud-setup.ts';
@@ -263,8 +264,7 @@ test('a film that was ordered before the application was taken away ends its req
   // The question outlives its window, and so does the film that it is about.
   await setup.kill();
   page = await setup.start();
-  await page.waitForSelector('.canvas-view');
-  if (!(await page.$('.agent-chat'))) await openChat(page);
+  await showChat(page);
   await asked();
   await choose('确认生成');
   await until(
@@ -275,8 +275,7 @@ test('a film that was ordered before the application was taken away ends its req
   await setup.kill();
   endpoint.play({ pieces: ['The fox runs.'] });
   page = await setup.start();
-  await page.waitForSelector('.canvas-view');
-  if (!(await page.$('.agent-chat'))) await openChat(page);
+  await showChat(page);
   await page.waitForSelector('.chat-messages ::-p-text(正在等待生成结果)');
   isMade = true;
   await sees('The fox runs.');

@@ -2,14 +2,13 @@
 import assert from 'node:assert/strict';
 import { existsSync, globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { test } from 'node:test';
-import { openApplicationSetup } from './application-setup.ts';
+import { after, test } from 'node:test';
+import { applicationCanvas } from './canvas-page.ts';
 import { until } from './until.ts';
 
-test('a command runs once it is approved, and more room is given by the user’s own hand only', async (context) => {
-  const setup = await openApplicationSetup();
-  context.after(() => setup.close());
-  const page = await setup.start();
+const { setup, page } = await applicationCanvas({ after });
+
+test('a command runs once it is approved, and more room is given by the user’s own hand only', async () => {
   const file = join(setup.folder, 'made');
   const run = (invocationId: string) =>
     page.evaluate(
@@ -50,17 +49,13 @@ test('a command runs once it is approved, and more room is given by the user’s
   assert.equal(await allow(false), false);
 });
 
-test('how much room agents have is set in the settings, and at hand where one writes to them', async (context) => {
-  const setup = await openApplicationSetup();
-  context.after(() => setup.close());
-  const page = await setup.start();
+test('how much room agents have is set in the settings, and at hand where one writes to them', async () => {
   const press = (actionId: string) =>
     page.locator(`[data-action-ui-id="${actionId}"]:not([disabled])`).click();
   const policy = async () => {
     const [path = ''] = globSync('**/desktop-preferences.json', { cwd: setup.folder });
     return JSON.parse(readFileSync(join(setup.folder, path), 'utf8')).agentAuthorization;
   };
-  await page.waitForSelector('.canvas-view');
   await press('shell.workspace.toggle-conversation');
   await press('agent.composer.workspace-permissions');
   await press('agent-workspace-workspace');

@@ -4,9 +4,9 @@ import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import type { AgentActionRecord } from '../config/contracts/agents/run-records.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
-import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { SILENCE, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { browserCanvas } from './canvas-page.ts';
-import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, showChat, toolCall } from './chat.ts';
 import { until } from './until.ts';
 
 const endpoint = await startChatEndpoint();
@@ -46,7 +46,7 @@ test('what was done is known after a crash, and is not done again', async () => 
   assert.equal((await actionOf('cut')).status, 'running');
 
   const page = await setup.open();
-  if (!(await page.$('.agent-chat'))) await openChat(page);
+  await showChat(page);
   await until(async () => (await actionOf('cut')).status === 'succeeded', 'the proof of the edit');
   assert.equal(await nodesNamed('once'), 1);
   assert.equal(endpoint.requests.length, 1, 'nothing is sent by itself');
@@ -63,8 +63,8 @@ test('without the records of its actions the agent can still be stopped, and wor
     Object.assign(window, { whole: backend });
     window.localBackend = { ...backend, projectAgentRuns };
   });
-  if (!(await page.$('.agent-chat'))) await openChat(page);
-  endpoint.play({ pieces: ['Once upon', { wait: 20_000 }] });
+  await showChat(page);
+  endpoint.play({ pieces: ['Once upon', SILENCE] });
   await sayInChat(page, 'Tell me a story');
   await seenInChat(page, 'Once upon');
   await page.locator('[data-action-ui-id="chat.stop"]').click();

@@ -5,15 +5,18 @@ import { after, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { AgentControllerRun } from '../config/contracts/agents/controller-runs.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
-import { type ChatAnswer, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { type ChatAnswer, SILENCE, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { browserCanvas } from './canvas-page.ts';
 import {
+  addAtOnceInChat,
   addOtherModel,
+  chooseModelInChat,
   chooseStandIn,
   heardOf,
   openChat,
   sayInChat,
   seenInChat,
+  showChat,
   toolCall,
   verdict,
 } from './chat.ts';
@@ -96,8 +99,9 @@ test('a verdict without its proof is sent back once; what was done stays', async
 });
 
 test('what is added while the agent works is heard by the same request', async () => {
+  const added = Promise.withResolvers<void>();
   endpoint.play(
-    { pieces: [{ wait: 5000 }, ...(retitle('Red', 'red').pieces ?? [])], finish: 'tool_calls' },
+    { pieces: [{ until: added.promise }, ...(retitle('Red', 'red').pieces ?? [])], finish: 'tool_calls' },
     retitle('Blue', 'blue'),
     { pieces: ['It is blue.'] },
   );
@@ -105,11 +109,9 @@ test('what is added while the agent works is heard by the same request', async (
   await say('Change the title to Red');
   // What is said sooner goes along with the request.
   await endpoint.request(asked + 1);
-  await page.click('.chat-composer-text');
-  await page.keyboard.type('改用蓝色');
-  await page.keyboard.down('Control');
-  await page.keyboard.press('Enter');
-  await page.keyboard.up('Control');
+  await addAtOnceInChat(page, '改用蓝色');
+  await sees('补充已接收');
+  added.resolve();
   await sees('It is blue.');
   await sees('补充已应用');
   assert.equal(await titleOf('card'), 'Blue');
@@ -117,8 +119,12 @@ test('what is added while the agent works is heard by the same request', async (
 });
 
 test('what waits is heard by the request at work when it is sent at once', async () => {
+  const added = Promise.withResolvers<void>();
   endpoint.play(
-    { pieces: [{ wait: 5000 }, ...(retitle('Red', 'red again').pieces ?? [])], finish: 'tool_calls' },
+    {
+      pieces: [{ until: added.promise }, ...(retitle('Red', 'red again').pieces ?? [])],
+      finish: 'tool_calls',
+    },
     retitle('Blue', 'blue again'),
     { pieces: ['Blue once more.'] },
   );
@@ -134,6 +140,8 @@ test('what waits is heard by the request at work when it is sent at once', async
   await page.keyboard.press('Enter');
   await press('chat.queue-send');
   await page.waitForFunction(() => !document.querySelector('.chat-queue'));
+  await sees('补充已接收');
+  added.resolve();
   await sees('Blue once more.');
   assert.equal(heardOf(endpoint, 'red again').error, 'AGENT_STEERING_PENDING');
   // With all that it named; the line knows it as sent, also when its window closes now.
@@ -162,7 +170,7 @@ test('a question waits, also over a restart, and stands alone', async () => {
   assert.equal(await titleOf('card'), 'Blue');
   await page.close();
   page = await setup.open();
-  if (!(await page.$('.agent-chat'))) await openChat(page);
+  await showChat(page);
   await page.locator('.chat-question ::-p-text(Ink)').click();
   await press('chat.question-answer');
   await sees('In ink.');
@@ -200,7 +208,7 @@ test('calls that wait for their user go on over a restart where they were, each 
   await setup.startServer();
   endpoint.play({ pieces: ['All three.'] });
   page = await setup.open();
-  if (!(await page.$('.agent-chat'))) await openChat(page);
+  await showChat(page);
   await press('chat.approval-once');
   await sees('All three.');
   assert.equal(await titleOf('card'), 'Three');
@@ -240,7 +248,7 @@ test('thoughts, words and actions stand in the order in which they came, also af
   await until(async () => isInOrder(await order()), 'all of it in its order');
   await page.close();
   page = await setup.open();
-  if (!(await page.$('.agent-chat'))) await openChat(page);
+  await showChat(page);
   await sees('The card is called Frost.');
   await until(async () => isInOrder(await order()), 'the same order after a restart');
 });
@@ -339,7 +347,7 @@ test('once it can be written the same request goes on with the step that waited'
 });
 
 test('after a crash a request goes on from its last step, once', async () => {
-  endpoint.play(retitle('Half', 'half'), { pieces: ['Half ', { wait: 30_000 }] });
+  endpoint.play(retitle('Half', 'half'), { pieces: ['Half ', SILENCE] });
   await say('Change the title to Half');
   await sees('Half');
   await until(async () => (await titleOf('card')) === 'Half', 'the first half');
@@ -352,7 +360,7 @@ test('after a crash a request goes on from its last step, once', async () => {
   // Two windows, and both would like to go on with it.
   for (let windows = 0; windows < 2; windows += 1) {
     page = await setup.open();
-    if (!(await page.$('.agent-chat'))) await openChat(page);
+    await showChat(page);
   }
   await until(async () => (await runs())[0]?.status === 'completed', 'the end of the request');
   assert.equal(endpoint.requests.length, asked + 1);
@@ -361,17 +369,16 @@ test('after a crash a request goes on from its last step, once', async () => {
 });
 
 test('another provider that was chosen meanwhile goes on with it, under an id of its own', async () => {
-  endpoint.play(retitle('Moved', 'moved'), { pieces: ['Moved ', { wait: 30_000 }] });
+  endpoint.play(retitle('Moved', 'moved'), { pieces: ['Moved ', SILENCE] });
   await say('Change the title to Moved');
   await until(() => endpoint.requests.at(-1)?.body.messages.some(isResultOf('moved')), 'the second turn');
-  await press('chat.model');
-  await page.locator('[role^="menuitem"] ::-p-text(Other Model)').click();
+  await chooseModelInChat(page, 'Other Model');
   await setup.stopServer('SIGKILL');
   await page.close();
   await setup.startServer();
   endpoint.play({ pieces: ['Moved, as it was to be.'] });
   page = await setup.open();
-  if (!(await page.$('.agent-chat'))) await openChat(page);
+  await showChat(page);
   await sees('Moved, as it was to be.');
   await until(async () => (await runs())[0]?.status === 'completed', 'the end of the request');
   const [run, source] = await runs();

@@ -5,7 +5,15 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { openApplicationSetup } from './application-setup.ts';
-import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import {
+  beginConversation,
+  chooseStandIn,
+  heardOf,
+  openChat,
+  sayInChat,
+  seenInChat,
+  toolCall,
+} from './chat.ts';
 import { openKeyring } from './keyring.ts';
 
 const CARD = '[data-action-ui-id="chat.approval"]';
@@ -96,10 +104,12 @@ test('an old conversation is named before it is deleted, and is gone afterwards'
       id: string;
       title: string;
     }[];
-  await page.locator('[data-action-ui-id="chat.threads"]').click();
-  await page.locator('[role="menu"] ::-p-text(新建对话)').click();
-  await page.waitForSelector('.agent-chat ::-p-text(说出你想做的)');
-  const old = (await listed('before')).find(({ title }) => title === 'A talk with the stand-in');
+  const [old] = await listed('first');
+  await beginConversation(page);
+  // The model gives all of them the same name.
+  const own = (await listed('before')).find(({ id }) => id !== old!.id);
+  const refused = await carriedOut('conversation.delete', { conversationId: own!.id }, 'own');
+  assert.equal(refused.error, 'agent_conversation_active_request', JSON.stringify(refused));
   const renamed = await carriedOut(
     'conversation.rename',
     { conversationId: old!.id, title: 'Sketches of last year' },

@@ -2,23 +2,25 @@
 import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { test } from 'node:test';
+import { after, test } from 'node:test';
 import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
-import { applicationWithModel, openChat, sayInChat, seenInChat } from './chat.ts';
+import { applicationWithModel, beginConversation, openChat, sayInChat, seenInChat } from './chat.ts';
+import { changeCanvas } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const FIELD = '.chat-composer-text';
 
+const { endpoint, setup, page } = await applicationWithModel({ after });
+await openChat(page);
+
 test('a message names cards and files, and what cannot be sent stays where it was written', async (context) => {
   const media = createTestMedia(context);
-  const { endpoint, setup, page } = await applicationWithModel(context);
   const file = (name: string, content: Buffer | string) => {
     const path = join(setup.folder, name);
     writeFileSync(path, content);
     return path;
   };
-  await openChat(page);
   const attach = async (...paths: string[]) => {
     const input = await page.waitForSelector<'input'>('[data-testid="chat-files"]' as 'input');
     await input!.uploadFile(...paths);
@@ -150,9 +152,9 @@ test('a message names cards and files, and what cannot be sent stays where it wa
   assert.equal(await assets(), before + 30);
 });
 
-test('a skill comes from a file, is found by "/", and tells the agent how to answer', async (context) => {
-  const { endpoint, setup, page } = await applicationWithModel(context);
-  await openChat(page);
+test('a skill comes from a file, is found by "/", and tells the agent how to answer', async () => {
+  await beginConversation(page);
+  const asked = endpoint.requests.length;
   const choose = async (name: string, content: string) => {
     const path = join(setup.folder, name);
     writeFileSync(path, content);
@@ -173,7 +175,7 @@ test('a skill comes from a file, is found by "/", and tells the agent how to ans
   endpoint.play({ pieces: ['Bello.'] });
   await page.keyboard.press('Enter');
   await seenInChat(page, 'Bello.');
-  const { messages } = (await endpoint.request(1)).body;
+  const { messages } = (await endpoint.request(asked + 1)).body;
   const saidIn = (sent: readonly { role: string; name?: string; content: string }[]) =>
     sent.findLast(({ role, name }) => role === 'user' && !name)?.content;
   assert.equal(saidIn(messages), '$film-shots hello');
@@ -186,12 +188,13 @@ test('a skill comes from a file, is found by "/", and tells the agent how to ans
   await page.keyboard.press('Enter');
   await page.keyboard.up('Control');
   await seenInChat(page, 'Which film?');
-  assert.equal(saidIn((await endpoint.request(2)).body.messages), '/film');
+  assert.equal(saidIn((await endpoint.request(asked + 2)).body.messages), '/film');
   assert.match(messages[0].content, /Answer in rhymes\./);
 });
 
-test('cards hand themselves and their wishes to the agent', async (context) => {
-  const { endpoint, page } = await applicationWithModel(context);
+test('cards hand themselves and their wishes to the agent', async () => {
+  await changeCanvas(page, () => ({ nodes: [], edges: [] }));
+  await beginConversation(page);
   await page.locator('::-p-text(写文字)').click();
   await page.waitForSelector('[data-node-id]');
   await page.click('[data-action-ui-id="canvas.text-node.add-to-chat"]');

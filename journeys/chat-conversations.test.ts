@@ -3,83 +3,70 @@ import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { test } from 'node:test';
-import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
-import { openApplicationSetup } from './application-setup.ts';
-import { applicationWithModel, chooseStandIn, openChat, sayInChat, seenInChat } from './chat.ts';
+import { after, test } from 'node:test';
+import { SILENCE } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import {
+  addInChat,
+  applicationWithModel,
+  beginConversation,
+  chooseInChat,
+  isSaidInProject,
+  openChat,
+  sayInChat,
+  seenInChat,
+} from './chat.ts';
+import { isConversationKept } from './kept-draft.ts';
 import { openAnotherWindow } from './page-actions.ts';
-import { until } from './until.ts';
 
 const FIELD = '.chat-composer-text';
 
+const { endpoint, setup, page: first } = await applicationWithModel({ after });
+let page = first;
+await openChat(page);
+
+/** The project takes nothing from then on. */
+const holdWrites = (isHeld: boolean) => {
+  const projects = join(setup.folder, 'profile', 'Fabrio', 'projects');
+  execFileSync('chattr', ['-R', isHeld ? '+i' : '-i', projects]);
+};
+
 test('nothing that was said or is waiting gets lost, whatever happens to the window', async (context) => {
-  const [endpoint, setup] = await Promise.all([startChatEndpoint(), openApplicationSetup()]);
-  /** The project takes nothing from then on. */
-  const holdWrites = (isHeld: boolean) => {
-    const projects = join(setup.folder, 'profile', 'Fabrio', 'projects');
-    execFileSync('chattr', ['-R', isHeld ? '+i' : '-i', projects]);
-  };
-  context.after(async () => {
-    endpoint.close();
-    holdWrites(false);
-    await setup.close();
-  });
-  let page = await setup.start();
-  await chooseStandIn(page, endpoint);
-  await openChat(page);
+  context.after(() => holdWrites(false));
   endpoint.play({ pieces: ['Saved.'] });
   await sayInChat(page, 'first');
   await seenInChat(page, 'Saved.');
-  await until(
-    () =>
-      page.evaluate(async () => {
-        const projectId = localStorage.getItem('quillion:active-project') ?? 'default';
-        const index = await window.localBackend!.projectAgentSessionIndex!({ projectId });
-        return JSON.stringify(index).includes('A talk with');
-      }),
-    'the first words in the project',
-  );
+  await isSaidInProject(page, 'A talk with');
 
-  // Killed a second after a message was sent, with nothing of it in the project.
+  // Killed right after a message was sent, with nothing of it in the project.
   holdWrites(true);
-  endpoint.play({ pieces: [{ wait: 60_000 }] });
+  endpoint.playTo('held back', { pieces: [SILENCE] });
   await sayInChat(page, 'held back');
   await page.click(FIELD);
   await page.keyboard.type('half a thought');
-  await new Promise((resolve) => setTimeout(resolve, 1000));
+  for (const text of ['held back', 'half a thought']) await isConversationKept(page, text);
   await setup.kill();
   holdWrites(false);
   page = await setup.start();
   await openChat(page);
   await seenInChat(page, 'held back');
   assert.equal(await page.$eval(FIELD, (field) => field.textContent), 'half a thought');
-  await until(
-    () =>
-      page.evaluate(async () => {
-        const projectId = localStorage.getItem('quillion:active-project') ?? 'default';
-        const all = await window.localBackend!.projectAgentConversations!({ projectId });
-        return JSON.stringify(all).includes('held back');
-      }),
-    'the words in the project',
-  );
+  await isSaidInProject(page, 'held back');
 
   // A draft that can't be saved stays in sight.
   holdWrites(true);
   await page.click(FIELD);
   await page.keyboard.type('!');
-  await page.click('[data-action-ui-id="chat.threads"]');
-  await page.locator('[role="menu"] ::-p-text(新建对话)').click();
+  await chooseInChat(page, '新建对话');
   await page.locator('.agent-chat ::-p-text(当前对话的草稿暂时无法保存，请稍后重试切换。)').wait();
   assert.match((await page.$eval(FIELD, (field) => field.textContent)) ?? '', /half a thought/);
 });
 
-test('two windows share a conversation, canvases have their own, and a message that fails waits', async (context) => {
-  const { endpoint, setup, page: before } = await applicationWithModel(context);
-  let page = before;
-  await openChat(page);
+test('two windows share a conversation, canvases have their own, and a message that fails waits', async () => {
+  await beginConversation(page);
 
   // A second window only looks on.
-  endpoint.play({ pieces: ['Once', { wait: 12_000 }, ' upon a time'] });
+  const watched = Promise.withResolvers<void>();
+  endpoint.play({ pieces: ['Once', { until: watched.promise }, ' upon a time'] });
   await sayInChat(page, 'Tell me a story');
   await seenInChat(page, 'Once');
   const other = await openAnotherWindow(page);
@@ -87,6 +74,7 @@ test('two windows share a conversation, canvases have their own, and a message t
   await openChat(other);
   await seenInChat(other, 'Tell me a story');
   await other.locator('.agent-chat ::-p-text(另一个窗口正在使用这段对话)').wait();
+  watched.resolve();
   await seenInChat(page, 'upon a time');
   await seenInChat(other, 'upon a time');
   await other.close();
@@ -94,30 +82,28 @@ test('two windows share a conversation, canvases have their own, and a message t
   // What can't be sent when its turn comes stays there, also after a restart.
   await page.locator('::-p-text(写文字)').click();
   await page.locator('[data-action-ui-id="canvas.text-node.add-to-chat"]').click();
-  endpoint.play({ pieces: ['Slowly', { wait: 3000 }, ' done'] }, { pieces: ['Last.'] });
+  const written = Promise.withResolvers<void>();
+  endpoint.play({ pieces: ['Slowly', { until: written.promise }, ' done'] }, { pieces: ['Last.'] });
+  const asked = endpoint.requests.length;
   await page.waitForSelector('.chat-composer .chat-chip');
   await page.locator('.chat-composer [data-reference-remove]').click();
   await sayInChat(page, 'Take your time');
   await seenInChat(page, 'Slowly');
   await page.click('[data-action-ui-id="canvas.text-node.add-to-chat"]');
   await page.waitForSelector('.chat-composer .chat-chip');
-  for (const words of [' shorten it', 'and then this']) {
-    await page.click(FIELD);
-    await page.keyboard.type(words);
-    await page.keyboard.press('Enter');
-  }
+  for (const words of [' shorten it', 'and then this']) await addInChat(page, words);
   await page.waitForSelector('.chat-queue li:nth-child(2)');
   await page.click('[data-action-ui-id="canvas.text-node.delete"]');
+  await page.waitForFunction(() => !document.querySelector('[data-node-id]'));
+  written.resolve();
   await seenInChat(page, 'Last.');
   await page.waitForSelector('.chat-queue ::-p-text(shorten it)');
-  assert.equal(endpoint.requests.length, 3);
-  await new Promise((resolve) => setTimeout(resolve, 1500));
+  assert.equal(endpoint.requests.length, asked + 2);
+  await isSaidInProject(page, 'Last.');
   await setup.kill();
   page = await setup.start();
   await openChat(page);
   await page.waitForSelector('.chat-queue ::-p-text(shorten it)');
-  await new Promise((resolve) => setTimeout(resolve, 500));
-  assert.equal(endpoint.requests.length, 3);
 
   // Files that are on their way arrive where they were asked for.
   const large = join(setup.folder, 'large.bin');
@@ -125,26 +111,21 @@ test('two windows share a conversation, canvases have their own, and a message t
   const shown = await page.$eval('.agent-chat-header h2', (heading) => heading.textContent);
   const files = await page.waitForSelector<'input'>('[data-testid="chat-files"]' as 'input');
   await files!.uploadFile(large);
-  const choose = async (entry: string) => {
-    await page.click('[data-action-ui-id="chat.threads"]');
-    await page.locator(`[role="menu"] ::-p-text(${entry})`).click();
-  };
-  await choose('新建对话');
-  await page.locator('.agent-chat ::-p-text(说出你想做的)').wait();
+  await beginConversation(page);
   assert.equal(await page.$('.chat-composer .chat-chip'), null);
-  await choose(shown!);
+  await chooseInChat(page, shown!);
   await page.waitForSelector('.chat-composer .chat-chip ::-p-text(large.bin)');
 
   // A conversation of another canvas opens that canvas.
   const title = () => page.$eval('.agent-chat-header h2', (heading) => heading.textContent);
-  const first = await title();
+  const known = await title();
   await page.evaluate(async () => {
     const projectId = localStorage.getItem('quillion:active-project') ?? 'default';
     await window.localBackend!.projectCanvasCreate!({ projectId, canvasId: 'second', displayName: 'Second' });
     window.dispatchEvent(new CustomEvent('quillion:canvas-open', { detail: { canvasId: 'second' } }));
   });
   await page.locator('.agent-chat ::-p-text(说出你想做的)').wait();
-  await page.click('[data-action-ui-id="chat.threads"]');
-  await page.locator(`[role="menu"] ::-p-text(${first})`).click();
+  await chooseInChat(page, known!);
   await seenInChat(page, 'Last.');
+  assert.equal(endpoint.requests.length, asked + 2, 'nothing is sent by itself');
 });

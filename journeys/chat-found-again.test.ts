@@ -88,10 +88,12 @@ test('a branch holds what was said up to its answer, and one that is at work is 
 
   await choose('Summer');
   await called('Summer');
-  endpoint.play({ pieces: ['Slowly', { wait: 1500 }, ' done'] });
+  const tried = Promise.withResolvers<void>();
+  endpoint.play({ pieces: ['Slowly', { until: tried.promise }, ' done'] });
   await say('Take your time');
   await sees('Slowly');
   await choose('归档当前对话');
+  tried.resolve();
   await sees('Slowly done');
   assert.equal(await heading(), 'Summer');
 });
@@ -173,24 +175,33 @@ test('two that answer at the same time keep their answers, their drafts and thei
   const long = Array.from({ length: 60 }, (_, line) => `Line ${line}.`).join('\n\n');
   await choose('新建对话');
   await rename('First');
-  endpoint.play({ pieces: [long, { wait: 8000 }, '\n\nThe first is done.'] });
+  const looked = Promise.withResolvers<void>();
+  endpoint.play({ pieces: [long, { until: looked.promise }, '\n\nThe first is done.'] });
   await say('one');
   await sees('Line 59.');
   await page.hover('.chat-messages');
   await page.mouse.wheel({ deltaY: -600 });
   await draft('for the first');
-  await new Promise((resolve) => setTimeout(resolve, 800));
-  const left = await place();
+  // It is a place to come back to once it is kept.
+  const left = await until(async () => {
+    const kept = Number((await storedAs('First')).scrollTop);
+    return kept > 0 && Math.abs(kept - (await place())) < 2 && kept;
+  }, 'the place of the first');
 
   await choose('新建对话');
-  endpoint.play({ pieces: ['The second', { wait: 4000 }, ' is done.'] });
+  endpoint.play({ pieces: ['The second', { until: looked.promise }, ' is done.'] });
   await say('不要生成标题，two');
   await sees('The second');
   await draft('for the second');
   await choose('First');
   await until(async () => (await field()) === 'for the first', 'the first draft', field);
-  await until(async () => Math.abs((await place()) - left) < 40, `the place ${left} of the first`, place);
+  await until(
+    async () => Math.abs((await place()) - Number(left)) < 40,
+    `the place ${left} of the first`,
+    place,
+  );
   await choose('新建创作对话');
+  looked.resolve();
   await sees('The second is done.');
   assert.equal(await field(), 'for the second');
   await choose('First');

@@ -8,6 +8,7 @@ import {
   startChatEndpoint,
 } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { applicationCanvas, type Hooks } from './canvas-page.ts';
+import { until } from './until.ts';
 
 const FIELD = '.chat-composer-text';
 
@@ -25,6 +26,12 @@ export async function openChat(page: Page): Promise<void> {
   await page.waitForSelector(FIELD);
 }
 
+/** After another start: it is there again where it was open before. */
+export async function showChat(page: Page): Promise<void> {
+  await page.waitForSelector('.canvas-view');
+  if (!(await page.$('.agent-chat'))) await openChat(page);
+}
+
 export async function sayInChat(page: Page, text: string): Promise<void> {
   await page.waitForSelector('[data-action-ui-id="chat.send"]');
   await page.click(FIELD);
@@ -38,6 +45,45 @@ export async function addInChat(page: Page, text: string): Promise<void> {
   await page.keyboard.type(text);
   await page.keyboard.press('Enter');
 }
+
+/** For the answer that is under way, before anything that waits. */
+export async function addAtOnceInChat(page: Page, text: string): Promise<void> {
+  await page.click(FIELD);
+  await page.keyboard.type(text);
+  await page.keyboard.down('Control');
+  await page.keyboard.press('Enter');
+  await page.keyboard.up('Control');
+}
+
+/** Who answers from then on. */
+export async function chooseModelInChat(page: Page, label: string): Promise<void> {
+  await page.locator('[data-action-ui-id="chat.model"]:enabled').click();
+  await page.locator(`[role^="menuitem"] ::-p-text(${label})`).click();
+}
+
+/** Another conversation by its title, or one of the things that can be done with this one. */
+export async function chooseInChat(page: Page, entry: string): Promise<void> {
+  await page.locator('[data-action-ui-id="chat.threads"]').click();
+  await page.locator(`[role="menu"] ::-p-text(${entry})`).click();
+}
+
+/** Nothing of what was said before is in sight of it. */
+export async function beginConversation(page: Page): Promise<void> {
+  await chooseInChat(page, '新建对话');
+  await page.waitForSelector('.agent-chat ::-p-text(说出你想做的)');
+}
+
+/** Waits until the project has what is seen: it gets it a moment later. */
+export const isSaidInProject = (page: Page, text: string): Promise<unknown> =>
+  until(
+    () =>
+      page.evaluate(async (words) => {
+        const projectId = localStorage.getItem('quillion:active-project') ?? 'default';
+        const all = await window.localBackend!.projectAgentConversations!({ projectId });
+        return JSON.stringify(all).includes(words);
+      }, text),
+    `“${text}” in the project`,
+  );
 
 export const seenInChat = (page: Page, text: string) =>
   page.waitForSelector(`.chat-messages ::-p-text(${text})`);

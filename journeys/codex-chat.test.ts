@@ -2,30 +2,39 @@
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { delimiter, join, resolve } from 'node:path';
-import { test } from 'node:test';
+import { after, test } from 'node:test';
 import { openApplicationSetup } from './application-setup.ts';
-import { openChat, sayInChat, seenInChat } from './chat.ts';
+import { beginConversation, chooseModelInChat, openChat, sayInChat, seenInChat, showChat } from './chat.ts';
 
-const CODEX = { id: 'codex-cli', kind: 'cli', enabled: true, model: 'sees', enabledModels: ['sees'] };
+const setup = await openApplicationSetup();
+after(() => setup.close());
+const log = join(setup.folder, 'codex.log');
+const programsOf = (name: string) => resolve(import.meta.dirname, `../stand-ins/${name}/bin`);
+Object.assign(setup.environment, {
+  PATH: [programsOf('codex'), programsOf('antigravity'), process.env.PATH].join(delimiter),
+  CODEX_HOME: join(setup.folder, 'codex'),
+  CODEX_STAND_IN_LOG: log,
+});
+let page = await setup.start();
 
-test('Codex answers in the panel, changes the canvas, and goes on after a crash and a restart', async (context) => {
-  const setup = await openApplicationSetup();
-  context.after(() => setup.close());
-  const log = join(setup.folder, 'codex.log');
-  setup.environment.PATH = `${resolve(import.meta.dirname, '../stand-ins/codex/bin')}${delimiter}${process.env.PATH}`;
-  setup.environment.CODEX_HOME = join(setup.folder, 'codex');
-  setup.environment.CODEX_STAND_IN_LOG = log;
+const say = (text: string) => sayInChat(page, text);
+const sees = (text: string) => seenInChat(page, text);
+
+await page.evaluate(async () => {
+  const backend = window.localBackend!;
+  await backend.agentProviderSettings!();
+  const agent = { kind: 'cli', enabled: true };
+  for (const [id, model] of [
+    ['antigravity-cli', 'swift'],
+    ['codex-cli', 'sees'],
+  ]) {
+    await backend.saveAgentProviderSettings!({ ...agent, id, model, enabledModels: [model] });
+  }
+});
+await openChat(page);
+
+test('Codex answers in the panel, changes the canvas, and goes on after a crash and a restart', async () => {
   const programs = () => readFileSync(log, 'utf8').match(/^conversation /gm)?.length;
-  let page = await setup.start();
-  const say = (text: string) => sayInChat(page, text);
-  const sees = (text: string) => seenInChat(page, text);
-
-  await page.evaluate(async (codex) => {
-    const backend = window.localBackend!;
-    await backend.agentProviderSettings!();
-    await backend.saveAgentProviderSettings!(codex);
-  }, CODEX);
-  await openChat(page);
   await say('a cat');
   await sees('You said: a cat');
   const node = { id: 'note', type: 'text', position: { x: 40, y: 40 }, text: 'A' };
@@ -52,33 +61,18 @@ test('Codex answers in the panel, changes the canvas, and goes on after a crash 
 
   await setup.kill();
   page = await setup.start();
-  await openChat(page);
+  await showChat(page);
   await say('a dog');
   await sees('You said: a cat, use canvas.edit');
 });
 
-test('another command-line agent answers in the panel as well', async (context) => {
-  const setup = await openApplicationSetup();
-  context.after(() => setup.close());
-  setup.environment.PATH = `${resolve(import.meta.dirname, '../stand-ins/antigravity/bin')}${delimiter}${process.env.PATH}`;
-  const page = await setup.start();
-  const agent = {
-    id: 'antigravity-cli',
-    kind: 'cli',
-    enabled: true,
-    model: 'swift',
-    enabledModels: ['swift'],
-  };
-  await page.evaluate(async (chosen) => {
-    const backend = window.localBackend!;
-    await backend.agentProviderSettings!();
-    await backend.saveAgentProviderSettings!(chosen);
-  }, agent);
-  await openChat(page);
-  await sayInChat(page, 'a cat');
-  await seenInChat(page, 'You said: a cat');
-  await sayInChat(page, 'a dog');
-  await seenInChat(page, 'You said: a cat, a dog');
-  await sayInChat(page, 'die');
-  await seenInChat(page, '命令行 Agent 意外退出');
+test('another command-line agent answers in the panel as well', async () => {
+  await beginConversation(page);
+  await chooseModelInChat(page, 'Swift');
+  await say('a cat');
+  await sees('You said: a cat');
+  await say('a dog');
+  await sees('You said: a cat, a dog');
+  await say('die');
+  await sees('命令行 Agent 意外退出');
 });

@@ -45,7 +45,7 @@ test('the menu of models offers one that speaks, and then the card says the word
   await action('download.agree').click();
   await until(() => page.$('::-p-text(下载已完成)'), 'the model');
   await shown('2-fetched');
-  await page.locator('[role="menu"] ::-p-text(Qwen3-TTS)').setTimeout(15000).click();
+  await page.locator('[role="menu"] ::-p-text(Qwen3-TTS)').click();
   await shown('3-chosen');
   await action('canvas.audio-node.generate').click();
   const sound = async () => {

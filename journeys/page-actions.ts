@@ -18,6 +18,16 @@ export async function openAnotherWindow(page: Page): Promise<Page> {
   return other!;
 }
 
+/** As its user does it from the menu. */
+export async function reloadWindow(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    Object.assign(window, { isOld: true });
+    return window.localBackend!.reloadWorkspaceWindow!();
+  });
+  await page.waitForFunction(() => !('isOld' in window));
+  await page.waitForSelector('.canvas-view');
+}
+
 /** For whoever looks at them afterwards: where `SHOTS` names a folder. */
 export async function takeShot(page: Pick<Page, 'screenshot'>, name: string): Promise<void> {
   const folder = process.env.SHOTS;

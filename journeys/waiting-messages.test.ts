@@ -2,7 +2,17 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../renderer/settings/model-catalog-event.ts';
-import { addOtherModel, applicationWithModel, openChat, sayInChat, seenInChat } from './chat.ts';
+import {
+  addInChat,
+  addOtherModel,
+  applicationWithModel,
+  beginConversation,
+  chooseInChat,
+  chooseModelInChat,
+  openChat,
+  sayInChat,
+  seenInChat,
+} from './chat.ts';
 import { action } from './page-actions.ts';
 import { until } from './until.ts';
 
@@ -11,19 +21,10 @@ await addOtherModel(page, endpoint);
 await openChat(page);
 
 const press = (id: string) => page.locator(`${action(id)}:enabled`).click();
-const chooseModel = async (label: string) => {
-  await press('chat.model');
-  await page.locator(`[role^="menuitem"] ::-p-text(${label})`).click();
-};
-const choose = async (entry: string) => {
-  await press('chat.threads');
-  await page.locator(`[role="menu"] ::-p-text(${entry})`).click();
-};
+const chooseModel = (label: string) => chooseModelInChat(page, label);
 /** While something is being answered. */
 const sayMeanwhile = async (text: string) => {
-  await page.click('.chat-composer-text');
-  await page.keyboard.type(text);
-  await page.keyboard.press('Enter');
+  await addInChat(page, text);
   await page.waitForSelector('.chat-queue li');
 };
 const models = () => endpoint.requests.map(({ body }) => body.model);
@@ -37,13 +38,12 @@ test('a message that waits goes to its own model while another conversation is i
   await sayMeanwhile('and another one');
   await chooseModel('Other Model');
   await page.locator('.chat-queue ::-p-text(Stand In)').wait();
-  await choose('新建对话');
-  await page.locator('.agent-chat ::-p-text(说出你想做的)').wait();
+  await beginConversation(page);
   told.resolve();
   await until(() => endpoint.requests.length === 2, 'the message that waited');
   assert.deepEqual(models(), ['stand-in', 'stand-in']);
   assert.equal(await page.$('.chat-messages ::-p-text(And this.)'), null);
-  await choose('A talk with');
+  await chooseInChat(page, 'A talk with');
   await seenInChat(page, 'And this.');
   assert.equal(await page.$('.chat-queue'), null);
 });

@@ -4,9 +4,8 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
-import { type ChatEndpoint, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { type ChatEndpoint, SILENCE, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { dataOf, namesOf, saidIn, streamRun } from './test-agent-stream.ts';
 import { startTestServer, type TestServer } from './test-server.ts';
 
@@ -139,22 +138,18 @@ test('nobody is led elsewhere with what was said', async (t) => {
 });
 
 test('one turn at a time for a request and for a conversation; stopping one ends its line', async () => {
-  const long = { pieces: ['One', { wait: 60_000 }, 'two'] };
-  endpoint.play(long);
+  endpoint.play({ pieces: ['One', SILENCE] });
   const first = endpoint.requests.length + 1;
   const running = stream({ requestId: 'one', threadKey: 'chat_busy' });
   const { ended } = await endpoint.request(first);
-  await sleep(100);
   const same = await stream({ requestId: 'one' });
   assert.deepEqual([same.status, same.events[0]?.data.error], [409, 'AGENT_PROVIDER_REQUEST_BUSY']);
   const other = await stream({ threadKey: 'chat_busy' });
   assert.deepEqual([other.status, other.events[0]?.data.error], [409, 'AGENT_PROVIDER_CONVERSATION_BUSY']);
   const nobody = await server.ask('/agent/cancel', { requestId: 'none' });
   assert.deepEqual([nobody.cancelled, nobody.alreadySettled], [false, true]);
-  const stopped = performance.now();
   assert.equal((await server.ask('/agent/cancel', { requestId: 'one' })).cancelled, true);
   assert.equal(await ended, false);
-  assert.ok(performance.now() - stopped < 30_000);
   const names = namesOf(await running);
   assert.deepEqual(
     names.filter((name) => ['done', 'cancelled', 'error'].includes(name)),

@@ -27,6 +27,9 @@ export type Piece =
   /** The line breaks. */
   | { cut: true };
 
+/** The rest is never said: whoever waits for it has to stop. */
+export const SILENCE: Piece = { until: new Promise(() => {}) };
+
 export interface ChatAnswer {
   /** A refusal with this body, in place of an answer. */
   status?: number;
@@ -72,6 +75,8 @@ const ASIDES: readonly (readonly [request: string, answer: ChatAnswer])[] = [
   [JSON.stringify(MEMORY_INSTRUCTION).slice(1, 100), { pieces: ['{"memories":[]}'] }],
   [JSON.stringify(SKILL_INSTRUCTION).slice(1, 100), { pieces: ['{"skip":true}'] }],
 ];
+/** A busy machine may take its time. */
+const PATIENCE_MS = 120_000;
 const USUAL: ChatAnswer = { pieces: ['Hello', ' from', ' the stand-in.'] };
 
 export async function startChatEndpoint(): Promise<ChatEndpoint> {
@@ -135,7 +140,8 @@ export async function startChatEndpoint(): Promise<ChatEndpoint> {
       verdicts.push(...next);
     },
     async request(number) {
-      for (let tries = 0; tries < 600 && requests.length < number; tries += 1) await sleep(50);
+      const deadline = performance.now() + PATIENCE_MS;
+      while (requests.length < number && performance.now() < deadline) await sleep(20);
       const found = requests[number - 1];
       if (!found) throw new Error(`The endpoint was sent ${requests.length} requests, not ${number}.`);
       return found;
@@ -165,7 +171,7 @@ async function play(res: ServerResponse, answer: ChatAnswer, isStream: boolean):
     return;
   }
   if (!isStream) {
-    for (const piece of pieces) if (typeof piece === 'object' && 'wait' in piece) await sleep(piece.wait);
+    for (const piece of pieces) await silenceOf(piece);
     if (res.destroyed) return;
     const message = { role: 'assistant', ...wholeMessage(pieces) };
     res.writeHead(200, { 'Content-Type': 'application/json', ...headers });
@@ -176,8 +182,7 @@ async function play(res: ServerResponse, answer: ChatAnswer, isStream: boolean):
   res.flushHeaders();
   for (const piece of pieces) {
     if (res.destroyed) return;
-    if (typeof piece === 'object' && 'wait' in piece) await sleep(piece.wait);
-    else if (typeof piece === 'object' && 'until' in piece) await piece.until;
+    if (typeof piece === 'object' && ('wait' in piece || 'until' in piece)) await silenceOf(piece);
     else if (typeof piece === 'object' && 'raw' in piece) res.write(piece.raw);
     else if (typeof piece === 'object' && 'cut' in piece) {
       res.destroy();
@@ -187,6 +192,12 @@ async function play(res: ServerResponse, answer: ChatAnswer, isStream: boolean):
   res.write(frame({ choices: [{ delta: {}, finish_reason: finish }] }));
   if (usage) res.write(frame({ choices: [], usage }));
   res.end('data: [DONE]\n\n');
+}
+
+async function silenceOf(piece: Piece): Promise<void> {
+  if (typeof piece !== 'object') return;
+  if ('wait' in piece) await sleep(piece.wait);
+  else if ('until' in piece) await piece.until;
 }
 
 const frame = (value: object) => `data: ${JSON.stringify(value)}\n\n`;
