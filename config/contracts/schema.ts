@@ -1,6 +1,6 @@
 // How a record is said: once, as a schema. Its type (`Of`), its check (`holds`, `required`) and its reading (`read`) follow
-// from it. Members that a schema doesn't name are allowed, and stay. Neither check nor reading copies what is sound, so
-// that unchanged parts of a document stay the same objects.
+// from it, and JSON Schema for callers that can't run it. Members that a schema doesn't name are allowed, and stay. Neither
+// check nor reading copies what is sound, so that unchanged parts of a document stay the same objects.
 import { isCount, isFiniteNumber, isLabelUpTo, isObject, type JsonObject } from './json-values.ts';
 
 export interface Schema<T> {
@@ -10,6 +10,8 @@ export interface Schema<T> {
   readonly known: (value: unknown) => T | undefined;
   /** The code of the first part that breaks its rule, where that part has one of its own. */
   readonly fault?: (value: unknown) => string | undefined;
+  /** The same as JSON Schema, as far as that can say it. */
+  readonly json?: JsonObject;
 }
 
 export interface Optional<T> extends Schema<T | undefined> {
@@ -19,7 +21,7 @@ export interface Optional<T> extends Schema<T | undefined> {
 /** The type that a schema says. */
 export type Of<Said> = Said extends Schema<infer T> ? T : never;
 
-type Members = Readonly<Record<string, Schema<unknown>>>;
+export type Members = Readonly<Record<string, Schema<unknown>>>;
 type Absentable<M> = { [Name in keyof M]: M[Name] extends Optional<unknown> ? Name : never }[keyof M];
 type Plain<T> = { [Name in keyof T]: T[Name] };
 export type RecordOf<M> = Plain<
@@ -42,44 +44,62 @@ export function required<T>(schema: Schema<T>, value: unknown, code: string): T 
  */
 export const read = <T>(schema: Schema<T>, value: unknown): T | undefined => schema.known(value);
 
-const kind = <T>(test: (value: unknown) => value is T): Schema<T> => ({
+const kind = <T>(test: (value: unknown) => value is T, json: JsonObject): Schema<T> => ({
   test,
   known: (value) => (test(value) ? value : undefined),
+  json,
 });
 
-export const text = kind((value): value is string => typeof value === 'string');
-export const number = kind(isFiniteNumber);
-export const flag = kind((value): value is boolean => typeof value === 'boolean');
-export const object = kind<JsonObject>(isObject);
+export const text = kind((value): value is string => typeof value === 'string', { type: 'string' });
+export const number = kind(isFiniteNumber, { type: 'number' });
+export const flag = kind((value): value is boolean => typeof value === 'boolean', { type: 'boolean' });
+export const object = kind<JsonObject>(isObject, { type: 'object' });
 /** Whatever JSON holds. Who uses it checks it. */
 export const anything: Schema<unknown> = { test: (value) => value !== undefined, known: (value) => value };
 /** The same where callers are told what to send: whoever takes it converts it, or has rules of its own for it. */
 export const loose = <T>(): Schema<T> => ({ test: () => true, known: (value) => value as T | undefined });
 
 export const oneOf = <const Value extends string | number | boolean | null>(...values: readonly Value[]) =>
-  kind((value): value is Value => values.includes(value as Value));
+  kind((value): value is Value => values.includes(value as Value), {
+    ...(values.every((value) => typeof value === 'string') && { type: 'string' }),
+    enum: values,
+  });
 
-/** A rule beyond the kind of a value. Reading doesn't ask for it. */
-export const where = <T>(schema: Schema<T>, rule: (value: T) => boolean): Schema<T> => ({
+/** A rule beyond the kind of a value, perhaps in the words of JSON Schema as well. Reading doesn't ask for it. */
+export const where = <T>(schema: Schema<T>, rule: (value: T) => boolean, json?: JsonObject): Schema<T> => ({
   test: (value) => schema.test(value) && rule(value as T),
   known: schema.known,
   fault: schema.fault,
+  json: { ...schema.json, ...json },
 });
 
-export const textUpTo = (most: number): Schema<string> => where(text, (value) => value.length <= most);
-export const labelUpTo = (most: number): Schema<string> => where(text, (value) => isLabelUpTo(value, most));
-export const textLike = (pattern: RegExp): Schema<string> => where(text, (value) => pattern.test(value));
-export const between = (least: number, most: number): Schema<number> =>
-  where(number, (value) => value >= least && value <= most);
+/** Told to whoever has to fill it in. */
+export const described = <Said extends Schema<unknown>>(schema: Said, description: string): Said => ({
+  ...schema,
+  json: { ...schema.json, description },
+});
+
+export const textUpTo = (most: number, least = 0): Schema<string> =>
+  where(text, ({ length }) => length >= least && length <= most, {
+    ...(least > 0 && { minLength: least }),
+    maxLength: most,
+  });
+export const labelUpTo = (most: number): Schema<string> =>
+  where(text, (value) => isLabelUpTo(value, most), { minLength: 1, maxLength: most });
+export const textLike = (pattern: RegExp): Schema<string> =>
+  where(text, (value) => pattern.test(value), { pattern: pattern.source });
+export const between = (minimum: number, maximum: number): Schema<number> =>
+  where(number, (value) => value >= minimum && value <= maximum, { minimum, maximum });
 export const wholeBetween = (least: number, most: number): Schema<number> =>
-  where(between(least, most), Number.isSafeInteger);
+  where(between(least, most), Number.isSafeInteger, { type: 'integer' });
 /** A whole number from 0. */
-export const count: Schema<number> = where(number, isCount);
+export const count: Schema<number> = where(number, isCount, { type: 'integer', minimum: 0 });
 
 export const optional = <T>(schema: Schema<T>): Optional<T> => ({
   test: (value) => value === undefined || schema.test(value),
   known: schema.known,
   fault: (value) => (value === undefined ? undefined : schema.fault?.(value)),
+  json: schema.json,
   mayBeAbsent: true,
 });
 
@@ -98,8 +118,14 @@ export const coded = <Said extends Schema<unknown>>(code: string, schema: Said):
 export function record<const M extends Members>(members: M): Schema<RecordOf<M>> & { readonly members: M } {
   const names = Object.keys(members);
   const schemas = Object.values(members);
+  const required = names.filter((name) => !('mayBeAbsent' in members[name]!));
   return {
     members,
+    json: {
+      type: 'object',
+      properties: Object.fromEntries(names.map((name, index) => [name, schemas[index]!.json ?? {}])),
+      ...(required.length > 0 && { required }),
+    },
     test(value) {
       if (!isObject(value)) return false;
       for (let index = 0; index < names.length; index += 1) {
@@ -134,6 +160,7 @@ export function closed<const M extends Members>(members: M): Schema<RecordOf<M>>
   const open = record(members);
   return {
     ...open,
+    json: { ...open.json, additionalProperties: false },
     test: (value) =>
       open.test(value) && Object.keys(value as object).every((name) => Object.hasOwn(members, name)),
   };
@@ -153,6 +180,12 @@ export const list = <T>(
     return known.filter((each) => each !== undefined);
   },
   fault: (value) => (Array.isArray(value) ? faultAmong(schema, value) : undefined),
+  json: {
+    type: 'array',
+    items: schema.json ?? {},
+    ...(least > 0 && { minItems: least }),
+    ...(Number.isFinite(most) && { maxItems: most }),
+  },
 });
 
 function faultAmong(schema: Schema<unknown>, values: readonly unknown[]): string | undefined {
@@ -170,10 +203,12 @@ export const byName = <T>(schema: Schema<T>): Schema<Readonly<Record<string, T>>
     return Object.fromEntries(entries.filter(([, each]) => each !== undefined)) as Record<string, T>;
   },
   fault: (value) => (isObject(value) ? faultAmong(schema, Object.values(value)) : undefined),
+  json: { type: 'object', additionalProperties: schema.json ?? {} },
 });
 
 /** The first of them that holds; for reading, the first that knows the value. */
 export const either = <One, Other>(one: Schema<One>, other: Schema<Other>): Schema<One | Other> => ({
   test: (value) => one.test(value) || other.test(value),
   known: (value) => (other.test(value) ? (value as Other) : (one.known(value) ?? other.known(value))),
+  json: { anyOf: [one.json ?? {}, other.json ?? {}] },
 });

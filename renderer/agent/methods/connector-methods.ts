@@ -8,15 +8,15 @@ import {
 } from '../../../config/contracts/agents/connector-contract.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonBlank, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { flag, list, object, oneOf, optional, textLike, textUpTo } from '../../../config/contracts/schema.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { AgentMethod } from './agent-method.ts';
 import { invalidParam } from './agent-method.ts';
 import { CONNECTORS_CHANGED } from './connector-tools.ts';
 import { changing, reading } from './method-rows.ts';
-import { ANY_OBJECT, FLAG, list, type Schema, text } from './parameter-schemas.ts';
 
-const ID: Schema = { type: 'string', pattern: CATALOG_ADAPTER_ID_PATTERN };
-const CURSOR = text(CONNECTOR_LIMITS.cursor);
+const ID = textLike(new RegExp(CATALOG_ADAPTER_ID_PATTERN));
+const PAGE = { id: ID, cursor: optional(textUpTo(CONNECTOR_LIMITS.cursor)) };
 
 function operationOf<Name extends keyof LocalBackend>(backend: LocalBackend, name: Name) {
   const operation = backend[name];
@@ -56,22 +56,19 @@ export function createConnectorMethods(refreshTools: () => Promise<void>): reado
     reading({
       method: 'connector.resources_list',
       description: 'List what a connector offers to read. Go on with the cursor of the last answer.',
-      properties: { id: ID, cursor: CURSOR },
-      required: ['id'],
+      parameters: PAGE,
       read: (params, { backend }) => operationOf(backend, 'connectorResourcesList')(page(params)),
     }),
     reading({
       method: 'connector.resource_templates_list',
       description: 'List the forms of address by which a connector can be read.',
-      properties: { id: ID, cursor: CURSOR },
-      required: ['id'],
+      parameters: PAGE,
       read: (params, { backend }) => operationOf(backend, 'connectorResourceTemplatesList')(page(params)),
     }),
     reading({
       method: 'connector.resources_read',
       description: 'Read something that a connector offers, by its uri.',
-      properties: { id: ID, uri: text(CONNECTOR_LIMITS.resourceUri, 1) },
-      required: ['id', 'uri'],
+      parameters: { id: ID, uri: textUpTo(CONNECTOR_LIMITS.resourceUri, 1) },
       read: (params, { backend }) =>
         operationOf(
           backend,
@@ -82,22 +79,19 @@ export function createConnectorMethods(refreshTools: () => Promise<void>): reado
       method: 'connector.register',
       description:
         'Connect a server of tools: a program of this machine (stdio, with command and args), or an address (http, sse). The user confirms it. Its tools can be used from the next turn on. Keys are entered in the settings, never here.',
-      properties: {
+      parameters: {
         id: ID,
-        label: text(CONNECTOR_LIMITS.label, 1),
-        transport: { type: 'string', enum: CONNECTOR_TRANSPORTS },
-        command: text(CONNECTOR_LIMITS.command),
-        args: list(text(CONNECTOR_LIMITS.argument), CONNECTOR_LIMITS.args, 0),
-        url: text(CONNECTOR_LIMITS.url),
-        headers: ANY_OBJECT,
-        note: text(CONNECTOR_LIMITS.note),
+        label: textUpTo(CONNECTOR_LIMITS.label, 1),
+        transport: oneOf(...CONNECTOR_TRANSPORTS),
+        command: optional(textUpTo(CONNECTOR_LIMITS.command)),
+        args: optional(list(textUpTo(CONNECTOR_LIMITS.argument), 0, CONNECTOR_LIMITS.args)),
+        url: optional(textUpTo(CONNECTOR_LIMITS.url)),
+        headers: optional(object),
+        note: optional(textUpTo(CONNECTOR_LIMITS.note)),
       },
-      required: ['id', 'label', 'transport'],
       check(params) {
-        const id = idOf(params);
-        const isTransport = CONNECTOR_TRANSPORTS.some((known) => known === params.transport);
-        if (!isNonBlank(params.label) || !isTransport) throw invalidParam('connector.register');
-        return { ...params, id };
+        if (!isNonBlank(params.label)) throw invalidParam('connector.register');
+        return { ...params, id: idOf(params) };
       },
       change: async (connector, { backend }) =>
         told(await operationOf(backend, 'connectorCreate')(connector as never)),
@@ -105,20 +99,14 @@ export function createConnectorMethods(refreshTools: () => Promise<void>): reado
     changing({
       method: 'connector.toggle',
       description: 'Use a connector or leave it aside.',
-      properties: { id: ID, enabled: FLAG },
-      required: ['id', 'enabled'],
-      check(params) {
-        const { enabled } = params;
-        if (typeof enabled !== 'boolean') throw invalidParam('connector.toggle');
-        return { id: idOf(params), enabled };
-      },
+      parameters: { id: ID, enabled: flag },
+      check: ({ id, enabled }) => ({ id: idOf({ id }), enabled }),
       change: async (change, { backend }) => told(await operationOf(backend, 'connectorToggle')(change)),
     }),
     changing({
       method: 'connector.remove',
       description: 'Remove a connector that the user has added.',
-      properties: { id: ID },
-      required: ['id'],
+      parameters: { id: ID },
       check: (params) => ({ id: idOf(params) }),
       change: async (one, { backend }) => told(await operationOf(backend, 'connectorRemove')(one)),
     }),

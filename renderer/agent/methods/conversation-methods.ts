@@ -9,6 +9,7 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import { textUpTo } from '../../../config/contracts/schema.ts';
 import {
   changeStoredConversation,
   deleteStoredConversation,
@@ -17,10 +18,9 @@ import {
 import type { MethodCall } from './agent-method.ts';
 import { invalidParam } from './agent-method.ts';
 import { changing, reading } from './method-rows.ts';
-import { text } from './parameter-schemas.ts';
 
 const MAX_TITLE = 120;
-const ID = text(240, 1);
+const ID = textUpTo(240, 1);
 
 async function listed({ backend, place }: MethodCall) {
   const index = await backend.projectAgentSessionIndex?.({ projectId: place.projectId });
@@ -70,7 +70,7 @@ async function withStatus(conversationId: string, status: 'open' | 'closed', cal
   return { ...facts, status: conversation?.status ?? null, verified, unknown: !verified };
 }
 
-const ONE = { properties: { conversationId: ID }, required: ['conversationId'], check: idOf };
+const ONE = { parameters: { conversationId: ID }, check: idOf };
 
 export const CONVERSATION_METHODS = [
   reading({
@@ -81,11 +81,10 @@ export const CONVERSATION_METHODS = [
   changing({
     method: 'conversation.rename',
     description: 'Give a conversation another title.',
-    properties: { conversationId: ID, title: text(MAX_TITLE, 1) },
-    required: ['conversationId', 'title'],
+    parameters: { conversationId: ID, title: textUpTo(MAX_TITLE, 1) },
     check(params) {
       const { title } = params;
-      if (!isNonBlank(title) || title.length > MAX_TITLE) throw invalidParam('title');
+      if (!isNonBlank(title)) throw invalidParam('title');
       return { conversationId: idOf(params), title: title.trim() };
     },
     async change({ conversationId, title: requestedTitle }, call) {

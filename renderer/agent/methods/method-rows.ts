@@ -6,10 +6,18 @@ import {
   type ReadingToolName,
   type ToolName,
 } from '../../../config/contracts/agents/agent-tools.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
-import { type AgentMethod, type MethodCall, type MethodPreview, withOwnParamsOnly } from './agent-method.ts';
+import { validateArguments } from '../../../config/contracts/agents/tool-arguments.ts';
+import { messageOf } from '../../../config/contracts/failure.ts';
+import { type JsonObject, withoutAbsent } from '../../../config/contracts/json-values.ts';
+import { closed, type Members, type RecordOf } from '../../../config/contracts/schema.ts';
+import {
+  type AgentMethod,
+  invalidParam,
+  type MethodCall,
+  type MethodPreview,
+  withOwnParamsOnly,
+} from './agent-method.ts';
 import { withHostReceipt } from './host-receipt.ts';
-import { closed, type Schema } from './parameter-schemas.ts';
 
 export interface OwnMethod extends Omit<AgentMethod, 'declaration' | 'mutates' | 'pluginId'> {
   readonly method: ToolName;
@@ -31,41 +39,58 @@ export function ownMethod({ method, description, inputSchema, ...does }: OwnMeth
   });
 }
 
-interface Row<Name extends ToolName> {
+interface Row<Name extends ToolName, Taken extends Members> {
   readonly method: Name;
   readonly description: string;
-  readonly properties?: Schema;
-  readonly required?: readonly string[];
+  /** Each by its name. Whatever else a call brings is refused. */
+  readonly parameters?: Taken;
 }
 
-const declared = ({ method, description, properties = {}, required }: Row<ToolName>) => ({
-  method,
-  description,
-  inputSchema: closed(properties, required),
-});
+/** As a model is told what a call takes, and as the method gets it: checked, and of the types that were said. */
+function declared<Taken extends Members>({ method, description, parameters }: Row<ToolName, Taken>) {
+  const { json: inputSchema = {} } = closed(parameters ?? {});
+  return {
+    own: { method, description, inputSchema },
+    taken(params: JsonObject): RecordOf<Taken> {
+      const given = withoutAbsent(params);
+      try {
+        validateArguments(inputSchema, given, '');
+      } catch (error) {
+        throw invalidParam(messageOf(error).replace(/^\./, ''));
+      }
+      return given as RecordOf<Taken>;
+    },
+  };
+}
 
-export const reading = (
-  row: Row<ReadingToolName> & { read(params: JsonObject, call: MethodCall): Promise<unknown> | unknown },
-): AgentMethod =>
-  ownMethod({
-    ...declared(row),
-    execute: async (params, call) => ({ data: await row.read(params, call) }),
+export function reading<const Taken extends Members = Record<never, never>>(
+  row: Row<ReadingToolName, Taken> & {
+    read(params: RecordOf<Taken>, call: MethodCall): Promise<unknown> | unknown;
+  },
+): AgentMethod {
+  const { own, taken } = declared(row);
+  return ownMethod({
+    ...own,
+    execute: async (params, call) => ({ data: await row.read(taken(params), call) }),
   });
+}
 
 /** Checked twice: before the user is asked, and before it is done. */
-export const changing = <Checked>(
-  row: Row<ChangingToolName> & {
-    check(params: JsonObject): Checked;
+export function changing<Checked, const Taken extends Members = Record<never, never>>(
+  row: Row<ChangingToolName, Taken> & {
+    check(params: RecordOf<Taken>): Checked;
     change(checked: Checked, call: MethodCall): Promise<unknown>;
     /** What the user gets to see, where he is asked. */
     shown?(checked: Checked, call: MethodCall): Promise<Partial<MethodPreview>> | Partial<MethodPreview>;
   },
-): AgentMethod =>
-  ownMethod({
-    ...declared(row),
+): AgentMethod {
+  const { own, taken } = declared(row);
+  return ownMethod({
+    ...own,
     async preview(params, call) {
-      const checked = row.check(params);
+      const checked = row.check(taken(params));
       return { data: { status: 'validation_only' }, ...(await row.shown?.(checked, call)) };
     },
-    execute: async (params, call) => ({ data: await row.change(row.check(params), call) }),
+    execute: async (params, call) => ({ data: await row.change(row.check(taken(params)), call) }),
   });
+}

@@ -1,21 +1,15 @@
 // Packages of plug-ins. One of a program is asked about with the command that would run.
 import { isCatalogAdapterId } from '../../../config/contracts/agents/connector-contract.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import {
-  isCount,
-  isNonBlank,
-  type JsonObject,
-  listOf,
-  objectOf,
-} from '../../../config/contracts/json-values.ts';
+import { isNonBlank, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { count, flag, list, object, optional, textUpTo } from '../../../config/contracts/schema.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { PLUGINS_CHANGED } from '../../plugins/registry-sync.ts';
 import { invalidParam } from './agent-method.ts';
 import { changing } from './method-rows.ts';
-import { ANY_OBJECT, FLAG, list, text, whole } from './parameter-schemas.ts';
 
 const MAX_ARGUMENTS = 32;
-const ID = text(64, 2);
+const ID = textUpTo(64, 2);
 function operationOf<Name extends keyof LocalBackend>(
   backend: LocalBackend,
   name: Name,
@@ -62,16 +56,15 @@ export const PLUGIN_PACKAGE_METHODS = [
     method: 'plugin.install_cli',
     description:
       'Add a program of this machine as a plug-in, with the methods that it offers. The user confirms its command.',
-    properties: {
+    parameters: {
       id: ID,
-      name: text(120, 1),
-      description: text(500),
-      version: text(40),
-      command: text(1024, 1),
-      args: list(text(2048), MAX_ARGUMENTS, 0),
-      methods: list(ANY_OBJECT, 200),
+      name: textUpTo(120, 1),
+      description: optional(textUpTo(500)),
+      version: optional(textUpTo(40)),
+      command: textUpTo(1024, 1),
+      args: optional(list(textUpTo(2048), 0, MAX_ARGUMENTS)),
+      methods: list(object, 1, 200),
     },
-    required: ['id', 'name', 'command', 'methods'],
     check: cliPluginPackage,
     change: async (plugin, { backend }) =>
       told(
@@ -83,23 +76,15 @@ export const PLUGIN_PACKAGE_METHODS = [
   changing({
     method: 'plugin.remove',
     description: 'Remove a plug-in that the user has installed.',
-    properties: { id: ID },
-    required: ['id'],
+    parameters: { id: ID },
     check: (params) => ({ id: idOf(params) }),
     change: async (one, { backend }) => told('remove', one, await operationOf(backend, 'pluginRemove')(one)),
   }),
   changing({
     method: 'plugin.toggle',
     description: 'Use a plug-in in this project or leave it aside.',
-    properties: { id: ID, enabled: FLAG, expectedRevision: whole(0, Number.MAX_SAFE_INTEGER) },
-    required: ['id', 'enabled'],
-    check(params) {
-      const { enabled, expectedRevision } = params;
-      if (typeof enabled !== 'boolean') throw invalidParam('enabled');
-      if (expectedRevision !== undefined && !isCount(expectedRevision))
-        throw invalidParam('expectedRevision');
-      return { id: idOf(params), enabled, expectedRevision };
-    },
+    parameters: { id: ID, enabled: flag, expectedRevision: optional(count) },
+    check: (params) => ({ ...params, id: idOf(params) }),
     async change({ id, enabled, expectedRevision }, { backend, place }) {
       const { projectId } = place;
       const change = operationOf(backend, 'projectSetPluginEnabled');

@@ -1,15 +1,10 @@
 // The settings that an agent may change for the user. What it has written is read back.
 import { failure } from '../../../config/contracts/failure.ts';
-import {
-  equalJson,
-  isObject,
-  type JsonObject,
-  objectOf,
-  pick,
-} from '../../../config/contracts/json-values.ts';
+import { equalJson, type JsonObject, objectOf, pick } from '../../../config/contracts/json-values.ts';
+import { object } from '../../../config/contracts/schema.ts';
 import { applySettingsAuthorityPatch, settingsAuthoritySnapshot } from '../../settings/settings-authority.ts';
+import { invalidParam } from './agent-method.ts';
 import { changing, reading } from './method-rows.ts';
-import { ANY_OBJECT } from './parameter-schemas.ts';
 
 function settingsNow(): JsonObject {
   const snapshot = settingsAuthoritySnapshot();
@@ -29,12 +24,9 @@ export const SETTINGS_METHODS = [
   changing({
     method: 'settings.update',
     description: 'Change settings that settings.read has told: patch is an object of them.',
-    properties: { patch: ANY_OBJECT },
-    required: ['patch'],
+    parameters: { patch: object },
     check({ patch }) {
-      if (!isObject(patch) || Object.keys(patch).length === 0) {
-        throw failure('INVALID_PARAMS', { text: 'INVALID_PARAMS:patch' });
-      }
+      if (Object.keys(patch).length === 0) throw invalidParam('patch');
       return patch;
     },
     async change(requested) {

@@ -9,17 +9,25 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import {
+  closed,
+  count,
+  flag,
+  list,
+  optional,
+  textUpTo,
+  wholeBetween,
+} from '../../../config/contracts/schema.ts';
 import { catalogName, catalogRelativePath } from '../../../config/contracts/values/catalog-names.ts';
 import { utf8Length } from '../../../config/contracts/values/utf8-length.ts';
 import { toBase64 } from '../../backend/binary-read.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { invalidParam } from './agent-method.ts';
 import { changing, reading } from './method-rows.ts';
-import { closed, FLAG, list, text, whole } from './parameter-schemas.ts';
 import { TEXT_WINDOW, textWindow } from './text-window.ts';
 
 export const SKILLS_CHANGED = 'quillion:skills-changed';
-const NAME = text(64, 1);
+const NAME = textUpTo(64, 1);
 const MAX_QUERY = 200;
 
 function operationOf<Name extends keyof LocalBackend>(
@@ -38,12 +46,6 @@ function told(action: string, detail: JsonObject, answer: unknown): unknown {
 }
 
 const nameOf = ({ name }: JsonObject) => ({ name: catalogName(name) });
-
-function flagOf(params: JsonObject, member: string): boolean {
-  const flag = params[member];
-  if (typeof flag !== 'boolean') throw invalidParam(member);
-  return flag;
-}
 
 /** The best first; those that have nothing of it are left out. */
 export function rankSkillsForQuery(skills: readonly JsonObject[], query: string): JsonObject[] {
@@ -127,7 +129,7 @@ export const SKILL_METHODS = [
   reading({
     method: 'skill.catalog',
     description: 'List the skills that are there, or those that fit a query. skill.read_file reads one.',
-    properties: { query: text(MAX_QUERY) },
+    parameters: { query: optional(textUpTo(MAX_QUERY)) },
     async read({ query: given }, { backend }) {
       const catalog = objectOf(await operationOf(backend, 'skillCatalog', CATALOG)());
       if (!isNonBlank(given)) return catalog;
@@ -144,15 +146,14 @@ export const SKILL_METHODS = [
   reading({
     method: 'skill.read_file',
     description: 'Read a file of a skill; "SKILL.md" says how it is used. Read on at nextOffset.',
-    properties: {
+    parameters: {
       name: NAME,
-      path: text(1024, 1),
-      offset: whole(0, Number.MAX_SAFE_INTEGER),
-      length: whole(1, TEXT_WINDOW),
+      path: textUpTo(1024, 1),
+      offset: optional(count),
+      length: optional(wholeBetween(1, TEXT_WINDOW)),
     },
-    required: ['name', 'path'],
     async read(params, { backend }) {
-      const file = { ...nameOf(params), path: textOf(params.path) };
+      const file = { ...nameOf(params), path: params.path };
       const { content } = objectOf(await operationOf(backend, 'skillFileContent', CATALOG)(file));
       const window = textWindow({ ...file, content }, 'content', params);
       const nextRead = { method: 'skill.read_file', params: { ...file, offset: window.nextOffset } };
@@ -162,40 +163,37 @@ export const SKILL_METHODS = [
   changing({
     method: 'skill.install_package',
     description: 'Install a skill from its files. One of them is "SKILL.md", with the skill’s name on top.',
-    properties: {
+    parameters: {
       name: NAME,
       files: list(
-        closed({ path: text(1024, 1), content: text(SKILL_PACKAGE_LIMITS.fileBytes) }, ['path', 'content']),
+        closed({ path: textUpTo(1024, 1), content: textUpTo(SKILL_PACKAGE_LIMITS.fileBytes) }),
+        1,
         SKILL_PACKAGE_LIMITS.files,
       ),
     },
-    required: ['name', 'files'],
     check: checkSkillPackage,
     change: (skill, { backend }) => installSkill(skill, backend),
   }),
   changing({
     method: 'skill.remove',
     description: 'Remove a skill. One that came with the application is only put out of sight.',
-    properties: { name: NAME },
-    required: ['name'],
+    parameters: { name: NAME },
     check: nameOf,
     change: async (one, { backend }) => told('remove', one, await operationOf(backend, 'skillRemove')(one)),
   }),
   changing({
     method: 'skill.toggle',
     description: 'Use a skill or leave it aside.',
-    properties: { name: NAME, enabled: FLAG },
-    required: ['name', 'enabled'],
-    check: (params) => ({ ...nameOf(params), enabled: flagOf(params, 'enabled') }),
+    parameters: { name: NAME, enabled: flag },
+    check: (params) => ({ ...params, ...nameOf(params) }),
     change: async (change, { backend }) =>
       told('toggle', change, await operationOf(backend, 'skillToggle')(change)),
   }),
   changing({
     method: 'skill.hide',
     description: 'Hide a skill from the library, or show it again.',
-    properties: { name: NAME, hidden: FLAG },
-    required: ['name', 'hidden'],
-    check: (params) => ({ ...nameOf(params), hidden: flagOf(params, 'hidden') }),
+    parameters: { name: NAME, hidden: flag },
+    check: (params) => ({ ...params, ...nameOf(params) }),
     change: (change, { backend }) => hide(change, backend),
   }),
 ];

@@ -1,12 +1,12 @@
 // All that the agent can do at this moment: its own tools, and those of connected servers and installed programs.
 
+import { optional, textUpTo, wholeBetween } from '../../../config/contracts/schema.ts';
 import { PLUGINS_CHANGED } from '../../plugins/registry-sync.ts';
 import type { CatalogTool } from '../intent/tool-selection.ts';
 import { searchTools } from '../intent/tool-selection.ts';
 import type { AgentMethod } from './agent-method.ts';
 import { CONNECTORS_CHANGED, type ConnectedTools } from './connector-tools.ts';
 import { reading } from './method-rows.ts';
-import { text, whole } from './parameter-schemas.ts';
 
 export interface Toolbox {
   readonly methods: ReadonlyMap<string, AgentMethod>;
@@ -42,8 +42,7 @@ export function createToolbox(
     method: 'tool.search',
     description:
       'Look for tools that were not offered here, by what they are for or by their name. What it finds can be used from the next turn on.',
-    properties: { query: text(200, 1), maxResults: whole(1, 20) },
-    required: ['query'],
+    parameters: { query: textUpTo(200, 1), maxResults: optional(wholeBetween(1, 20)) },
     read: (params, { place }) => searchTools(params, catalogOf(place.projectId)),
   });
   const own = [...methodsWith(refresh), toolSearch];

@@ -2,14 +2,8 @@
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import type { CanvasEdge, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
-import {
-  isCount,
-  isNonEmptyText,
-  isText,
-  listOf,
-  objectOf,
-  withoutAbsent,
-} from '../../../../config/contracts/json-values.ts';
+import { isNonEmptyText, isText, objectOf, withoutAbsent } from '../../../../config/contracts/json-values.ts';
+import { count, list, oneOf, optional, text, wholeBetween } from '../../../../config/contracts/schema.ts';
 import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
 import { boundedEditorSettings } from '../../conversations/references/reference-context.ts';
 import type { AgentMethod } from '../agent-method.ts';
@@ -22,7 +16,6 @@ const SHOWN_TEXT = 200;
 const MAX_WHOLE = 20;
 /** What a model gets to read of a result without a form of its own. */
 const MAX_SNAPSHOT_LENGTH = 8000;
-const NODE_IDS = { type: 'array', items: { type: 'string' }, maxItems: MAX_WHOLE };
 const TEXT_FIELDS = ['title', 'text', 'prompt', 'description'] as const;
 
 /** Long texts are only begun: what else there is, canvas.read_text tells. */
@@ -52,12 +45,12 @@ const canvasGet = reading({
   method: 'canvas.get',
   description:
     'Read the open canvas: its nodes with id, type, place, size and the beginning of their texts, and its edges. Name nodeIds to read only those, with their whole data.',
-  properties: { nodeIds: NODE_IDS, view: { type: 'string', enum: ['index', 'full'] } },
-  read: async ({ nodeIds, view: asked }, call) => {
+  parameters: { nodeIds: optional(list(text, 0, MAX_WHOLE)), view: optional(oneOf('index', 'full')) },
+  read: async ({ nodeIds = [], view: asked }, call) => {
     const { document, revision } = await openCanvas(call);
     const { nodes, edges, title } = document;
     const known = nodesById(document);
-    const wanted = [...new Set(listOf(nodeIds).map(String))];
+    const wanted = [...new Set(nodeIds)];
     const partial = wanted.length > 0;
     const view = partial && asked !== 'index' ? 'full' : 'index';
     const found = partial ? wanted.flatMap((id) => known.get(id) ?? []) : nodes;
@@ -88,11 +81,10 @@ const canvasSnapshot = reading({
   method: 'canvas.snapshot',
   description:
     'Read the canvas as it is stored, with the whole data of its nodes and edges, piece by piece from offset on.',
-  properties: { offset: { type: 'integer', minimum: 0 } },
-  read: async ({ offset }, call) => {
+  parameters: { offset: optional(count) },
+  read: async ({ offset: start = 0 }, call) => {
     const { document, revision } = await openCanvas(call);
     const { nodes, edges, title, canvasMode } = document;
-    const start = isCount(offset) ? offset : 0;
     let end = start;
     for (let length = 0; end < nodes.length && (end === start || length < MAX_SNAPSHOT_LENGTH); end += 1) {
       length += JSON.stringify(nodes[end]).length;
@@ -115,15 +107,15 @@ const canvasSnapshot = reading({
 const canvasReadText = reading({
   method: 'canvas.read_text',
   description: `Read a text of a node, at most ${TEXT_WINDOW} characters at a time: read on at nextOffset. The contentHash is what canvas.apply_text_edits asks for.`,
-  properties: {
-    nodeId: { type: 'string' },
-    field: { type: 'string' },
-    start: { type: 'integer', minimum: 0 },
-    length: { type: 'integer', minimum: 1, maximum: TEXT_WINDOW },
+  parameters: {
+    nodeId: text,
+    field: optional(text),
+    start: optional(count),
+    length: optional(wholeBetween(1, TEXT_WINDOW)),
   },
   read: async ({ nodeId, field = 'text', start, length }, call) => {
     const { document, revision } = await openCanvas(call);
-    const content = objectOf(nodesById(document).get(String(nodeId))?.data)[String(field)];
+    const content = objectOf(nodesById(document).get(nodeId)?.data)[field];
     if (!isText(content)) throw failure('canvas_text_target_not_found');
     const window = textWindow({ text: content }, 'text', { offset: start, length });
     const { nextOffset } = window;
@@ -141,14 +133,13 @@ const canvasReadText = reading({
       ...(nextOffset !== null && { nextRead }),
     };
   },
-  required: ['nodeId'],
 });
 
 const canvasDiagnostics = reading({
   method: 'canvas.diagnostics',
   description:
     'Check the canvas: faults, cards that overlap or leave their group, and facts worth a second look.',
-  properties: {},
+  parameters: {},
   read: async (_, call) => {
     const { document, revision } = await openCanvas(call);
     return { projectId: call.place.projectId, revision, ...canvasInspection(document) };

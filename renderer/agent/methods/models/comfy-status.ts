@@ -11,12 +11,12 @@ import {
   textOf,
   withoutAbsent,
 } from '../../../../config/contracts/json-values.ts';
+import { optional, textUpTo, wholeBetween } from '../../../../config/contracts/schema.ts';
 import films from '../../../../config/model-products/video.json' with { type: 'json' };
 import type { LocalBackend } from '../../../backend/local-backend.ts';
 import type { AgentMethod, MethodCall } from '../agent-method.ts';
 import { openCanvas } from '../canvas/canvas-write.ts';
 import { reading } from '../method-rows.ts';
-import { text, whole } from '../parameter-schemas.ts';
 
 const PAGE = { usual: 20, most: 50 };
 const LONGEST_PROMPT = 2000;
@@ -118,6 +118,8 @@ export async function answerComfyStatusMethod(
   return { method, data: summarizeComfyRuns(await comfyRunList({ projectId }), params, document) };
 }
 
+const WINDOW = optional(wholeBetween(0, MOST_ASKED));
+
 type ComfyReads = Pick<LocalBackend, 'runtimeStatus' | 'comfyRunStatus' | 'comfyRunList'>;
 
 const answered =
@@ -138,7 +140,7 @@ export const COMFY_STATUS_METHODS: readonly AgentMethod[] = [
   reading({
     method: 'video.status',
     description: 'Read the films that ComfyUI makes or has made here, the newest first, or one by its runId.',
-    properties: { runId: text(240), offset: whole(0, MOST_ASKED), limit: whole(0, MOST_ASKED) },
+    parameters: { runId: optional(textUpTo(240)), offset: WINDOW, limit: WINDOW },
     read: answered('video.status'),
   }),
 ];

@@ -5,14 +5,21 @@ import { failure, failureOf, messageOf } from '../../../../config/contracts/fail
 import {
   isCount,
   type JsonObject,
-  listOf,
   objectOf,
   pick,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
+import {
+  count,
+  list,
+  object,
+  oneOf,
+  optional,
+  textUpTo,
+  wholeBetween,
+} from '../../../../config/contracts/schema.ts';
 import type { AgentMethod } from '../agent-method.ts';
 import { changing, reading } from '../method-rows.ts';
-import { ANY_OBJECT, list, text, whole } from '../parameter-schemas.ts';
 import {
   CONFIGURATION_RESOURCES,
   CONFIGURATION_WINDOW,
@@ -22,7 +29,9 @@ import { type ConfigurationState, listConfiguration, readConfiguration } from '.
 
 const MOST_SNAPSHOTS = 32;
 const SHOWN_PATHS = 32;
-const RESOURCE = { type: 'string', enum: CONFIGURATION_RESOURCES };
+const RESOURCE = oneOf(...CONFIGURATION_RESOURCES);
+const CONTEXT = optional(object);
+const SNAPSHOT = textUpTo(240, 1);
 /** Nothing was written, and the model can do something about it. */
 const REJECTED = /CONFLICT|CHANGED|SNAPSHOT_REQUIRED|^CONFIGURATION_/i;
 const REJECTED_TEXT = /画布已变化|模型配置已变化|请先读取节点参数|请检查|请填写|不支持此参数/;
@@ -89,47 +98,42 @@ export function createConfigurationMethods(): readonly AgentMethod[] {
       method: 'configuration.list',
       description:
         'List what can be configured: services, models, connectors, ComfyUI, and with resource "node" the cards of the canvas.',
-      properties: { resource: RESOURCE, context: ANY_OBJECT },
+      parameters: { resource: optional(RESOURCE), context: CONTEXT },
       read(params, call) {
         validateConfigurationRequest('configuration.list', params);
-        return listConfiguration(textOf(params.resource) || undefined, objectOf(params.context), call);
+        return listConfiguration(params.resource, objectOf(params.context), call);
       },
     }),
     reading({
       method: 'configuration.read',
       description:
         'Read a configuration. Keys are never shown. Its snapshotRef is what configuration.update asks for; long ones are read on by pointer and offset.',
-      properties: {
+      parameters: {
         resource: RESOURCE,
-        context: ANY_OBJECT,
-        snapshotRef: text(240, 1),
-        part: { type: 'string', enum: ['value', 'schema'] },
-        pointer: text(1024),
-        offset: whole(0, Number.MAX_SAFE_INTEGER),
-        length: whole(1, CONFIGURATION_WINDOW),
+        context: CONTEXT,
+        snapshotRef: optional(SNAPSHOT),
+        part: optional(oneOf('value', 'schema')),
+        pointer: optional(textUpTo(1024)),
+        offset: optional(count),
+        length: optional(wholeBetween(1, CONFIGURATION_WINDOW)),
       },
-      required: ['resource'],
       async read(params, call) {
         validateConfigurationRequest('configuration.read', params);
         if (params.snapshotRef !== undefined) return configurationWindow(known(params), params);
         const { resource, context } = params;
-        return configurationWindow(
-          keep(await readConfiguration(String(resource), objectOf(context), call)),
-          params,
-        );
+        return configurationWindow(keep(await readConfiguration(resource, objectOf(context), call)), params);
       },
     }),
     changing({
       method: 'configuration.update',
       description:
         'Change a configuration that was read: changes [{op: set | remove, path, value}] with JSON pointers. Read it anew before the next change.',
-      properties: {
+      parameters: {
         resource: RESOURCE,
-        context: ANY_OBJECT,
-        snapshotRef: text(240, 1),
-        changes: list(ANY_OBJECT, 100),
+        context: CONTEXT,
+        snapshotRef: SNAPSHOT,
+        changes: list(object, 1, 100),
       },
-      required: ['resource', 'snapshotRef', 'changes'],
       check(params) {
         validateConfigurationRequest('configuration.update', params);
         return params;
@@ -139,7 +143,7 @@ export function createConfigurationMethods(): readonly AgentMethod[] {
         if (state.readOnly) throw failure('CONFIGURATION_RESOURCE_READ_ONLY');
         snapshots.delete(state.snapshotRef);
         try {
-          const answer = await state.update(listOf(params.changes));
+          const answer = await state.update(params.changes);
           const told = [
             'ok',
             'saved',
