@@ -4,18 +4,6 @@
 export type PoseAngles = readonly [forwards: number, sideways: number, turned: number];
 export type PoseBaseline = Readonly<Record<string, PoseAngles>>;
 
-/** As its keys are written in a baseline, and as the joints of a character are called. */
-export const DIRECTOR_POSE_JOINT_NAMES: Readonly<Record<string, string>> = {
-  leftShoulder: 'shoulder_left',
-  rightShoulder: 'shoulder_right',
-  leftElbow: 'elbow_left',
-  rightElbow: 'elbow_right',
-  leftHip: 'hip_left',
-  rightHip: 'hip_right',
-  leftKnee: 'knee_left',
-  rightKnee: 'knee_right',
-};
-
 type Degrees = readonly [forwards: number, sideways?: number, turned?: number];
 
 const POSES: readonly (readonly [
@@ -149,18 +137,3 @@ const BASELINES: ReadonlyMap<string, PoseBaseline> = new Map(
 /** By the id of a pose, or the key of its baseline. */
 export const directorPoseBaseline = (pose: string): PoseBaseline | undefined =>
   BASELINES.get(DIRECTOR_POSE_ALIASES.get(pose) ?? pose);
-
-/** With the names that the joints of a character have. Only ids of poses are known here. */
-export function directorPoseBaselineDegrees(pose: string): PoseBaseline | undefined {
-  const baseline = DIRECTOR_POSE_ALIASES.has(pose) ? directorPoseBaseline(pose) : undefined;
-  const degrees = (angle: number) => (angle * 180) / Math.PI;
-  return (
-    baseline &&
-    Object.fromEntries(
-      Object.entries(baseline).map(([joint, [forwards, sideways, turned]]) => [
-        DIRECTOR_POSE_JOINT_NAMES[joint] ?? joint,
-        [degrees(forwards), degrees(sideways), degrees(turned)] as const,
-      ]),
-    )
-  );
-}

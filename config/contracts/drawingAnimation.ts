@@ -1,6 +1,5 @@
 // What a drawing is, for every process: its scene, the one way to check it, and what it shows and sounds like.
 export * from './drawing/agent-contract.ts';
-export * from './drawing/agent-reference.ts';
 export * from './drawing/drawing-frame.ts';
 export * from './drawing/drawing-paper.ts';
 export * from './drawing/drawing-scene.ts';

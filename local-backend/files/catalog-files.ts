@@ -5,7 +5,7 @@ import { catalogName, catalogRelativePath } from '../../config/contracts/values/
 import { isInside } from './contained-path.ts';
 
 /** The catalogue rules under the names by which file services know them. */
-export { catalogName as safeName, catalogRelativePath as safeRelative };
+export { catalogName as safeName };
 
 /** Parses a catalogue file, which may begin with a byte-order mark. */
 export function parseCatalogJson(content: string | Uint8Array): unknown {

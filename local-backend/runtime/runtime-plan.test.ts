@@ -1,7 +1,5 @@
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
 import { test } from 'node:test';
-import { createProcessCompletion } from './process-completion.ts';
 import { planPackagedRuntime } from './runtime-plan.ts';
 
 test('a packaged runtime is planned inside its root, and says what it lacks', () => {
@@ -29,15 +27,4 @@ test('a packaged runtime is planned inside its root, and says what it lacks', ()
       /^Error: RUNTIME_ENTRY_PATH_INVALID$/,
     );
   }
-});
-
-test('a child that never answers is ended before its caller hears of it', async () => {
-  const child = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)']);
-  await assert.rejects(
-    new Promise<void>((resolve, reject) => {
-      createProcessCompletion(child, resolve, reject, 50, 'too late');
-    }),
-    /^Error: too late$/,
-  );
-  assert.equal(child.signalCode, 'SIGTERM');
 });

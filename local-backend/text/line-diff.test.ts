@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { computeLineDiffHunks, type LineDiffOptions, renderDiffForSummary } from './line-diff.ts';
+import { computeLineDiffHunks, type LineDiffOptions } from './line-diff.ts';
 import { myersLineHunks } from './line-hunks.ts';
 
 const numbered = (count: number, name: string) =>
@@ -99,15 +99,4 @@ test('texts too far apart become one block', () => {
   assert.deepEqual([coarse, total, hunks[0]?.lines.length], [true, 1, 2002]);
   // Also when the block has more lines than a call takes arguments.
   assert.equal(diff(200_000).hunks[0]?.lines.length, 400_000);
-});
-
-test('a summary keeps to its budget and says what it leaves out', () => {
-  const { hunks, total } = computeLineDiffHunks('a\nm\nb', 'c\nm\nd', { contextLines: 0 });
-  const first = '@@ -1,1 +1,1 @@\n-a\n+c';
-  assert.equal(renderDiffForSummary(hunks, total, 1000), `${first}\n@@ -3,1 +3,1 @@\n-b\n+d`);
-  assert.equal(
-    renderDiffForSummary(hunks, total, first.length),
-    `${first}\n... 1 more change block(s) omitted`,
-  );
-  assert.equal(renderDiffForSummary(hunks, total, 5), '... 2 more change block(s) omitted');
 });

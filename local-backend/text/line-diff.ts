@@ -131,29 +131,6 @@ export function classifyDeletionOnlyChange(
   };
 }
 
-/** The removed and added lines of a page of blocks, as far as they fit; the rest of `totalHunks` is only counted. */
-export function renderDiffForSummary(
-  hunks: readonly LineDiffHunk[],
-  totalHunks: number,
-  budgetChars: number,
-): string {
-  const parts: string[] = [];
-  let used = 0;
-  for (const { oldStart, oldCount, newStart, newCount, lines } of hunks) {
-    const changed = lines.filter(({ kind }) => kind === 'add' || kind === 'del');
-    const block = [
-      `@@ -${oldStart},${oldCount} +${newStart},${newCount} @@`,
-      ...changed.map(({ kind, text }) => (kind === 'add' ? '+' : '-') + text),
-    ].join('\n');
-    if (used + block.length > budgetChars) break;
-    used += block.length + 1;
-    parts.push(block);
-  }
-  const omitted = totalHunks - parts.length;
-  if (omitted > 0) parts.push(`... ${omitted} more change block(s) omitted`);
-  return parts.join('\n');
-}
-
 function linesOf(text: string): string[] {
   return text === '' ? [] : text.split('\n');
 }

@@ -4,15 +4,9 @@ const MIB = 1024 * 1024;
 
 export const TEXT_VERSION_MAX_PER_DOCUMENT = 20;
 export const TEXT_VERSION_MAX_STORED_BYTES_PER_DOCUMENT = 512 * MIB;
-export const TEXT_VERSION_WORKSPACE_SOFT_QUOTA_BYTES = 5 * 1024 * MIB;
 export const TEXT_VERSION_CONTENT_CHUNK_MAX_BYTES = 512 * 1024;
 export const TEXT_VERSION_TITLE_MAX_CHARS = 120;
 export const TEXT_VERSION_NOTE_MAX_CHARS = 2000;
-export const TEXT_VERSION_AI_TITLE_MAX_CHARS = 24;
-export const TEXT_VERSION_SUMMARY_DIFF_BUDGET_CHARS = 8000;
-export const TEXT_VERSION_AGENT_COLLAPSE_WINDOW_MS = 5 * 60_000;
-export const TEXT_VERSION_TRACKED_EXTENSIONS: readonly string[] = ['.md', '.markdown', '.txt'];
-
 /** Small, medium and large texts: the larger the text, the less of a diff is shown. */
 export type TextVersionTier = 'S' | 'M' | 'L';
 export const TEXT_VERSION_TIER_S_MAX_BYTES = MIB;
@@ -31,13 +25,4 @@ export const TEXT_VERSION_DIFF_CONTEXT_LINES: Readonly<Record<TextVersionTier, n
 export function resolveTextVersionTier(bytes: number): TextVersionTier {
   if (bytes <= TEXT_VERSION_TIER_S_MAX_BYTES) return 'S';
   return bytes <= TEXT_VERSION_TIER_M_MAX_BYTES ? 'M' : 'L';
-}
-
-export function isTextVersionTrackedPath(relativePath: string): boolean {
-  const path = relativePath.toLowerCase();
-  return TEXT_VERSION_TRACKED_EXTENSIONS.some((extension) => path.endsWith(extension));
-}
-
-export function textVersionObjectExtension(codec: string): 'zst' | 'gz' {
-  return codec === 'zstd' ? 'zst' : 'gz';
 }

@@ -52,8 +52,6 @@ export interface CommandDecisionOptions {
   now?: () => number;
 }
 
-export type WorkspaceCommandDecisionAuthority = ReturnType<typeof createWorkspaceCommandDecisionAuthority>;
-
 const VALID_MS = 120_000;
 const MAX_HELD = 512;
 const MAX_TOLD_RULES = 12;

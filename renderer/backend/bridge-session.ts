@@ -6,7 +6,6 @@ import { forget, recall, remember } from './stored-text.ts';
 const TAB_KEY = 'fabrio-web-bridge-session';
 const PHONE_KEY = 'fabrio-mobile-remote-session';
 const FRAGMENT = /^#fabrio-session=([A-Za-z0-9_-]{43})$/;
-const ISSUED = /^[A-Za-z0-9_-]{43}$/;
 const ACCEPTED = /^[A-Za-z0-9_-]{32,128}$/;
 const DEFAULT_ORIGIN = 'http://127.0.0.1:17331';
 
@@ -46,15 +45,6 @@ export function readBridgeSessionToken(expectedOrigin?: string): string {
 /** Whether the page came through the door for phones, in whatever layout. */
 export const isPairedPage = (): boolean =>
   isWebPage() && (isMobileRemoteLocation(location) || accepted(recall(PHONE_KEY)) !== '');
-
-export function storeBridgeSessionToken(given: string): boolean {
-  const token = given.trim();
-  if (!ISSUED.test(token)) return false;
-  remember(TAB_KEY, token, ofThisTab);
-  remember(PHONE_KEY, token);
-  cachedToken = token;
-  return true;
-}
 
 export function clearBridgeSessionToken(): void {
   cachedToken = '';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { RemoteNodeActionCommand } from '../../config/contracts/remote/remote-node-actions.ts';
-import { onRemoteDesktopNodeActionSettled, remoteDesktopNodeAction } from './remote-node-action.ts';
+import { remoteDesktopNodeAction } from './remote-node-action.ts';
 
 type Answer = [status: number, body: unknown] | Error;
 
@@ -29,10 +29,7 @@ const TAKEN: Answer = [202, { ok: true, requestId: 'job/1' }];
 const BROKEN = new TypeError('fetch failed');
 
 test('a job is followed through every break until the desktop has said how it went', async () => {
-  let [began, settled] = [0, 0];
-  const leave = onRemoteDesktopNodeActionSettled(() => {
-    settled += 1;
-  });
+  let began = 0;
   const line = desktop(
     TAKEN,
     [200, { status: 'waiting' }],
@@ -47,13 +44,9 @@ test('a job is followed through every break until the desktop has said how it we
     began += 1;
   };
   assert.equal(await remoteDesktopNodeAction(COMMAND, { ...line, onRunning }), 7);
-  assert.deepEqual([began, settled], [1, 1]);
+  assert.equal(began, 1);
   assert.deepEqual(line.rests, [350, 350, 350, 350, 1500, 1500, 1500]);
   assert.equal(line.asked.at(-1), 'DELETE /api/remote-mobile/node-action-result?id=job%2F1');
-  leave();
-  leave();
-  await remoteDesktopNodeAction(COMMAND, desktop(TAKEN, [200, { status: 'succeeded' }]));
-  assert.equal(settled, 1);
 });
 
 test('a failure is told as the desktop put it, and what nobody knows as unknown', async () => {

@@ -46,13 +46,6 @@ const CHANGING: readonly RemoteNodeAction[] = [
 
 const listeners = new Set<Settled>();
 
-export function onRemoteDesktopNodeActionSettled(listener: Settled): () => void {
-  // A wrapper of its own, so that each answer removes one.
-  const own: Settled = (command) => listener(command);
-  listeners.add(own);
-  return () => void listeners.delete(own);
-}
-
 export async function remoteDesktopNodeAction(
   command: RemoteNodeActionCommand,
   options: RemoteNodeActionOptions = {},

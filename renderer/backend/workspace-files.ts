@@ -16,16 +16,6 @@ export interface WorkspaceTextFile {
 
 type Reply = Record<string, unknown> & { ok?: boolean; error?: unknown; code?: unknown };
 
-export const listWorkspaceDirectory = (path = '', root = 'project', projectId?: string): Promise<unknown> =>
-  read('/workspace/list', { root, path, projectId }, 'listing', 'WORKSPACE_LIST_FAILED');
-
-export const readWorkspaceBinary = (
-  path: string,
-  options: { root?: string; offset?: number; length?: number } = {},
-  projectId?: string,
-): Promise<unknown> =>
-  read('/workspace/read-binary', { path, ...options, projectId }, 'binary', 'WORKSPACE_BINARY_READ_FAILED');
-
 export async function readWorkspaceFile(
   path: string,
   root = 'project',

@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, useCallback, useContext } from 'react';
 import type { Language } from '../../config/contracts/messages/message-table.ts';
-import { availabilityReasonLabel, type Translate, translateText } from './translate.ts';
+import { type Translate, translateText } from './translate.ts';
 
 const LanguageContext = createContext<Language>('zh');
 
@@ -16,9 +16,4 @@ export function useLanguage(): Language {
 export function useTranslate(): Translate {
   const language = useLanguage();
   return useCallback((said, values) => translateText(language, said, values), [language]);
-}
-
-export function useAvailabilityReasonLabel(): (reason: unknown, fallback?: string) => string {
-  const t = useTranslate();
-  return useCallback((reason, fallback) => t(availabilityReasonLabel(reason, fallback)), [t]);
 }

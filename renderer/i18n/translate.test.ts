@@ -13,14 +13,14 @@ import { soundLibrary } from '../media/sound-library.ts';
 import { canvasConflict } from '../model/saving/canvas-conflict.ts';
 import { canvasSaveFailure } from '../model/saving/canvas-save-failure.ts';
 import { ENGLISH_DICTIONARY } from './english-dictionary.ts';
-import { availabilityReasonLabel, translateText } from './translate.ts';
+import { translateText } from './translate.ts';
 
 /**
  * Tests, the page of pieces, the dictionary itself, what is said to agents and models, how the ledger names edits, and the
  * texts of failures that people read by their codes.
  */
 const NOT_SHOWN =
-  /\.test\.ts$|^renderer\W(?:gallery|i18n)\W|(?:agent|canvas)-edits\.ts$|agent\W(?:methods|intent|controller\Wprompt-guide|turns\Wturn-calls|prompts|skills\Wskill-routes|learning\Wlearning\.ts)|comfy-workflow-surface|source-nodes|stored-message|cell-places|shot-marks|agent-route-notes|revision-prompt|model-routes\Wnode-parameters|multi-angle-view|media-action-instruction|agent-guidance|motion-agent-handoff|agent\Wadaptation\Winstructions|nodes\W\w+\W(?:text-generation|output-settings)|media-generation\W(?:failures|clips\Wgeneration-model|connected\Wreference-prompt|executor\W(?:generation-run|run-prepared|prepare-edit)|routes\Wcodex-image)/;
+  /\.test\.ts$|^renderer\W(?:gallery|i18n)\W|(?:agent|canvas)-edits\.ts$|agent\W(?:methods|intent|controller\Wprompt-guide|turns\Wturn-calls|prompts|skills\Wskill-routes|learning\Wlearning\.ts)|comfy-workflow-surface|source-nodes|stored-message|cell-places|shot-marks|agent-route-notes|revision-prompt|model-routes\Wnode-parameters|multi-angle-view|media-action-instruction|motion-agent-handoff|agent\Wadaptation\Winstructions|nodes\W\w+\W(?:text-generation|output-settings)|media-generation\W(?:failures|clips\Wgeneration-model|connected\Wreference-prompt|executor\W(?:generation-run|run-prepared|prepare-edit)|routes\Wcodex-image)/;
 const COMMENT = /\/\*[\s\S]*?\*\/|(?<=^|\s)\/\/.*$/gm;
 /** The names of languages stand in their own. */
 const CHINESE_TEXT =
@@ -33,8 +33,6 @@ test('a text without an English entry stays Chinese', () => {
   assert.equal(translateText('en', '没有译文'), '没有译文');
   assert.equal(translateText('en', 'constructor'), 'constructor');
   assert.equal(translateText('zh', '取消'), '取消');
-  const reasons = [' disabled ', ' unknown ', '', 3, null].map((reason) => availabilityReasonLabel(reason));
-  assert.deepEqual(reasons, ['已停用', '当前不可用', '当前不可用', '当前不可用', '当前不可用']);
 });
 
 test('every text that the page shows has an English one', () => {

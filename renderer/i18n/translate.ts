@@ -23,17 +23,3 @@ function englishReason(text: string): string {
   const named = ENGLISH_DICTIONARY.get(`${sentence} {name}`);
   return ENGLISH_DICTIONARY.get(text) ?? (named ? filledText(named, { name }, String) : text);
 }
-
-export const AVAILABILITY_REASON_LABELS: ReadonlyMap<string, string> = new Map([
-  ['disabled', '已停用'],
-  ['driver-unavailable', '运行驱动不可用'],
-  ['not-configured', '尚未配置'],
-  ['credential-unavailable', '缺少密钥'],
-  ['runtime-unavailable', '运行环境不可用'],
-]);
-
-/** Why a service, driver or model can't be used, in Chinese; translate it where it is shown. */
-export function availabilityReasonLabel(reason: unknown, fallback = '当前不可用'): string {
-  const code = typeof reason === 'string' ? reason.trim() : '';
-  return AVAILABILITY_REASON_LABELS.get(code) ?? fallback;
-}

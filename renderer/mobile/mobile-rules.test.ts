@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { mobileNodePreviewUrl, mobileNodeTextField } from './mobile-node-readers.ts';
+import { mobileNodeTextField } from './mobile-node-readers.ts';
 import { isCancellable, mobileTasks } from './mobile-tasks.ts';
 import { createSerialDraftQueue } from './serial-draft-queue.ts';
 import { desktopLayoutAddress, isSwipeBack } from './swipe-back.ts';
@@ -57,9 +57,6 @@ test('a card is read by what it holds', () => {
     value: 'x',
   });
   assert.deepEqual(mobileNodeTextField(node('audio', {})), { field: 'text', value: '' });
-  const slots = [{ url: '/files/a' }, { url: 'javascript:alert(1)' }];
-  assert.equal(mobileNodePreviewUrl(node('image', { slots })), '/files/a');
-  assert.equal(mobileNodePreviewUrl(node('image', { slots, currentSlotIndex: 1 })), '');
 });
 
 test('a swipe goes back, and the workspace is found where the phone’s page was', () => {

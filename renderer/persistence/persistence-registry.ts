@@ -21,7 +21,6 @@ const participants = new Set<PersistenceParticipant>();
 const exitGuards = new Map<object, string>();
 const listeners = new Set<() => void>();
 let preparationToken: string | null = null;
-let checkpointing = false;
 let generation = 0;
 
 export function registerPersistenceParticipant(participant: PersistenceParticipant): () => void {
@@ -36,7 +35,6 @@ export const persistenceParticipants = (): PersistenceParticipant[] => [...parti
 export const participantGeneration = (): number => generation;
 export const currentPersistenceToken = (): string | null => preparationToken;
 export const isPersistencePreparing = (): boolean => preparationToken !== null;
-export const isCheckpointingDrafts = (): boolean => checkpointing;
 export const hasExitGuard = (): boolean => exitGuards.size > 0;
 
 export function onPersistencePreparationChange(listener: () => void): () => void {
@@ -112,12 +110,7 @@ export function requireUnblocked(among: readonly PersistenceParticipant[], withG
 }
 
 export function checkpointDrafts(among: readonly PersistenceParticipant[]): void {
-  checkpointing = true;
-  try {
-    for (const participant of among) participant.checkpoint?.();
-  } finally {
-    checkpointing = false;
-  }
+  for (const participant of among) participant.checkpoint?.();
 }
 
 export const yieldToPage = (): Promise<void> => new Promise((resolve) => setTimeout(resolve, 0));

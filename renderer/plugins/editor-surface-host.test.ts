@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { BUILTIN_PLUGINS } from './builtin-manifests.ts';
 import { createEditorSurfaceHost, type EditorSurfaceRegistration } from './editor-surface-host.ts';
 import { createPluginRegistry } from './plugin-registry.ts';
-import { clampSurfaceTimeout, type SurfaceAcknowledgement } from './surface-acknowledgement.ts';
+import type { SurfaceAcknowledgement } from './surface-acknowledgement.ts';
 
 const STAGE = 'plugin:3d-director-stage';
 
@@ -100,15 +100,6 @@ test('answers that are none, and errors, come back as failures', async () => {
   for (const timeout of [99, 300_001, Number.NaN]) {
     assert.equal(codeOf(await ask('scene.get', 'a', timeout)), 'INVALID_TIMEOUT');
   }
-  assert.deepEqual(
-    [
-      clampSurfaceTimeout(),
-      clampSurfaceTimeout(null, 5000),
-      clampSurfaceTimeout(0),
-      clampSurfaceTimeout(4e5),
-    ],
-    [30_000, 5000, 1000, 300_000],
-  );
 });
 
 test('what was read goes to methods that change nothing, and to the editor that it was read from', async () => {

@@ -7,9 +7,6 @@ export type SurfaceAcknowledgement =
 
 export const DEFAULT_SURFACE_TIMEOUT_MS = 30_000;
 export const MAX_SURFACE_TIMEOUT_MS = 300_000;
-export const SURFACE_TEXT_LIMIT = 6000;
-const LEAST_CLAMPED_MS = 1000;
-
 export const refused = (code: string, message: string): SurfaceAcknowledgement => ({
   ok: false,
   error: { code, message },
@@ -27,11 +24,3 @@ export function validateResponse(method: string, value: unknown): SurfaceAcknowl
   const isWhole = isObject(error) && isNonBlank(error.code) && isNonBlank(error.message);
   return isWhole ? (value as SurfaceAcknowledgement) : invalid('incomplete failure acknowledgement');
 }
-
-export function clampSurfaceTimeout(requested?: number | null, fallback?: number | null): number {
-  const wanted = requested ?? fallback ?? DEFAULT_SURFACE_TIMEOUT_MS;
-  return Math.min(MAX_SURFACE_TIMEOUT_MS, Math.max(LEAST_CLAMPED_MS, wanted));
-}
-
-export const isOptionalSurfaceText = (value: unknown): value is string | undefined =>
-  value === undefined || (typeof value === 'string' && value.length <= SURFACE_TEXT_LIMIT);

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { placeNodeInViewport } from '../../../renderer/canvas-engine/edits/add-node.ts';
 import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
-import { autoNodeSize, isReplaceableNodeSize } from '../kinds/auto-node-size.ts';
+import { autoNodeSize } from '../kinds/auto-node-size.ts';
 import { mediaDimensionsPatch } from '../kinds/media-size.ts';
 import { fitGroupsToChildren, resizeCanvasNode } from './node-geometry.ts';
 import { placeNodeNear } from './node-placement.ts';
@@ -49,8 +49,6 @@ test('Measurements are stored once, with the slot they belong to', () => {
   assert.deepEqual(patch.mediaDimensions, { width: 100, height: 50, assetId: 'asset:1', slotId: 's1' });
   assert.equal(mediaDimensionsPatch({ ...image, data: { ...image.data, ...patch } }, 100, 50), undefined);
   assert.equal(mediaDimensionsPatch(image, 0, 50), undefined);
-  assert.equal(isReplaceableNodeSize('image', { width: 350, height: 200 }), true);
-  assert.equal(isReplaceableNodeSize('image', { width: 500, height: 333 }), false);
 });
 
 test('A resize keeps to the least side, to locks and to what the user chose', () => {

@@ -4,14 +4,6 @@ import { dataOf } from '../../contracts/node-data/node-data.ts';
 import { defaultNodeSize, nodeKind } from './kinds.ts';
 import type { AutoSizeOptions } from './node-kind.ts';
 
-/** What earlier versions gave nodes of any kind. */
-const LEGACY_SIZES: readonly Size[] = [
-  { width: 320, height: 120 },
-  { width: 350, height: 200 },
-  { width: 380, height: 300 },
-  { width: 350, height: 450 },
-];
-
 export function sizeModeOf(node: CanvasNode, mode: CanvasMode = 'freeform'): SizeMode | undefined {
   return node.sizeModesByMode?.[mode] ?? node.sizeMode;
 }
@@ -26,15 +18,6 @@ export function autoNodeSize(node: CanvasNode, options: AutoSizeOptions = {}): S
     kind?.autoSize?.(data, options, node) ??
     node.size ??
     defaultNodeSize(node.type)
-  );
-}
-
-/** Whether a stored size is only a default, which an automatic size may replace. */
-export function isReplaceableNodeSize(type: string, size: Size | undefined): boolean {
-  if (!size || !Number.isFinite(size.width) || !Number.isFinite(size.height)) return true;
-  return (
-    [defaultNodeSize(type), ...LEGACY_SIZES].some((known) => sameSize(known, size)) ||
-    nodeKind(type)?.isReplaceableSize?.(size) === true
   );
 }
 

@@ -5,8 +5,6 @@ import {
   canvasEdgePurpose,
   composeCanvasReferencePrompt,
   expandCanvasSourceNodes,
-  hasGroupConnectionFeedback,
-  isCanvasDescendant,
   isLegacyComfyOutputSourceEdge,
   REFERENCE_PROMPT_PREAMBLE,
   readCanvasNodeText,
@@ -55,11 +53,6 @@ test('a loop of groups is named, not followed', () => {
   assert.throws(() => resolveConnectedInputSources({ nodes, edges: [edge('a', 'x')] }, 'x'), {
     message: 'CANVAS_GROUP_MEMBERSHIP_CYCLE',
   });
-  assert.equal(isCanvasDescendant(nodes, 'a', 'x'), false);
-  assert.ok(hasGroupConnectionFeedback(NODES, 'outer', 'b'));
-  assert.ok(hasGroupConnectionFeedback(NODES, 'b', 'outer'));
-  assert.ok(hasGroupConnectionFeedback(NODES, 'x', 'x'));
-  assert.ok(!hasGroupConnectionFeedback(NODES, 'a', 'b'));
 });
 
 test('a generic edge is descent only when the maker of its target says so', () => {

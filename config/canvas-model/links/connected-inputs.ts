@@ -3,7 +3,6 @@
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
 import { isWrittenDigest, objectOf, textOf } from '../../contracts/json-values.ts';
 import { dataOf, type NodeData } from '../../contracts/node-data/node-data.ts';
-import { joinsOwnGroup } from '../document/document-index.ts';
 import { isScriptSemanticNode } from '../document/legacy-script.ts';
 import { nodeKind } from '../kinds/kinds.ts';
 import { currentProjectMediaAssetId } from '../kinds/media-references.ts';
@@ -142,20 +141,6 @@ export function composeCanvasReferencePrompt(referenceText: string, prompt: stri
   return lines.join('\n');
 }
 
-export function isCanvasDescendant(nodes: readonly CanvasNode[], nodeId: string, groupId: string): boolean {
-  return isDescendant(firstById(nodes), nodeId, groupId);
-}
-
-export function hasGroupConnectionFeedback(
-  nodes: readonly CanvasNode[],
-  sourceId: string,
-  targetId: string,
-): boolean {
-  const byId = firstById(nodes);
-  const [source, target] = [byId.get(sourceId), byId.get(targetId)];
-  return sourceId === targetId || Boolean(source && target && joinsOwnGroup(source, target, byId));
-}
-
 /** Earlier versions linked a script with its shots as if each were to be made from the whole of it. */
 const isShotOfScript = ({ id, sourceNodeId, targetNodeId, dataType, semanticType }: CanvasEdge): boolean =>
   dataType === 'script' &&
@@ -208,19 +193,4 @@ function sourceExpansion(document: Graph) {
   }
 
   return { nodes, expand };
-}
-
-function isDescendant(nodes: NodesById, nodeId: string, groupId: string): boolean {
-  const seen = new Set<string>();
-  let parentId = nodes.get(nodeId)?.parentId;
-  while (parentId && !seen.has(parentId)) {
-    if (parentId === groupId) return true;
-    seen.add(parentId);
-    parentId = nodes.get(parentId)?.parentId;
-  }
-  return false;
-}
-
-function firstById(nodes: readonly CanvasNode[]): NodesById {
-  return new Map(nodes.toReversed().map((node) => [node.id, node]));
 }

@@ -107,10 +107,6 @@ export function canConnectNodes(document: Graph, sourceId: string, targetId: str
   );
 }
 
-export function isValidCanvasGraph(nodes: readonly CanvasNode[], edges: readonly CanvasEdge[]): boolean {
-  return isSoundGraphChange({ nodes: [], edges: [] }, { nodes: [...nodes], edges: [...edges] });
-}
-
 /**
  * Judges what a change brings, never what was there: one bad link in a stored canvas must stop no edit elsewhere.
  */

@@ -123,40 +123,6 @@ export function alignStoryTimingToAuthority(
   return changed(document, nodes);
 }
 
-export interface StorySelection {
-  nodeIds?: readonly string[];
-  shotIds?: readonly string[];
-  timelineClipIds?: readonly string[];
-}
-
-/** Everything that belongs to the selected shots. */
-export function expandStorySelection(
-  document: CanvasDocument,
-  authority: TimelineAuthority,
-  { nodeIds = [], shotIds = [], timelineClipIds = [] }: StorySelection,
-): Required<StorySelection> {
-  const projection = buildStoryTimelineProjection(document);
-  const shots = authoritativeShots(projection, authority);
-  const selected = new Set(shotIds);
-  for (const { shotId, nodeId, clipId } of projection.items) {
-    if (nodeIds.includes(nodeId) || timelineClipIds.includes(clipId)) selected.add(shotId);
-  }
-  for (const node of document.nodes.filter(({ id }) => nodeIds.includes(id))) {
-    const assetId = node.assetId || dataOf(node).assetId;
-    const showing = assetId ? shots.filter((shot) => shot.assetId === assetId) : [];
-    if (showing.length === 1) selected.add(showing[0]!.shotId);
-  }
-  const chosen = shots.filter(({ shotId }) => selected.has(shotId)).map(({ shotId }) => shotId);
-  const isChosen = new Set(chosen);
-  const items = projection.items.filter(({ shotId }) => isChosen.has(shotId));
-  const clips = items.filter(({ source }) => source === 'clip-studio');
-  return {
-    shotIds: chosen,
-    nodeIds: [...new Set(items.map(({ nodeId }) => nodeId))],
-    timelineClipIds: [...new Set(clips.map(({ clipId }) => clipId))],
-  };
-}
-
 /** Later than the document before, also where the clock runs behind. */
 function changed(document: CanvasDocument, nodes: Nodes): CanvasDocument {
   const lastModified = Math.max((document.lastModified ?? 0) + 1, Date.now());

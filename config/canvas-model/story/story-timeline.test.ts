@@ -4,11 +4,7 @@ import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document
 import type { JsonObject } from '../../contracts/json-values.ts';
 import { clipEditorState, editorTransitions, pictureClips } from './clip-editor-state.ts';
 import { authoritativeShots, buildStoryTimelineProjection } from './story-timeline.ts';
-import {
-  alignStoryTimingToAuthority,
-  applyStoryTimelineEdits,
-  expandStorySelection,
-} from './story-timeline-edits.ts';
+import { alignStoryTimingToAuthority, applyStoryTimelineEdits } from './story-timeline-edits.ts';
 
 const box = { position: { x: 0, y: 0 }, size: { width: 1, height: 1 } };
 const shot = (id: string, startTime: number, duration: number): CanvasNode => ({
@@ -164,12 +160,4 @@ test('a film that two cards show is never guessed', () => {
     ['PROJECTION_DRIFT'],
     'unless one says which clip it is',
   );
-});
-
-test('a selection takes along all that belongs to its shots', () => {
-  assert.deepEqual(expandStorySelection(three(), 'canvas', { nodeIds: ['b'] }), {
-    shotIds: ['b'],
-    nodeIds: ['b', 'editor'],
-    timelineClipIds: ['clip-b'],
-  });
 });

@@ -6,9 +6,7 @@ import {
   STORY_CONFLICTS,
   STORY_EMOTIONS,
   type StoryReview,
-  type StorySource,
   type StoryWarning,
-  type TensionAssessment,
   type TensionPoint,
 } from '../../contracts/story-vocabulary.ts';
 import { isOneOf } from '../kinds/data-rules.ts';
@@ -16,7 +14,6 @@ import {
   assessmentFits,
   isPercentage,
   storyIdList,
-  validTensionAssessment,
   validTensionPoint,
   validTensionSuggestion,
 } from './story-review.ts';
@@ -24,9 +21,6 @@ import {
 export type TensionArc = StoryReview['tensionArc'];
 
 const MAX_SHOTS = 500;
-
-export const isValidTensionAssessment = (value: unknown, source?: StorySource): value is TensionAssessment =>
-  validTensionAssessment(value, source);
 
 export function isValidTensionSuggestion(value: unknown): value is AgentTensionSuggestion | undefined {
   // A suggestion becomes a point when it is accepted, and a point names each conflict once.

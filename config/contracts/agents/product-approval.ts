@@ -5,9 +5,6 @@ import { type OperationTargets, PRODUCT_APPROVAL_RULES as RULES } from './produc
 import { startedPrograms } from './started-programs.ts';
 import { workspaceCommandApproval } from './workspace-command-approval.ts';
 
-export const PRODUCT_APPROVAL_RULE =
-  'Confirm operating system commands and each deletion through the host, using the exact targets shown to the user. Use workspace.remove for file deletion. Canvas creation, editing and arrangement execute directly; explicit user locks and other host permissions still apply.';
-
 export interface DeletionTarget {
   readonly domain: string;
   readonly id: string;

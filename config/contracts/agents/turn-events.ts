@@ -71,7 +71,3 @@ export interface AgentRunStreamEvents {
   cancelled: Ending;
   error: ProviderFailureReceipt;
 }
-
-export type AgentRunStreamEvent = {
-  [Name in keyof AgentRunStreamEvents]: { event: Name; data: AgentRunStreamEvents[Name] };
-}[keyof AgentRunStreamEvents];

@@ -6,8 +6,6 @@ import type { CloudMediaKind } from './provider-protocol.ts';
 
 export const VESK_TASK_SOURCES = ['agent', 'canvas'] as const;
 export type VeskTaskSource = (typeof VESK_TASK_SOURCES)[number];
-export const VESK_SOURCE_HEADER = 'x-vesk-source';
-
 export function isVeskTaskSource(value: unknown): value is VeskTaskSource {
   return VESK_TASK_SOURCES.some((source) => source === value);
 }

@@ -7,7 +7,6 @@ import {
   defaultDrawingScene,
   drawingAnimationExportContract,
   drawingSceneAgentContract,
-  drawingSceneAgentReference,
   normalizeDrawingScene,
   resolveDrawingAnimationExportSettings,
 } from '../drawingAnimation.ts';
@@ -46,12 +45,6 @@ test('what agents are told of a drawing is valid, and each gets a copy', () => {
   first.schema.properties.layers!.items = {};
   first.example.layers.pop();
   assert.equal(JSON.stringify([drawingSceneAgentContract(), drawingAnimationExportContract()]), untouched);
-
-  const blocks = [...drawingSceneAgentReference().matchAll(/```json\n(.*?)\n```\n/gs)];
-  assert.deepEqual(
-    blocks.map(([, json]) => JSON.parse(json!)),
-    [drawingSceneAgentContract().example, drawingSceneAgentContract().schema],
-  );
 });
 
 test('the schema of an export takes what each kind of layer needs', () => {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { dialogueSentences, validAudioDialogueDraft } from './dialogue-draft.ts';
+import { validAudioDialogueDraft } from './dialogue-draft.ts';
 
 const role = { id: 'fox', name: 'Fox', voiceId: 'v' };
 const line = { id: 'a', text: '你好。再见。', roleId: 'fox', direction: '', pauseMs: 0 };
@@ -43,15 +43,4 @@ test('a draft of a dialogue is accepted whole, or not at all', () => {
     draft({}, { text: '好。'.repeat(33), cues: Object.fromEntries(Array(33).fill('轻声').entries()) }),
   ];
   for (const each of invalid) assert.ok(!validAudioDialogueDraft(each), JSON.stringify(each).slice(0, 300));
-});
-
-test('sentences end where a reader would say so', () => {
-  const cases: [text: string, sentences: string[]][] = [
-    ['你好。今天天气不错！Yes. 3.5 points', ['你好。', '今天天气不错！', 'Yes.', '3.5 points']],
-    ['one\ntwo', ['one', 'two']],
-    ['！！', ['！！']],
-    ['x ... y', ['x ...', 'y']],
-    ['. abc', ['abc']],
-  ];
-  for (const [text, sentences] of cases) assert.deepEqual(dialogueSentences(text), sentences);
 });

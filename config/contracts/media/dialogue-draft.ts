@@ -283,6 +283,3 @@ export function dialogueSentenceRanges(text: string): DialogueSentence[] {
     return [{ text: sentence, start, end: start + sentence.length }];
   });
 }
-
-export const dialogueSentences = (text: string): string[] =>
-  dialogueSentenceRanges(text).map((range) => range.text);

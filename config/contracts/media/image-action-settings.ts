@@ -1,6 +1,6 @@
 // The settings of the image tools that run on this machine: one declaration for each tool in
 // `nativeImageActionSettings.json` gives the strict check, what an editor keeps, and the schema for agents.
-import { failure, isFailure } from '../failure.ts';
+import { failure } from '../failure.ts';
 import { assertAssetImportBatchCount, MAX_ASSET_IMPORT_ITEMS } from '../identifiers.ts';
 import { hasOnly, isObject, type JsonObject, objectOf } from '../json-values.ts';
 import { imageForegroundSettingsSchema } from './image-processing/foreground-schema.ts';
@@ -70,10 +70,6 @@ export function nativeImageActionSettingsSchema(id: string): JsonObject {
   if (settingsContract === 'image-processing') return { ...imageForegroundSettingsSchema(id), description };
   const schema = settingControlsSchema(declaration);
   return id === GRID_SPLIT ? withBatchLimit(schema) : schema;
-}
-
-export function isNativeImageActionSettingsError(error: unknown): boolean {
-  return isFailure(error) && [INVALID, 'IMAGE_PROCESSING_SETTINGS_INVALID'].includes(error.code);
 }
 
 function reporter(id: string): (field: string, userMessage?: string) => Error {

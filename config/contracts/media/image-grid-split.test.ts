@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { isNativeImageActionSettingsError } from './image-action-settings.ts';
 import {
   imageGridReplacementRegion,
   imageGridSplitRegions,
@@ -60,7 +59,8 @@ test('a plan that does not hold is refused, naming what is wrong', () => {
   for (const [sliceRegions, field] of cases) {
     assert.throws(
       () => imageGridSplitRegions(100, 100, { sliceRegions }),
-      (error: Error) => isNativeImageActionSettingsError(error) && error.message.includes(field),
+      (error: Error & { code?: string }) =>
+        error.code === 'NATIVE_IMAGE_ACTION_SETTINGS_INVALID' && error.message.includes(field),
       field,
     );
   }

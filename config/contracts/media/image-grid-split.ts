@@ -2,7 +2,7 @@
 // picture itself.
 import { failure, finding } from '../failure.ts';
 import { IDENTIFIER } from '../identifiers.ts';
-import { isObject, isWholeNumber, type JsonObject } from '../json-values.ts';
+import { isObject, isWholeNumber } from '../json-values.ts';
 import {
   nativeImageActionSettingsDefinition,
   normalizeNativeImageActionSettings,
@@ -47,27 +47,6 @@ export function imageGridSplitRegions(width: number, height: number, given: unkn
   }
   const grid = settings as { columns: number; rows: number };
   return cellsOf({ x: 0, y: 0, width, height }, grid);
-}
-
-export function imageGridReplacementSettingsSchema(): JsonObject {
-  const { maximumColumns, maximumRows } = imageGridSplitPolicy;
-  const upTo = (maximum: number) => ({ type: 'integer', minimum: 1, maximum });
-  const properties = {
-    annotationMode: { const: 'replace-asset' },
-    replacementAssetId: { type: 'string', pattern: IDENTIFIER.source },
-    replacementColumns: upTo(maximumColumns),
-    replacementRows: upTo(maximumRows),
-    replacementRow: upTo(maximumRows),
-    replacementColumn: upTo(maximumColumns),
-  };
-  return {
-    type: 'object',
-    description:
-      'Use an existing current-project image to replace one grid cell without model generation. The replacement must match the actual target cell pixels; all other pixels and the source asset remain unchanged.',
-    additionalProperties: false,
-    properties,
-    required: Object.keys(properties),
-  };
 }
 
 /** `project` leaves out what other tools keep in an editor's settings, where it is a fault otherwise. */

@@ -10,9 +10,6 @@ import {
   withoutAbsent,
 } from '../json-values.ts';
 
-export const MEDIA_LINEAGE_MAX_HASH_BYTES = 8 * 1024 * 1024;
-export const MEDIA_LINEAGE_HEADER_BYTES = 32;
-export const MEDIA_LINEAGE_MAX_REFERENCES = 32;
 export const MEDIA_LINEAGE_MAX_TEXT = 192;
 
 export type LineageHashStatus = 'full' | 'size-limit' | 'busy' | 'unavailable' | 'changed';
@@ -48,15 +45,6 @@ const TOKENS = [
 ];
 const NUMBERS = ['referenceIndex', 'referenceCount', 'omittedCount', 'durationMs'];
 const HASH_STATUSES: readonly unknown[] = ['full', 'size-limit', 'busy', 'unavailable', 'changed'];
-const IMAGE_NAME = /\.(png|jpe?g|webp|gif|bmp|tiff?|heic|heif|avif)$/i;
-
-const REASONS: [pattern: RegExp, reason: string][] = [
-  [/premature end of data segment/i, 'jpeg-premature-end'],
-  [/VipsJpeg:|jpegload/i, 'jpeg-decode'],
-  [/pngload|vipspng/i, 'png-decode'],
-  [/webpload/i, 'webp-decode'],
-];
-
 export function mediaLineageToken(value: unknown): string | undefined {
   return typeof value === 'string' && /^[A-Za-z0-9_.:-]{1,128}$/.test(value) ? value : undefined;
 }
@@ -126,22 +114,3 @@ function fingerprintFields(phase: string, given: LineageFingerprint | undefined)
 }
 
 const notNegative = (value: unknown) => (isFiniteNumber(value) && value >= 0 ? value : undefined);
-
-export function mediaLineageError(error: unknown): JsonObject {
-  try {
-    const isError = error instanceof Error;
-    const message = isError ? error.message : '';
-    const code = typeof error === 'object' && error !== null ? (error as { code?: unknown }).code : undefined;
-    return {
-      errorKind: isError ? mediaLineageToken(error.name) : typeof error,
-      errorCode: mediaLineageToken(code),
-      decoderReason: REASONS.find(([pattern]) => pattern.test(message))?.[1],
-    };
-  } catch {
-    return { errorKind: 'unknown' };
-  }
-}
-
-export function isMediaLineageImage(filename: unknown, mime: unknown): boolean {
-  return /^image\//i.test(textOf(mime)) || IMAGE_NAME.test(textOf(filename));
-}

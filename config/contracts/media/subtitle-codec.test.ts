@@ -1,14 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import {
-  exportSRT,
-  formatSRTTimestamp,
-  normalizeSRT,
-  parseSRT,
-  parseSRTTimestamp,
-  reflowCaptionText,
-  splitCaptionIntoSingleLineCues,
-} from './subtitle-codec.ts';
+import { exportSRT, formatSRTTimestamp, parseSRT, parseSRTTimestamp } from './subtitle-codec.ts';
 
 const texts = (content: string) => parseSRT(content).subtitles.map(({ text }) => text);
 const faults = (content: string) => parseSRT(content).errors.map(({ line, message }) => [line, message]);
@@ -78,27 +70,5 @@ test('cues are written in the order of their times', () => {
   assert.equal(
     exportSRT([cue('b', 2), cue('a', 0)]),
     '1\n00:00:00,000 --> 00:00:01,000\na\n\n2\n00:00:02,000 --> 00:00:03,000\nb',
-  );
-});
-
-test('captions break after so many words, and share their time by them', () => {
-  assert.equal(reflowCaptionText(' a b  c d e ', 2), 'a b\nc d\ne');
-  assert.equal(reflowCaptionText('a b', 0.5), 'a\nb');
-  assert.equal(reflowCaptionText(' ', 2), '');
-  const cues = (start: number, end: number) =>
-    splitCaptionIntoSingleLineCues('a b c', start, end, 2).map(({ text, startTime, endTime }) => [
-      text,
-      Number(startTime.toFixed(3)),
-      Number(endTime.toFixed(3)),
-    ]);
-  assert.deepEqual(cues(10, 13), [
-    ['a b', 10, 12],
-    ['c', 12, 13],
-  ]);
-  assert.deepEqual(cues(-1, -1).at(-1), ['c', 0.067, 0.1]);
-  assert.deepEqual(splitCaptionIntoSingleLineCues(' ', 0, 1, 2), []);
-  assert.equal(
-    normalizeSRT('7\n00:01,5 --> 00:02.000\n<b>a</b>\n\nbroken'),
-    '1\n00:00:01,500 --> 00:00:02,000\na',
   );
 });

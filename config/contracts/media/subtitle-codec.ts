@@ -45,28 +45,6 @@ export const DEFAULT_SUBTITLE_STYLE: SubtitleStyle = Object.freeze({
   position: 'bottom',
 });
 
-/** By the names under which they are chosen. */
-export const SUBTITLE_STYLE_PRESETS = Object.freeze({
-  default: DEFAULT_SUBTITLE_STYLE,
-  classic: style('Arial', 24, '#ffffff', 'rgba(0, 0, 0, 0.75)', 'bottom'),
-  modern: style('Helvetica Neue', 28, '#ffffff', 'rgba(0, 0, 0, 0.5)', 'bottom'),
-  cinematic: style('Georgia', 26, '#f0f0f0', 'transparent', 'bottom'),
-  bold: style('Impact', 32, '#ffff00', 'rgba(0, 0, 0, 0.8)', 'bottom'),
-  minimal: style('Roboto', 22, '#ffffff', 'transparent', 'bottom'),
-  topCenter: style('Arial', 24, '#ffffff', 'rgba(0, 0, 0, 0.75)', 'top'),
-  centered: style('Arial', 24, '#ffffff', 'rgba(0, 0, 0, 0.75)', 'center'),
-});
-
-function style(
-  fontFamily: string,
-  fontSize: number,
-  color: string,
-  backgroundColor: string,
-  position: SubtitleStyle['position'],
-): SubtitleStyle {
-  return Object.freeze({ fontFamily, fontSize, color, backgroundColor, position });
-}
-
 const TIMESTAMP = /^(?:(\d{1,3}):)?(\d{2}):(\d{2})[,.](\d{1,3})$/;
 const TIMING = /^(.+?)\s*-->\s*(.+?)(?:\s.*)?$/;
 const COMMENT = /^(?:(?:WEBVTT|NOTE)(?:\s|$)|(?:STYLE|REGION)$)/i;
@@ -144,9 +122,6 @@ const withoutBlankLines = (text: string): string =>
         .join('\n')
     : text;
 
-/** Leaves out what can't be read. */
-export const normalizeSRT = (text: string): string => exportSRT(parseSRT(text).subtitles);
-
 export function parseSRTTimestamp(text: string): number | null {
   const parts = TIMESTAMP.exec(text.trim());
   if (!parts) return null;
@@ -174,44 +149,6 @@ export function subtitleMarkupToText(markup: string): string {
 
 export const generateSubtitleId = (): string =>
   `subtitle-${Date.now()}-${Math.random().toString(36).slice(2, 11)}`;
-
-/** Chinese text has no blanks: it counts as one word. */
-export const reflowCaptionText = (text: string, mostWords: number): string =>
-  inGroups(text, mostWords).join('\n');
-
-/** They follow each other without gaps, each as long as its share of the words. */
-export function splitCaptionIntoSingleLineCues(
-  text: string,
-  startTime: number,
-  endTime: number,
-  mostWords: number,
-): TimedText[] {
-  const groups = inGroups(text, mostWords);
-  const count = wordsOf(text).length;
-  const start = Math.max(0, startTime);
-  const span = Math.max(endTime, start + SHORTEST_CAPTION_SECONDS) - start;
-  let before = 0;
-  return groups.map((group) => {
-    const from = before;
-    before += wordsOf(group).length;
-    return {
-      text: group,
-      startTime: start + (span * from) / count,
-      endTime: start + (span * before) / count,
-    };
-  });
-}
-
-const SHORTEST_CAPTION_SECONDS = 0.1;
-const wordsOf = (text: string): string[] => text.split(/\s+/).filter((word) => word !== '');
-
-function inGroups(text: string, mostWords: number): string[] {
-  const words = wordsOf(text);
-  const size = Math.max(1, Math.trunc(mostWords));
-  return Array.from({ length: Math.ceil(words.length / size) }, (_, index) =>
-    words.slice(index * size, (index + 1) * size).join(' '),
-  );
-}
 
 const withPlainLineEnds = (text: string): string => text.replace(/^\uFEFF/, '').replaceAll(/\r\n?/g, '\n');
 

@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import {
-  mediaProductCacheIdentity,
   validateMediaProductConfiguration,
   validateWorkflowMediaActionCapabilities,
 } from './media-products.ts';
@@ -97,6 +96,4 @@ test('an image action declares what its controls reach', () => {
 test('a product’s results are kept apart by table, product and workflow', () => {
   const table = { schemaVersion: 1, revision: 3 } as const;
   const given = { id: 'p', backend: 'comfyui', workflowId: 'bundled:x' } as const;
-  assert.equal(mediaProductCacheIdentity(table, given, '', 'd'), '1:3:p:comfyui:bundled:x:d');
-  assert.equal(mediaProductCacheIdentity(table, undefined), '');
 });

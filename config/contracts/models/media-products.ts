@@ -125,19 +125,6 @@ export function validateWorkflowMediaActionCapabilities<Value>(actions: Value): 
   return actions;
 }
 
-/** Changes whenever the same request may give another result. */
-export function mediaProductCacheIdentity(
-  configuration: Pick<MediaProductConfiguration, 'schemaVersion' | 'revision'> | undefined,
-  product: Pick<MediaProduct, 'id' | 'backend' | 'workflowId'> | undefined,
-  workflowId?: string,
-  workflowDigest = '',
-): string {
-  if (!product) return '';
-  const { schemaVersion, revision } = configuration ?? {};
-  const workflow = workflowId || product.workflowId;
-  return [schemaVersion, revision, product.id, product.backend, workflow, workflowDigest].join(':');
-}
-
 export const mediaProductControlIntegerGrid = ({
   minimum,
   maximum,

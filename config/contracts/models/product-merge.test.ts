@@ -1,11 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { failureOf } from '../failure.ts';
-import {
-  mergeModelProductConfigurations,
-  mergeModelProductOverrides,
-  migrateModelProductSelection,
-} from './product-merge.ts';
+import { mergeModelProductConfigurations, mergeModelProductOverrides } from './product-merge.ts';
 import { exampleRegistry } from './registry/example-registry.ts';
 import { applyModelProductRecordPatches, modelProductRecordFieldPatches } from './registry/record-patches.ts';
 
@@ -119,18 +115,4 @@ test('an edited record differs from the stored one by its own fields', () => {
     { ...field, path: '/hidden', op: 'remove' },
     { ...field, path: '/a~1b~0c', op: 'set', value: 1 },
   ]);
-});
-
-test('a stored selection follows its product to a new id, and asks where that is not certain', () => {
-  const registry = exampleRegistry();
-  const status = (selection: object) => migrateModelProductSelection(registry, selection);
-  const [primaryArtifactId, modelId] = ['painter-weight', 'painter-old'];
-  assert.equal(status({ productId: 'painter' }).status, 'current');
-  assert.equal(status({ productId: 'painter', primaryArtifactId: 'ink' }).status, 'selection-required');
-  assert.deepEqual(status({ productId: '', modelId, modeId: 'm' }), {
-    status: 'migrated',
-    selection: { productId: 'painter', modelId, modeId: 'm', primaryArtifactId },
-  });
-  assert.equal(status({ modelId, primaryArtifactId: 'ink' }).status, 'selection-required');
-  assert.equal(status({ productId: 'nobody' }).status, 'selection-required');
 });

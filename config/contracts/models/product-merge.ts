@@ -44,40 +44,6 @@ export function mergeModelProductOverrides(current: unknown, changes: unknown): 
   return clone({ ...before, ...after, ...Object.fromEntries(collections) });
 }
 
-export interface ModelSelectionMigration<Selection> {
-  readonly status: 'current' | 'migrated' | 'selection-required';
-  readonly selection: Selection;
-}
-
-interface StoredSelection {
-  readonly productId?: string;
-  readonly modelId?: string;
-  readonly primaryArtifactId?: string;
-}
-
-/** Which product a selection means that was stored under an older id. Where two could be meant, a person chooses. */
-export function migrateModelProductSelection<Selection extends StoredSelection>(
-  configuration: unknown,
-  stored: Selection,
-): ModelSelectionMigration<Selection> {
-  const { products, aliases } = validateModelProductConfiguration(configuration);
-  const selection = clone(stored);
-  const id = selection.productId || selection.modelId;
-  const artifactId = selection.primaryArtifactId || undefined;
-  const product = products.find((each) => each.id === id);
-  if (product) {
-    const isSame = artifactId === undefined || artifactId === product.primaryArtifactId;
-    return { status: isSame ? 'current' : 'selection-required', selection };
-  }
-  const candidates = aliases.filter(
-    (alias) => alias.id === id && (artifactId === undefined || alias.primaryArtifactId === artifactId),
-  );
-  const successor = products.find((each) => each.id === candidates[0]?.productId);
-  if (candidates.length !== 1 || !successor) return { status: 'selection-required', selection };
-  const { id: productId, primaryArtifactId } = successor;
-  return { status: 'migrated', selection: { ...selection, productId, primaryArtifactId } };
-}
-
 /** Changed records keep their place, new ones follow. */
 function laidOver<Entry extends IdentifiedRecord>(
   base: readonly Entry[] = [],

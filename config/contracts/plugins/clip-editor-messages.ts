@@ -62,8 +62,6 @@ export type HostMessageBody =
   | { type: 'host.export-result'; requestId: string; ok: true; result: object }
   | { type: 'host.export-result'; requestId: string; ok: false; error: string };
 
-export type BrevloHostMessage = OfSession & HostMessageBody;
-
 const FORMATS: readonly unknown[] = ['mp4', 'wav', 'fcpxml', 'premiere', 'srt', 'jianying', 'capcut'];
 const RENDERED: readonly unknown[] = ['mp4', 'wav'];
 const MEDIA_TYPES: readonly unknown[] = ['video', 'audio', 'image'];

@@ -54,11 +54,6 @@ export const REMOTE_NODE_ACTION_COMMAND = record({
 });
 export type RemoteNodeActionCommand = Of<typeof REMOTE_NODE_ACTION_COMMAND>;
 
-/** What became of it. The text is for any reader; what it was made from stands beside it where the text alone tells less. */
-export type RemoteNodeActionReceipt =
-  | { readonly ok: true; readonly value?: unknown }
-  | { readonly ok: false; readonly error: string; readonly failure?: Failure };
-
 /** What the phone reads while it waits. */
 export type RemoteNodeActionView =
   | { readonly status: 'waiting' | 'running' }

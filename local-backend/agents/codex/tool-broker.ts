@@ -5,11 +5,7 @@ import { validateAgentMediaContentItems } from '../../../config/contracts/agents
 import type { AgentRunStreamEvents, HostToolRequest } from '../../../config/contracts/agents/turn-events.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import {
-  AGENT_TOOL_SETTLEMENT_GRACE_MS,
-  agentMediaToolTimeoutMs,
-  MAX_LONG_MEDIA_TIMEOUT_MS,
-} from '../../../config/contracts/operations/media-operation-timeouts.ts';
+import { agentMediaToolTimeoutMs } from '../../../config/contracts/operations/media-operation-timeouts.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { CodexDynamicToolCall, HostToolOutcome } from './app-server-session.ts';
 import type { MediaTransportDiagnostic } from './media-journal.ts';
@@ -41,8 +37,6 @@ interface Waiting extends PromiseWithResolvers<HostToolOutcome> {
 }
 
 export const MAX_QUESTION_TOOL_TIMEOUT_MS = 3_600_000;
-export const MAX_MEDIA_TOOL_TIMEOUT_MS = MAX_LONG_MEDIA_TIMEOUT_MS + AGENT_TOOL_SETTLEMENT_GRACE_MS;
-
 const SOURCE_DOWNLOAD_RESULT_GRACE_MS = 300_000;
 const ORDINARY_MS = { usual: 120_000, shortest: 5000, longest: 600_000 };
 const DOWNLOAD = 'model.source_download';

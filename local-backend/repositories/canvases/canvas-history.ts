@@ -23,7 +23,6 @@ import { readCanvasHistoryRow, writeCanvasHistoryRow } from './canvas-snapshots.
 import {
   captureFileContentVersions,
   type FileContentVersion,
-  fileContentVersionPath,
   fileContentVersions,
   restoreFileContentVersions,
   withFileContentVersions,
@@ -257,13 +256,6 @@ function withFoundMedia(store: ProjectStore, document: CanvasDocument): CanvasDo
       .filter((assetId) => !isMissing(assets.get(assetId)))
       .reduce((found, assetId) => recoverAssetNode(found, assetId, assets.get(assetId)!, assets), node);
   return { ...document, nodes: document.nodes.map(recover) };
-}
-
-/** The files that undo and redo still need. */
-export function fileContentHistoryPaths(store: ProjectStore, { past, future }: CanvasHistory): string[] {
-  return [...past, ...future]
-    .flatMap((entry) => pinnedVersions(entry) ?? [])
-    .map((version) => fileContentVersionPath(store, version));
 }
 
 function isEntryList(value: unknown): value is StoredHistoryEntry[] {

@@ -8,12 +8,7 @@ import { canvas, contentsOf, openTestProject, textNode } from '../database/test-
 import type { ProjectStore } from '../projects/project-store.ts';
 import { planAssetBlobGc, purgeAssetBlobs } from '../removal/blob-gc.ts';
 import { revisionedWrite } from '../writes/revisioned-write.ts';
-import {
-  canvasHistoryStep,
-  fileContentHistoryPaths,
-  readStoredHistory,
-  recordCanvasHistory,
-} from './canvas-history.ts';
+import { canvasHistoryStep, readStoredHistory, recordCanvasHistory } from './canvas-history.ts';
 import type { FileContentVersion } from './file-content-versions.ts';
 
 const fileNode = {
@@ -78,7 +73,6 @@ test('undo of a text file edit brings its older text back, and redo the newer on
   assert.equal(readFileSync(older.artifactPath, 'utf8'), 'older');
   assert.deepEqual([older.contentVersion, older.previousBlobId], [3, newer.blobId]);
   assert.equal(undone.document.nodes[0]?.data.artifactPath, older.artifactPath);
-  assert.deepEqual(fileContentHistoryPaths(store, readStoredHistory(store)), [newer.artifactPath]);
 
   assert.ok(canvasHistoryStep(store, { expectedRevision: 4, action: 'redo' }).ok);
   assert.equal(readFileSync(readAsset(store).artifactPath, 'utf8'), 'newer');

@@ -31,11 +31,3 @@ export function appendLedger(
   );
   return lastInsertRowid;
 }
-
-/** The canvas that the write at this revision belonged to. */
-export function ledgerCanvasScope(store: ProjectStore, revision: number): string | undefined {
-  return store.image.db.get<{ canvas_id: string }>(
-    'SELECT canvas_id FROM canvas_ledger_scopes WHERE revision = ?',
-    revision,
-  )?.canvas_id;
-}

@@ -8,8 +8,6 @@ import type { FileServiceContext } from './project-asset-access.ts';
 import { createUploadCommits } from './upload-commits.ts';
 import { createVoiceFiles } from './voice-files.ts';
 
-export type FileService = ReturnType<typeof createFileService>;
-
 export function createFileService(
   repository: FileServiceContext['repository'],
   storage: FileServiceContext['storage'],

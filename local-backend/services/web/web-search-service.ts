@@ -9,8 +9,6 @@ export interface WebSearchOptions {
   timeoutMs?: number;
 }
 
-export type WebSearchService = ReturnType<typeof createWebSearchService>;
-
 const SEARCH_ORIGIN = 'https://www.bing.com';
 const DEFAULT_MAX_RESULTS = 6;
 const MAX_RESULTS = 10;

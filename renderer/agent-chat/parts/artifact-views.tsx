@@ -203,19 +203,6 @@ export function GeneratedSubImage({ url, label = '生成图片' }: { url?: strin
   );
 }
 
-export function SkillCoverMedia({ videoUrl, imageUrl }: { videoUrl?: string; imageUrl?: string }) {
-  return (
-    <span className="agent-cover">
-      {videoUrl && (
-        <video src={videoUrl} muted loop playsInline preload="metadata">
-          <track kind="captions" />
-        </video>
-      )}
-      {imageUrl && <img src={imageUrl} alt="" loading="lazy" />}
-    </span>
-  );
-}
-
 export function MediaModelSelector({ models = ['ltx-video', 'sdxl'] }: { models?: readonly string[] }) {
   return (
     <span className="agent-row">

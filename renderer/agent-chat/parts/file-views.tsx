@@ -34,17 +34,6 @@ export function MediaFallbackIcon({ kind = 'image' }: { kind?: string }) {
   );
 }
 
-export function AudioWaveIcon({ variant = 'base' }: { variant?: 'base' | 'alt' }) {
-  const marker = variant === 'alt' ? { 'data-audio-wave-icon-alt': '' } : { 'data-audio-wave-icon': '' };
-  return (
-    <span {...marker}>
-      <Icon icon={AudioWaveform} size="menu" />
-    </span>
-  );
-}
-
-export const AgentVideoIcon = () => <Icon icon={Film} size="menu" />;
-
 export const WaveformBars = () => (
   <span className="agent-waveform" aria-hidden="true">
     <i />

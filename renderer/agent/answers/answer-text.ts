@@ -9,8 +9,6 @@ const MAX_DESCRIPTION = 24_000;
 const SHOWN_DESCRIPTION = 240;
 const TAGS = ['<tool_call>', '</tool_call>', '<arg_key>', '</arg_key>', '<arg_value>', '</arg_value>'];
 const OPENING = /<(tool_call|arg_key|arg_value)>/gi;
-const ONLY_MARKUP = '模型只返回了工具指令，没有正文说明。请查看上方执行结果。';
-
 export interface ShownDescription extends ActionDescription {
   readonly actionDescriptionTruncated?: true;
 }
@@ -79,31 +77,4 @@ function protectedPlaces(text: string): (at: number) => boolean {
   ];
   const spans = places.map((match) => [match.index, match.index + match[0].length] as const);
   return (at) => spans.some(([start, end]) => at >= start && at < end);
-}
-
-/** Names of methods, ids, digests and paths: the machinery's own words. */
-const INTERNAL =
-  /\b(?:canvas|workspace|workflow|project|media|agent|image|video|audio|model|skill|plugin)\.[a-z_]+\b|\b(?:nodeId|assetId|runId|requestId|callId|actionId|historyRef)\b|\b[0-9a-f]{32,}\b|(?:^|[\s（(])(?:\/(?:home|Users|tmp|var|etc)\/|[A-Za-z]:\\)\S+|outcome-unknown|waiting-approval/;
-const LOCAL_LINK = /\]\(\/(?:files\/id\/|workspace\/file\?)[^)]*\)/g;
-
-/** The words that close a task. A sentence about the machinery is left out. */
-export function publicAnswerText(raw: string, fallback = '本次核验已完成。'): string {
-  const display = finalAnswerDisplayText(raw);
-  if (display.trim() === '' && raw.trim() !== '') return ONLY_MARKUP;
-  const lines = display
-    .trim()
-    .replaceAll(/\r\n?/g, '\n')
-    .split('\n')
-    .flatMap((line) => {
-      if (line.trim() === '') return [line];
-      const sentences = line.split(/(?<=[。！？])(?=.*\S)/);
-      const kept = sentences.filter((sentence) => !INTERNAL.test(sentence.replaceAll(LOCAL_LINK, ']()')));
-      return kept.length > 0 ? [kept.join('')] : [];
-    });
-  return (
-    lines
-      .join('\n')
-      .replaceAll(/\n{3,}/g, '\n\n')
-      .trim() || fallback
-  );
 }

@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { finalAnswerDisplayText, publicActionDescription, publicAnswerText } from './answer-text.ts';
+import { finalAnswerDisplayText, publicActionDescription } from './answer-text.ts';
 import { nonRetryableProviderFailure, providerFailureError, publicAgentFailure } from './public-failure.ts';
 import { receiptSecretRedactor, redactReceiptSecrets } from './receipt-secrets.ts';
-import { createSendTiming } from './send-timing.ts';
 
 test('a failure has one code and a reason that people may read', () => {
   const cases: [given: unknown, code: string, reason: RegExp][] = [
@@ -78,12 +77,6 @@ test('an answer is shown without the markup of its calls', () => {
     ['{"kind":"final","text":"Done","more":1}', '{"kind":"final","text":"Done","more":1}'],
   ];
   for (const [raw, shown] of cases) assert.equal(finalAnswerDisplayText(raw), shown);
-  assert.equal(publicAnswerText(''), '本次核验已完成。');
-  assert.match(publicAnswerText(call), /工具指令/);
-  assert.equal(
-    publicAnswerText('图片已完成。我调用了 canvas.edit。\n\n\n\n请看 [图](/files/id/a)。'),
-    '图片已完成。\n\n请看 [图](/files/id/a)。',
-  );
   const described = {
     callId: 'c',
     actionDescription: ' Adds  a note ',
@@ -91,19 +84,4 @@ test('an answer is shown without the markup of its calls', () => {
   } as const;
   assert.equal(publicActionDescription(described).actionDescription, 'Adds a note');
   assert.deepEqual(publicActionDescription({ ...described, callId: ' ' }), {});
-});
-
-test('the first word of a turn is timed once', () => {
-  let time = 10;
-  const timing = createSendTiming({ isEnabled: () => true, now: () => time, nextFrame: (work) => work() });
-  const handle = timing.beginSendTiming('provider', { provider: 'p' });
-  timing.bindSendTimingTurn('provider', 'request', 'turn');
-  time = 25;
-  timing.markFirstVisibleText('request', 'turn');
-  time = 40;
-  timing.markFirstVisibleText('request', 'turn');
-  handle.settle();
-  const [record] = timing.records();
-  assert.deepEqual(record?.marks, { 'first-visible-text': 15, 'first-visible-frame': 15 });
-  assert.equal(record?.durationMs, 30);
 });

@@ -28,24 +28,3 @@ export const MESSAGE_STATUS_LABELS: Readonly<Record<string, string>> = {
   'waiting-approval': '等待确认',
   'outcome-unknown': '等待你的决定',
 };
-
-const SHARED_STAGES = {
-  planner: '制作规划',
-  executor: '执行制作',
-  verifier: '结果核验',
-  reader: '读取项目',
-  visual: '视觉生成',
-  'media-agent': '媒体制作',
-  'comfyui-agent': '生成工作流',
-} as const;
-
-export const STAGE_LABELS: Readonly<Record<string, string>> = {
-  router: '理解任务',
-  ...SHARED_STAGES,
-  'visual-gen': '视觉生成',
-  anchors: '素材锚定',
-  post: '后期整理',
-};
-
-/** Where there is little room. */
-export const SHORT_STAGE_LABELS: Readonly<Record<string, string>> = { router: '任务识别', ...SHARED_STAGES };

@@ -9,7 +9,6 @@ import {
   resolveMediaAssetSource,
   transcriptionOf,
 } from './media-results.ts';
-import { summarizeOperationLabels } from './operation-labels.ts';
 import { payloadSummary } from './structured-payload.ts';
 
 test('what was made is known by what is said of it, its type first', () => {
@@ -96,8 +95,6 @@ test('texts that are meant for programs are told from words', () => {
     ['', undefined],
   ];
   for (const [code, lines] of lists) assert.equal(fileReferences(code)?.length, lines, code);
-  const edits = [{ op: 'addNode' }, { op: 'addNode' }, { type: 'removeEdge' }, 'x'];
-  assert.equal(summarizeOperationLabels(edits), '新增节点、删除连线、更新工程内容');
   assert.deepEqual(commentaryParagraphs('One\r\n \r\nTwo \n', 20), ['One', 'Two']);
   assert.equal(commentaryPreview('a\n\n b'), 'a b');
 });

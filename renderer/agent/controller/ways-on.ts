@@ -85,17 +85,6 @@ function failedPartOf({
   return id === undefined ? {} : { retryableFailedStageId: id };
 }
 
-/** What a conversation tells of a request that stopped. */
-export function describeRunRecovery(run: AgentControllerRun | undefined): RunRecovery {
-  const way = wayOn(run);
-  const unknownIn = run?.status === 'outcome-unknown' ? (run.plan?.activeStageId ?? run.stage) : undefined;
-  return {
-    ...(run && failedPartOf(run)),
-    ...(unknownIn && { outcomeUnknownStageId: unknownIn }),
-    recoveryAvailable: way !== undefined && way !== 'at-once',
-  };
-}
-
 const READ_AGAIN: readonly unknown[] = ['drawing', 'drawing-verifier', 'verifier', 'verifier-supplement'];
 
 /** Judged by what a list of runs tells of each, without reading them whole. */

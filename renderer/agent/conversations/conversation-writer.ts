@@ -6,7 +6,6 @@ import {
   equalJson,
   isObject,
   isText,
-  type JsonObject,
   objectOf,
   parsedJson,
   pick,

@@ -6,7 +6,6 @@ import { mediaCleanupCapabilities, mediaCleanupDeclaration } from './media-clean
 import { nativeToolSelection, providerToolDescriptors, type RegisteredTool } from './native-tools.ts';
 import { type AgentRoute, decideAgentRoute } from './route-decision.ts';
 import { refineRouteCapabilities, skillRequiredCapabilities } from './route-refinement.ts';
-import { deferredRouterToolIntent, inspectionFollowedByMutation } from './router-tools.ts';
 
 const route: AgentRoute = {
   routeKind: 'direct',
@@ -41,26 +40,6 @@ test('a new word of the user changes what his request needs', () => {
   const unclear = decideAgentRoute({ userText: '你好', workflow, creativeSkill: { status: 'conflict' } });
   assert.partialDeepStrictEqual(staged, { kind: 'delegate-router', expectedOwner: 'staged-workflow' });
   assert.partialDeepStrictEqual(unclear, { kind: 'delegate-router', expectedOwner: 'direct' });
-});
-
-test('a router asks for tools by writing their calls', () => {
-  const call = (method: string) => JSON.stringify({ method, callId: 'c1' });
-  assert.deepEqual(deferredRouterToolIntent(call('canvas.get'), AGENT_CATALOG), {
-    methods: ['canvas.get'],
-    requiredCapabilities: ['canvas'],
-  });
-  assert.equal(deferredRouterToolIntent(call('gone.get'), AGENT_CATALOG), undefined);
-  const request = '只检查画布，实际调用 canvas.get，不要修改';
-  assert.ok(deferredRouterToolIntent('我来读取画布。', AGENT_CATALOG, request));
-  assert.equal(deferredRouterToolIntent('我无法读取画布。', AGENT_CATALOG, request), undefined);
-});
-
-test('who looks first and changes afterwards wants a change', () => {
-  const follows = (text: string) => inspectionFollowedByMutation(text, 0, AGENT_CATALOG);
-  assert.equal(follows('检查这个视频，然后给视频加字幕'), true);
-  assert.equal(follows('检查这个视频，如果太暗就给视频调色'), false);
-  assert.equal(follows('检查节点 a1。用 canvas.edit 在节点 b2 写入结论'), true);
-  assert.equal(follows('检查节点 a1。之前 canvas.edit 在节点 b2 写入过结论'), false);
 });
 
 test('a run keeps the tools that have served it, and finds others for what is next', () => {

@@ -2,13 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { AGENT_CATALOG } from '../methods/agent-methods.ts';
 import { toolVisibleForRoute } from './route-scope.ts';
-import {
-  type CatalogTool,
-  completeToolSet,
-  searchTools,
-  toolSearchResultMethods,
-  toolSearchScore,
-} from './tool-selection.ts';
+import { type CatalogTool, completeToolSet, searchTools, toolSearchResultMethods } from './tool-selection.ts';
 import { selectToolSurface } from './tool-surface.ts';
 
 const tool = (method: string, nature: 'read' | 'write' = 'write'): CatalogTool => ({
@@ -73,7 +67,6 @@ test('a tool that was looked for is offered from then on', () => {
   );
   const discovered = toolSearchResultMethods(JSON.stringify(answer), CATALOG);
   assert.ok(offered('你好', { discovered }).includes('model.source_download'));
-  assert.ok(toolSearchScore('please use goal.list', tool('goal.list')) >= 1000);
   for (const [maxResults, most] of [
     [0, 1],
     [50, 20],

@@ -97,8 +97,6 @@ function scorer(query: string): (tool: CatalogTool) => number {
   };
 }
 
-export const toolSearchScore = (query: string, tool: CatalogTool): number => scorer(query)(tool);
-
 function byScore(tools: readonly CatalogTool[], query: string): CatalogTool[] {
   const scoreOf = scorer(query);
   return tools

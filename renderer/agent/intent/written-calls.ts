@@ -1,14 +1,7 @@
 // Models that can't call tools write their calls into the answer. Only a reply that is nothing else counts as one: prose that
 // shows an example stays prose.
-import { parseWholeJsonObject, parseWholeJsonValue } from '../../../config/contracts/agents/whole-json.ts';
-import {
-  isObject,
-  isText,
-  type JsonObject,
-  objectOf,
-  textOf,
-} from '../../../config/contracts/json-values.ts';
-import type { CatalogTool } from './tool-selection.ts';
+import { parseWholeJsonValue } from '../../../config/contracts/agents/whole-json.ts';
+import { isObject, isText, type JsonObject } from '../../../config/contracts/json-values.ts';
 
 export interface ProviderToolEnvelope {
   readonly method: string;
@@ -28,26 +21,6 @@ const CALL_ID = /^[A-Za-z0-9][A-Za-z0-9:_-]{0,119}$/u;
 const MAX_BATCH = 8;
 
 const fault = (code: string, message: string): EnvelopeError => ({ ok: false, error: { code, message } });
-
-/** One call that the set allows, or whose tool is accepted. */
-export function parseToolCallText(
-  text: string,
-  allowed: ReadonlySet<string>,
-  catalog: readonly CatalogTool[],
-  accepts: (tool: CatalogTool) => boolean,
-): { method: string; params: JsonObject; callId?: string } | undefined {
-  const value = parseWholeJsonObject(text);
-  if (!value) return undefined;
-  const method = textOf(value.method);
-  const tool = catalog.find((each) => each.method === method);
-  if (!allowed.has(method) && !(tool && accepts(tool))) return undefined;
-  const { params, callId } = value;
-  return {
-    method,
-    params: objectOf(params),
-    ...(isText(callId) && CALL_ID.test(callId) && { callId }),
-  };
-}
 
 /** Nothing when the value is no call at all. */
 export function readProviderToolEnvelope(

@@ -1,6 +1,3 @@
-// How models describe to a provider what a call takes, in pieces that several tools share.
-import { COLLECTIONS } from '../../../config/contracts/models/model-product.ts';
-
 export type Schema = Readonly<Record<string, unknown>>;
 
 export const text = (maxLength: number, minLength = 0): Schema => ({
@@ -26,83 +23,6 @@ export const closed = (properties: Schema, required: readonly string[] = []): Sc
 export const FLAG: Schema = { type: 'boolean' };
 export const NUMBER: Schema = { type: 'number' };
 export const ANY_OBJECT: Schema = { type: 'object' };
-const ABOVE_ZERO: Schema = { type: 'number', exclusiveMinimum: 0 };
-const oneOf = (...values: readonly string[]): Schema => ({ type: 'string', enum: values });
-
-export const HOST_ABSOLUTE_PATH_SCHEMA: Schema = {
-  ...text(4096, 1),
-  pattern: '^(?:[A-Za-z]:[\\\\/]|/|\\\\\\\\)',
-  description:
-    'Actual absolute host path, never an invented path. Workspace tools use relative paths; this runtime field uses absolute paths.',
-};
-export const SHORT_TEXT_LIST_SCHEMA = list(text(160, 1), 32, 0);
-const MEDIA_OPERATION = oneOf('generate', 'edit', 'voice-change');
-export const MEDIA_OPERATIONS_SCHEMA = list(MEDIA_OPERATION, 32);
-
-const range = (bound: Schema) =>
-  closed({ minimum: bound, maximum: bound, step: ABOVE_ZERO, unit: text(80) }, ['minimum', 'maximum']);
-export const NUMERIC_RANGE_SCHEMA = range(NUMBER);
-export const POSITIVE_RANGE_SCHEMA = range(ABOVE_ZERO);
-
-const OPTION = closed({ value: text(80, 1), label: text(80, 1) }, ['value', 'label']);
-export const CONTROL_OPTIONS_SCHEMA = list(OPTION, 32);
-const CONTROL = closed(
-  {
-    key: { type: 'string', pattern: '^[a-z][A-Za-z0-9_]{0,47}$' },
-    label: text(80, 1),
-    type: oneOf('number', 'select', 'text', 'boolean'),
-    minimum: NUMBER,
-    maximum: NUMBER,
-    step: ABOVE_ZERO,
-    unit: text(80),
-    integer: FLAG,
-    options: CONTROL_OPTIONS_SCHEMA,
-    maxLength: whole(1, 1000),
-    default: { type: ['number', 'string', 'boolean'] },
-    when: closed({ key: { type: 'string' }, value: FLAG }, ['key', 'value']),
-  },
-  ['key', 'label', 'type'],
-);
-export const CONTROL_DECLARATIONS_SCHEMA = list(CONTROL, 16, 0);
-export const TAG_LIST_SCHEMA: Schema = { ...list(text(40, 1), 32), uniqueItems: true };
-
-export const PACKAGE_RELATIVE_PATH_SCHEMA: Schema = {
-  ...text(160, 1),
-  pattern: '^(?!/)(?!(?:.*/)?\\.{1,2}(?:/|$))[^\\\\\\u0000:*?]+$',
-};
-const PATHS = list(PACKAGE_RELATIVE_PATH_SCHEMA, 16);
-const COMPONENT_ROLE = oneOf(
-  'model',
-  'text-encoder',
-  'vae',
-  'audio-tokenizer',
-  'adapter',
-  'diffusion',
-  'controlnet',
-  'upscale',
-);
-const METADATA = closed(
-  { path: PACKAGE_RELATIVE_PATH_SCHEMA, values: { type: 'object', minProperties: 1, maxProperties: 32 } },
-  ['path', 'values'],
-);
-const COMPONENT = closed({ path: PACKAGE_RELATIVE_PATH_SCHEMA, role: COMPONENT_ROLE, weights: PATHS }, [
-  'path',
-  'role',
-  'weights',
-]);
-export const MODEL_PACKAGE_LAYOUT_SCHEMA = closed(
-  {
-    schemaVersion: { type: 'integer', enum: [1] },
-    metadata: list(METADATA, 16),
-    components: list(COMPONENT, 16),
-    requiredFiles: list(PACKAGE_RELATIVE_PATH_SCHEMA, 32, 0),
-  },
-  ['schemaVersion', 'metadata', 'components'],
-);
-export const MODEL_OPERATION_TARGET_SCHEMA = closed({ modelId: text(120, 1), operation: MEDIA_OPERATION }, [
-  'modelId',
-]);
-
 const NAME = text(240, 1);
 const BOUND_INPUT = closed(
   {
@@ -147,13 +67,3 @@ export const MODEL_PRODUCT_INVOCATION_SCHEMA: Schema = {
   },
   required: ['productId', 'modeId'],
 };
-export const MODEL_PRODUCT_CONFIGURATION_SCHEMA = closed(
-  {
-    schemaVersion: { type: 'integer', enum: [2] },
-    revision: { type: 'integer', minimum: 0 },
-    ...Object.fromEntries(COLLECTIONS.map((name) => [name, { type: 'array', items: ANY_OBJECT }])),
-    disabledProductIds: { type: 'array', items: NAME },
-    bundledFragments: { type: 'array', items: { type: 'string' } },
-  },
-  ['schemaVersion', 'revision'],
-);

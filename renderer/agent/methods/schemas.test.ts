@@ -6,7 +6,6 @@ import {
   AUDIO_DIALOGUE_LINE_SCHEMA,
   motionRenderInputSchema,
 } from './media/media-schemas.ts';
-import { closed, PACKAGE_RELATIVE_PATH_SCHEMA } from './parameter-schemas.ts';
 
 test('what a tool takes is settled by its schema', () => {
   const film = {
@@ -21,7 +20,6 @@ test('what a tool takes is settled by its schema', () => {
   };
   const line = { id: 'l1', roleId: '', text: 'Hi', direction: '', pauseMs: 0 };
   const role = { id: 'r1', name: 'Ada', voiceId: 'v' };
-  const path = closed({ path: PACKAGE_RELATIVE_PATH_SCHEMA }, ['path']);
   const cases: [schema: object, value: object, isValid: boolean][] = [
     [motionRenderInputSchema(['script']), film, true],
     [motionRenderInputSchema(['script']), { ...film, width: 65 }, false],
@@ -33,9 +31,6 @@ test('what a tool takes is settled by its schema', () => {
     [AUDIO_DIALOGUE_LINE_SCHEMA, { ...line, referenceVoiceIds: ['library:'] }, false],
     [AUDIO_DIALOGUE_DOCUMENT_SCHEMA, { modelId: 'm', roles: [role], lines: [line] }, true],
     [AUDIO_DIALOGUE_DOCUMENT_SCHEMA, { modelId: 'm', roles: [], lines: [line] }, false],
-    [path, { path: 'a/b/c.json' }, true],
-    [path, { path: 'a/../b' }, false],
-    [path, { path: 'C:/a' }, false],
   ];
   for (const [schema, value, isValid] of cases) {
     const check = () => validateArguments(schema, value);

@@ -23,8 +23,6 @@ export const GUIDE_FOLDER = 'references/official-nimbra-prompt-writing/';
 const ENTRIES = `skills/${GUIDE_SKILL}/${GUIDE_FOLDER}`;
 
 export const OFFICIAL_GUIDE_DIGESTS: Readonly<Record<string, string>> = pinned.files;
-export const OFFICIAL_GUIDE_REVISION = pinned.revision;
-
 const FILES = Object.entries(OFFICIAL_GUIDE_DIGESTS);
 
 /** Fails when it is missing, switched off or not the one that was pinned. */

@@ -72,8 +72,6 @@ export const MOTION_SKILLS: readonly MotionSkill[] = [
   skill('line-doodle-explainer-generator', '线条图解', 'useCatalogPreview', 'drawingStyle'),
   skill('paper-collage-explainer-generator', '纸拼贴', 'useCatalogPreview', 'drawingStyle'),
 ];
-export const DEFAULT_DRAWING_STYLE_SKILL = 'fabrio-paper-cut-motion';
-
 const INDEX = 'resources.json';
 const SECTION = /^resources\/[a-z0-9-]+\.json$/;
 const MOST_SECTIONS = 20;

@@ -10,7 +10,3 @@ export function explicitSkillCommand(text: string | undefined): string | undefin
     .flatMap((found) => found?.[1] ?? found?.[2] ?? [])
     .findLast((id) => /[a-z]/i.test(id));
 }
-
-/** Behind a slash, a single word would be no command. */
-export const skillCommandToken = (skillId: string, preferredPrefix: '/' | '$' = '/'): string =>
-  (preferredPrefix === '$' || !/[-_]/.test(skillId) ? '$' : '/') + skillId;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { mediaCleanupDeclaration, mediaCleanupSkillRoutes } from '../intent/media-cleanup.ts';
-import { isGifUrl, presentSkill, SKILL_CATALOG } from './skill-presentation.ts';
+import { presentSkill, SKILL_CATALOG } from './skill-presentation.ts';
 
 test('a skill nobody knows looks like what its package says', () => {
   assert.deepEqual(presentSkill('of-a-friend', 'Cuts on the beat.'), {
@@ -24,9 +24,4 @@ test('what cleans up media declares actions that there are, and words that find 
   for (const { cleanup } of SKILL_CATALOG.skills) {
     for (const trigger of cleanup?.triggers ?? []) assert.ok(new RegExp(trigger, 'i'));
   }
-});
-
-test('an animated picture is known by its address', () => {
-  const addresses = ['a.GIF', 'a.gif?x=1', 'a.gif#b', 'a.gifs', 'a.png?b=.png', undefined];
-  assert.deepEqual(addresses.map(isGifUrl), [true, true, true, false, false, false]);
 });

@@ -21,13 +21,6 @@ export interface SkillPresentation {
   isNew?: boolean;
 }
 
-export interface CatalogSkill extends SkillPresentation {
-  name: string;
-  category: string;
-  isNew: boolean;
-  marketSource: string;
-}
-
 export const SKILL_CATALOG = catalog as unknown as { readonly skills: readonly CatalogEntry[] };
 
 const GENERIC_SUMMARY = '按照该 Skill 的完整流程完成创作并交付可核验结果。';
@@ -73,18 +66,3 @@ export function presentSkill(name: string, fallbackSummary = ''): SkillPresentat
     ...(entry && { category: entry.category, isNew: entry.isNew === true }),
   };
 }
-
-export function listCatalogSkills(): CatalogSkill[] {
-  return SKILL_CATALOG.skills.map(({ name, title, category, isNew, cover, video, source }) => ({
-    name,
-    title,
-    category,
-    isNew: isNew === true,
-    cover: toRelativeAssetPath(cover),
-    ...(video && { video: toRelativeAssetPath(video) }),
-    marketSource: source ?? '',
-    summary: builtInOf(name)?.summary ?? GENERIC_SUMMARY,
-  }));
-}
-
-export const isGifUrl = (url?: string): boolean => /\.gif(?:[?#].*)?$/i.test(url ?? '');

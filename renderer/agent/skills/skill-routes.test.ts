@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
-import { explicitSkillCommand, skillCommandToken } from './skill-commands.ts';
+import { explicitSkillCommand } from './skill-commands.ts';
 import { pluginSkillReferenceFiles, verifySkillFileRead } from './skill-files.ts';
 import { CREATIVE_SKILL_ROUTES, routeCreativeSkill } from './skill-routes.ts';
 
@@ -16,8 +16,6 @@ test('of several commands in a message the last one counts, and what only looks 
     ['', undefined],
   ];
   for (const [text, named] of cases) assert.equal(explicitSkillCommand(text), named, text);
-  assert.equal(skillCommandToken('video-deconstruct'), '/video-deconstruct');
-  assert.equal(skillCommandToken('mv'), '$mv');
 });
 
 test('a request finds the skill that owns it', () => {

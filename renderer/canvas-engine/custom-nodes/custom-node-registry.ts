@@ -32,7 +32,6 @@ type RegistryPage = Pick<
   'localStorage' | 'addEventListener' | 'removeEventListener' | 'dispatchEvent'
 >;
 
-export const CUSTOM_NODE_LIMITS = customNodeContract;
 const STORAGE_KEY = 'quillion.custom-node-definitions.v1';
 const CHANGE_EVENT = 'quillion:custom-node-registry-changed';
 const EXPORT_SCHEMA = 'fabrio.custom-nodes.v1';

@@ -5,7 +5,6 @@ import { toolbarPosition } from '../../canvas-view/tools/selection-toolbar-place
 import { viewportRevealing, zoomViewportAt } from '../../model/viewport/viewport-math.ts';
 import { createEdgeTilePainter, curvePoints } from '../edges/edge-tile-painter.ts';
 import { edgeGeometry } from '../scene/edge-geometry.ts';
-import { markdownPlainText } from '../text/markdown-plain-text.ts';
 import { layoutTextPreview } from '../text/text-preview-layout.ts';
 import { minimapBounds, minimapNodePaths } from './minimap-paths.ts';
 import { nextOverviewZoom } from './overview-ratio.ts';
@@ -69,7 +68,6 @@ test('Previews break between words and stop before the foot of the card', () => 
   assert.deepEqual(laidOut({ text: 'a\n'.repeat(50) }, 100).texts, ['a', 'a', 'a…']);
   const rows = Array.from({ length: 9 }, () => ['1', '2']);
   assert.deepEqual(laidOut({ columns: ['a', 'b'], rows }, 120).rects, [0, 18, 46, 74]);
-  assert.equal(markdownPlainText('# A\n\n- **b** <i>c</i>\n'), 'A\nb c\n\n');
 });
 
 test('The queue paints what the pointer is on first, and no more than a frame can take', () => {

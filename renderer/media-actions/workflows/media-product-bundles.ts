@@ -2,8 +2,6 @@
 
 import {
   type MediaProduct,
-  type MediaProductMode,
-  mediaProductCacheIdentity,
   validateMediaProductConfiguration,
 } from '../../../config/contracts/models/media-products.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
@@ -16,11 +14,9 @@ export interface MediaProductBundle extends MediaProduct {
 }
 
 const shipped = validateMediaProductConfiguration(configuration);
-const { schemaVersion, revision, frozenWorkflowManifest, products } = shipped;
+const { revision, products } = shipped;
 
 export const SHIPPED_WORKFLOW_BINDINGS = shipped.workflowBindings;
-
-export const MEDIA_PRODUCT_CONFIGURATION = Object.freeze({ schemaVersion, revision, frozenWorkflowManifest });
 
 export const LOCAL_MEDIA_PRODUCT_BUNDLES: readonly MediaProductBundle[] = Object.freeze(
   products.map((product) => {
@@ -35,21 +31,6 @@ export const LOCAL_MEDIA_PRODUCT_BUNDLES: readonly MediaProductBundle[] = Object
 
 export const localMediaBundle = (bundleId: string): MediaProductBundle | undefined =>
   LOCAL_MEDIA_PRODUCT_BUNDLES.find(({ id }) => id === bundleId);
-
-export const localMediaMode = (bundleId: string, modeId: string): MediaProductMode | undefined =>
-  localMediaBundle(bundleId)?.modes.find(({ id }) => id === modeId);
-
-export const localMediaProductCacheIdentity = (
-  bundleId: string,
-  workflowId = '',
-  workflowDigest = '',
-): string =>
-  mediaProductCacheIdentity(
-    MEDIA_PRODUCT_CONFIGURATION,
-    localMediaBundle(bundleId),
-    workflowId,
-    workflowDigest,
-  );
 
 /** Known of ComfyUI only. */
 export const routeCanEdit = (route?: Pick<MediaRoute, 'providerId' | 'modelId'>): boolean | undefined =>

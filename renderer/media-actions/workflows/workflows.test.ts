@@ -15,11 +15,7 @@ import {
   chosenActionSettings,
   mediaActionWorkflowCapability,
 } from './media-action-capability.ts';
-import {
-  LOCAL_MEDIA_PRODUCT_BUNDLES,
-  localMediaProductCacheIdentity,
-  type MediaProductBundle,
-} from './media-product-bundles.ts';
+import type { MediaProductBundle } from './media-product-bundles.ts';
 import { nodeOutputDimensions } from './node-output-dimensions.ts';
 import { selectProductWorkflowId } from './product-workflow.ts';
 import {
@@ -150,9 +146,6 @@ test('the workflow of a product follows what is connected, unless the route name
     ['text', 'first', 'any', 'own', 'edit'],
   );
   assert.equal(selectProductWorkflowId(undefined, {}, 'edit'), '');
-  const [shipped] = LOCAL_MEDIA_PRODUCT_BUNDLES;
-  assert.equal(localMediaProductCacheIdentity(shipped!.id), `1:4:${shipped!.id}:comfyui:${SHIPPED}:`);
-  assert.equal(localMediaProductCacheIdentity('unknown'), '');
 });
 
 test('a product declares an action only for itself, and a panorama keeps its projection', () => {

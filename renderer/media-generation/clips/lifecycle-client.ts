@@ -35,8 +35,6 @@ export interface LifecycleOptions {
   readonly announce?: (notice: { kind: 'media'; projectId: string; taskId: string }) => unknown;
 }
 
-export type LifecycleClient = ReturnType<typeof createLifecycleClient>;
-
 const UNSETTLED: readonly unknown[] = ['running', 'status_unknown', 'recoverable_error'];
 
 export function createLifecycleClient({ authority, announce }: LifecycleOptions) {

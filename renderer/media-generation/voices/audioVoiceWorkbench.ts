@@ -13,7 +13,7 @@ import { decodeAudioToWav, RECORDING_MAX_SECONDS } from '../../voices/recording.
 import { prepareVoiceReferenceConditioning, type VoiceConditioning } from './voice-conditioning.ts';
 import type { ConnectedReference } from './voice-reference-text.ts';
 
-export { decodeAudioToWav, RECORDING_MAX_SECONDS, toBase64 as encodeBlobBase64 };
+export { decodeAudioToWav, RECORDING_MAX_SECONDS };
 
 export interface SoundContext {
   readonly projectId: string;

@@ -1,7 +1,5 @@
 // The addresses of project assets and workspace files, written and read back.
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
-import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { PLACEHOLDER_BASE } from './preview-kind.ts';
 
 /** Each member is there only when the address holds it. */
@@ -72,17 +70,4 @@ export function resourceAssetReadCandidates(request: {
   const { owner, assetId } = resourceAssetIdParts(rawAssetKey);
   const projects = new Set([activeProjectId, owner || declaredProjectId]);
   return { assetId, candidates: [...projects].filter((id) => PROJECT_ID.test(id)) };
-}
-
-/** Empty for a node without an asset. */
-export function resourceAssetKey(node: { assetId?: unknown; data?: unknown; meta?: unknown }): string {
-  const { assetId, assetSourceId, slots = [], currentSlotIndex = 0 } = dataOf(node);
-  return (
-    textOf(objectOf(node.meta).webAssetKey) ||
-    textOf(node.assetId) ||
-    assetId ||
-    assetSourceId ||
-    slots[currentSlotIndex]?.assetId ||
-    ''
-  );
 }

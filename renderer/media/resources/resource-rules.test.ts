@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { contentKindForLabel } from './media-kinds.ts';
 import { resourceModelCamera, resourceModelRotation } from './model-view.ts';
 import { resourceContentKind, resourceModelFormat, resourcePreviewKind } from './preview-kind.ts';
 import {
@@ -72,10 +71,4 @@ test('a camera is refused that could see nothing', () => {
     assert.throws(() => resourceModelCamera({ ...camera, ...fault }), { message: 'model_camera_invalid' });
   }
   assert.deepEqual(resourceModelRotation([-90, 720, 360]), [270, 0, 0]);
-});
-
-test('a script is told from other texts by its name', () => {
-  assert.equal(contentKindForLabel(' clip ', ''), 'video');
-  assert.equal(contentKindForLabel(undefined, 'Screenplay 2'), 'script');
-  assert.equal(contentKindForLabel('', '参考图片'), 'image');
 });

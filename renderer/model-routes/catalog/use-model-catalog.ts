@@ -31,9 +31,6 @@ function currentStore(): ModelCatalogStore | undefined {
 export const useGenerationModelCatalog = (watch = true): ModelCatalogState =>
   useStore(watch ? 'subscribe' : 'observe', (state) => state);
 
-export const useModelProductRegistry = (): ModelCatalogState['productRegistry'] =>
-  useStore('subscribeProducts', ({ productRegistry }) => productRegistry);
-
 /** Looks for the image tool of the command-line agent, which takes a moment: only where pictures are made. */
 export function useNativeImageCatalog(enabled: boolean): void {
   const store = currentStore();

@@ -1,5 +1,3 @@
-// The edits of a workflow. Each answers another graph, or the same one when nothing changes.
-import { failure } from '../../../config/contracts/failure.ts';
 import {
   isNonBlank,
   isNonEmptyText,
@@ -63,26 +61,6 @@ function freeLinkId(links: readonly WorkflowGraphLink[], { from, fromSlot, to, t
   return links.every(({ id }) => isAllDigits(id))
     ? String(links.reduce((highest, { id }) => Math.max(highest, Number(id)), 0) + 1)
     : `link:${from}:${fromSlot}:${to}:${toSlot}`;
-}
-
-export function connectToNamedInput(
-  graph: ComfyWorkflowGraph,
-  from: string,
-  to: string,
-  targetInputName: string,
-): ComfyWorkflowGraph {
-  const target = graph.nodes.find(({ id }) => id === to);
-  if (!target) throw new Error('LINK_NODE_NOT_FOUND');
-  const into = graph.links.filter((link) => link.to === to);
-  let toSlot = into.find((link) => link.targetInputName === targetInputName)?.toSlot;
-  if (toSlot === undefined && graph.format === 'litegraph') {
-    const slots = listOf(objectOf(target.raw).inputs).map((slot) => textOf(objectOf(slot).name).trim());
-    toSlot = slots.indexOf(targetInputName);
-    if (toSlot < 0) throw failure('workflow_input_missing');
-  }
-  toSlot ??= into.reduce((highest, link) => Math.max(highest, link.toSlot), -1) + 1;
-  const link = { from, fromSlot: 0, to, toSlot, targetInputName, dataType: '*' };
-  return connectWorkflowNodes(graph, { ...link, sourceEvidence: 'user' });
 }
 
 /** All of them or none. */

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import { projectLiteGraphWorkflow } from './editor-workflow.ts';
-import { applyWorkflowOperations, connectToNamedInput, updateWorkflowNode } from './graph-edits.ts';
+import { applyWorkflowOperations, updateWorkflowNode } from './graph-edits.ts';
 import { parseComfyWorkflowGraph, workflowApiPrompt } from './workflow-graph.ts';
 
 const node = (class_type: string, inputs: object = {}) => ({ class_type, inputs });
@@ -114,7 +114,6 @@ test('an input has one link, and a list of edits is done whole or not at all', (
   ]);
   assert.deepEqual(inputsOf(workflowApiPrompt(changed), '2'), { steps: 20, model: ['5', 0] });
   assert.equal(changed.links[0]?.id, 'link:5:0:2:1');
-  assert.equal(connectToNamedInput(changed, '5', '2', 'model'), changed);
 
   const alone = applyWorkflowOperations(changed, [{ type: 'remove_node', nodeId: 5 }]);
   assert.deepEqual([alone.links, alone.nodes[1]!.connectionInputs], [[], []]);
@@ -122,7 +121,4 @@ test('an input has one link, and a list of edits is done whole or not at all', (
   const edits = [{ type: 'remove_node', nodeId: 1 }, { type: 'paint' }];
   assert.throws(() => applyWorkflowOperations(graph, edits), /WORKFLOW_OPERATION_UNSUPPORTED:paint/);
   assert.deepEqual(workflowApiPrompt(graph), prompt());
-  const numbered = parseComfyWorkflowGraph(editorForm());
-  assert.equal(connectToNamedInput(numbered, '1', '2', 'model').links.at(-1)?.id, '10');
-  assert.throws(() => connectToNamedInput(numbered, '1', '2', 'clip'), /没有这个输入端口/);
 });

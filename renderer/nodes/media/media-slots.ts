@@ -4,18 +4,6 @@ import type { MediaSlot, NodeData, Stored } from '../../../config/contracts/node
 
 export type SlotPatch = Stored<NodeData>;
 
-export const EMPTY_SLOT_SUMMARY = Object.freeze({
-  slots: Object.freeze([]) as readonly MediaSlot[],
-  primaryIndex: 0,
-  isMulti: false,
-  hasLoading: false,
-  hasError: false,
-  status: 'empty',
-  isUserEmpty: false,
-  rounds: Object.freeze([]) as readonly number[],
-  activeRoundIndex: 0,
-});
-
 const KNOWN_STATUS = ['ready', 'queued', 'generating', 'error'];
 
 export function selectImageSlot(slots: readonly MediaSlot[], index: number): SlotPatch | null {

@@ -47,8 +47,6 @@ export function createComfyWorkflowSource(
   };
 }
 
-export type ComfyEditorGraphState = ReturnType<typeof createComfyEditorGraphState>;
-
 export function createComfyEditorGraphState(first: ComfyWorkflowSource) {
   let source = first;
   let latestRevision = first.revision;

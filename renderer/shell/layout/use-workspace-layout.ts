@@ -1,11 +1,5 @@
-import { createContext, type Dispatch, useCallback, useLayoutEffect, useReducer, useState } from 'react';
+import { createContext, type Dispatch, useCallback, useReducer, useState } from 'react';
 import { recall, remember } from '../../backend/stored-text.ts';
-import {
-  clearMotionTimeout,
-  motionIsReduced,
-  readCssDuration,
-  startMotionTimeout,
-} from '../../ui/surfaces/motion.ts';
 import {
   CONVERSATION_SHARE_KEY,
   clampConversationShare,
@@ -13,7 +7,6 @@ import {
   readConversationShare,
   reduceWorkspaceLayout,
   stateOfLayout,
-  type WorkspaceFocus,
   type WorkspaceLayoutAction,
   type WorkspaceLayoutId,
   type WorkspaceLayoutState,
@@ -43,23 +36,4 @@ export function useWorkspaceLayout(initial?: WorkspaceLayoutId): {
     remember(CONVERSATION_SHARE_KEY, String(next));
   }, []);
   return { state, dispatch, conversationShare, setConversationShare };
-}
-
-const FAST_MS = 180;
-const SETTLE_MS = 32;
-
-/** Whether the layout moves because the focus changed, and not because its geometry did. */
-export function useFocusTransition(focus: WorkspaceFocus, geometryKey: string): boolean {
-  const [layout, setLayout] = useState({ focus, geometryKey, moving: false });
-  let current = layout;
-  if (layout.geometryKey !== geometryKey) current = { focus, geometryKey, moving: false };
-  else if (layout.focus !== focus) current = { focus, geometryKey, moving: !motionIsReduced() };
-  if (current !== layout) setLayout(current);
-  useLayoutEffect(() => {
-    if (!current.moving) return;
-    const duration = readCssDuration(document.documentElement, '--motion-fast', FAST_MS) + SETTLE_MS;
-    const timer = startMotionTimeout(() => setLayout({ ...current, moving: false }), duration);
-    return () => clearMotionTimeout(timer);
-  }, [current]);
-  return current.moving;
 }

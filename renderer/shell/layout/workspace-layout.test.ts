@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import {
-  computeWorkspaceWidths,
   layoutAfterToggle,
   layoutOfState,
   readConversationShare,
@@ -9,19 +8,7 @@ import {
   stateOfLayout,
 } from './workspace-layout.ts';
 
-test('both panes keep their least width while there is room', () => {
-  const cases: [available: number, share: number, conversation: number, board: number][] = [
-    [1000, 0.3, 320, 680],
-    [500, 0.3, 320, 180],
-    [200, 0.3, 200, 0],
-    [-5, 0.3, 0, 0],
-    [2000, 0.9, 1440, 560],
-    [1000, 0.7, 680, 320],
-  ];
-  for (const [available, share, conversation, board] of cases) {
-    const { conversationWidth, boardWidth } = computeWorkspaceWidths(available, share);
-    assert.deepEqual([conversationWidth, boardWidth], [conversation, board], `${available} at ${share}`);
-  }
+test('a stored share is taken as far as both panes have room', () => {
   const stored = ['0.9', '0.4', 'wide', '0', '-1', '', null];
   assert.deepEqual(stored.map(readConversationShare), [0.72, 0.4, 0.3, 0.3, 0.3, 0.3, 0.3]);
 });

@@ -26,8 +26,6 @@ export type WorkspaceLayoutAction =
 export const INITIAL_LAYOUT: WorkspaceLayoutState = { order: 'board-first', focus: 'both' };
 export const CONVERSATION_SHARE_KEY = 'quillion.workspace.conversation-share.v1';
 
-const PANE_MIN = 320;
-const DIVIDER = 0;
 const SHARE_MAX = 0.72;
 const SHARE_DEFAULT = 0.3;
 
@@ -66,10 +64,6 @@ export function reduceWorkspaceLayout(
   }
 }
 
-export function effectiveWorkspaceFocus(condition: boolean, focus: WorkspaceFocus): WorkspaceFocus {
-  return condition ? focus : 'both';
-}
-
 export function isPaneVisible(focus: WorkspaceFocus, pane: WorkspacePane): boolean {
   return focus === 'both' || focus === pane;
 }
@@ -91,20 +85,4 @@ export function clampConversationShare(share: number): number {
 export function readConversationShare(stored: string | null): number {
   const share = Number(stored ?? Number.NaN);
   return Number.isFinite(share) && share > 0 ? clampConversationShare(share) : SHARE_DEFAULT;
-}
-
-export function computeWorkspaceWidths(available: number, share: number) {
-  const usable = Math.max(0, available) - DIVIDER;
-  const conversationMin = Math.min(PANE_MIN, usable);
-  const most = Math.min(usable * SHARE_MAX, Math.max(0, usable - PANE_MIN));
-  const conversationMax = Math.max(conversationMin, most);
-  const wanted = Math.round(usable * clampConversationShare(share));
-  const conversationWidth = Math.min(conversationMax, Math.max(conversationMin, wanted));
-  return {
-    conversationWidth,
-    conversationMin,
-    conversationMax,
-    boardWidth: Math.max(0, usable - conversationWidth),
-    dividerWidth: DIVIDER,
-  };
 }

@@ -29,8 +29,6 @@ export function createExclusivePopovers(): ExclusivePopovers {
 }
 
 const pagePopovers = createExclusivePopovers();
-export const closeExclusivePopover = pagePopovers.close;
-
 export function useExclusivePopover(id: string, open: boolean, close: () => void): void {
   const newest = useRef(close);
   newest.current = close;

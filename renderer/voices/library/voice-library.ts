@@ -86,9 +86,6 @@ async function connect(prepareExisting = false): Promise<ConnectedLibrary> {
   return library;
 }
 
-export const connectVoiceLibrary = (prepareExisting = false): Promise<LocalBackend> =>
-  inSection(() => connect(prepareExisting));
-
 /** Whoever waits for one of them hears of its failure; here it is only kept. */
 function prepareAll(backend: LocalBackend, entries: readonly VoiceLibraryEntry[]): void {
   for (const entry of entries) prepareVoiceReference(backend, entry).catch(() => {});

@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { imageAnnotationLayout } from './annotation-label.ts';
 import { normalizeImageAnnotationSelection } from './annotation-selection.ts';
 import { imageExtensionOutputGeometry, type OutpaintFields } from './outpaint.ts';
 import { normalizeImageProcessingSettings as recipe } from './recipe.ts';
@@ -134,11 +133,7 @@ test('an extended picture has these sizes', () => {
   }
 });
 
-test('a label fits in one line or says why not; a selection holds only what selects', () => {
-  const { valid, maximumCharacters } = imageAnnotationLayout(' 屋顶 ', { width: 400, height: 300 });
-  assert.deepEqual([valid, maximumCharacters], [true, 23]);
-  assert.equal(imageAnnotationLayout('a\nb', { width: 400, height: 300 }).valid, false);
-  assert.equal(imageAnnotationLayout('a', { width: 400, height: 20 }).hint, '图片过小，请放大后再标注。');
+test('a selection holds only what selects', () => {
   const selection = { cropX: 1, cropY: 2, cropWidth: 3, cropHeight: 4 };
   assert.deepEqual(normalizeImageAnnotationSelection(selection), selection);
   assert.throws(() => normalizeImageAnnotationSelection({ ...selection, ...TEXT }), /未声明字段/);

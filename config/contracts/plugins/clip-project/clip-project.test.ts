@@ -9,7 +9,7 @@ import {
   rebaseEditorProject,
   repairBrevloProject,
 } from './project-from-clip-state.ts';
-import { assignTrackKeys, editorTrackIdentity } from './track-identity.ts';
+import { assignTrackKeys } from './track-identity.ts';
 
 const clip = (id: string, startTime: number, more: JsonObject = {}) => ({
   id,
@@ -100,11 +100,6 @@ test('tracks of the editor get keys of their kind, and none twice', () => {
   const project = { timeline: { tracks: [track('V1'), track('v1'), track('x7')] } };
   assert.deepEqual(assignTrackKeys(project), { V1: 'v1', v1: 'v2', x7: 'v3' });
   assert.deepEqual(assignTrackKeys(project, { x7: 'v1' }, false), { V1: 'v2', v1: 'v3', x7: 'v1' });
-  const captioned = { ...project, textClips: [{ trackId: 'said' }] };
-  assert.equal(editorTrackIdentity({}, captioned).said, 't1');
-  for (const ids of [{ V1: 'i1' }, { V1: 'v1', v1: 'v1' }, { V1: 'v1' }]) {
-    assert.throws(() => editorTrackIdentity({ brevloTrackIds: ids }, project), /Brevlo track identity/);
-  }
 });
 
 test('what a user and an agent do at the same time is both done', () => {

@@ -1,5 +1,5 @@
 // Which of our tracks each track of the clip editor is. Its ids are its own; ours say the kind: "v1", "a1", "t1".
-import { isNonEmptyText, isObject, isText, type JsonObject, listOf, objectOf } from '../../json-values.ts';
+import { isNonEmptyText, isObject, type JsonObject, listOf, objectOf } from '../../json-values.ts';
 
 export type TrackKeys = Readonly<Record<string, string>>;
 
@@ -43,12 +43,6 @@ export function assignTrackKeys(
   return Object.fromEntries(keys);
 }
 
-/** The saved names of the tracks; without them, those that follow from the project. */
-export const editorTrackIdentity = (state: JsonObject, project: JsonObject): Record<string, string> =>
-  state.brevloTrackIds === undefined
-    ? withLooseTracks(assignTrackKeys(project, {}, false), project)
-    : requireIdentity(state.brevloTrackIds, project);
-
 /** Tracks keep the keys that they have, and new ones of the editor get theirs. */
 export function trackKeysOf(project: JsonObject, state: JsonObject): Record<string, string> {
   const saved = objectOf(state.brevloTrackIds) as TrackKeys;
@@ -71,20 +65,6 @@ function withLooseTracks(keys: Record<string, string>, project: JsonObject): Rec
     }
   }
   return keys;
-}
-
-function requireIdentity(saved: unknown, project: JsonObject): Record<string, string> {
-  const entries = isObject(saved) ? Object.entries(saved) : [['', '']];
-  const values = new Set(entries.map(([, key]) => key));
-  const isSound =
-    values.size === entries.length &&
-    entries.every(([id, key]) => id && isText(key) && COMPACT_KEY.test(key));
-  if (!isSound) throw new Error('Invalid Brevlo track identity mapping');
-  const keys = saved as Record<string, string>;
-  if (!editorTracksOf(project).every(({ id }) => Object.hasOwn(keys, String(id)))) {
-    throw new Error('Incomplete Brevlo track identity mapping');
-  }
-  return { ...keys };
 }
 
 export function nextKey(letter: string, taken: ReadonlySet<string>): string {

@@ -256,25 +256,3 @@ export function codeModelIdentityIssues(scene: DirectorScene): CodeModelIssue[] 
     return found;
   });
 }
-
-/** The first whole JSON object in a text, be it fenced or among words. */
-export function extractJsonObject(text: string): string | undefined {
-  const source = /```(?:json)?([\s\S]*?)```/i.exec(text)?.[1] ?? text;
-  const start = source.indexOf('{');
-  if (start < 0) return undefined;
-  let depth = 0;
-  let isQuoted = false;
-  for (let at = start; at < source.length; at += 1) {
-    const letter = source[at];
-    if (isQuoted) {
-      if (letter === '\\') at += 1;
-      else if (letter === '"') isQuoted = false;
-    } else if (letter === '"') isQuoted = true;
-    else if (letter === '{') depth += 1;
-    else if (letter === '}') {
-      depth -= 1;
-      if (depth === 0) return source.slice(start, at + 1);
-    }
-  }
-  return undefined;
-}

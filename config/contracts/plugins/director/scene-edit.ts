@@ -179,21 +179,6 @@ export function runSceneOperations(
 const MISSING = '当前画布没有 Director Stage 节点';
 const COUNT = 'scene operations 必须包含 1–50 项';
 
-/** What an agent's user is told before the batch is allowed. */
-export function validateSceneOperations(
-  document: SceneDocument,
-  operations: unknown,
-): { valid: boolean; errors: string[] } {
-  const stage = stageOf(document);
-  if (!stage) return { valid: false, errors: [MISSING] };
-  if (!isBatch(operations)) return { valid: false, errors: [COUNT] };
-  const { results } = runSceneOperations(stage.data as DirectorScene, operations, stage.id);
-  const errors = results
-    .filter(({ ok }) => !ok)
-    .map(({ index, code, detail }) => `scene[${index}] ${code}: ${detail}`);
-  return { valid: errors.length === 0, errors };
-}
-
 export function applySceneOperations<Document extends SceneDocument>(
   document: Document,
   operations: unknown,

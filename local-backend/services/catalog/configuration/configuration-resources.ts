@@ -35,8 +35,6 @@ interface Snapshot {
   createdAt: number;
 }
 
-export type ConfigurationResourceService = ReturnType<typeof createConfigurationResourceService>;
-
 const LIFETIME_MS = 15 * 60_000;
 const MOST_SNAPSHOTS = 64;
 const PUBLIC_CODE =

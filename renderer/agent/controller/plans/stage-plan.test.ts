@@ -10,7 +10,6 @@ import {
   failPlanStage,
   loopScopeOf,
   resetFailedPlanStage,
-  retryFailedWorkItems,
   reviseAwaitingStageGoal,
   startPlanStage,
 } from './stage-plan.ts';
@@ -76,12 +75,6 @@ test('stages are done one after the other, and only what failed is done again', 
     undefined,
     'film:shots:attempt-2',
   ]);
-  const some = retryFailedWorkItems(failed, ['film:shots:work-1'], failed.revision);
-  assert.equal(some.status, 'running');
-  refused(
-    () => retryFailedWorkItems(some, ['film:shots:work-1'], some.revision),
-    'STAGE_WORK_ITEM_NOT_FAILED',
-  );
 });
 
 test('a stage that asks first waits for the word, and can be changed until then', () => {

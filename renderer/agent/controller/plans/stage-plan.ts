@@ -196,19 +196,6 @@ export function failPlanStage(
   );
 }
 
-export function retryFailedWorkItems(
-  plan: AgentStageExecutionPlan,
-  ids: readonly string[],
-  expectedRevision: number,
-  now = Date.now(),
-) {
-  requireRevision(plan, expectedRevision);
-  if (ids.length === 0 || new Set(ids).size < ids.length) refuse('STAGE_WORK_ITEM_SELECTION_INVALID');
-  const areFailed = ids.every((id) => plan.workItems.find((item) => item.id === id)?.status === 'failed');
-  if (!areFailed) refuse('STAGE_WORK_ITEM_NOT_FAILED');
-  return changed(plan, now, (item) => (ids.includes(item.id) ? again(item) : item));
-}
-
 export function resetFailedPlanStage(
   plan: AgentStageExecutionPlan,
   stageId: string,

@@ -196,9 +196,3 @@ export const goneReferences = (error: unknown): string[] =>
 /** Whether something that a message names keeps it from being sent. */
 export const isReferenceFault = (error: unknown): boolean =>
   /^(?:INVALID_|CROSS_PROJECT_)?REFERENCE(?:_|$)/.test(failureOf(error).code);
-
-export const isValidComposerReference = (
-  document: Document,
-  reference: unknown,
-  context: ReferenceContext,
-): boolean => checkComposerReferences(document, [reference], context).valid.length === 1;

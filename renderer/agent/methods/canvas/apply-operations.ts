@@ -56,11 +56,6 @@ export function applyCanvasOperations(
   return changed;
 }
 
-export function validateCanvasOperations(document: CanvasDocument, given: unknown) {
-  const { errors } = draftCanvas(document, given);
-  return { valid: errors.length === 0, errors };
-}
-
 function draftCanvas(
   document: CanvasDocument,
   given: unknown,

@@ -82,10 +82,6 @@ export function planCanvasOperations(
   return { operations: [...operations, ...links], errors: inputs.errors };
 }
 
-/** One flat list in the plain spelling. */
-export const normalizeCanvasOperations = (given: readonly unknown[]): CanvasOperation[] =>
-  flattened(given).map(plainOperation);
-
 const flattened = (operations: readonly unknown[]): unknown[] =>
   operations.flatMap((item) =>
     isObject(item) && kindOf(item) === 'batch' && Array.isArray(item.operations)
@@ -172,20 +168,3 @@ const madeBy = ({ op, node, edge, nodeId, edgeId }: CanvasOperation): string => 
   if (op === 'addNode') return textOf(objectOf(node).id);
   return op === 'addEdge' ? textOf(objectOf(edge).id) : textOf(nodeId) || textOf(edgeId);
 };
-
-/** The operations of a call in the plain spelling, the kind in `type`. What can be read in two ways stays as it is written. */
-export function normalizeCanvasEditParams(params: JsonObject): JsonObject {
-  if (!Array.isArray(params.operations)) return params;
-  const plain = (given: unknown) => {
-    if (!isObject(given)) return given;
-    const { op, type, id, nodeId, edgeId } = given;
-    const isUnclear =
-      (op === undefined && id === undefined && !isCanvasOperationKind(type)) ||
-      (op !== undefined && type !== undefined && op !== type) ||
-      (id !== undefined && (nodeId !== undefined || edgeId !== undefined));
-    if (isUnclear) return given;
-    const { op: kind, ...rest } = plainOperation(given);
-    return { ...rest, type: kind };
-  };
-  return { ...params, operations: params.operations.map(plain) };
-}

@@ -115,13 +115,3 @@ export const motionRenderInputSchema = (runtimes: readonly string[]): Schema =>
     },
     ['sourceNodeId', 'runtime', 'title', 'source', 'width', 'height', 'fps', 'duration'],
   );
-
-export const DIRECTOR_STAGE_SKILL_GUIDANCE = [
-  'Use the Director Stage Skill for requests about 3D staging, cameras, motion, paths, timelines, captures and renders of the stage.',
-  'Read scene.get before edits that depend on identities, and never invent ids.',
-  'Apply one bounded scene.edit batch; validate risky changes first, then read the scene back and run scene.diagnostics.',
-  'A camera path changes the result only once an enabled timeline clip refers to it.',
-  'Use motion.read or campath.read for exact sources.',
-  'Say what something looks like only after scene.snapshot or model.capture, and a look at the picture that it answered.',
-  'Keep data in the project and models declarative. Report unsupported assets and failures of the renderer or the export; substitute nothing for them.',
-].join(' ');
