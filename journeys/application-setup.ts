@@ -51,7 +51,8 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
     ...process.env,
     ...display.env,
     HOME: folder,
-    // That of its user's system.
+    // That of its user's system, whatever that of the tester speaks.
+    LC_ALL: undefined,
     LC_MESSAGES: 'zh_CN.UTF-8',
     QUILLION_AGENT_PORT: String(await freePort()),
     FABRIO_DEVELOPMENT: '1',

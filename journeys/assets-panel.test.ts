@@ -4,7 +4,7 @@ import { after, test } from 'node:test';
 import type { ElementHandle } from 'puppeteer-core';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { applicationCanvas } from './canvas-page.ts';
-import { action } from './page-actions.ts';
+import { action, fileDialog } from './page-actions.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
@@ -102,7 +102,7 @@ test('an asset takes another file, and its card is found beside the panel', asyn
   await search('blue');
   await listed(1);
   const another = media.picture('tall.png', 'testsrc=s=200x400');
-  const [chooser] = await Promise.all([page.waitForFileChooser(), choose('更换文件')]);
+  const chooser = await fileDialog(page, () => choose('更换文件'));
   await tells('“blue.png”现在使用文件“tall.png”。', () => chooser.accept([another]));
   await search('tall');
   await click('canvas.assets-locate');

@@ -36,12 +36,13 @@ async function show(page: Page, x: number, y: number, zoom: number): Promise<voi
 /** The last picture stands once two of them, a moment apart, are alike. */
 async function drawn(page: Page): Promise<string> {
   let last = '';
-  for (;;) {
+  await until(async () => {
     await rests(page, 8);
-    const now = await picture(page);
-    if (now === last) return now;
-    last = now;
-  }
+    const before = last;
+    last = await picture(page);
+    return last === before;
+  }, 'a picture that stands');
+  return last;
 }
 
 const picture = (page: Page) =>

@@ -13,7 +13,7 @@ import type { Answer } from '../server/test-server.ts';
 import { addSpeechWorkflow, SPEECH_WORKFLOW } from '../server/test-speech-workflow.ts';
 import { comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { browserCanvas } from './canvas-page.ts';
-import { action, takeShot } from './page-actions.ts';
+import { action, fileDialog, takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const PORT = 18188;
@@ -222,10 +222,9 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
     const speech = await setup.open({ search: '?project=speech' });
     const click = async (id: string) => speech.locator(`${action(id)}:enabled`).click();
     const shoot = (name: string) => takeShot(speech, name);
-    const [chooser] = await Promise.all([
-      speech.waitForFileChooser(),
+    const chooser = await fileDialog(speech, () =>
       speech.locator(`[data-node-id="voice"] ${action('canvas.placeholder-upload')}`).click(),
-    ]);
+    );
     await chooser.accept([recording]);
     await speech.waitForSelector('[data-node-id="voice"] audio');
     await speech.locator('[data-node-id="letter"] .node-card-header').click();

@@ -14,7 +14,7 @@ import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
 import { openKeyring } from './keyring.ts';
-import { action, card, takeShot } from './page-actions.ts';
+import { action, card, fileDialog, takeShot } from './page-actions.ts';
 import { changeCanvas } from './stored-edit.ts';
 import { until } from './until.ts';
 
@@ -247,10 +247,9 @@ async function layOutPictures(): Promise<void> {
   for (const [id, colour] of Object.entries({ one: 'red', two: 'green' })) {
     await page.locator('button[aria-label="适应全部节点"]').click();
     await page.locator(`${card(id)} .node-card-header`).click();
-    const [chooser] = await Promise.all([
-      page.waitForFileChooser(),
+    const chooser = await fileDialog(page, () =>
       page.locator(`${card(id)} ${action('canvas.placeholder-upload')}`).click(),
-    ]);
+    );
     await chooser.accept([media.picture(`${id}.png`, `color=${colour}:s=64x64`)]);
     await page.waitForSelector(`${card(id)} img`);
   }

@@ -18,7 +18,7 @@ import { installCosyVoice } from '../stand-ins/voice-runtimes/voice-runtimes.ts'
 import { speakingAdapter } from '../stand-ins/workers/worker-resources.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 import { isDraftKept } from './kept-draft.ts';
-import { action, takeShot } from './page-actions.ts';
+import { action, fileDialog, takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const TIMEOUT = { timeout: 300_000 };
@@ -410,7 +410,7 @@ test('what can’t be is told in a sentence, and changes nothing', TIMEOUT, asyn
   const word = join(ears.root, 'long.docx');
   writeFileSync(word, zipSync({ 'word/document.xml': new Uint8Array(9 * 1024 ** 2) }));
   await click(page, 'dialogue.import');
-  const [chooser] = await Promise.all([page.waitForFileChooser(), click(page, 'dialogue.script-file')]);
+  const chooser = await fileDialog(page, () => click(page, 'dialogue.script-file'));
   await chooser.accept([word]);
   await isTold(page, 'The Word file is damaged, or its text is too large');
   await page.keyboard.press('Escape');

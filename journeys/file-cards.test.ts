@@ -11,7 +11,7 @@ import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { testZip } from '../renderer/nodes/file/zip/test-zip.ts';
 import { browserCanvas } from './canvas-page.ts';
-import { action } from './page-actions.ts';
+import { action, fileDialog } from './page-actions.ts';
 import { removeFolder } from './remove-folder.ts';
 import { until } from './until.ts';
 
@@ -257,7 +257,7 @@ test('a film on an empty picture node is refused, a picture fills it', async () 
   await press('canvas.add-node-menu');
   await press('canvas.add.image');
   const choose = async (path: string) => {
-    const [chooser] = await Promise.all([page.waitForFileChooser(), press('canvas.placeholder-upload')]);
+    const chooser = await fileDialog(page, () => press('canvas.placeholder-upload'));
     await chooser.accept([path]);
   };
   await choose(media.film('a.mp4'));

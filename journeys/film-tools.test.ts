@@ -11,7 +11,7 @@ import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
-import { action, card, takeShot } from './page-actions.ts';
+import { action, card, fileDialog, takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const PROJECT = 'films';
@@ -66,10 +66,9 @@ const resultOf = (id: string, actionId: string): Promise<CanvasNode> =>
 
 async function fill(id: string, file: string, shown = 'video'): Promise<void> {
   await select(id);
-  const [chooser] = await Promise.all([
-    page.waitForFileChooser(),
+  const chooser = await fileDialog(page, () =>
     page.locator(`${card(id)} ${action('canvas.placeholder-upload')}`).click(),
-  ]);
+  );
   await chooser.accept([file]);
   await page.waitForSelector(`${card(id)} ${shown}`);
 }
@@ -101,10 +100,7 @@ test('a tool on an empty card asks which film, or for a file; who cancels has be
   await fill('two', media.make('two.webm', '-f', 'lavfi', '-i', 'testsrc=s=320x180:d=2', '-c:v', 'libvpx'));
 
   await select('alone');
-  const [chooser] = await Promise.all([
-    page.waitForFileChooser(),
-    press('canvas.video-node.tool-region-repair'),
-  ]);
+  const chooser = await fileDialog(page, () => press('canvas.video-node.tool-region-repair'));
   await chooser.cancel();
   await fill('alone', media.film('three.mp4'));
   assert.equal((await storedNode('alone')).data.editorTool, undefined);
@@ -284,10 +280,7 @@ test('the comparison ends on the last colours; a table of colours gives the same
   const importLut = async (name: string, content: string) => {
     const path = join(media.folder, name);
     writeFileSync(path, content);
-    const [chooser] = await Promise.all([
-      page.waitForFileChooser(),
-      press('canvas.video-tool.color-adjust.import'),
-    ]);
+    const chooser = await fileDialog(page, () => press('canvas.video-tool.color-adjust.import'));
     await chooser.accept([path]);
   };
   await importLut('letter.cube', 'Dear colours,');

@@ -73,6 +73,7 @@ before(async () => {
     NODE_OPTIONS: `--import=${pathToFileURL(join(folder, 'obstacle.mjs')).href}`,
     QUILLION_AGENT_PORT: String(takenPort),
     FABRIO_DEVELOPMENT: '1',
+    LC_ALL: undefined,
     LC_MESSAGES: 'zh_CN.UTF-8',
     FABRIO_RENDERER_URL: pathToFileURL(file).href,
   };

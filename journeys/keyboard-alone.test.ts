@@ -5,7 +5,7 @@ import type { ElementHandle, KeyInput } from 'puppeteer-core';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { browserCanvas } from './canvas-page.ts';
-import { action } from './page-actions.ts';
+import { action, fileDialog } from './page-actions.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
@@ -15,25 +15,43 @@ const document = async () => ((await setup.request('/api/projects/default')) as 
 const nodeOf = async (type: string) => (await document()).nodes.find((node) => node.type === type);
 const card = (type: string) => `.native-canvas-active[data-node-type="${type}"]:focus`;
 
+/** Past all tools of all cards. */
+const MOST_STEPS = 200;
+
 async function press(...keys: KeyInput[]): Promise<void> {
   for (const key of keys.slice(0, -1)) await page.keyboard.down(key);
   await page.keyboard.press(keys.at(-1)!);
   for (const key of keys.slice(0, -1)) await page.keyboard.up(key);
 }
+/** What belongs to the place where one is now comes with the next frames. */
+const drawn = () =>
+  page.evaluate(() => new Promise((next) => requestAnimationFrame(() => requestAnimationFrame(next))));
 /** Goes on until the control has the focus, as people do who see where they are. */
 async function go(key: KeyInput, selector: string): Promise<void> {
-  for (let step = 0; step < 60; step += 1) {
+  for (let step = 0; step < MOST_STEPS; step += 1) {
+    const before = await page.evaluateHandle(() => window.document.activeElement);
     await press(key);
-    // A card out of sight comes into it first.
-    const isThere = page.waitForSelector(`${selector}:focus`, { timeout: 400 }).catch(() => null);
-    if (await isThere) return;
+    // A card out of sight comes into it first; meanwhile the focus stays where it was, or on the canvas around the cards.
+    await page.waitForFunction(
+      (last) => {
+        const { activeElement: now } = window.document;
+        const isOnTheWay = now?.matches('.native-canvas:has(.native-canvas-active)');
+        return now !== last && !isOnTheWay;
+      },
+      {},
+      before,
+    );
+    await drawn();
+    if (await page.$(`${selector}:focus`)) return;
   }
   assert.fail(`${key} leads nowhere near ${selector}`);
 }
 async function add(kind: string): Promise<void> {
   // From a tool to its card, and from the card to the rest of the page.
-  await press('Escape');
-  await press('Escape');
+  for (let times = 0; times < 2; times += 1) {
+    await press('Escape');
+    await drawn();
+  }
   await go('Tab', action('canvas.add-node-menu'));
   await press('Enter');
   await page.waitForSelector('[role="menuitem"]:focus');
@@ -44,7 +62,7 @@ async function fill(kind: string, file: string): Promise<void> {
   await add(kind);
   await page.waitForSelector(card(kind));
   await go('Tab', `${action('canvas.placeholder-upload')}`);
-  const [chooser] = await Promise.all([page.waitForFileChooser(), press('Enter')]);
+  const chooser = await fileDialog(page, () => press('Enter'));
   await chooser.accept([file]);
   await until(async () => (await nodeOf(kind))?.data.assetId, `the ${kind}`);
 }

@@ -5,7 +5,7 @@ import { after, test } from 'node:test';
 import type { ElementHandle, HTTPResponse } from 'puppeteer-core';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { browserCanvas } from './canvas-page.ts';
-import { action } from './page-actions.ts';
+import { action, fileDialog } from './page-actions.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
@@ -89,10 +89,9 @@ test('a picture whose file is gone says so, and is found again', async () => {
   await isShown();
   for (const path of storedFiles()) if (path.endsWith('.png')) rmSync(path);
   await page.reload();
-  const [chooser] = await Promise.all([
-    page.waitForFileChooser(),
+  const chooser = await fileDialog(page, () =>
     page.locator('::-p-xpath(//button[contains(., "找回资产")])').click(),
-  ]);
+  );
   await chooser.accept([picture]);
   await isShown();
 });

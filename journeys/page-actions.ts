@@ -1,5 +1,5 @@
 // How journeys find what a page shows, and keep pictures of it.
-import type { Page } from 'puppeteer-core';
+import type { FileChooser, Page } from 'puppeteer-core';
 import { PATIENCE_MS, until } from './until.ts';
 
 export const action = (id: string): string => `[data-action-ui-id="${id}"]`;
@@ -26,6 +26,15 @@ export async function reloadWindow(page: Page): Promise<void> {
   });
   await page.waitForFunction(() => !('isOld' in window));
   await page.waitForSelector('.canvas-view');
+}
+
+/** The dialog for files that this opens. Unless the browser knows by then that it is awaited, nobody hears of it. */
+export async function fileDialog(page: Page, open: () => Promise<unknown>): Promise<FileChooser> {
+  const awaited = page.waitForFileChooser();
+  // It answers one after the other.
+  await page.evaluate(() => {});
+  const [dialog] = await Promise.all([awaited, open()]);
+  return dialog;
 }
 
 /** For whoever looks at them afterwards: where `SHOTS` names a folder. */

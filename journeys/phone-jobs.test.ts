@@ -14,7 +14,7 @@ import { newNodeGeometry } from '../renderer/canvas-engine/edits/node-factory.ts
 import { installCosyVoice } from '../stand-ins/voice-runtimes/voice-runtimes.ts';
 import type { ApplicationSetup } from './application-setup.ts';
 import { openCloudSetup, saveCloudKey } from './cloud-setup.ts';
-import { action, openAnotherWindow, takeShot } from './page-actions.ts';
+import { action, fileDialog, openAnotherWindow, takeShot } from './page-actions.ts';
 import { doorForPhones, openPhone, type Phone, pairingLink } from './phone-page.ts';
 import { removeFolder } from './remove-folder.ts';
 import { changeCanvas, nodesOf } from './stored-edit.ts';
@@ -155,10 +155,7 @@ test('a photo of the phone goes into a card, and what wants a large screen opens
   const photo = media.picture('photo.png', 'color=blue:s=300x200');
   await putDown();
   await takeUp('photo');
-  const [chooser] = await Promise.all([
-    hand.waitForFileChooser(),
-    hand.locator('.mobile-card ::-p-text(上传图片)').click(),
-  ]);
+  const chooser = await fileDialog(hand, () => hand.locator('.mobile-card ::-p-text(上传图片)').click());
   await chooser.accept([photo]);
   await desktop.waitForSelector('.native-canvas-active[data-node-id="photo"] img');
   await hand.locator('.mobile-card [data-action-ui-id$=".promote"]').click();

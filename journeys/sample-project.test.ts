@@ -38,6 +38,6 @@ test('the sample project opens with its films, and its pages show only what they
   const { document } = (await setup.request(`/api/projects/${projectId}`)) as Answer;
   const films = document.nodes.filter(({ type, data }: Answer) => type === 'video' && data.assetId);
   assert.equal(films.length, 14);
-  await setTimeout(1500);
+  if (process.env.SHOTS) await setTimeout(1500);
   await takeShot(page, 'sample-all');
 });

@@ -317,12 +317,13 @@ test('what is chosen holds after a restart, also when a power cut ends the move 
   await quit();
 
   rmSync(copy, { recursive: true });
-  do {
+  for (let tries = 1; tries === 1 || move().status !== 'pending'; tries += 1) {
+    assert.ok(tries <= 20, 'the process is never taken away in time');
     // As it was planned. On a busy machine the process may have written more before it was gone.
     rmSync(empty, { recursive: true, force: true });
     writeFileSync(journal(), planned);
     await setup.startUntil(() => existsSync(empty));
-  } while (move().status !== 'pending');
+  }
   page = await setup.start();
   assert.deepEqual([move().status, existsSync(join(empty, 'large.bin'))], ['complete', true]);
   assert.equal(await projects(), known);

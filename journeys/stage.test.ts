@@ -10,7 +10,7 @@ import type { Answer } from '../server/test-server.ts';
 import { openApplicationSetup } from './application-setup.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 import { action, takeShot } from './page-actions.ts';
-import { until } from './until.ts';
+import { PATIENCE_MS, until } from './until.ts';
 
 const projectId = 'default';
 const stage = (id: string) => action(`canvas.director-stage.${id}`);
@@ -109,7 +109,11 @@ async function seen(id: string): Promise<{ left: number; top: number; width: num
 async function dragFigure(by: number): Promise<void> {
   await page.click(`[data-scene-entity="${FIGURE}"]`);
   await page.click(stage('gizmo.translate'));
-  await sleep(300);
+  await page.waitForSelector(`${stage('gizmo.translate')}[aria-pressed="true"]`);
+  // Its handles are drawn with the next frames.
+  await page.evaluate(
+    () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
+  );
   const { left, top, width, height } = await seen(FIGURE);
   const [x, y] = [left + width / 2, top + height * 0.97];
   await page.mouse.move(x, y);
@@ -167,8 +171,9 @@ test('a camera path is played and becomes a film, and a picture is taken once', 
   assert.equal(files.filter((name) => name.endsWith('.mp4')).length, 1, files.join('\n'));
 
   // Both presses come before the page can do anything else.
-  const statuses = await page.evaluate(async (selector) => {
+  await page.evaluate((selector) => {
     const seenTexts: string[] = [];
+    Object.assign(window, { seenTexts });
     const status = document.querySelector('.stage-tabs [role="status"]')!;
     new MutationObserver(() => seenTexts.push(status.textContent ?? '')).observe(status, {
       childList: true,
@@ -178,10 +183,11 @@ test('a camera path is played and becomes a film, and a picture is taken once', 
     const button = document.querySelector<HTMLElement>(selector)!;
     button.click();
     button.click();
-    while (!seenTexts.some((text) => text.includes('真实快照完成')))
-      await new Promise((next) => setTimeout(next, 50));
-    return seenTexts;
   }, stage('export-picture'));
+  const seenStatuses = () => page.evaluate(() => (window as Answer).seenTexts as string[]);
+  const isTaken = async () => (await seenStatuses()).some((text) => text.includes('真实快照完成'));
+  await until(isTaken, 'the picture', seenStatuses);
+  const statuses = await seenStatuses();
   assert.ok(
     statuses.some((text) => text.startsWith('busy')),
     statuses.join(' | '),
@@ -299,7 +305,12 @@ test('an application that is killed while it makes a film leaves no half one, an
     await first.locator(action('canvas.add.plugin:3d-director-stage')).click();
     await openStage(first);
     await first.locator(stage('export')).click();
-    while (exported().length === 0) await sleep(1);
+    const deadline = performance.now() + PATIENCE_MS;
+    // In the very moment in which it begins.
+    while (exported().length === 0) {
+      assert.ok(performance.now() < deadline, 'no film has begun');
+      await sleep(1);
+    }
     await desktop.kill();
     const before = films();
 

@@ -14,7 +14,7 @@ import {
 import { installCosyVoice, type SpeechRuntime } from '../stand-ins/voice-runtimes/voice-runtimes.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
-import { action, card, takeShot } from './page-actions.ts';
+import { action, card, fileDialog, takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const TIMEOUT = { timeout: 180_000 };
@@ -82,12 +82,13 @@ test('a recorded sentence becomes the voice of a text', TIMEOUT, async () => {
   const seconds = () =>
     page.$eval('.voice-recording-now output', ({ textContent }) => Number.parseFloat(textContent));
   // Too short to be a voice. Where the machine stood still meanwhile it is longer, and is spoken once more.
-  do {
+  for (let tries = 1; tries === 1 || (await seconds()) >= 3; tries += 1) {
+    assert.ok(tries <= 10, 'each recording is too long');
     await click(page, 'canvas.audio-node.start-recording');
     await until(async () => (await seconds()) >= 1, 'a first word');
     await click(page, 'canvas.audio-node.stop-recording');
     await page.waitForSelector(`${action('canvas.audio-node.use-recording')}:enabled`);
-  } while ((await seconds()) >= 3);
+  }
   await click(page, 'canvas.audio-node.use-recording');
   await page.waitForSelector('::-p-text(A recorded voice is 3 to 10 seconds long.)');
   await page.waitForSelector('.voice-recording audio');
@@ -186,10 +187,9 @@ test('a voice that was removed elsewhere does not come back', TIMEOUT, async () 
 
 test('who speaks in a sound can be kept as a voice', TIMEOUT, async () => {
   const page = await showNode('hurried');
-  const [chooser] = await Promise.all([
-    page.waitForFileChooser(),
+  const chooser = await fileDialog(page, () =>
     page.locator(`${card('hurried')} ${action('canvas.placeholder-upload')}`).click(),
-  ]);
+  );
   await chooser.accept([join(ears.root, 'microphone.wav')]);
   await page.waitForSelector(`${card('hurried')} audio`);
   await click(page, 'canvas.audio-node.more');
