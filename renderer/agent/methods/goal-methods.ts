@@ -5,56 +5,23 @@ import {
   GOAL_ID,
   GOAL_LIMITS,
   GOAL_STATUSES,
-  type GoalStatus,
-  goalAgentInputSchemas,
 } from '../../../config/contracts/goals/goal-contract.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { withoutAbsent } from '../../../config/contracts/json-values.ts';
+import { count, oneOf, optional, textLike, textUpTo } from '../../../config/contracts/schema.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { type AgentMethod, invalidParam, type MethodCall } from './agent-method.ts';
-import { type OwnMethod, ownMethod } from './method-rows.ts';
+import { changing, reading } from './method-rows.ts';
 
-const SCHEMAS = goalAgentInputSchemas();
+const ID = textLike(GOAL_ID);
+const TITLE = textUpTo(GOAL_LIMITS.title, 1);
+const REST = {
+  notes: optional(textUpTo(GOAL_LIMITS.notes)),
+  status: optional(oneOf(...GOAL_STATUSES)),
+};
 
-function idOf({ id }: JsonObject): string {
-  const text = String(id ?? '').trim();
-  if (!GOAL_ID.test(text)) throw invalidParam('id');
-  return text;
-}
-
-function titleOf({ title }: JsonObject): string {
-  const text = String(title ?? '')
-    .trim()
-    .slice(0, GOAL_LIMITS.title);
-  if (text === '') throw invalidParam('title');
-  return text;
-}
-
-function statusOf({ status }: JsonObject): { status?: GoalStatus } {
-  if (status === undefined) return {};
-  if (!GOAL_STATUSES.some((known) => known === status)) throw invalidParam('status');
-  return { status: status as GoalStatus };
-}
-
-const notesOf = ({ notes }: JsonObject): { notes?: string } =>
-  notes === undefined ? {} : { notes: String(notes).slice(0, GOAL_LIMITS.notes) };
-
-const creationOf = (params: JsonObject) => ({
-  title: titleOf(params),
-  ...notesOf(params),
-  ...statusOf(params),
-});
-
-function changeOf(params: JsonObject) {
-  const id = idOf(params);
-  const { title, notes, status, expectedRevision } = params;
-  if ([title, notes, status].every((given) => given === undefined)) throw invalidParam('goal.update');
-  return {
-    id,
-    ...(title !== undefined && { title: titleOf(params) }),
-    ...notesOf(params),
-    ...statusOf(params),
-    ...(expectedRevision !== undefined && { expectedRevision: Number(expectedRevision) }),
-  };
+function titled(title: string): { title: string } {
+  if (title.trim() === '') throw invalidParam('title');
+  return { title: title.trim() };
 }
 
 function operationOf<Name extends 'goalList' | 'goalGet' | 'goalCreate' | 'goalUpdate'>(
@@ -66,55 +33,42 @@ function operationOf<Name extends 'goalList' | 'goalGet' | 'goalCreate' | 'goalU
   return operation;
 }
 
-const rows: readonly OwnMethod[] = [
-  {
+export const GOAL_METHODS: readonly AgentMethod[] = [
+  reading({
     method: 'goal.list',
     description: 'List the goals of the project with their status.',
-    inputSchema: SCHEMAS.list,
-    async execute(_, call) {
-      const { projectId } = call.place;
-      return { data: await operationOf(call, 'goalList')({ projectId }) };
-    },
-  },
-  {
+    read: (_, call) => operationOf(call, 'goalList')({ projectId: call.place.projectId }),
+  }),
+  reading({
     method: 'goal.get',
     description: 'Read one goal.',
-    inputSchema: SCHEMAS.get,
-    async execute(params, call) {
-      const { projectId } = call.place;
-      return { data: await operationOf(call, 'goalGet')({ projectId, id: idOf(params) }) };
-    },
-  },
-  {
+    parameters: { id: ID },
+    read: ({ id }, call) => operationOf(call, 'goalGet')({ projectId: call.place.projectId, id }),
+  }),
+  changing({
     method: 'goal.create',
     description: 'Write down a goal of the project that lasts beyond this conversation.',
-    inputSchema: SCHEMAS.create,
-    async preview(params) {
-      const { title, status: goalStatus = GOAL_DEFAULT_STATUS } = creationOf(params);
-      return { data: { status: 'validation_only', title, goalStatus } };
-    },
-    async execute(params, call) {
-      const { projectId } = call.place;
-      return { data: await operationOf(call, 'goalCreate')({ projectId, ...creationOf(params) }) };
-    },
-  },
-  {
+    parameters: { title: TITLE, ...REST },
+    check: (goal) => ({ ...goal, ...titled(goal.title) }),
+    shown: ({ title, status: goalStatus = GOAL_DEFAULT_STATUS }) => ({
+      data: { status: 'validation_only', title, goalStatus },
+    }),
+    change: async (goal, call) =>
+      operationOf(call, 'goalCreate')({ projectId: call.place.projectId, ...goal }),
+  }),
+  changing({
     method: 'goal.update',
     description: 'Change a goal: its title, its notes or its status.',
-    inputSchema: SCHEMAS.update,
-    async preview(params) {
-      const { id, status: goalStatus, expectedRevision } = changeOf(params);
-      const given = {
-        ...(goalStatus && { goalStatus }),
-        ...(expectedRevision !== undefined && { expectedRevision }),
-      };
-      return { data: { status: 'validation_only', id, ...given } };
+    parameters: { id: ID, title: optional(TITLE), ...REST, expectedRevision: optional(count) },
+    check(change) {
+      const { title, notes, status } = change;
+      if ([title, notes, status].every((given) => given === undefined)) throw invalidParam('goal.update');
+      return { ...change, ...(title !== undefined && titled(title)) };
     },
-    async execute(params, call) {
-      const { projectId } = call.place;
-      return { data: await operationOf(call, 'goalUpdate')({ projectId, ...changeOf(params) }) };
-    },
-  },
+    shown: ({ id, status: goalStatus, expectedRevision }) => ({
+      data: { status: 'validation_only', id, ...withoutAbsent({ goalStatus, expectedRevision }) },
+    }),
+    change: async (change, call) =>
+      operationOf(call, 'goalUpdate')({ projectId: call.place.projectId, ...change }),
+  }),
 ];
-
-export const GOAL_METHODS: readonly AgentMethod[] = rows.map(ownMethod);

@@ -1,15 +1,10 @@
 // The clock, a pause, and scripts of Node. Such a script can do all that its user can: the desktop asks him in a window of its own.
 import { PORTABLE_TOOL_LIMITS as LIMITS } from '../../../config/contracts/agents/portable-tool-limits.ts';
 import { failure, thrown } from '../../../config/contracts/failure.ts';
-import {
-  isFiniteNumber,
-  isNonBlank,
-  type JsonObject,
-  objectOf,
-} from '../../../config/contracts/json-values.ts';
-import type { MethodCall } from './agent-method.ts';
-import { type OwnMethod, ownMethod } from './method-rows.ts';
-import { closed, text, whole } from './parameter-schemas.ts';
+import { isNonBlank, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { optional, textUpTo, wholeBetween } from '../../../config/contracts/schema.ts';
+import { type AgentMethod, invalidParam, type MethodCall } from './agent-method.ts';
+import { changing, reading } from './method-rows.ts';
 
 const REPL_NOTE = 'Use workspace.shell_write/shell_read/shell_kill for this persistent Node REPL session.';
 
@@ -40,61 +35,46 @@ async function runNode(
   return result;
 }
 
-function scriptOf({ script, timeoutMs }: JsonObject): { args: string[]; timeoutMs: number } {
-  if (!isNonBlank(script) || script.length > LIMITS.scriptCharacters) {
-    throw failure('INVALID_PARAMS', { text: 'INVALID_PARAMS:script' });
-  }
-  const wished = isFiniteNumber(timeoutMs) ? timeoutMs : LIMITS.nodeDefaultMs;
-  const held = Math.min(Math.max(wished, LIMITS.nodeMinimumMs), LIMITS.nodeMaximumMs);
-  return { args: ['-e', script], timeoutMs: held };
-}
-
-const METHODS: readonly OwnMethod[] = [
-  {
+export const TIME_METHODS: readonly AgentMethod[] = [
+  reading({
     method: 'time.current',
     description: 'Read the clock of this machine.',
-    inputSchema: closed({}),
-    async execute() {
+    read() {
       const now = new Date();
       const timezoneOffsetMinutes = now.getTimezoneOffset();
-      return { data: { iso: now.toISOString(), epochMs: now.getTime(), timezoneOffsetMinutes } };
+      return { iso: now.toISOString(), epochMs: now.getTime(), timezoneOffsetMinutes };
     },
-  },
-  {
+  }),
+  reading({
     method: 'wait.sleep',
     description: 'Wait before something is looked at again.',
-    inputSchema: closed({ ms: whole(0, LIMITS.sleepMs) }, ['ms']),
-    async execute({ ms }, { signal }) {
-      const requestedMs = Math.min(Math.max(Number(ms) || 0, 0), LIMITS.sleepMs);
+    parameters: { ms: wholeBetween(0, LIMITS.sleepMs) },
+    async read({ ms: requestedMs }, { signal }) {
       const begun = performance.now();
       await pause(requestedMs, signal);
-      return { data: { requestedMs, sleptMs: Math.round(performance.now() - begun) } };
+      return { requestedMs, sleptMs: Math.round(performance.now() - begun) };
     },
-  },
-  {
+  }),
+  changing({
     method: 'repl.node_eval',
     description: 'Run a script with Node once, where the user has given full access. Nothing of it stays.',
-    inputSchema: closed(
-      {
-        script: text(LIMITS.scriptCharacters, 1),
-        timeoutMs: whole(LIMITS.nodeMinimumMs, LIMITS.nodeMaximumMs),
-      },
-      ['script'],
-    ),
-    execute: async (params, call) => ({
-      data: await runNode(['/workspace/shell', 'command'], scriptOf(params), call),
-    }),
-  },
-  {
+    parameters: {
+      script: textUpTo(LIMITS.scriptCharacters, 1),
+      timeoutMs: optional(wholeBetween(LIMITS.nodeMinimumMs, LIMITS.nodeMaximumMs)),
+    },
+    check({ script, timeoutMs = LIMITS.nodeDefaultMs }) {
+      if (!isNonBlank(script)) throw invalidParam('script');
+      return { args: ['-e', script], timeoutMs };
+    },
+    change: (run, call) => runNode(['/workspace/shell', 'command'], run, call),
+  }),
+  changing({
     method: 'repl.node_open',
     description: 'Open a Node session that keeps its state, where the user has given full access.',
-    inputSchema: closed({}),
-    async execute(_params, call) {
-      const args = { args: ['--interactive'] };
-      const opened = await runNode(['/workspace/shell/open', 'session'], args, call);
-      return { data: { ...objectOf(opened), note: REPL_NOTE } };
+    check: () => ({ args: ['--interactive'] }),
+    async change(run, call) {
+      const opened = await runNode(['/workspace/shell/open', 'session'], run, call);
+      return { ...objectOf(opened), note: REPL_NOTE };
     },
-  },
+  }),
 ];
-
-export const TIME_METHODS = METHODS.map(ownMethod);

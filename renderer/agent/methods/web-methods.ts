@@ -1,11 +1,10 @@
 // The agent searches the web, reads pages, and looks at how a film is built. What stands there asks for nothing.
 import { failure } from '../../../config/contracts/failure.ts';
 import { withoutAbsent } from '../../../config/contracts/json-values.ts';
-import { optional, textUpTo, wholeBetween } from '../../../config/contracts/schema.ts';
+import { oneOf, optional, textUpTo, wholeBetween } from '../../../config/contracts/schema.ts';
 import type { AgentMethod } from './agent-method.ts';
 import { analyzeAgentVideo } from './media/agentVexloVideoInput.ts';
-import { ownMethod, reading } from './method-rows.ts';
-import { closed, text } from './parameter-schemas.ts';
+import { reading } from './method-rows.ts';
 
 const MAX_PAGE = 12_000;
 
@@ -32,17 +31,15 @@ export const WEB_METHODS: readonly AgentMethod[] = [
       return backend.webFetch({ url, maxChars });
     },
   }),
-  ownMethod({
+  reading({
     method: 'media.analyze_video',
     description:
       'Find out how a film is built: its shots, transitions and timing, with some frames to see. Name a film of the project by assetId, or the url of a public one.',
-    inputSchema: closed({
-      assetId: text(240, 1),
-      url: text(8192, 1),
-      lang: { type: 'string', enum: ['zh', 'en'] },
-    }),
-    execute: async (params, { place, backend }) => ({
-      data: await analyzeAgentVideo(place.projectId, params, backend),
-    }),
+    parameters: {
+      assetId: optional(textUpTo(240, 1)),
+      url: optional(textUpTo(8192, 1)),
+      lang: optional(oneOf('zh', 'en')),
+    },
+    read: (params, { place, backend }) => analyzeAgentVideo(place.projectId, params, backend),
   }),
 ];
