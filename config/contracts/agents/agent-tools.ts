@@ -1,7 +1,8 @@
 // What the agent can do: one row for each tool. How it is told of, the proof that the project asks for, the requests that are
 // offered it and how a model reads its result follow from here. To add a tool:
 // 1. Give it a row here, under whoever owns it.
-// 2. Give it its method in `renderer/agent/methods/`: what it takes and what it does. The type check names what is missing.
+// 2. Give it its method in `renderer/agent/methods/`: what it takes and what it does. The type check names a method without a
+//    row, and one that changes something without a proof; `agent-methods.test.ts` names a row without a method.
 
 /** What tools are called by people, and the same in English: to do it, doing it, done. */
 export const TOOL_LABELS = {
