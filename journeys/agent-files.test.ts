@@ -58,6 +58,8 @@ test('a file is written and read back without a question; what lies outside is o
 test('a command is shown in full and runs as often as it was allowed', async () => {
   const scripts = { check: `node -e "${COUNTING}"` };
   writeFileSync(join(project, 'package.json'), JSON.stringify({ name: 'shots', scripts }));
+  // Else it asks the network for a newer npm, and ends only when that has answered.
+  writeFileSync(join(project, '.npmrc'), 'update-notifier=false');
   const check = (id: string) =>
     toolCall('workspace.run_command', { command: 'npm', args: ['run', 'check'] }, id);
   const runs = () =>

@@ -82,6 +82,8 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
       );
       // The title names the canvas as soon as the page knows it, so both are asked anew.
       await until(async () => {
+        // The display is asked by a program of its own: not before there is something to see.
+        if (!(await page!.$('[data-app-startup-ready="true"]'))) return false;
         const title = await hand.activeTitle();
         return title !== '' && title === (await page!.title());
       }, 'the window in front');
