@@ -30,5 +30,5 @@ test('a reviewed model is found by its names and links, and by words that mean n
 });
 
 test('the list that ships can be read', () => {
-  assert.ok(Array.isArray(readReviewedRecipes(resolve(import.meta.dirname, '../../../config'))));
+  assert.ok(Array.isArray(readReviewedRecipes(resolve(import.meta.dirname, '../../config'))));
 });
