@@ -1,7 +1,7 @@
 // A folder for temporary files in memory: tests write a lot that nobody reads again, and would wait for the disk.
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync, statfsSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, rmSync, statfsSync, writeFileSync } from 'node:fs';
 import { freemem } from 'node:os';
 import { join } from 'node:path';
 
@@ -17,6 +17,8 @@ export interface MemoryFolder {
 export async function openMemoryFolder(): Promise<MemoryFolder> {
   const folder = hasRoom() && mkdtempSync(join(PLACE, 'fabrio-'));
   if (!folder) return { env: {}, close: async () => {} };
+  // Open to all, as the usual one is: some tests play another user.
+  chmodSync(folder, 0o1777);
   if (!isLikeDisk(folder)) {
     rmSync(folder, { recursive: true });
     return { env: {}, close: async () => {} };

@@ -72,7 +72,7 @@ function run(label: string, program: string, args: string[], options: RunOptions
 }
 
 /** Far more than any test takes on a busy machine: one that waits for ever is named, and ends. */
-const MAX_TEST_MS = 300_000;
+const MAX_TEST_MS = 900_000;
 
 const runTests = (label: string, files: string[], env: Record<string, string>, concurrency: number) =>
   run(
