@@ -41,7 +41,9 @@ const site = createServer(({ url = '' }, response) => {
 
 let server: TestServer;
 // Others save pages too: what is left behind is told in a folder of one's own.
-process.env.TMPDIR = mkdtempSync(join(tmpdir(), 'fabrio-saving-'));
+const ownTemporary = mkdtempSync(join(tmpdir(), 'fabrio-saving-'));
+// One of them is heard on each system.
+Object.assign(process.env, { TMPDIR: ownTemporary, TEMP: ownTemporary });
 before(async () => {
   if (!internet) return;
   await once(site.listen(80, '11.0.0.1'), 'listening');
@@ -53,7 +55,7 @@ before(async () => {
 });
 after(() => {
   server?.remove();
-  rmSync(tmpdir(), { recursive: true, force: true });
+  rmSync(ownTemporary, { recursive: true, force: true });
   site.closeAllConnections();
   site.close();
 });

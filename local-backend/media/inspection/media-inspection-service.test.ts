@@ -12,8 +12,10 @@ import { createMediaInspectionService, type MediaInspectionOptions } from './med
 import { type RunDecoder, runDecoder } from './visual-frames.ts';
 
 // Others look at media too: what is left behind is told in a folder of one's own.
-process.env.TMPDIR = mkdtempSync(join(tmpdir(), 'fabrio-inspection-'));
-after(() => rmSync(tmpdir(), { recursive: true, force: true }));
+const ownTemporary = mkdtempSync(join(tmpdir(), 'fabrio-inspection-'));
+// One of them is heard on each system.
+Object.assign(process.env, { TMPDIR: ownTemporary, TEMP: ownTemporary });
+after(() => rmSync(ownTemporary, { recursive: true, force: true }));
 
 /** A project whose assets are files, by their names. */
 function inspectionOf(media: TestMedia, options: Partial<MediaInspectionOptions> = {}) {
