@@ -15,11 +15,6 @@ process.env.NODE_COMPILE_CACHE ??= join(import.meta.dirname, '../node_modules/.c
 for (const name of ['LC_ALL', 'LC_MESSAGES', 'LANGUAGE']) delete process.env[name];
 process.env.LANG = 'C.UTF-8';
 
-interface Outcome {
-  readonly isOk: boolean;
-  readonly text: string;
-}
-
 interface RunOptions {
   env?: Record<string, string>;
   input?: string;
@@ -37,9 +32,9 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   });
 }
 
-function run(label: string, program: string, args: string[], options: RunOptions = {}): Promise<Outcome> {
+function run(label: string, program: string, args: string[], options: RunOptions = {}): Promise<boolean> {
   const { env, input = '', isTelling = false } = options;
-  if (isEnding) return Promise.resolve({ isOk: false, text: '' });
+  if (isEnding) return Promise.resolve(false);
   return new Promise((resolve) => {
     const child = spawn(program, args, {
       env: { ...process.env, ...env },
@@ -64,9 +59,8 @@ function run(label: string, program: string, args: string[], options: RunOptions
       running.delete(child);
       const seconds = ((Date.now() - started) / 1000).toFixed(0);
       process.stdout.write(`\n== ${label}: ${code === 0 ? 'ok' : 'FAILED'} (at ${seconds} s)\n`);
-      const text = Buffer.concat(output).toString();
-      process.stdout.write(text);
-      resolve({ isOk: code === 0, text });
+      process.stdout.write(Buffer.concat(output));
+      resolve(code === 0);
     });
   });
 }
@@ -82,31 +76,23 @@ const runTests = (label: string, files: string[], env: Record<string, string>, c
     { env },
   );
 
+const SHARED_PROCESSES = 2;
+
 /** Most tests take less time than the start of a process: as many as can share one. */
-async function runUnits(files: string[], env: Record<string, string>): Promise<Outcome[]> {
+async function runUnits(files: string[], env: Record<string, string>): Promise<boolean[]> {
   const shared = files.length > 1 ? sharedTests(files) : [];
   const alone = files.filter((file) => !shared.includes(file));
   const together = [join(import.meta.dirname, 'run-shared-tests.ts'), String(MAX_TEST_MS)];
-  return Promise.all([
-    ...(alone.length ? [runTests('tests with programs', alone, env, 6)] : []),
-    ...(shared.length
-      ? [run('tests', process.execPath, together, { env, input: shared.join('\n'), isTelling: true })]
-      : []),
-  ]);
+  const runs = alone.length ? [runTests('tests with programs', alone, env, 6)] : [];
+  for (let part = 0; part < SHARED_PROCESSES; part += 1) {
+    const input = shared.filter((_, index) => index % SHARED_PROCESSES === part).join('\n');
+    if (input) runs.push(run('tests', process.execPath, together, { env, input, isTelling: true }));
+  }
+  return Promise.all(runs);
 }
 
-const MOST_ONCE_MORE = 6;
-
-/**
- * Six applications at once want the same keyboard focus and the same processors, and now and then a press gets lost. The few
- * journeys that fail have a second try, each alone; what is broken fails again.
- */
-async function runJourneys(files: string[], env: Record<string, string>): Promise<Outcome> {
-  const first = await runTests('journeys', files, env, 6);
-  const failed = files.filter((file) => first.text.includes(`test at ${file}:`));
-  if (first.isOk || failed.length === 0 || failed.length > MOST_ONCE_MORE) return first;
-  return runTests(`once more, alone: ${failed.join(', ')}`, failed, env, 1);
-}
+const runJourneys = (files: string[], env: Record<string, string>): Promise<boolean> =>
+  runTests('journeys', files, env, 6);
 
 async function main(): Promise<boolean> {
   const chosen = process.argv.slice(2);
@@ -127,7 +113,7 @@ async function main(): Promise<boolean> {
     ]);
     await page;
     if (journeys.length) checks.push(await runJourneys(journeys, env));
-    return checks.flat().every(({ isOk }) => isOk);
+    return checks.flat().every(Boolean);
   } finally {
     display.close();
     await memory.close();

@@ -186,6 +186,7 @@ test('a command runs as it was approved: once, or for good until its script chan
   writeFileSync(join(folder, 'package.json'), JSON.stringify({ name: 'film', scripts }));
   const method = 'workspace.run_command';
   const check = { command: 'npm', args: ['run', 'check'] };
+  writeFileSync(join(folder, 'checks.txt'), '');
   const runs = () => readFileSync(join(folder, 'checks.txt'), 'utf8').split('\n').length - 1;
   const run = async (params: object): Promise<Answer> => {
     const invocationId = newId();

@@ -170,9 +170,7 @@ test('more clips than one run usually takes; subtitles of a video appear where i
   assert.deepEqual(captioned, [true, false, true]);
 });
 
-test('pictures that ffmpeg reads in its own way are in the film as people see them', {
-  timeout: 60_000,
-}, async () => {
+test('pictures that ffmpeg reads in its own way are in the film as people see them', async () => {
   for (const pixels of ['yuv420p', 'yuva420p']) {
     const moving = ['-f', 'lavfi', '-i', 'color=red:s=64x36:r=5:d=0.4', '-pix_fmt', pixels];
     const file = media.make(`${pixels}.webp`, ...moving, '-c:v', 'libwebp_anim');

@@ -265,6 +265,6 @@ test('a service that wants to confuse, to block or to tell keys gets nowhere', a
   stored.connectors.push({ id: 'hostile', transport: 'http', url, headers, methods: declared });
   writeFileSync(path, JSON.stringify(stored));
   assert.equal((await invoke('hostile', 'echo')).error, 'connector_rpc_error:who is Bearer [REDACTED]?');
-  const { contents } = await server.ask('/api/connectors/hostile/resources/read', { uri: 'a' });
-  assert.equal(contents[0].blobBytes, 2_250_000);
+  const { contents, error } = await server.ask('/api/connectors/hostile/resources/read', { uri: 'a' });
+  assert.equal(contents?.[0].blobBytes, 2_250_000, error);
 });

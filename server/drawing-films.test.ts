@@ -101,7 +101,7 @@ test('a film that could not be saved is saved by the same request, without drawi
   assert.equal(artist.starts() - before, 1);
 });
 
-test('one export of a drawing runs at a time, and ends with its request', { timeout: 60_000 }, async () => {
+test('one export of a drawing runs at a time, and ends with its request', async () => {
   const long = { scene: sceneOf(60, { width: 1920, height: 1080, paper: 'warm-grain' }) };
   const { operation } = await host.server.ask('/api/media/transform/start', { ...drawing, settings: long });
   const named = { projectId, operationId: operation.operationId };

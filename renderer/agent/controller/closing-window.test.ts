@@ -44,9 +44,7 @@ async function afterClosing(death: Death) {
   return { status, titles, asked: events.filter(({ type }) => type === 'question.requested').length };
 }
 
-test('wherever its window closes, a request goes on, and nothing is done or asked twice', {
-  timeout: 120_000,
-}, async () => {
+test('wherever its window closes, a request goes on, and nothing is done or asked twice', async () => {
   const deaths: Death[] = [
     ['after', 'run.started'],
     ['after', 'media-agent.route.resolved'],

@@ -29,7 +29,7 @@ test('each line that the artist reads is asked for when it is needed, and its re
   await runFramePipe(pipe('while read n; do echo "frame $n"; done', encoder, { lines }));
 });
 
-test('the program that failed is blamed, not the one that suffers from it', { timeout: 15_000 }, async () => {
+test('the program that failed is blamed, not the one that suffers from it', async () => {
   const endless = 'while :; do echo frame; done';
   const python = program('artist', 'while True: print("frame")', '/usr/bin/python3');
   const cases: [FramePipe, message: string | RegExp][] = [

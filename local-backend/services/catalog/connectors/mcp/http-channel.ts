@@ -2,6 +2,8 @@
 import { isObject, type JsonObject, parsedJson } from '../../../../../config/contracts/json-values.ts';
 import { MAX_OUTPUT, type McpAnswer, type McpChannel, messageOf } from './mcp-channel.ts';
 
+const NEWLINE = 10;
+
 export interface HttpTarget {
   url: string;
   /** With their credentials put in. */
@@ -63,7 +65,8 @@ async function readAnswer(response: Response, isStream: boolean, id: number): Pr
     size += chunk.length;
     if (size > MAX_OUTPUT) throw new Error('connector_output_limit');
     text += decoder.decode(chunk, { stream: true });
-    if (!isStream) continue;
+    // An answer of megabytes is one line: it is looked through once, not with each of its pieces.
+    if (!isStream || !chunk.includes(NEWLINE)) continue;
     const lines = text.split('\n');
     text = lines.pop()!;
     const answer = lines.map((line) => eventAnswer(line, id)).find(Boolean);
