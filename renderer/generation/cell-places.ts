@@ -3,6 +3,7 @@ import { placeDerived } from '../../config/canvas-model/geometry/node-placement.
 import type { CanvasDocument, CanvasNode, Point } from '../../config/contracts/canvas-document.ts';
 import { objectOf } from '../../config/contracts/json-values.ts';
 import { dataOf } from '../../config/contracts/node-data/node-data.ts';
+import type { CanvasEditIntent } from '../model/canvas-editing.ts';
 
 const GAP = 24;
 
@@ -50,6 +51,12 @@ export function withNodesAt(document: CanvasDocument, places: ReadonlyMap<string
   });
   return { ...document, nodes };
 }
+
+export const arranged = (nodeIds: readonly string[]): CanvasEditIntent => ({
+  action: 'media.node.result',
+  summary: '媒体生成结果已排列',
+  payload: { nodeIds },
+});
 
 /** Where each line begins, as wide as its widest cell. */
 function offsets(

@@ -36,7 +36,7 @@ import {
 import { announceTaskCompletion } from '../settings/completion-notices.ts';
 import { chooseFrom } from '../ui/notices/alerts.ts';
 import { showToast } from '../ui/notices/toasts.ts';
-import { cellPlaces, withNodesAt } from './cell-places.ts';
+import { arranged, cellPlaces, withNodesAt } from './cell-places.ts';
 import { type ClipRuns, createClipRuns, isPendingClip } from './clip-runs.ts';
 import { createExecutionManagerHolder } from './execution-manager-holder.ts';
 import { canPrepareGeneration, createGenerationDocuments } from './generation-document.ts';
@@ -163,7 +163,7 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
       await editStoredCanvas(
         placeOf({ open })(scope),
         (document) => withNodesAt(document, cellPlaces(document, sourceId, nodeIds)),
-        { action: 'media.node.result', summary: '媒体生成结果已排列', payload: { nodeIds } },
+        arranged(nodeIds),
       ).catch((reason) => console.warn('[generation] the cells stay where they came in', reason));
     },
     expectResults: (scope) => shownCanvasOf({ open }, scope)?.expectResults() ?? (() => {}),

@@ -132,4 +132,24 @@ export const ASSET_MESSAGES: MessageTable = {
     'The model needs other files. Export it as a single one.',
   ],
   asset_owned_import_canvas_locked: ['画布已锁定。', 'The canvas is locked.'],
+  PROJECT_ASSET_SIZE_INVALID: [
+    '文件的大小与记录不符。请重新导入。',
+    'The size of this file is not the one on record. Import it again.',
+  ],
+  PROJECT_ASSET_SIZE_LIMIT: [
+    '文件太大，无法在此处读取。请使用桌面应用。',
+    'The file is too large to be read here. Use the desktop application.',
+  ],
+  PROJECT_ASSET_STREAM_UNAVAILABLE: [
+    '当前环境无法读取文件，请使用桌面应用。',
+    'Files can’t be read here. Use the desktop application.',
+  ],
+  asset_join_problem: [
+    '素材没有全部归入。请检查后重试。',
+    'Not all assets could be joined. Look at them and try again.',
+  ],
+  asset_owned_import_media_probe_failed: [
+    '文件无法作为媒体读取。请换一个文件。',
+    'This file can’t be read as a picture, film or sound. Choose another one.',
+  ],
 };

@@ -41,4 +41,27 @@ export const CARD_MESSAGES: MessageTable = {
     '行列数量不一致或内容超限',
     'A row has another number of cells than the header, or there is too much in the table',
   ],
+  PLACEHOLDER_IDENTITY_REQUIRED: ['这个节点已经是成品。', 'This node holds its result already.'],
+  PLACEHOLDER_NOT_FOUND: ['占位节点已被删除。', 'The placeholder was deleted.'],
+  PLACEHOLDER_REPLACEMENT_NOT_READY: [
+    '结果还没有完成，请稍候。',
+    'The result isn’t finished yet. Wait a moment.',
+  ],
+  PLACEHOLDER_TARGET_UNSUPPORTED: [
+    '没有能显示这个结果的节点。请更新 Fabrio 后重试。',
+    'No node can show this result. Update Fabrio and try again.',
+  ],
+  REFERENCE_CHANGED: ['参考图片已变化。请重新选择。', 'The reference picture has changed. Choose it again.'],
+  REFERENCE_UNAVAILABLE: [
+    '参考图片无法读取。请重新选择。',
+    'The reference picture can’t be read. Choose another one.',
+  ],
+  WEB_PAGE_HTML_INVALID: [
+    '这个文件不是网页。请选择 HTML 文件。',
+    'This file is no web page. Choose an HTML file.',
+  ],
+  WEB_PAGE_HTML_SIZE_INVALID: [
+    '网页文件是空的或太大。请选择另一个。',
+    'The web page is empty or too large. Choose another one.',
+  ],
 };

@@ -188,4 +188,16 @@ export const CATALOG_PAGE_MESSAGES: MessageTable = {
   ],
   motion_recipe_gone: ['当前场景的原风格配方不可用。', 'The style that the drawing came from is gone.'],
   motion_canvas_locked: ['画布已锁定，无法新建绘图动画。', 'The canvas is locked: no drawing can be added.'],
+  connector_probe_unconfirmed: [
+    '连接器没有回应测试。请检查它的设置后重试。',
+    'The connector did not answer the test. Check its settings and try again.',
+  ],
+  connector_tool_error: [
+    '连接器的工具报告了错误。请检查它的设置后重试。',
+    'A tool of the connector has failed. Check its settings and try again.',
+  ],
+  workflow_directory_builtin: [
+    '随附的工作流文件夹不能修改。',
+    'The folder of workflows that come along can’t be changed.',
+  ],
 };

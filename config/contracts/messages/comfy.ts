@@ -128,4 +128,40 @@ export const COMFY_MESSAGES: MessageTable = {
     'ComfyUI was started but doesn’t answer. Try again.',
   ],
   startup_timeout: ['ComfyUI 启动超时，请重试。', 'ComfyUI took too long to start. Try again.'],
+  NODE_NOT_FOUND: [
+    '工作流中没有这个节点。请重新选择。',
+    'The workflow has no such node. Choose another one.',
+  ],
+  NODE_ALREADY_EXISTS: ['工作流中已有这个编号的节点。', 'The workflow has a node with this number already.'],
+  LINK_NODE_NOT_FOUND: [
+    '要连接的节点已不存在。请重新选择。',
+    'The node to link with is gone. Choose another one.',
+  ],
+  LINK_NOT_FOUND: ['这条连线已不存在。', 'This link is gone.'],
+  LINK_SELF_CYCLE: ['节点不能连接到自己。', 'A node can’t be linked with itself.'],
+  TARGET_INPUT_NAME_REQUIRED: ['请选择要连接的输入。', 'Choose the input to link with.'],
+  WORKFLOW_NODE_INVALID: [
+    '节点的内容不完整。请检查后重试。',
+    'The node is incomplete. Check it and try again.',
+  ],
+  COMFY_LAUNCH_ARGS_UNAVAILABLE: [
+    '当前环境不能修改启动参数，请使用桌面应用。',
+    'The arguments can’t be changed here. Use the desktop application.',
+  ],
+  COMFY_IDLE_RELEASE_FAILED: [
+    'ComfyUI 没有释放显存。请重启 ComfyUI。',
+    'ComfyUI did not free its memory. Restart it.',
+  ],
+  EXTERNAL_RUNTIME_NOT_MANAGED: [
+    '这个程序不是由 Fabrio 启动的。请在原处停止它。',
+    'Fabrio did not start this program. End it where it was started.',
+  ],
+  comfy_workflow_not_frozen: [
+    '工作流还没有通过检查，不能执行。请重新导入。',
+    'The workflow was not checked yet and can’t run. Import it again.',
+  ],
+  comfy_native_node_not_independent: [
+    '这个节点依赖其他节点，不能单独执行。请一起选择。',
+    'This node needs others and can’t run alone. Choose them together.',
+  ],
 };

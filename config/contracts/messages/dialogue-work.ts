@@ -71,4 +71,16 @@ export const DIALOGUE_WORK_MESSAGES: MessageTable = {
     '请先选择可用的本地语音模型。',
     'Choose a speech model of this machine that is ready.',
   ],
+  DIALOGUE_BASIS_CHANGED: [
+    '台词已在别处修改。请重新打开后再试。',
+    'The dialogue was changed elsewhere. Open it again and retry.',
+  ],
+  DIALOGUE_SCRIPT_MISSING: [
+    '还没有台词。请先写好并保存。',
+    'There is no script yet. Write one and save it first.',
+  ],
+  asset_unavailable: [
+    '音频文件已不在原处。请重新生成或导入。',
+    'The file of this sound is gone. Make it again or import it.',
+  ],
 };

@@ -200,4 +200,45 @@ export const GENERATION_MESSAGES: MessageTable = {
     'Model folders can’t be looked into from here.',
   ],
   model_catalog_not_saved: ['模型目录未保存。', 'The model folder was not saved.'],
+  COMFY_OUTPUT_AUTHORITY_UNAVAILABLE: [
+    '当前环境无法取回 ComfyUI 的结果，请使用桌面应用。',
+    'Results of ComfyUI can’t be fetched here. Use the desktop application.',
+  ],
+  GENERATED_MEDIA_TARGET_INVALID: [
+    '结果不能放入所选节点。请新建一个空节点后重试。',
+    'The result doesn’t fit into this node. Make an empty one and try again.',
+  ],
+  MEDIA_RECOVERY_AUTHORITY_UNAVAILABLE: [
+    '当前环境无法取回已保留的文件，请使用桌面应用。',
+    'Kept files can’t be fetched here. Use the desktop application.',
+  ],
+  MEDIA_RESULT_UNCONFIRMED: [
+    '无法确认是否已生成。请先查看画布，再决定是否重试。',
+    'Nobody can tell whether it was made. Look at the canvas before you try again.',
+  ],
+  INVALID_PARAMS: [
+    '设置不完整或不符合要求。请检查后重试。',
+    'The settings are incomplete or don’t fit. Check them and try again.',
+  ],
+  MEDIA_INSPECTION_UNAVAILABLE: [
+    '当前环境无法查看这个媒体文件，请使用桌面应用。',
+    'This file can’t be looked at here. Use the desktop application.',
+  ],
+  MEDIA_INSPECTION_FRAME_INVALID: [
+    '无法从文件中读出画面。请换一个文件。',
+    'No picture can be read from this file. Choose another one.',
+  ],
+  lifecycle_write_failed: ['任务记录没有保存，请重试。', 'The record of the task was not saved. Try again.'],
+  CODEX_IMAGE_CONFIG_FAILED: [
+    '无法准备 Codex 的图像工具。请检查 Codex 后重试。',
+    'The picture tool of Codex can’t be set up. Check Codex and try again.',
+  ],
+  CODEX_IMAGE_DISCOVERY_RPC_FAILED: [
+    'Codex 没有说明它能否生成图像。请检查 Codex 后重试。',
+    'Codex did not tell whether it makes pictures. Check it and try again.',
+  ],
+  CODEX_IMAGE_MULTIPLE_OUTPUTS: [
+    'Codex 一次生成了多张图像，无法确定是哪一张。请重试。',
+    'Codex made several pictures at once, and nobody can tell which one is meant. Try again.',
+  ],
 };

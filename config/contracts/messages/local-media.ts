@@ -126,4 +126,8 @@ export const LOCAL_MEDIA_MESSAGES: MessageTable = {
     '视频超分失败，请检查显卡和超分工具。',
     'The video could not be enlarged. Check the graphics card and the tool.',
   ],
+  drawing_program_ended: [
+    '绘制动画的程序意外退出，请重试。',
+    'The program that draws the film has ended. Try again.',
+  ],
 };

@@ -19,6 +19,7 @@ import { DESKTOP_MEDIA_MESSAGES } from './desktop-media.ts';
 import { DIALOGUE_MESSAGES } from './dialogues.ts';
 import { DOWNLOAD_MESSAGES } from './downloads.ts';
 import { DRAWING_MESSAGES } from './drawings.ts';
+import { sentenceByEnding } from './endings.ts';
 import { FILE_MESSAGES } from './files.ts';
 import { GENERATION_MESSAGES } from './generation.ts';
 import { LOCAL_EDIT_MESSAGES } from './local-edits.ts';
@@ -94,10 +95,12 @@ const OTHERWISE: Sentence = ['操作未能完成，请重试。', 'That did not 
 const CODE_WORD = /\b(?:[A-Z][A-Z0-9_]{4,}|[a-z]+(?:_[a-z0-9]+)+\b(?!\.))/;
 
 /** What a person reads of anything that was thrown or answered. Codes never reach the screen. */
-export function messageFor(given: unknown, language: Language, otherwise = OTHERWISE): string {
+export function messageFor(given: unknown, language: Language, otherwise?: Sentence): string {
   const failed = failureOf(given);
   const sentence = sentenceFor(failed);
-  if (!sentence) return ownWords(failed) || inLanguage(otherwise, language);
+  if (!sentence) {
+    return ownWords(failed) || inLanguage(otherwise ?? sentenceByEnding(failed.code) ?? OTHERWISE, language);
+  }
   return filledText(inLanguage(sentence, language), failed.values, (reason) => messageFor(reason, language));
 }
 

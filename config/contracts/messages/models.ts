@@ -174,4 +174,48 @@ export const MODEL_MESSAGES: MessageTable = {
     '模型配置保存后读回不一致',
     'The settings read back differ from those that were saved.',
   ],
+  IMAGE_STORYBOARD_SETTINGS_UNSUPPORTED: [
+    '所选模型不支持这些分镜设置。请更换模型或设置。',
+    'This model doesn’t take these storyboard settings. Change the model or the settings.',
+  ],
+  MEDIA_REVIEWED_MODEL_DEPENDENCY_MISSING: [
+    '模型缺少必需的文件。请在设置中检查后重试。',
+    'The model lacks a file that it needs. Look at it in the settings.',
+  ],
+  MEDIA_REVIEWED_WORKFLOW_SOURCE_MISMATCH: [
+    '模型的工作流已变化。请在设置中重新选择模型。',
+    'The workflow of this model has changed. Choose the model again in the settings.',
+  ],
+  MODEL_PRODUCT_MODE_MISMATCH: [
+    '模型不支持所选的生成方式。请更换方式或模型。',
+    'The model doesn’t work in this way. Choose another way or another model.',
+  ],
+  MODEL_PRODUCT_MODE_SELECTION_REQUIRED: [
+    '请先选择模型的生成方式。',
+    'Choose first in which way the model is to work.',
+  ],
+  MODEL_PRODUCT_PREPARATION_REQUIRED: [
+    '模型还没有准备好。请在设置中完成准备后重试。',
+    'The model is not set up yet. Finish that in the settings, then try again.',
+  ],
+  MODEL_WEIGHT_INSPECTION_IDENTITY_CHANGED: [
+    '模型文件已变化。请重新选择模型后重试。',
+    'The file of the model has changed. Choose the model again.',
+  ],
+  NODE_CONFIGURATION_ROUTE_UNSUPPORTED: [
+    '所选模型没有可以在此处修改的设置。',
+    'This model has no settings that can be changed here.',
+  ],
+  MODEL_INSTALL_TOOL_FAILED: [
+    '安装模型的程序出错。请检查网络和磁盘空间后重试。',
+    'The program that installs the model has failed. Check the connection and the room on the disk, then try again.',
+  ],
+  QWEN_TTS_CUSTOM_RUNTIME_CONFIGURATION: [
+    '这个语音模型使用自定义的运行设置。请在设置中修改。',
+    'This speech model is run with settings of your own. Change them in the settings.',
+  ],
+  model_adapter_shared_runtime_unresolved: [
+    '找不到模型使用的运行环境。请在设置中重新选择。',
+    'The program that runs this model was not found. Choose it again in the settings.',
+  ],
 };

@@ -107,4 +107,8 @@ export const PHONE_MESSAGES: MessageTable = {
     'Make sure that remote connections are on in Natpierce, then try again',
   ],
   natpierce_ended: ['皎月连已退出，请重新启动远程连接', 'Natpierce has ended. Connect again.'],
+  qr_text_too_long: [
+    '地址太长，无法生成二维码。请复制链接。',
+    'The address is too long for a QR code. Copy the link.',
+  ],
 };

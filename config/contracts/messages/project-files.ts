@@ -109,4 +109,25 @@ export const PROJECT_FILE_MESSAGES: MessageTable = {
   clip_timeline_unreadable: ['当前无法读取剪辑时间线。', 'The timeline can’t be read now.'],
   project_draft_exported: ['剪映草稿已保存。\n{path}', 'The draft was saved.\n{path}'],
   project_draft_not_exported: ['剪映草稿导出失败。\n{reason}', 'No draft was exported.\n{reason}'],
+  project_service_unavailable: [
+    '当前环境不能打开工程文件，请使用桌面应用。',
+    'Project files can’t be opened here. Use the desktop application.',
+  ],
+  project_file_invalid: [
+    '这个文件是空的，不是工程文件。请选择另一个。',
+    'This file is empty and holds no project. Choose another one.',
+  ],
+  project_export_result_invalid: ['工程没有导出，请重试。', 'The project was not exported. Try again.'],
+  project_import_result_invalid: [
+    '工程没有导入。请检查文件后重试。',
+    'The project was not imported. Check the file and try again.',
+  ],
+  project_export_uncontrolled_asset: [
+    '工程引用了项目以外的文件。请重新导入这些文件后再导出。',
+    'The project uses files from outside it. Import them again, then export.',
+  ],
+  clip_draft_zip_write_failed: [
+    '草稿压缩包写入失败。请检查磁盘空间后重试。',
+    'The draft could not be written. Check that there is room on the disk, then try again.',
+  ],
 };

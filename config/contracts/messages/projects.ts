@@ -191,4 +191,42 @@ export const PROJECT_MESSAGES: MessageTable = {
     '项目的第一张创作页不能删除。',
     'The first canvas of a project can’t be deleted.',
   ],
+  PROJECT_AUTHORITY_UNAVAILABLE: [
+    '当前无法读取工程。请重新打开工程后重试。',
+    'The project can’t be read now. Open it again and retry.',
+  ],
+  PROJECT_CREATE_CANCELLED: ['没有新建工程。', 'No project was created.'],
+  PROJECT_MOVE_CANCELLED: [
+    '没有移动：当前工程仍有未保存的内容。',
+    'Nothing was moved: this project has changes that are not saved yet.',
+  ],
+  PROJECT_DELETE_CANCELLED: [
+    '没有删除：当前工程仍有未保存的内容。',
+    'Nothing was deleted: this project has changes that are not saved yet.',
+  ],
+  PROJECT_ARCHIVE_RESULT_INVALID: [
+    '无法确认工程是否已归档。请刷新工程列表后查看。',
+    'Nobody can tell whether the project was archived. Look at the list of projects again.',
+  ],
+  PROJECT_RESTORE_RESULT_INVALID: [
+    '无法确认工程是否已恢复。请刷新工程列表后查看。',
+    'Nobody can tell whether the project was restored. Look at the list of projects again.',
+  ],
+  PROJECT_MOVE_RESULT_INVALID: [
+    '无法确认工程是否已移动。请刷新工程列表后查看。',
+    'Nobody can tell whether the project was moved. Look at the list of projects again.',
+  ],
+  CANVAS_SCOPE_MISMATCH: [
+    '内容属于另一张画布。请回到原画布后重试。',
+    'This belongs to another canvas. Go back to that one and try again.',
+  ],
+  canvas_unreadable: ['画布无法读取，请返回后重试。', 'The canvas can’t be read. Go back and try again.'],
+  canvas_execution_cycle_detected: [
+    '节点之间的连线形成了循环。请删除其中一条后重试。',
+    'The links between these nodes lead in a circle. Remove one and try again.',
+  ],
+  canvas_execution_no_comfy_task: [
+    '所选节点中没有可以用 ComfyUI 执行的任务。',
+    'None of these nodes is made with ComfyUI.',
+  ],
 };

@@ -152,4 +152,12 @@ export const PROVIDER_MESSAGES: MessageTable = {
     '服务没有及时响应，请稍后重试。',
     'The service did not answer in time. Try again in a moment.',
   ],
+  AGENT_PROVIDER_BUILTIN_CANNOT_DELETE: [
+    '随附的服务商不能删除，可以停用。',
+    'A provider that comes along can’t be deleted. You can turn it off.',
+  ],
+  AGENT_PROVIDER_MODEL_NOT_ENABLED: [
+    '这个模型没有启用。请在设置中勾选后重试。',
+    'This model isn’t turned on. Tick it in the settings and try again.',
+  ],
 };

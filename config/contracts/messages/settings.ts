@@ -107,4 +107,8 @@ export const SETTINGS_MESSAGES: MessageTable = {
   ...moving('STORAGE_SOURCE_CHANGED', '复制时原文件发生了变化。', 'files changed while they were copied.'),
   ...moving('STORAGE_COPY_VERIFY_FAILED', '副本与原文件不一致。', 'the copy differs from the original.'),
   ...moving('STORAGE_COMPLETED_TARGET_MISSING', '找不到新文件夹。', 'the new folder is gone.'),
+  SETTINGS_PATCH_INVALID: [
+    '设置没有保存：其中有不符合要求的内容。',
+    'The settings were not saved: something in them doesn’t fit.',
+  ],
 };

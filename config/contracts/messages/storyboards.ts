@@ -98,4 +98,8 @@ export const STORYBOARD_MESSAGES: MessageTable = {
     '明确指定的画幅与分镜计划冲突，原要求已保留，请统一后再提交。',
     'Your request and the storyboard name two ratios. Choose one; nothing was changed.',
   ],
+  STORYBOARD_IMAGE_SOURCE_RESELECT_REQUIRED: [
+    '分镜的来源图片已变化。请重新选择。',
+    'The picture of this storyboard has changed. Choose it again.',
+  ],
 };

@@ -59,4 +59,29 @@ export const SYSTEM_MESSAGES: MessageTable = {
     '提示音尚未获得播放权限，请点击试听重试。',
     'The browser does not allow sounds yet. Click to listen and try again.',
   ],
+  local_backend_binary_failed: ['Fabrio 没有发送文件，请重试。', 'Fabrio did not send the file. Try again.'],
+  local_backend_method_unknown: [
+    '页面与 Fabrio 的版本不同。请重新打开页面。',
+    'This page is of another version than Fabrio. Open it again.',
+  ],
+  page_not_built: [
+    'Fabrio 的页面文件不完整。请重新安装。',
+    'Files of Fabrio’s page are missing. Install it again.',
+  ],
+  AGENT_BRIDGE_STOP_FAILED: [
+    '后台服务没有停止。请重启 Fabrio。',
+    'The service in the background did not end. Restart Fabrio.',
+  ],
+  DESKTOP_PROXY_RESOLUTION_FAILED: [
+    '无法读取系统的代理设置。请检查网络设置后重试。',
+    'The proxy settings of this system can’t be read. Check them and try again.',
+  ],
+  WEB_FETCH_PRIVATE_ADDRESS: [
+    '这个地址指向本机或内部网络，不能读取。',
+    'This address leads into your own network and isn’t read.',
+  ],
+  WEB_SEARCH_UPSTREAM_ERROR: [
+    '搜索服务没有回应，请稍后重试。',
+    'The search service did not answer. Try again in a moment.',
+  ],
 };

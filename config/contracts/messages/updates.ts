@@ -101,4 +101,8 @@ export const UPDATE_MESSAGES: MessageTable = {
     '新版本未能启动，原来的版本也未能恢复，请重新安装。',
     'The new version did not start, and the old one could not be brought back. Install the application anew.',
   ],
+  UPDATE_EXTRACTOR_FAILED: [
+    '更新包无法解压。请检查磁盘空间后重试。',
+    'The update could not be unpacked. Check that there is room on the disk, then try again.',
+  ],
 };

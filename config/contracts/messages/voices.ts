@@ -149,4 +149,68 @@ export const VOICE_MESSAGES: MessageTable = {
     '录音时长需为 3 到 10 秒。',
     'A recorded voice is 3 to 10 seconds long.',
   ],
+  AUDIO_CONVERSION_VOICE_NOT_REGISTERED: [
+    '所选音色已不在音色库中。请重新选择。',
+    'That voice is no longer in the library. Choose another one.',
+  ],
+  AUDIO_REFERENCE_ASSET_RECEIPT_MISSING: [
+    '参考音频没有保存到项目，请重试。',
+    'The reference recording was not saved in the project. Try again.',
+  ],
+  AUDIO_REFERENCE_SOURCE_REQUIRED: [
+    '请先选择或连接一段参考音频。',
+    'Choose or connect a reference recording first.',
+  ],
+  AUDIO_REFERENCE_TRANSCRIPTION_INVALID: [
+    '参考音频的文字无法识别。请手动填写后重试。',
+    'The words of the reference recording were not recognised. Type them in and try again.',
+  ],
+  AUDIO_REFERENCE_WORKFLOW_MISMATCH: [
+    '所选工作流不使用参考音频。请更换模型或移除参考音频。',
+    'This workflow takes no reference recording. Choose another model or remove the recording.',
+  ],
+  AUDIO_VOICE_CATALOG_AUTHORITY_UNAVAILABLE: [
+    '当前无法读取模型的音色，请稍后重试。',
+    'The voices of this model can’t be read now. Try again in a moment.',
+  ],
+  AUDIO_VOICE_PREVIEW_REQUEST_INVALID: [
+    '当前节点不能试听。请检查音色和文本后重试。',
+    'This node can’t be tried out. Check its voice and its text.',
+  ],
+  COSYVOICE_VOICE_PACK_AUTHORITY_UNAVAILABLE: [
+    '这个音色包只能由本地语音模型使用。请更换音色或模型。',
+    'Only the local speech model takes this voice pack. Choose another voice or model.',
+  ],
+  VOICE_REFERENCE_SOURCE_AUDIO_REQUIRED: [
+    '请先在节点中加入一段音频。',
+    'Put a recording into the node first.',
+  ],
+  MEDIA_AUDIO_CANONICAL_AUTHORITY_UNAVAILABLE: [
+    '当前无法保存音频的设置。请重新打开工程后重试。',
+    'The settings of this sound can’t be saved now. Open the project again and retry.',
+  ],
+  MEDIA_AUDIO_GENERATION_SOURCE_CHANGED: [
+    '音频节点已变化。请核对后重新生成。',
+    'The audio node has changed. Look at it, then generate again.',
+  ],
+  MEDIA_AUDIO_REFERENCE_FIELDS_INVALID: [
+    '参考音频的设置不完整。请重新选择参考音频。',
+    'The settings of the reference recording are incomplete. Choose it again.',
+  ],
+  MEDIA_AUDIO_REFERENCE_TRANSCRIPT_UNSUPPORTED: [
+    '所选模型不接受参考音频的文字。请更换模型。',
+    'This model takes no text for a reference recording. Choose another model.',
+  ],
+  MEDIA_AUDIO_REFERENCE_WRITEBACK_UNCONFIRMED: [
+    '参考音频的文字没有保存到节点。请手动填写。',
+    'The words of the reference recording were not saved in the node. Type them in.',
+  ],
+  PROJECT_ASSET_BYTES_AUTHORITY_UNAVAILABLE: [
+    '当前环境无法读取这段音频，请使用桌面应用。',
+    'This recording can’t be read here. Use the desktop application.',
+  ],
+  REMOTE_AUDIO_NODE_ACTION_UNSUPPORTED: [
+    '手机上不能进行这项操作，请在桌面应用中进行。',
+    'This can’t be done on a phone. Do it in the desktop application.',
+  ],
 };
