@@ -92,8 +92,3 @@ test('an image action declares what its controls reach', () => {
     else assert.equal(check(), actions);
   }
 });
-
-test('a product’s results are kept apart by table, product and workflow', () => {
-  const table = { schemaVersion: 1, revision: 3 } as const;
-  const given = { id: 'p', backend: 'comfyui', workflowId: 'bundled:x' } as const;
-});

@@ -40,6 +40,18 @@ export const WORKFLOWS_ENGLISH: Readonly<Record<string, string>> = {
   'ComfyUI 工作流依赖': 'For ComfyUI workflows',
   '此运行方式使用 ComfyUI 组件。请在本地或远程 ComfyUI 服务中选择完整工作流运行。':
     'It needs ComfyUI. Choose a whole workflow there.',
+  '{kinds}生成依赖': 'Part of a model ({kinds})',
+  '{products} 的组成文件；必须与完整工作流和其余依赖一起使用，不能单独当作生成模型。':
+    'Part of {products}. It works only within the whole workflow, with its other files.',
+  '已识别为 {family}；语言模型不参与图像/视频/音频/3D 生成。':
+    '{family}: language models make no pictures, films, sounds or 3D models.',
+  图像生成: 'Makes pictures',
+  '3D生成': 'Makes 3D models',
+  '{name}；已登记运行时适配器 {adapter}，执行前仍会实时探测。':
+    '{name}, run by {adapter}. It is checked before each run.',
+  '已识别为 {family}，但尚无可验证运行时；当前不能用于生成。':
+    '{family}: nothing that is set up here can run it yet.',
+  媒体生成结果已排列: 'Results arranged',
   用途未确认: 'Unknown purpose',
   '只确认这是模型文件；尚不能确认产品用途或执行方式，需要 Agent 检查并建立受限适配器。':
     'It is a model file. What it is for, an agent has to find out.',

@@ -13,7 +13,7 @@ import {
   loadModelMediaCapabilities,
 } from './load-capabilities.ts';
 import { providerMediaCapabilities } from './model-capabilities.ts';
-import { adapterKindsOfModelFile, modelFileCompatibilityLabel } from './model-file-compatibility.ts';
+import { modelFileCompatibilityLabel } from './model-file-compatibility.ts';
 import { resolveStoryboardRatio, storyboardRouteSettings } from './storyboard-route.ts';
 import { workflowParameterBinding } from './workflow-parameters.ts';
 
@@ -184,8 +184,6 @@ test('a model file says what it is good for', () => {
   const file = (name: string, compatibility?: object) =>
     ({ id: name, name, compatibility }) as unknown as LocalModelRecord;
   const configured = { kind: 'video', status: 'runtime-configured', adapterId: 'a' };
-  assert.deepEqual(adapterKindsOfModelFile(file('A.SAFETENSORS', configured)), ['video']);
-  assert.deepEqual(adapterKindsOfModelFile(file('a.txt', configured)), []);
   const states = [undefined, configured, { kind: 'image', status: 'runtime-missing' }].map(
     (compatibility) => modelFileCompatibilityLabel(file('a.ckpt', compatibility)).state,
   );

@@ -1,8 +1,5 @@
 // What a model file on this machine is good for.
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
-import { MODEL_EXTENSIONS } from '../../../config/contracts/models/adapter-package.ts';
-import type { ModelProductRegistryCatalog } from '../../../config/contracts/models/registry/registry-catalog.ts';
-import { compatibleProductLoras } from '../../media-actions/products/product-readiness.ts';
 import { LOCAL_MEDIA_PRODUCT_BUNDLES } from '../../media-actions/workflows/media-product-bundles.ts';
 import type { LocalModelRecord } from '../catalog/local-model-scanner.ts';
 import { weightFileName } from './weight-file-name.ts';
@@ -11,33 +8,20 @@ export interface ModelFileCompatibilityLabel {
   readonly state: 'product-dependency' | 'recognized-not-runnable' | 'runtime-configured' | 'unrecognized';
   readonly label: string;
   readonly detail: string;
+  /** For the places in both: words, or several with "、" between them. */
+  readonly values?: Readonly<Record<string, string>>;
 }
 
+const MAKES: Readonly<Record<CloudMediaKind, string>> = {
+  image: '图像生成',
+  video: '视频生成',
+  audio: '音频生成',
+  '3d': '3D生成',
+};
 const KINDS: Readonly<Record<string, string>> = { image: '图像', video: '视频', audio: '音频', '3d': '3D' };
 
 const fileNameOf = ({ name, relativePath, filePath }: LocalModelRecord): string =>
   weightFileName(name || relativePath || filePath || '');
-
-export function adapterKindsOfModelFile(
-  model: LocalModelRecord,
-  registry?: ModelProductRegistryCatalog,
-): CloudMediaKind[] {
-  const { id, category, compatibility } = model;
-  const name = fileNameOf(model);
-  const extension = name.includes('.') ? name.slice(name.lastIndexOf('.')) : '';
-  const { kind, status, adapterId } = compatibility ?? {};
-  if (!MODEL_EXTENSIONS.has(extension) || kind === 'llm') return [];
-  if (category === 'llm' && !(status === 'runtime-configured' && kind && adapterId)) return [];
-  const ofProducts = (registry?.products ?? [])
-    .filter((product) => product.status !== 'disabled')
-    .filter((product) => {
-      const loras = compatibleProductLoras(product, registry?.loras ?? []);
-      const parts = [product.primary, ...product.dependencies, ...loras.map((lora) => lora.availability)];
-      return parts.some((part) => part.status === 'indexed' && part.modelIds.includes(id));
-    })
-    .map(({ nodeKind }) => nodeKind as CloudMediaKind);
-  return [...new Set([...(kind ? [kind] : []), ...ofProducts])];
-}
 
 export function modelFileCompatibilityLabel(model: LocalModelRecord): ModelFileCompatibilityLabel {
   const { compatibility = { status: 'unrecognized' } } = model;
@@ -54,7 +38,8 @@ export function modelFileCompatibilityLabel(model: LocalModelRecord): ModelFileC
     return {
       state: 'recognized-not-runnable',
       label: '语言模型',
-      detail: `已识别为 ${family || '语言模型'}；语言模型不参与图像/视频/音频/3D 生成。`,
+      detail: '已识别为 {family}；语言模型不参与图像/视频/音频/3D 生成。',
+      values: { family: family || '语言模型' },
     };
   }
   const file = fileNameOf(model);
@@ -66,8 +51,9 @@ export function modelFileCompatibilityLabel(model: LocalModelRecord): ModelFileC
     const products = users.map(({ label }) => label).join('、');
     return {
       state: 'product-dependency',
-      label: `${[...kinds].join('、')}生成依赖`,
-      detail: `${products} 的组成文件；必须与完整工作流和其余依赖一起使用，不能单独当作生成模型。`,
+      label: '{kinds}生成依赖',
+      detail: '{products} 的组成文件；必须与完整工作流和其余依赖一起使用，不能单独当作生成模型。',
+      values: { kinds: [...kinds].join('、'), products },
     };
   }
   if (runtimeEngine === 'comfyui-library') {
@@ -84,12 +70,16 @@ export function modelFileCompatibilityLabel(model: LocalModelRecord): ModelFileC
       detail: '只确认这是模型文件；尚不能确认产品用途或执行方式，需要 Agent 检查并建立受限适配器。',
     };
   }
-  const label = `${KINDS[kind]}生成`;
   if (status === 'runtime-configured' && adapterId) {
     const name = family || model.name || model.id;
-    const detail = `${name}；已登记运行时适配器 ${adapterId}，执行前仍会实时探测。`;
-    return { state: 'runtime-configured', label, detail };
+    const detail = '{name}；已登记运行时适配器 {adapter}，执行前仍会实时探测。';
+    return { state: 'runtime-configured', label: MAKES[kind], detail, values: { name, adapter: adapterId } };
   }
-  const detail = `已识别为 ${family || label}，但尚无可验证运行时；当前不能用于生成。`;
-  return { state: 'recognized-not-runnable', label, detail };
+  const detail = '已识别为 {family}，但尚无可验证运行时；当前不能用于生成。';
+  return {
+    state: 'recognized-not-runnable',
+    label: MAKES[kind],
+    detail,
+    values: { family: family || MAKES[kind] },
+  };
 }

@@ -3,6 +3,7 @@ import { failureOf } from '../../../config/contracts/failure.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { ACCENT_THEMES, THEME_OPTIONS } from '../../settings/choices.ts';
+import { previewCompletionNotice } from '../../settings/completion-notices.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { SegmentedChoice } from '../../ui/controls/segmented-choice.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
@@ -31,6 +32,7 @@ type FlagKey =
 
 /** How the application looks, and how it behaves on this desktop. */
 export function GeneralSection({ children }: { children?: ReactNode }) {
+  const t = useTranslate();
   const settings = useSettings();
   const draft = useSettingsDraft();
   const flag = (key: FlagKey, label: string, description?: string, usual = false) => (
@@ -87,6 +89,16 @@ export function GeneralSection({ children }: { children?: ReactNode }) {
       <SettingsGroup title="任务完成">
         {flag('completionNotifications', '完成通知', '窗口不在前台时由系统通知。', true)}
         {flag('completionSoundEnabled', '完成提示音', undefined, true)}
+        <SettingsRow label="完成通知测试">
+          <Button
+            size="s"
+            actionId="settings-general-try-notice"
+            disabled={draft.completionNotifications === false && draft.completionSoundEnabled === false}
+            onClick={() => void previewCompletionNotice()}
+          >
+            {t('试听')}
+          </Button>
+        </SettingsRow>
         <SettingsRow label="系统通知设置">
           <NotificationSettingsButton />
         </SettingsRow>

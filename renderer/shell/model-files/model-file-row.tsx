@@ -1,6 +1,7 @@
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import type { ListedModel } from '../../../config/contracts/models/catalog-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { modelFileCompatibilityLabel } from '../../model-routes/capabilities/model-file-compatibility.ts';
 import {
   cancelModelAdaptation,
   type ModelAutoAdaptationStatus,
@@ -24,6 +25,15 @@ export function ModelFileRow({
     precisionHints.length > 0
       ? `${t('文件名精度标记：')}${precisionHints.join(' / ')} · ${t('尚未验证权重实际精度')}`
       : t('文件名未标注精度');
+  const purpose = modelFileCompatibilityLabel(model);
+  const inWords = (list: string) =>
+    list
+      .split('、')
+      .map((word) => t(word))
+      .join('、');
+  const values = Object.fromEntries(
+    Object.entries(purpose.values ?? {}).map(([name, list]) => [name, inWords(list)]),
+  );
   const choice = adaptationChoice(model, adaptation);
   const begin = (retry: boolean) =>
     requestModelAdaptation({
@@ -47,6 +57,7 @@ export function ModelFileRow({
         <small className="model-file-path" title={filePath}>
           {filePath}
         </small>
+        <small title={t(purpose.detail, values)}>{t(purpose.label, values)}</small>
         {adaptation?.message && <small role="status">{t(adaptation.message)}</small>}
       </div>
       {(choice === 'cancel' || choice === 'cancelling') && (
