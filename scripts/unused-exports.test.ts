@@ -18,7 +18,7 @@ const KEPT = [
     'AGENT_CATALOG',
   ],
   ...['applyCanonicalPatch', 'applyClipTimelineOperations', 'createDesktopProjectPersistenceLifecycle'],
-  ...['NODE_DATA_NAMES', 'nativeImageActionIds'],
+  ...['NODE_DATA_NAMES', 'nativeImageActionIds', 'described'],
 ];
 const KEPT_FILES = /^desktop\/release\/|table-document\.ts$/;
 const DECLARED = /^export (?:async )?(?:const|let|function\*?|class)\s+([\w$]+)/gm;

@@ -14,45 +14,6 @@ const STORAGE_KEY = 'fabrio:application-settings:v1';
 
 export type MediaToolbarPreferences = Record<string, { pinned: string[]; showNames: boolean }>;
 
-/** Settings of this installation. Readers take an absent completion setting as on. */
-export type ApplicationSettings = {
-  localComfyUrl?: string;
-  inferenceServiceMode?: 'local-comfyui' | 'local-adapter' | 'remote-comfyui';
-  remoteComfyIp?: string;
-  remoteComfyPort?: number;
-  remoteComfyHttps?: boolean;
-  remoteComfyTokenEnv?: string;
-  comfyLaunchArgs?: string;
-  comfyuiManagedRoot?: string;
-  localModelDirectory?: string;
-  selectedLocalModel?: string;
-  inferenceEnabled?: boolean;
-  expandReasoningByDefault?: boolean;
-  showReasoningStream?: boolean;
-  contextLengthOverride?: number;
-  maxOutputTokens?: number;
-  reasoningEffort?: string;
-  agentProvider?: string;
-  cloudLlmModel?: string;
-  mediaToolbarPreferences?: MediaToolbarPreferences;
-  autoSave?: boolean;
-  autoSaveDirectory?: string;
-  autoSaveIntervalMinutes?: number;
-  islandLayout?: boolean;
-  completionNotifications?: boolean;
-  completionSoundEnabled?: boolean;
-  projectStorageDirectory?: string;
-  assetCenterDirectory?: string;
-  loadUserMemory?: boolean;
-  autoMemoryFeedback?: boolean;
-  memoryCompactionEnabled?: boolean;
-  autoSkillCrystallization?: boolean;
-  /** What one task may ask of a model at most; absent without a limit. */
-  agentDispatchBudgetPolicy?: DispatchBudgetPolicy;
-  /** Owned by the route store; read through here, never written. */
-  mediaRoutes?: MediaRouteMap;
-};
-
 /** Who keeps the routes now. */
 export interface MediaRoutesAuthority {
   selection(): MediaRouteMap | undefined;
@@ -60,22 +21,22 @@ export interface MediaRoutesAuthority {
   migrate(routes: MediaRouteMap): Promise<boolean>;
 }
 
-type StoredKey = Exclude<keyof ApplicationSettings, 'mediaRoutes'>;
-type Rule = (value: unknown) => boolean;
+type Rule<Value> = (value: unknown) => value is Value;
 type SettingsStorage = Pick<Storage, 'getItem' | 'setItem'>;
 
-const text: Rule = (value) => typeof value === 'string';
-const flag: Rule = (value) => typeof value === 'boolean';
+const text = (value: unknown): value is string => typeof value === 'string';
+const flag = (value: unknown): value is boolean => typeof value === 'boolean';
 const wholeNumber =
-  (least: number, most = Number.MAX_SAFE_INTEGER): Rule =>
-  (value) =>
+  (least: number, most = Number.MAX_SAFE_INTEGER): Rule<number> =>
+  (value): value is number =>
     Number.isSafeInteger(value) && (value as number) >= least && (value as number) <= most;
 const oneOf =
-  (...values: string[]): Rule =>
-  (value) =>
-    typeof value === 'string' && values.includes(value);
+  <Value extends string>(...values: Value[]): Rule<Value> =>
+  (value): value is Value =>
+    values.includes(value as Value);
 
-const RULES: Record<StoredKey, Rule> = {
+/** A setting is declared here, and nowhere else. */
+const RULES = {
   localComfyUrl: text,
   inferenceServiceMode: oneOf('local-comfyui', 'local-adapter', 'remote-comfyui'),
   remoteComfyIp: text,
@@ -107,7 +68,18 @@ const RULES: Record<StoredKey, Rule> = {
   autoMemoryFeedback: flag,
   memoryCompactionEnabled: flag,
   autoSkillCrystallization: flag,
-  agentDispatchBudgetPolicy: (value) => isRecord(value) && wholeNumber(1, MAX_REQUESTS)(value.providerHttp),
+  /** What one task may ask of a model at most; absent without a limit. */
+  agentDispatchBudgetPolicy: (value: unknown): value is DispatchBudgetPolicy =>
+    isRecord(value) && wholeNumber(1, MAX_REQUESTS)(value.providerHttp),
+};
+
+type StoredKey = keyof typeof RULES;
+type Stored = { [Key in StoredKey]?: (typeof RULES)[Key] extends Rule<infer Value> ? Value : never };
+
+/** Settings of this installation. Readers take an absent completion setting as on. */
+export type ApplicationSettings = Stored & {
+  /** Owned by the route store; read through here, never written. */
+  mediaRoutes?: MediaRouteMap;
 };
 
 export const APPLICATION_SETTINGS_KEYS = Object.keys(RULES) as readonly StoredKey[];
@@ -204,7 +176,7 @@ function validSettings(stored: Record<string, unknown>): ApplicationSettings {
   );
 }
 
-function isMediaToolbarPreferences(value: unknown): boolean {
+function isMediaToolbarPreferences(value: unknown): value is MediaToolbarPreferences {
   return (
     isRecord(value) &&
     Object.entries(value).every(

@@ -9,7 +9,7 @@ import { SegmentedChoice } from '../../ui/controls/segmented-choice.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { SettingsSwitch } from '../../ui/controls/switch.tsx';
 import { useSettings, useSettingsDraft } from '../settings-context.tsx';
-import type { SettingsDraft } from '../settings-controller.ts';
+import type { SettingsDraft, SettingsKey } from '../settings-controller.ts';
 import { SettingsGroup, SettingsRow } from '../widgets.tsx';
 
 const LANGUAGES = [
@@ -22,13 +22,9 @@ const MOTIONS = [
   { value: 'reduced', label: '减弱' },
 ];
 
-type FlagKey =
-  | 'completionNotifications'
-  | 'completionSoundEnabled'
-  | 'runOnStartup'
-  | 'trayVisible'
-  | 'preventSleep'
-  | 'disableGpu';
+type FlagKey = {
+  [Key in SettingsKey]: Exclude<SettingsDraft[Key], undefined> extends boolean ? Key : never;
+}[SettingsKey];
 
 /** How the application looks, and how it behaves on this desktop. */
 export function GeneralSection({ children }: { children?: ReactNode }) {
