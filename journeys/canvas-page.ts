@@ -1,4 +1,6 @@
 // The one page that all tests of a journey share, with its canvas in sight.
+// Starting takes most of a journey's time. So a file starts one application, or one browser, which is quicker, and its tests
+// begin with a project, canvas or conversation of their own; another start is for what only a start can show.
 import type { Page } from 'puppeteer-core';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
