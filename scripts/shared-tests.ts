@@ -1,9 +1,11 @@
-// Which tests may run in one process, one file after another: those that neither start programs nor change the environment, and
-// import nothing that does. Programs live on beside the next test, and modules remember what the environment was when they first
-// looked. It is read out of the sources each time, so nobody keeps a list.
+// Which tests may run in one process, one file after another: those that neither start programs nor change the environment, by
+// themselves or through their helpers. Such a program lives on beside the next test, and modules remember what the environment was
+// when they first looked. It is read out of the sources each time, so nobody keeps a list.
 import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
+/** What the services start, they end themselves. */
+const OF_TESTS = /\.test\.ts$|(?:^|[\\/])test-[^\\/]+$|^(?:journeys|scripts|stand-ins)[\\/]/;
 const IMPORTED = /\b(?:from|import)\s*\(?\s*'([^'\n]+)'/g;
 const STARTS_PROGRAMS = /^(?:node:(?:child_process|cluster|worker_threads)|esbuild|puppeteer-core|vite)$/;
 const CHANGES_ENVIRONMENT =
@@ -23,8 +25,9 @@ const textOf = (file: string): string =>
 function readSource(file: string): Source {
   const text = textOf(file);
   const names = [...text.matchAll(IMPORTED)].map(([, name]) => name!.replace(/\?.*/, ''));
+  const isStarting = names.some((name) => STARTS_PROGRAMS.test(name));
   return {
-    isSelfish: CHANGES_ENVIRONMENT.test(text) || names.some((name) => STARTS_PROGRAMS.test(name)),
+    isSelfish: OF_TESTS.test(file) && (isStarting || CHANGES_ENVIRONMENT.test(text)),
     near: names.filter((name) => name.startsWith('.')).map((name) => join(dirname(file), name)),
   };
 }
