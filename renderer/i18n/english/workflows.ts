@@ -51,7 +51,6 @@ export const WORKFLOWS_ENGLISH: Readonly<Record<string, string>> = {
     '{name}, run by {adapter}. It is checked before each run.',
   '已识别为 {family}，但尚无可验证运行时；当前不能用于生成。':
     '{family}: nothing that is set up here can run it yet.',
-  媒体生成结果已排列: 'Results arranged',
   用途未确认: 'Unknown purpose',
   '只确认这是模型文件；尚不能确认产品用途或执行方式，需要 Agent 检查并建立受限适配器。':
     'It is a model file. What it is for, an agent has to find out.',
