@@ -1,4 +1,5 @@
 // An agent changes fifty cards of a large canvas at once. Floor: the bare patch of the same cards.
+
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -6,7 +7,7 @@ import { canvasPatch } from '../config/canvas-model/merge/canvas-patch.ts';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 import { createWorkerProjectStoreManager } from '../local-backend/repositories/manager/worker-manager.ts';
 import { CANVAS_METHODS } from '../renderer/agent/methods/canvas/canvas-methods.ts';
-import type { LocalBackend } from '../renderer/backend/local-backend.ts';
+import { testBackend } from '../renderer/backend/test-backend.ts';
 import { gridDocument } from './canvas-page/documents.ts';
 
 const CARDS = 3000;
@@ -20,10 +21,10 @@ try {
   const { canonicalCanvasId: _, ...document } = gridDocument(CARDS);
   await manager.createProject('film', { ...document, title: 'film' });
   const open = () => manager.openProject('film', { canvasId: 'film' });
-  const backend = {
+  const backend = testBackend({
     projectOpen: open,
     projectCanonicalPatch: (request: never) => manager.canonicalPatch('film', request),
-  } as unknown as LocalBackend;
+  });
   const edit = CANVAS_METHODS.find(({ declaration }) => declaration.method === 'canvas.edit')!;
   const { signal } = new AbortController();
   const place = { projectId: 'film', canvasId: 'film', threadKey: 'chat', requestId: 'r', provider: 'p' };

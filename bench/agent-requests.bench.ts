@@ -1,5 +1,6 @@
 // Takes a request of the agent one step further, with a short and a long history behind it: until the project has the step, and
 // how long the thread is held up that also draws the page.
+
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -7,7 +8,7 @@ import type { AgentControllerRun } from '../config/contracts/agents/controller-r
 import { createProjectStoreManager } from '../local-backend/repositories/manager/manager.ts';
 import { createRunLog } from '../renderer/agent/controller/run-log.ts';
 import { createCheckpointController } from '../renderer/agent/journal/controller-checkpoints.ts';
-import type { LocalBackend } from '../renderer/backend/local-backend.ts';
+import { testBackend } from '../renderer/backend/test-backend.ts';
 
 const STEPS = 30;
 const root = mkdtempSync(join(tmpdir(), 'fabrio-requests-'));
@@ -18,13 +19,13 @@ async function measure(before: number) {
   const projectId = `film-${before}`;
   await manager.createProject(projectId, { version: 10, title: 'bench', nodes: [], edges: [] });
   const written: object[] = [];
-  const backend = {
+  const backend = testBackend({
     projectAgentRun: () => manager.getAgentRun(projectId, 'run'),
     projectCheckpointAgentController(request: object) {
       written.push(request);
       return manager.checkpointAgentController(projectId, request as never);
     },
-  } as unknown as LocalBackend;
+  });
   const first: AgentControllerRun = {
     kind: 'agent-controller',
     requestId: 'run',

@@ -7,8 +7,8 @@ import { applyCanonicalPatch } from '../config/canvas-model/document/canonical-p
 import { moveCanvasNodes } from '../config/canvas-model/edits/change-lists.ts';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 import { thrown } from '../config/contracts/failure.ts';
-import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
 import type { CanonicalPatchRequest, ProjectChangeEvent } from '../config/contracts/project-answers.ts';
+import { testBackend } from '../renderer/backend/test-backend.ts';
 import { createCanvasStore } from '../renderer/model/canvas-store.ts';
 import { gridDocument } from './canvas-page/documents.ts';
 
@@ -30,7 +30,7 @@ function memoryService(first: CanvasDocument) {
     },
     read: () => JSON.parse(text) as CanvasDocument,
   };
-  const backend = {
+  const backend = testBackend({
     projectOpen: async () => ({ projectId: PROJECT, revision, updatedAt: 0, document: service.read() }),
     async projectCanonicalPatch({ patch }: CanonicalPatchRequest) {
       const start = performance.now();
@@ -43,7 +43,7 @@ function memoryService(first: CanvasDocument) {
       service.tell = listener;
       return () => {};
     },
-  } as unknown as LocalBackend;
+  });
   return { service, backend };
 }
 

@@ -1,4 +1,5 @@
 // Thirty files that go along with a message, against copying and hashing them.
+
 import { createHash, randomBytes } from 'node:crypto';
 import { createReadStream, createWriteStream, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -8,7 +9,7 @@ import { PassThrough } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { createWorkerProjectStoreManager } from '../local-backend/repositories/manager/worker-manager.ts';
 import { importAgentAttachments } from '../renderer/agent/conversations/references/attachments.ts';
-import type { LocalBackend } from '../renderer/backend/local-backend.ts';
+import { testBackend } from '../renderer/backend/test-backend.ts';
 
 const FILES = 30;
 const FILE_BYTES = 10 * 1024 ** 2;
@@ -43,11 +44,11 @@ async function copyAndHash(name: string): Promise<void> {
   hash.digest('hex');
 }
 
-const backend = {
+const backend = testBackend({
   projectDiagnostics: () => manager.diagnostics('film'),
   resolveSelectedFilePath: async ({ name }: File) => pathOf(name),
   projectImportAssets: (given: never) => manager.importAssets('film', given),
-} as unknown as LocalBackend;
+});
 
 try {
   await manager.createProject('film', { nodes: [], edges: [] } as never);

@@ -1,23 +1,24 @@
 // What a person types into the chat is stored as he types: that takes as long in a long conversation as in a short one.
+
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { performance } from 'node:perf_hooks';
 import { createWorkerProjectStoreManager } from '../local-backend/repositories/manager/worker-manager.ts';
 import { createConversationStore } from '../renderer/agent/conversations/conversation-store.ts';
-import type { LocalBackend } from '../renderer/backend/local-backend.ts';
+import { testBackend } from '../renderer/backend/test-backend.ts';
 
 const DRAFTS = 40;
 const SIZES = [20, 2000];
 
 const root = mkdtempSync(join(tmpdir(), 'fabrio-conversations-bench-'));
 const manager = createWorkerProjectStoreManager(join(root, 'projects'));
-const backend = {
+const backend = testBackend({
   projectDiagnostics: () => manager.diagnostics('film'),
   projectAgentConversation: (wanted: unknown) => manager.getAgentConversation('film', wanted),
   projectUpsertAgentConversation: (write: never) => manager.upsertAgentConversation('film', write),
   projectUpdateAgentConversationView: (write: never) => manager.updateAgentConversationView('film', write),
-} as unknown as LocalBackend;
+});
 
 async function draftTime(count: number): Promise<number> {
   const id = `chat_${count}`;

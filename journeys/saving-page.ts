@@ -1,6 +1,6 @@
 // A page that holds the title of one node, and saves it the way the workspace saves its editors.
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
-import type { WorkspacePersistencePrepare } from '../config/contracts/window-persistence.ts';
+import { getLocalBackend, withOperations } from '../renderer/backend/local-backend.ts';
 import { connectPersistenceHandshake } from '../renderer/persistence/persistence-handshake.ts';
 import { registerPersistenceParticipant } from '../renderer/persistence/persistence-registry.ts';
 
@@ -44,13 +44,14 @@ registerPersistenceParticipant({
   },
 });
 
-connectPersistenceHandshake({
-  ...backend,
-  onWorkspacePersistencePrepare: (listener: (message: WorkspacePersistencePrepare) => void) =>
-    backend.onWorkspacePersistencePrepare!((message: WorkspacePersistencePrepare) => {
-      if (!workspace.silent) listener(message);
-    }),
-});
+connectPersistenceHandshake(
+  withOperations(getLocalBackend(), {
+    onWorkspacePersistencePrepare: (listener) =>
+      backend.onWorkspacePersistencePrepare!((message) => {
+        if (!workspace.silent) listener(message);
+      }),
+  }),
+);
 backend.onProjectChanged!((event) => workspace.changes.push(event.revision));
 
 const initialDocument: CanvasDocument = {

@@ -5,7 +5,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { after, before, test } from 'node:test';
-import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
+import type { OfferedBackend } from '../config/contracts/local-backend-api.ts';
 import { CANVAS_ROUTES } from '../config/contracts/operations/canvas-edits.ts';
 import { requestFor } from '../config/contracts/operations/routes.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
@@ -18,7 +18,7 @@ type Answer = any;
 type Row = [method: string, payload: object, check: (answer: Answer) => unknown];
 
 let server: TestServer;
-let backend: LocalBackend;
+let backend: OfferedBackend;
 const call = (method: string, payload: object): Promise<Answer> =>
   (backend as Record<string, (payload: object) => Promise<Answer>>)[method]!(payload);
 

@@ -216,7 +216,7 @@ test(
     const settings = provider.settingsFor({});
     Object.assign(window, {
       localBackend: {
-        ...getLocalBackend(),
+        ...window.localBackend,
         submitMediaGeneration: (request: never) =>
           submitMediaProviderRequest(settings, request, provider.send),
         queryMediaGeneration: (request: never) => queryMediaProviderTask(settings, request, provider.send),
@@ -330,7 +330,7 @@ test('a film is ordered from a cloud workflow again as it was the first time', o
   const settings = provider.settingsFor({});
   Object.assign(window, {
     localBackend: {
-      ...getLocalBackend(),
+      ...window.localBackend,
       submitMediaGeneration: (request: never) => submitMediaProviderRequest(settings, request, provider.send),
       queryMediaGeneration: (request: never) => queryMediaProviderTask(settings, request, provider.send),
     },

@@ -1,10 +1,9 @@
 // What the page may ask of its backend: the host's bridge in the desktop, the HTTP client in a plain browser or on a
 // phone. Operations take one record and answer a promise.
 //
-// Not every backend offers all of them. The page needn't care: `getLocalBackend()` of `renderer/backend/backend.ts`
-// answers a `WholeBackend`, on which each operation can be called. One that is absent fails with
-// `operation_unavailable`, as any other call may fail. Where a control is better hidden, ask `offers(name)`.
-// `LocalBackend`, whose members may each be missing, is on its way out.
+// Not every backend offers all of them, and nobody needs to care: the `LocalBackend` that `getLocalBackend()` answers
+// (`renderer/backend/local-backend.ts`) has each operation. One that its backend doesn't offer fails when it is called,
+// with `operation_unavailable`. Where a control is better hidden, ask `offers(name)`.
 import type { BrowserImportQueued, BrowserImportRequest } from './browser-import.ts';
 import type { ModelCatalogView } from './models/catalog-view.ts';
 import type { OPERATIONS, SERVER_OPERATIONS } from './operations/index.ts';
@@ -127,9 +126,11 @@ interface RareMembers {
 
 export interface BackendCalls extends OperationMethods, OwnMembers, RareMembers {}
 
-export interface WholeBackend extends BackendCalls, BackendTraits {
+/** As the page has it. */
+export interface LocalBackend extends BackendCalls, BackendTraits {
   /** Whether all of them are there: to hide what would only fail. */
   offers(...names: (keyof BackendCalls)[]): boolean;
 }
 
-export interface LocalBackend extends Partial<BackendCalls>, BackendTraits {}
+/** `window.localBackend`, as its host or the client makes it: each operation may be missing. */
+export interface OfferedBackend extends Partial<BackendCalls>, BackendTraits {}

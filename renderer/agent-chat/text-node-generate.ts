@@ -16,7 +16,7 @@ export interface TextGenerationChat {
   /** Answers, or takes in files. */
   readonly isBusy: boolean;
   /** Of the canvas that the conversation belongs to. */
-  readonly backend: LocalBackend | undefined;
+  readonly backend: LocalBackend;
   send(prompt: string, references: readonly ComposerReference[]): Promise<void>;
   /** What the card shows. */
   told(problem: unknown): string;
@@ -55,10 +55,10 @@ async function answer(request: TextGenerationRequest, chat: TextGenerationChat):
     return onRejected(CHANGED);
   }
   if (!isReady || chat.isBusy) return onRejected(isReady ? BUSY : NOT_READY);
-  const read = backend?.canvasTextRead;
-  if (!read) return onRejected(NOT_CHECKABLE);
+  if (!backend.offers('canvasTextRead')) return onRejected(NOT_CHECKABLE);
   request.onAccepted();
-  const look = async () => objectOf(await read({ projectId, nodeId, field: 'text', start: 0, length: 1 }));
+  const look = async () =>
+    objectOf(await backend.canvasTextRead({ projectId, nodeId, field: 'text', start: 0, length: 1 }));
   try {
     const before = await look();
     const references = [...new Set([nodeId, ...inputNodeIds])].flatMap((id) => {

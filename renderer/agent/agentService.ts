@@ -3,7 +3,7 @@ import type { StoreApi } from 'zustand/vanilla';
 import type { ComposerReference } from '../../config/contracts/agents/composer-references.ts';
 import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
-import { failure, finding } from '../../config/contracts/failure.ts';
+import { finding } from '../../config/contracts/failure.ts';
 import type { JsonObject } from '../../config/contracts/json-values.ts';
 import type { MediaRouteMap } from '../../config/contracts/models/media-routes.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
@@ -158,14 +158,12 @@ export function createAgentService(
   );
 
   async function prepared(message: WrittenMessage, ignoreStaleSelection: boolean): Promise<PreparedMessage> {
-    const open = backend();
-    if (!open) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
     if (message.references.length > 0) await place.savePage();
     const structuredById = await mentionables.structuredById(message.references);
     const sent = await prepareMessage(message, {
       projectId,
       canvasId,
-      backend: open,
+      backend: backend(),
       ...(structuredById && { structuredById }),
       ignoreStaleSelection,
     });

@@ -90,7 +90,7 @@ export function createAnswering(host: AnsweringHost) {
   const actions = createActionRuntime({
     ledger,
     methods: toolbox.methods,
-    backend: ({ canvasId: scope }) => getLocalBackend({ projectId, canvasId: scope })!,
+    backend: ({ canvasId: scope }) => getLocalBackend({ projectId, canvasId: scope }),
     ...(place.media && { media: place.media }),
     savePage: place.savePage,
     guardExit: registerExitGuard,
@@ -240,12 +240,10 @@ export function createAnswering(host: AnsweringHost) {
       checkpointController,
       goalPauseReason,
       async media(context, callIdPrefix) {
-        const open = backend();
-        if (!open) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
         const { results, receipts } = await mediaNamedIn(context, callIdPrefix, {
           projectId,
           canvasId,
-          backend: open,
+          backend: backend(),
         });
         return { results: [...results, ...(turn.styles ?? [])], receipts };
       },
@@ -337,7 +335,7 @@ export function createAnswering(host: AnsweringHost) {
     const skill = isText(skillId) ? await skills.instructions(skillId, userText) : '';
     const whole = { ...turn, systemPrompt: turn.systemPrompt + skill, shown, receipts: heard };
     await verify(work, run, whole).catch((error: unknown) => shown.fail(error, requestId));
-    await projectToolAuditRecoveries(conversation, backend()?.projectAgentRuns);
+    await projectToolAuditRecoveries(conversation, backend().projectAgentRuns);
   }
 
   /** What was left when a window closed. */

@@ -14,7 +14,7 @@ interface DirectAnswersHost extends Pick<PlainTurn, 'ledger'> {
   readonly conversation: AgentConversationStore;
   readonly at: PlainTurn['place'];
   readonly skills: Pick<AgentSkillHost, 'skillFor'>;
-  backend(): LocalBackend | undefined;
+  backend(): LocalBackend;
   learn(message: AnsweredMessage): void;
 }
 

@@ -1,5 +1,3 @@
-// What all conversations of a window work with: their tools, their helpers, and the way into the project.
-import { failure } from '../../config/contracts/failure.ts';
 import type { CanvasScope } from '../backend/canvas-scope.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { registerExitGuard } from '../persistence/persistence-registry.ts';
@@ -33,8 +31,7 @@ export const checkpointController = createCheckpointController(() => getLocalBac
 export const mediaPromptsOf = (scope: Required<CanvasScope>): MediaPrompts => ({
   async context(params, method) {
     const backend = getLocalBackend(scope);
-    const opened = await backend?.projectOpen?.(scope);
-    if (!backend || !opened) throw failure('MEDIA_GENERATION_AUTHORITY_UNAVAILABLE');
+    const opened = await backend.projectOpen(scope);
     const { projectId } = scope;
     const loadDocument = async () => opened.document;
     return nimbraWorkflowMethodHost({ loadDocument, projectId, editors: editorSurfaceHost, backend })(
@@ -53,7 +50,7 @@ export const bindApproval = createApprovalBinding({
     return known && { enabled: isPluginEnabled(known.id, projectId), ...known.agent };
   },
   async hasNode({ projectId, canvasId = projectId, nodeId }) {
-    const opened = await getLocalBackend({ projectId, canvasId })?.projectOpen?.({ projectId, canvasId });
+    const opened = await getLocalBackend({ projectId, canvasId }).projectOpen({ projectId, canvasId });
     return opened?.document.nodes.some(({ id }) => id === nodeId) === true;
   },
 });

@@ -21,7 +21,7 @@ interface Host {
   readonly conversation: AgentConversationStore;
   readonly transport: AgentTransport;
   readonly actions: ActionRuntime;
-  backend(): LocalBackend | undefined;
+  backend(): LocalBackend;
   /** What is remembered that bears on it. */
   recall(text: string): Promise<string>;
 }
@@ -50,7 +50,7 @@ export function createRequestTurns({ place, conversation, transport, actions, ba
     const { messages = [] } = conversation.state.getState().conversation ?? {};
     const earlierText = messages.findLast(({ role }) => role === 'user')?.text;
     async function bindMediaTarget(method: string, params: JsonObject): Promise<JsonObject> {
-      const opened = await backend()?.projectOpen?.({ projectId, canvasId });
+      const opened = await backend().projectOpen({ projectId, canvasId });
       return opened ? resolveMediaSourceNode(method, opened.document, params, said, projectId) : params;
     }
     const tools = toolsFor({ userText: text, earlierText, provider: chosen.provider });

@@ -1,18 +1,18 @@
 // Which object becomes `window.localBackend`: a host bridge is never replaced or extended; a web client from an
 // earlier load gains the methods it lacks.
-import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import type { OfferedBackend } from '../../config/contracts/local-backend-api.ts';
 
 export interface BackendSelection {
-  backend?: LocalBackend;
+  backend?: OfferedBackend;
   source: 'existing' | 'client' | 'existing-fallback' | 'merged';
 }
 
 export async function selectLocalBackend(
-  existing: LocalBackend | undefined,
-  createClient: () => Promise<LocalBackend>,
+  existing: OfferedBackend | undefined,
+  createClient: () => Promise<OfferedBackend>,
 ): Promise<BackendSelection> {
   if (existing && !isWebClient(existing)) return { backend: existing, source: 'existing' };
-  let client: LocalBackend;
+  let client: OfferedBackend;
   try {
     client = await createClient();
   } catch (error) {
@@ -25,7 +25,7 @@ export async function selectLocalBackend(
   );
   if (!missing.length) return { backend: existing, source: 'existing' };
   const { projectReadWebFileSupportsAbort = false } = client;
-  const merged: LocalBackend = Object.assign(
+  const merged: OfferedBackend = Object.assign(
     Object.create(Object.getPrototypeOf(existing)),
     existing,
     Object.fromEntries(missing),
@@ -34,9 +34,9 @@ export async function selectLocalBackend(
   return { backend: merged, source: 'merged' };
 }
 
-export const hasDesktopAuthority = (backend: LocalBackend): boolean =>
+export const hasDesktopAuthority = (backend: OfferedBackend): boolean =>
   backend.authorityDescriptor?.desktopAuthority === true;
 
-function isWebClient(backend: LocalBackend): boolean {
+function isWebClient(backend: OfferedBackend): boolean {
   return !hasDesktopAuthority(backend) && backend.runtimeKind === 'web-local-backend';
 }

@@ -1,24 +1,27 @@
 import assert from 'node:assert/strict';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
 import { test } from 'node:test';
-import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
-import { wholeBackend } from './backend.ts';
+import type { OfferedBackend } from '../../config/contracts/local-backend-api.ts';
+import { OPERATIONS, SERVER_OPERATIONS } from '../../config/contracts/operations/index.ts';
 import { backendOrigin, isPrivateNetworkOrigin } from './backend-origin.ts';
 import { selectLocalBackend } from './backend-selection.ts';
 import { scopedToCanvas } from './canvas-scope.ts';
-import { getLocalBackend } from './local-backend.ts';
+import { getLocalBackend, wholeBackend } from './local-backend.ts';
 import { routeFor } from './local-backend-routes.ts';
+import { testBackend } from './test-backend.ts';
 
 test('a host bridge is never replaced; an older web client gains what it lacks', async () => {
-  const bridge: LocalBackend = { authorityDescriptor: { desktopAuthority: true } };
+  const bridge: OfferedBackend = { authorityDescriptor: { desktopAuthority: true } };
   const refuse = () => assert.fail('no client may be made');
   assert.equal((await selectLocalBackend(bridge, refuse)).backend, bridge);
 
-  const client: LocalBackend = { runtimeKind: 'web-local-backend', projectOpen: async () => null as never };
+  const client: OfferedBackend = { runtimeKind: 'web-local-backend', projectOpen: async () => null as never };
   assert.deepEqual(await selectLocalBackend(undefined, async () => client), {
     backend: client,
     source: 'client',
   });
-  const older: LocalBackend = { runtimeKind: 'web-local-backend' };
+  const older: OfferedBackend = { runtimeKind: 'web-local-backend' };
   const merged = await selectLocalBackend(older, async () => client);
   assert.equal(merged.source, 'merged');
   assert.equal(merged.backend?.projectOpen, client.projectOpen);
@@ -39,9 +42,11 @@ test('a view of one canvas fills it in, and refuses another canvas of the same p
     canvasTextRead: record,
     projectExportFile: record,
   });
-  const view = scopedToCanvas(backend as unknown as LocalBackend, { projectId: 'p', canvasId: 'c' });
+  const view = scopedToCanvas(testBackend(backend), { projectId: 'p', canvasId: 'c' });
   for (const method of ['projectTransact', 'projectCloneNodes', 'canvasTextRead']) {
-    await (view as Record<string, (payload: object) => Promise<unknown>>)[method]!({ projectId: 'p' });
+    await (view as unknown as Record<string, (payload: object) => Promise<unknown>>)[method]!({
+      projectId: 'p',
+    });
     assert.deepEqual(sent.pop(), { projectId: 'p', canvasId: 'c' }, method);
   }
   await view.projectTransact?.({ projectId: 'q' } as never);
@@ -54,8 +59,8 @@ test('a view of one canvas fills it in, and refuses another canvas of the same p
 
 test('an operation that a backend lacks fails by its name, in each view, and can be asked for', async () => {
   const offered = Object.freeze({ projectOpen: async () => null as never, webPageCreate: undefined });
-  const backend = wholeBackend(offered as LocalBackend);
-  assert.equal(wholeBackend(offered as LocalBackend), backend);
+  const backend = wholeBackend(offered as OfferedBackend);
+  assert.equal(wholeBackend(offered as OfferedBackend), backend);
   for (const view of [backend, scopedToCanvas(backend, { projectId: 'p', canvasId: 'c' })]) {
     assert.equal(await view.projectOpen({ projectId: 'p' }), null);
     const refused = { code: 'operation_unavailable', values: { operation: 'webPageCreate' } };
@@ -109,9 +114,23 @@ test('the host compares pictures, and the server where the host lacks the progra
   });
   const { mock } = t.mock.method(globalThis, 'fetch', async () => Response.json({ ok: true }));
   const request = { projectId: 'default', requestId: '', renderPath: 'a.jpg', referencePath: 'b.jpg' };
-  const compare = () => getLocalBackend()!.directorModelCompare!(request);
+  const compare = () => getLocalBackend().directorModelCompare(request);
   assert.deepEqual(await compare(), { ok: true });
   const asked = mock.callCount();
   assert.deepEqual(await compare(), refused('input'));
   assert.equal(mock.callCount(), asked);
+});
+
+test('nobody asks whether an operation is there before he calls it', () => {
+  const root = resolve(import.meta.dirname, '..');
+  const names = Object.keys({ ...OPERATIONS, ...SERVER_OPERATIONS }).join('|');
+  // Each is there: a call that may be left out would only look as if nothing went wrong.
+  const guarded = new RegExp(`\\b(?:${names})(?:\\?\\.|!)\\(|\\bgetLocalBackend\\([^()]*\\)(?:\\?\\.|!)`);
+  const sources = readdirSync(root, { recursive: true, encoding: 'utf8' }).filter(
+    (path) => /\.tsx?$/.test(path) && !/\.test\.ts$|^backend[\\/]/.test(path),
+  );
+  assert.deepEqual(
+    sources.filter((path) => guarded.test(readFileSync(join(root, path), 'utf8'))),
+    [],
+  );
 });

@@ -1,5 +1,5 @@
 // The session token of the local server: where it comes from, how long it is kept, and requests that carry it.
-import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import type { OfferedBackend } from '../../config/contracts/local-backend-api.ts';
 import { serverFetch } from './server-fetch.ts';
 import { forget, recall, remember } from './stored-text.ts';
 
@@ -88,7 +88,7 @@ function sendWithToken(path: string, options: RequestInit, token: string): Promi
   return serverFetch(bridgeUrl(path), { ...options, headers });
 }
 
-const hostBackend = (): LocalBackend | undefined =>
-  (globalThis as { localBackend?: LocalBackend }).localBackend;
+const hostBackend = (): OfferedBackend | undefined =>
+  (globalThis as { localBackend?: OfferedBackend }).localBackend;
 const isWebPage = (): boolean => /^https?:$/.test(location.protocol);
 const accepted = (token: unknown): string => (typeof token === 'string' && ACCEPTED.test(token) ? token : '');

@@ -18,10 +18,10 @@ export const CANVAS_SCOPED_METHODS: ReadonlySet<string> = new Set([
   'projectImportWebFiles',
 ]);
 
-export function scopedToCanvas<Backend extends LocalBackend>(backend: Backend, scope: CanvasScope): Backend {
+export function scopedToCanvas(backend: LocalBackend, scope: CanvasScope): LocalBackend {
   if (!scope.canvasId) return backend;
   // Over an object of its own: a proxy must hand out the members of a frozen backend as they are.
-  return new Proxy({} as Backend, {
+  return new Proxy({} as LocalBackend, {
     get(_, name) {
       const value = Reflect.get(backend, name);
       if (typeof value !== 'function' || typeof name !== 'string') return value;

@@ -3,7 +3,7 @@
 import { failure } from '../../config/contracts/failure.ts';
 import { objectOf } from '../../config/contracts/json-values.ts';
 import { MAX_WHOLE_ASSET_BYTES } from '../../config/contracts/limits.ts';
-import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import type { OfferedBackend } from '../../config/contracts/local-backend-api.ts';
 import { MEDIA_STREAM_HANDLES } from '../../config/contracts/media/media-streams.ts';
 import type { Operations } from '../../config/contracts/operations/index.ts';
 import { bridgeRequestTimeoutMs } from '../../config/contracts/operations/media-operation-timeouts.ts';
@@ -48,7 +48,7 @@ export interface LocalBackendClientOptions {
 
 export async function createLocalBackendClient(
   options: LocalBackendClientOptions = {},
-): Promise<LocalBackend> {
+): Promise<OfferedBackend> {
   const fromPhone = options.remoteNodePicker === true;
   const { operations = fromPhone ? PHONE_OPERATIONS : WEB_OPERATIONS } = options;
   const origin = backendOrigin(location.origin, import.meta.env?.VITE_LOCAL_BACKEND_ORIGIN, fromPhone);
@@ -163,7 +163,7 @@ export async function createLocalBackendClient(
     webPageExtractSelection: noting('webPageExtractSelection'),
     projectFileContentWrite: noting('projectFileContentWrite'),
     ...(fromPhone && phoneMembers(requestLocalBackendJson)),
-  }) as unknown as LocalBackend;
+  }) as unknown as OfferedBackend;
 }
 
 /** What the door for phones lets through in a form of its own, and what only they have; the rest is not theirs. */

@@ -7,7 +7,7 @@ import { onNewest } from '../../config/contracts/on-newest.ts';
 type Projects = Pick<LocalBackend, 'projectDiagnostics'>;
 
 export function onNewestRevision<Answer>(
-  backend: Projects | undefined,
+  backend: Projects,
   projectId: string,
   write: (expectedRevision: number) => Promise<Answer>,
   signal?: AbortSignal,
@@ -15,8 +15,8 @@ export function onNewestRevision<Answer>(
   return onNewest(() => newestRevision(backend, projectId), write, signal);
 }
 
-export async function newestRevision(backend: Projects | undefined, projectId: string): Promise<number> {
-  const told = await backend?.projectDiagnostics?.({ projectId });
-  if (!isWholeNumber(told?.revision)) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
+export async function newestRevision(backend: Projects, projectId: string): Promise<number> {
+  const told = await backend.projectDiagnostics({ projectId });
+  if (!isWholeNumber(told.revision)) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
   return told.revision;
 }

@@ -12,13 +12,13 @@ export function openedOnDesktop(
   nodeId: string,
   mode?: string,
 ): boolean {
-  const askDesktop = getLocalBackend()?.remoteDesktopNodeAction;
-  if (!askDesktop || !isMobileRemoteLocation(location)) return false;
+  const backend = getLocalBackend();
+  if (!backend.offers('remoteDesktopNodeAction') || !isMobileRemoteLocation(location)) return false;
   const payload = { ...(mode && { mode }) };
   // A card that was made a moment ago has to be there.
   const stored = flushPersistenceScope({ projectId });
   const asked = stored.then(() =>
-    askDesktop({ projectId, canvasId, nodeId, action: 'open-node-editor', payload }),
+    backend.remoteDesktopNodeAction({ projectId, canvasId, nodeId, action: 'open-node-editor', payload }),
   );
   asked.then(
     () => showToast('已在电脑上打开。', { tone: 'success' }),

@@ -1,6 +1,7 @@
 import { createRoot } from 'react-dom/client';
 import { isMobileRemoteLocation } from '../backend/bridge-session.ts';
-import { ensureLocalBackend, getLocalBackend } from '../backend/local-backend.ts';
+import { getLocalBackend } from '../backend/local-backend.ts';
+import { ensureLocalBackend } from '../backend/offered-backend.ts';
 import { registerNimbraPromptRewriter } from '../media-generation/nimbra/prompt-preparation.ts';
 import { keepPressesSteady } from '../ui/surfaces/steady-press.ts';
 import { installTooltipListeners } from '../ui/surfaces/tooltip.ts';
@@ -45,7 +46,7 @@ async function bootRenderer(): Promise<void> {
 
 /** Nobody waits for them. */
 async function readVoices(): Promise<void> {
-  if (!getLocalBackend()?.voiceLibraryList) return;
+  if (!getLocalBackend().offers('voiceLibraryList')) return;
   try {
     const { refreshVoiceLibrary } = await import('../voices/library/voice-library.ts');
     await refreshVoiceLibrary({ prepareExisting: true });

@@ -33,7 +33,7 @@ export function DownloadOfferDialog({
   useEffect(() => {
     if (!open) return;
     setOffer(undefined);
-    void attempt(async () => setOffer(await getLocalBackend()?.downloadOffer?.({ id })));
+    void attempt(async () => setOffer(await getLocalBackend().downloadOffer({ id })));
   }, [open, id]);
   const agree = async () => {
     if (await attempt(() => currentDownloads()?.start(id))) onClose();

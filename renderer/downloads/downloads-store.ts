@@ -33,9 +33,9 @@ export function createDownloadsStore(
   let reading: Promise<void> | undefined;
 
   async function ask(): Promise<void> {
-    const answer = await backend.downloads?.();
+    const answer = await backend.downloads();
     const before = downloads;
-    downloads = answer?.downloads ?? NONE;
+    downloads = answer.downloads ?? NONE;
     for (const listener of [...listeners]) listener();
     for (const download of downloads) {
       const isKnown = before.some((each) => each.id === download.id && isUnderWay(each));
@@ -74,15 +74,15 @@ export function createDownloadsStore(
       };
     },
     async start(id) {
-      await backend.downloadStart?.({ id, licenseAccepted: true });
+      await backend.downloadStart({ id, licenseAccepted: true });
       await changed();
     },
     async discard(id) {
-      await backend.downloadDiscard?.({ id });
+      await backend.downloadDiscard({ id });
       await changed();
     },
     async stop(id) {
-      await backend.downloadStop?.({ id });
+      await backend.downloadStop({ id });
       await changed();
     },
   });

@@ -13,7 +13,7 @@ const NOT_SUBSCRIBED = () => () => undefined;
 /** Nothing where there is no server that could fetch. */
 export function currentDownloads(): DownloadsStore | undefined {
   const backend = getLocalBackend();
-  if (!backend?.downloads) return undefined;
+  if (!backend.offers('downloads')) return undefined;
   const store =
     stores.get(backend) ??
     createDownloadsStore(backend, {

@@ -42,7 +42,7 @@ export function createAgentDialogues({ projectId, canvasId }: Required<CanvasSco
   const scope = { projectId, canvasId };
 
   async function open(nodeId: string): Promise<OpenedScript> {
-    const { document } = (await getLocalBackend(scope)?.projectOpen?.(scope)) ?? {};
+    const { document } = (await getLocalBackend(scope).projectOpen(scope)) ?? {};
     const node = document && nodesById(document).get(nodeId);
     if (!document || !node) throw failure('MEDIA_SOURCE_NODE_NOT_FOUND');
     const isGroup = node.type === 'group';
@@ -62,7 +62,7 @@ export function createAgentDialogues({ projectId, canvasId }: Required<CanvasSco
 
   /** What was written, as the project has it on record. */
   async function proofOf(actionId: string): Promise<JsonObject> {
-    const entries = listOf(await getLocalBackend(scope)?.projectLedger?.({ projectId, limit: NEWEST }));
+    const entries = listOf(await getLocalBackend(scope).projectLedger({ projectId, limit: NEWEST }));
     const entry = (entries as LedgerEntry[]).find(
       ({ action, payload }) => action === 'canvas.dialogue.group' && objectOf(payload).actionId === actionId,
     );

@@ -34,7 +34,7 @@ export function createAgentMedia(
   const backend = () => getLocalBackend(scope);
 
   async function stored(nodeId: string): Promise<{ document: CanvasDocument; node: CanvasNode }> {
-    const { document } = (await backend()?.projectOpen?.(scope)) ?? {};
+    const { document } = (await backend().projectOpen(scope)) ?? {};
     const node = document?.nodes.find(({ id }) => id === nodeId);
     if (!document || !node) throw failure('MEDIA_SOURCE_NODE_NOT_FOUND');
     return { document, node };
@@ -59,7 +59,7 @@ export function createAgentMedia(
     async changeVoice(nodeId, voiceId, run) {
       const { document, node } = await stored(nodeId);
       const open = backend();
-      const { entries = [] } = (await open?.voiceLibraryList?.({})) ?? {};
+      const { entries = [] } = (await open.voiceLibraryList({})) ?? {};
       const voice = entries.find(({ id }) => id === voiceId);
       if (!open || (voiceId !== undefined && !voice)) throw failure('AUDIO_CONVERSION_VOICE_NOT_REGISTERED');
       const chosen = voice && {

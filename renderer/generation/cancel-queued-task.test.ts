@@ -1,17 +1,18 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { testBackend } from '../backend/test-backend.ts';
 import { handleCancelGenerationTask } from './cancel-queued-task.ts';
 
 test('only a task of its own that still waits is taken out of the queue', async () => {
   const asked: unknown[] = [];
   let answer: object = { ok: true };
-  const authority = {
+  const authority = testBackend({
     projectOpen: async () => ({ revision: 7 }),
     projectGenerationTransition: async (request: object) => {
       asked.push(request);
       return answer;
     },
-  } as never;
+  });
   const cancel = (task?: object) => handleCancelGenerationTask(authority, 'p', 't', task as never);
   const waiting = { lifecycle: 'independent', status: 'queued', progress: 5 };
   for (const task of [

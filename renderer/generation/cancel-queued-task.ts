@@ -10,13 +10,13 @@ export const canCancelQueuedGenerationTask = ({ lifecycle, status }: JsonObject)
 
 export const handleCancelGenerationTask = withExitGuard(
   async (
-    authority: Pick<Partial<LocalBackend>, 'projectOpen' | 'projectGenerationTransition'> | undefined,
+    authority: Pick<LocalBackend, 'offers' | 'projectOpen' | 'projectGenerationTransition'>,
     projectId: string,
     taskId: string,
     task: JsonObject | undefined,
   ): Promise<void> => {
-    const { projectOpen, projectGenerationTransition } = authority ?? {};
-    if (!projectOpen || !projectGenerationTransition) throw failure('generation_queue_unavailable');
+    const { offers, projectOpen, projectGenerationTransition } = authority;
+    if (!offers('projectOpen', 'projectGenerationTransition')) throw failure('generation_queue_unavailable');
     if (!task || !canCancelQueuedGenerationTask(task)) throw failure('generation_task_not_waiting');
     const { revision: expectedRevision } = await projectOpen({ projectId });
     const state = { progress: isFiniteNumber(task.progress) ? task.progress : 0 };

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { canvas, textNode } from '../../local-backend/repositories/database/test-project.ts';
+import { testBackend } from '../backend/test-backend.ts';
 import type { CanvasStore } from '../model/canvas-store.ts';
 import { createGenerationDocuments } from './generation-document.ts';
 
@@ -10,7 +11,7 @@ test('a generation that comes to its turn while a card is being moved runs on th
   const open = { projectId: 'film', getState: () => ({ status: 'ready' }) } as unknown as CanvasStore;
   const prepare = createGenerationDocuments({
     openCanvas: () => open,
-    backend: () => ({ projectOpen: async () => ({ document: moved }) }) as never,
+    backend: () => testBackend({ projectOpen: async () => ({ document: moved }) }),
     async flushDrafts() {
       if (!isMoving) return { checkpointed: false };
       isMoving = false;

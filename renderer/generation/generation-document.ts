@@ -9,7 +9,7 @@ import { betweenGestures } from '../persistence/between-gestures.ts';
 export interface GenerationDocumentCollaborators {
   /** The canvas that the window shows now. */
   openCanvas(): CanvasStore;
-  backend(scope: CanvasScope): LocalBackend | undefined;
+  backend(scope: CanvasScope): LocalBackend;
   /** Stores what belongs to the canvas; tells whether a draft became part of it. */
   flushDrafts(projectId: string): Promise<{ checkpointed: boolean } | undefined>;
 }
@@ -42,8 +42,8 @@ export function createGenerationDocuments(collaborators: GenerationDocumentColla
     if (!isForced && !hasChanged && !isRepaired) return document;
 
     const canvasId = document.canonicalCanvasId;
-    const open = backend({ projectId, canvasId })?.projectOpen;
-    if (open) return (await open({ projectId })).document;
+    const authority = backend({ projectId, canvasId });
+    if (authority.offers('projectOpen')) return (await authority.projectOpen({ projectId })).document;
     if (!hasChanged && !isRepaired) return document;
     throw new Error('generation_draft_not_saved');
   };

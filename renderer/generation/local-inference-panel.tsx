@@ -81,7 +81,7 @@ export function LocalInferencePanel({ projectId, titleOfNode, onShowNode }: Loca
       setCancelling((before) => new Set([...before].filter((id) => id !== taskId)));
     };
     try {
-      const answer = await getLocalBackend()?.localInferenceCancel?.({ taskId });
+      const answer = await getLocalBackend().localInferenceCancel({ taskId });
       if (!answer || (answer as { ok?: boolean }).ok === false) refuse('暂时无法取消，请检查任务状态。');
     } catch {
       refuse('取消请求未确认，任务尚未结束。');

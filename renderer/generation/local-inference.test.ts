@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ShownInferenceTask } from '../../config/contracts/models/inference-activity.ts';
+import { testBackend } from '../backend/test-backend.ts';
 import type { MediaGenerationProgress } from '../media-generation/progress/generation-progress.ts';
 import { createInferenceObserver, currentStep, elapsed, shownTask } from './local-inference.ts';
 
@@ -34,7 +35,7 @@ test('what was seen last stays in sight as lost until somebody answers again', a
   const told: unknown[] = [];
   const stored = new Map<string, string>();
   const observe = createInferenceObserver('film', {
-    backend: () => ({ localInferenceActivity: async () => answer!() }) as never,
+    backend: () => testBackend({ localInferenceActivity: async () => answer!() }),
     publish: (tasks) => told.push(tasks.map(({ observationLost = false }) => observationLost)),
     show: (_, isLost) => told.push(isLost),
     storage: {

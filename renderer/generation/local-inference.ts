@@ -11,7 +11,7 @@ import type { MediaGenerationProgress } from '../media-generation/progress/gener
 type Observation = LocalInferenceSnapshot;
 
 export interface InferenceObserverOptions {
-  backend(): Pick<LocalBackend, 'localInferenceActivity'> | undefined;
+  backend(): Pick<LocalBackend, 'offers' | 'localInferenceActivity'>;
   /** Tells the cards. */
   publish(tasks: readonly LocalInferenceTask[]): void;
   show(tasks: readonly ShownInferenceTask[], isLost: boolean): void;
@@ -55,11 +55,10 @@ export function createInferenceObserver(projectId: string, options: InferenceObs
   }
 
   return async function observe(): Promise<void> {
-    const ask = backend()?.localInferenceActivity;
-    if (!ask) return lose();
+    if (!backend().offers('localInferenceActivity')) return lose();
     let observation: Observation;
     try {
-      observation = await ask({ projectId });
+      observation = await backend().localInferenceActivity({ projectId });
     } catch {
       return lose();
     }

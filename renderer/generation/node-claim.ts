@@ -4,7 +4,7 @@ import { CLAIM_RENEWAL_MS } from '../../config/contracts/generation-claim.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
 
-type Authority = Pick<Partial<LocalBackend>, 'generationClaim' | 'generationRelease'>;
+type Authority = Pick<LocalBackend, 'generationClaim' | 'generationRelease'>;
 
 const TAKEN = 'generation_already_running';
 
@@ -15,14 +15,14 @@ export async function claimNode(
 ): Promise<() => void> {
   const claim = { ...node, holder: randomUUID() };
   // A server that is away for a moment holds up nobody: what needs it says so.
-  await generationClaim?.(claim).catch((error) => {
+  await generationClaim(claim).catch((error) => {
     if (failureOf(error).code === TAKEN) throw error;
   });
-  const renewal = setInterval(() => generationClaim?.(claim).catch(() => {}), CLAIM_RENEWAL_MS);
+  const renewal = setInterval(() => generationClaim(claim).catch(() => {}), CLAIM_RENEWAL_MS);
   const release = () => {
     clearInterval(renewal);
     globalThis.removeEventListener?.('pagehide', release);
-    generationRelease?.(claim).catch(() => {});
+    generationRelease(claim).catch(() => {});
   };
   globalThis.addEventListener?.('pagehide', release);
   return release;

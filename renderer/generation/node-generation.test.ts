@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { failure } from '../../config/contracts/failure.ts';
+import { testBackend } from '../backend/test-backend.ts';
 import type {
   MediaGenerationRequest,
   MediaGenerationResult,
@@ -46,7 +47,7 @@ function generation(
     settleOrder: async (_, orderId) => void settled.push(orderId),
     recordFailure() {},
     describeFailure: (error) => (error as { told?: Record<string, unknown> }).told,
-    backend: () => ({ projectOpen: (async () => ({ projectId: 'film', ...stored() })) as never }),
+    backend: () => testBackend({ projectOpen: async () => ({ projectId: 'film', ...stored() }) }),
     commitResult: async (_, nodeId, patch) => void written.push([nodeId, patch]),
     expectResults: () => () => {},
     arrange: async () => {},

@@ -43,7 +43,7 @@ export interface NodeGenerationCollaborators {
   /** For what fails before the executor has it. */
   recordFailure(request: MediaGenerationRequest, error: unknown, phase: 'preparation'): void;
   describeFailure(error: unknown): Record<string, unknown> | undefined;
-  backend(scope: Scope): Pick<Partial<LocalBackend>, 'projectOpen'> | undefined;
+  backend(scope: Scope): Pick<LocalBackend, 'offers' | 'projectOpen'>;
   commitResult(scope: Scope, nodeId: string, patch: NodePatch): Promise<void>;
   /** Hears of a failure that its node tells of, or that needs no telling. */
   onTold?(scope: Scope, description: Record<string, unknown> | undefined): unknown;
@@ -230,9 +230,8 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
     scope: Scope,
     canonicalRevision: number | undefined,
   ): Promise<ProjectSnapshot | undefined> {
-    const open = backend(scope)?.projectOpen;
-    if (!open) return undefined;
-    const read = () => open({ projectId: scope.projectId });
+    if (!backend(scope).offers('projectOpen')) return undefined;
+    const read = () => backend(scope).projectOpen({ projectId: scope.projectId });
     if (canonicalRevision === undefined) return read();
     const isConfirmed = (snapshot: ProjectSnapshot | undefined) =>
       snapshot?.projectId === scope.projectId &&

@@ -1,5 +1,4 @@
 import { useEffect } from 'react';
-import { getLocalBackend } from '../backend/local-backend.ts';
 import type { CanvasStore } from '../model/canvas-store.ts';
 import type { WorkspaceGeneration } from './workspace-generation.ts';
 
@@ -11,7 +10,7 @@ export function useAwaitedRuns(
   isReady: boolean,
 ): void {
   useEffect(() => {
-    if (!isReady || !getLocalBackend()) return;
+    if (!isReady) return;
     clips
       .takeUpPendingClips()
       .catch((error) => console.warn('[clips] earlier runs were not looked at', error));

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { JsonObject } from '../../config/contracts/json-values.ts';
-import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import { testBackend } from '../backend/test-backend.ts';
 import { createWebAsyncLifecycle } from './web-async-lifecycle.ts';
 
 /** The stored canvas shows what `data` holds. */
@@ -13,7 +13,7 @@ function setUp(data: JsonObject = {}, runtimeKind = 'web-local-backend') {
     revision += 1;
     return { ok: true, revision };
   };
-  const backend = {
+  const backend = testBackend({
     runtimeKind,
     async projectOpen() {
       reads += 1;
@@ -21,7 +21,7 @@ function setUp(data: JsonObject = {}, runtimeKind = 'web-local-backend') {
     },
     projectUpsertAsset: write('asset'),
     projectUpsertGenerationTask: write('task'),
-  } as unknown as LocalBackend;
+  });
   const persist = createWebAsyncLifecycle();
   const change = (partial: JsonObject) => {
     Object.assign(data, partial);

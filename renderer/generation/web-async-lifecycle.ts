@@ -86,14 +86,13 @@ export async function persistWebAsyncLifecycle(
   { projectId, nodeId, nodeType, partial }: NodeDataChange,
   isCurrent: () => boolean,
 ): Promise<LifecycleResult> {
-  const { projectOpen, projectUpsertAsset, projectUpsertGenerationTask } = authority;
-  if (!isWeb(authority) || !projectOpen) return refused('WEB_LIFECYCLE_UNAVAILABLE');
+  if (!isWeb(authority) || !authority.offers('projectOpen')) return refused('WEB_LIFECYCLE_UNAVAILABLE');
   if (!hasAny(partial, [...VIEWS, ...PROGRESS])) return refused('NOT_ASYNC_LIFECYCLE');
 
   let expectedRevision: number | undefined;
   for (let look = 0; look < LOOKS && expectedRevision === undefined; look += 1) {
     if (!isCurrent()) return SUPERSEDED;
-    const { document, revision } = await projectOpen({ projectId });
+    const { document, revision } = await authority.projectOpen({ projectId });
     const data = document.nodes.find(({ id }) => id === nodeId)?.data;
     const isShown =
       data && Object.entries(partial).every(([field, value]) => sameData(objectOf(data)[field], value));
@@ -102,15 +101,25 @@ export async function persistWebAsyncLifecycle(
   }
   if (expectedRevision === undefined) return refused('CANONICAL_NODE_UPDATE_NOT_OBSERVED');
 
-  if (hasAny(partial, VIEWS) && projectUpsertAsset) {
+  if (hasAny(partial, VIEWS) && authority.offers('projectUpsertAsset')) {
     const metadata = { assetId: nodeId, nodeId, kind: nodeType, ...partial };
-    const answer = await projectUpsertAsset({ projectId, assetId: nodeId, metadata, expectedRevision });
+    const answer = await authority.projectUpsertAsset({
+      projectId,
+      assetId: nodeId,
+      metadata,
+      expectedRevision,
+    });
     if (!answer.ok) return refused(answer.error || 'revision_conflict');
     expectedRevision = answer.revision;
   }
-  if (hasAny(partial, PROGRESS) && projectUpsertGenerationTask) {
+  if (hasAny(partial, PROGRESS) && authority.offers('projectUpsertGenerationTask')) {
     const state = { taskId: nodeId, nodeId, ...partial };
-    const answer = await projectUpsertGenerationTask({ projectId, taskId: nodeId, state, expectedRevision });
+    const answer = await authority.projectUpsertGenerationTask({
+      projectId,
+      taskId: nodeId,
+      state,
+      expectedRevision,
+    });
     if (!answer.ok) return refused(answer.error || 'revision_conflict');
     expectedRevision = answer.revision;
   }

@@ -153,9 +153,10 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
       const { executeMediaGeneration } = await import('../media-generation/media-generation.ts');
       return executeMediaGeneration(request);
     },
-    claim: (node) => claimNode(backend(node) ?? {}, node),
+    claim: (node) => claimNode(backend(node), node),
     async settleOrder({ projectId, canvasId }, orderId) {
-      await backend({ projectId, canvasId })?.cloudOrderSettle?.({ projectId, orderId });
+      const authority = backend({ projectId, canvasId });
+      if (authority.offers('cloudOrderSettle')) await authority.cloudOrderSettle({ projectId, orderId });
     },
     recordFailure: recordGenerationFailure,
     describeFailure: describeGenerationFailure,
@@ -184,9 +185,9 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
     choose: chooseFrom,
     batches: pageNodeBatches,
     async readDocument({ projectId, canvasId }) {
-      const open = backend({ projectId, canvasId })?.projectOpen;
-      if (!open) return shownCanvas().getDocument();
-      return readStored(projectId, async () => (await open({ projectId })).document);
+      const authority = backend({ projectId, canvasId });
+      if (!authority.offers('projectOpen')) return shownCanvas().getDocument();
+      return readStored(projectId, async () => (await authority.projectOpen({ projectId })).document);
     },
     generateCard: (nodeId, document, options) => onGenerateMedia(nodeId, undefined, document, options),
     manager: createExecutionManagerHolder(async () => {
@@ -200,10 +201,11 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
     }),
   });
   /** What was ordered at a cloud before this window came, and hasn't reached its card. Nothing new is ordered. */
-  async function takeUpCloudWork(scope: CanvasScope, { cloudOrders }: LocalBackend): Promise<void> {
+  async function takeUpCloudWork(scope: CanvasScope, authority: LocalBackend): Promise<void> {
     const { projectId, canvasId, document } = openCanvas();
-    if (!cloudOrders || projectId !== scope.projectId || canvasId !== scope.canvasId) return;
-    const orders = await cloudOrders({ projectId });
+    if (!authority.offers('cloudOrders')) return;
+    if (projectId !== scope.projectId || canvasId !== scope.canvasId) return;
+    const orders = await authority.cloudOrders({ projectId });
     const ordered = new Set(
       orders.filter((order) => order.canvasId === canvasId).map(({ nodeId }) => nodeId),
     );
@@ -250,7 +252,6 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
       onGenerateMedia,
       async followRuns(scope) {
         const authority = backend(scope);
-        if (!authority) return;
         const { projectId } = scope;
         const cloudWork = takeUpCloudWork(scope, authority);
         const { noteToldFailure, settleAwaitedRuns } = await import(
@@ -274,7 +275,7 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
         const { projectId, canvasId, document } = openCanvas();
         const node = nodesById(document).get(nodeId);
         const authority = backend({ projectId, canvasId });
-        if (!authority || !node || node.type === 'clip') return;
+        if (!node || node.type === 'clip') return;
         const result = await persistLifecycle(authority, { projectId, nodeId, nodeType: node.type, partial });
         if (result.ok || NOTHING_TO_NOTE.includes(result.error)) return;
         console.error('Web async lifecycle persistence failed', result.error);

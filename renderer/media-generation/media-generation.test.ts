@@ -7,7 +7,7 @@ import { messageFor } from '../../config/contracts/messages/message-for.ts';
 import type { MediaRoute } from '../../config/contracts/models/media-routes.ts';
 import soundEffect from '../../workflows/sound-effect.json' with { type: 'json' };
 import graph from '../../workflows/text-to-image.json' with { type: 'json' };
-import type { LocalBackend } from '../backend/local-backend.ts';
+import { testBackend } from '../backend/test-backend.ts';
 import { createMediaGenerationExecutor } from './executor/execute-media-generation.ts';
 import type { PreparedGenerationRequest } from './executor/generation-run.ts';
 import { describeGenerationFailure } from './failures/generation-failures.ts';
@@ -96,17 +96,19 @@ function setUp(answers: Record<string, Answer> = {}) {
   const calls: Calls = [];
   const announced: unknown[] = [];
   const remembered: unknown[] = [];
-  const backend = Object.fromEntries(
-    Object.entries({ ...ANSWERS, ...answers }).map(([name, answer]) => [
-      name,
-      async (request: unknown) => {
-        calls.push([name, request]);
-        const told = typeof answer === 'function' ? answer(request, calls) : answer;
-        if (told instanceof Error) throw told;
-        return told;
-      },
-    ]),
-  ) as unknown as LocalBackend;
+  const backend = testBackend(
+    Object.fromEntries(
+      Object.entries({ ...ANSWERS, ...answers }).map(([name, answer]) => [
+        name,
+        async (request: unknown) => {
+          calls.push([name, request]);
+          const told = typeof answer === 'function' ? answer(request, calls) : answer;
+          if (told instanceof Error) throw told;
+          return told;
+        },
+      ]),
+    ),
+  );
   const execute = createMediaGenerationExecutor({
     backendOf: () => backend,
     recoverEarlier: recoverEarlierAttempt,

@@ -22,7 +22,7 @@ function watchedPreviews() {
   const asked: { request: MediaInspectionRequest; answer(value: unknown): Promise<void> }[] = [];
   let state = NO_PREVIEW;
   const previews = createInspectionPreviews(
-    () => (request) => {
+    (request) => {
       const { promise, resolve } = Promise.withResolvers<unknown>();
       const answer = async (value: unknown) => {
         resolve(value);

@@ -38,7 +38,7 @@ export const previewSource = ({ field, projectId = '', assetId = '' }: Inspectio
   `${field}:${projectId}:${assetId}`;
 
 export function createInspectionPreviews(
-  findInspect: () => Inspect | undefined,
+  inspect: Inspect,
   tell: (change: Partial<InspectionPreviewState>) => void,
 ): InspectionPreviews {
   let newest: { source: string; request: MediaInspectionRequest } | undefined;
@@ -50,8 +50,6 @@ export function createInspectionPreviews(
     isRunning = true;
     let change: Partial<InspectionPreviewState>;
     try {
-      const inspect = findInspect();
-      if (!inspect) throw new Error('MEDIA_INSPECTION_UNAVAILABLE');
       change = { source: wish.source, url: pictureIn(await inspect(wish.request)) };
     } catch {
       change = { failed: true };

@@ -1,4 +1,5 @@
 // Sounds of the library as Ogg audio: kept by the desktop host where there is one, else by the page itself.
+
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import library from '../../config/sound-library.json' with { type: 'json' };
 import { blobFromBase64 } from '../backend/binary-read.ts';
@@ -35,16 +36,16 @@ export async function readLibrarySound(
   { id, url }: LibrarySound,
   backend = getLocalBackend(),
 ): Promise<Blob | undefined> {
-  if (backend?.soundLibraryRead) return oggOf(await backend.soundLibraryRead(id));
+  if (backend.offers('soundLibraryRead')) return oggOf(await backend.soundLibraryRead(id));
   const kept = await (await pageCache())?.match(url);
   return kept && new Blob([await kept.arrayBuffer()], { type: OGG });
 }
 
 export async function acquireLibrarySound(
   sound: LibrarySound,
-  backend: LocalBackend | undefined = getLocalBackend(),
+  backend: LocalBackend = getLocalBackend(),
 ): Promise<Blob> {
-  if (backend?.soundLibraryAcquire) {
+  if (backend.offers('soundLibraryAcquire')) {
     const acquired = oggOf(await backend.soundLibraryAcquire(sound.id));
     if (acquired) return acquired;
   }

@@ -24,7 +24,7 @@ export function useMediaInspectionPreview(subject: InspectionSubject, label: str
   const [state, setState] = useState(NO_PREVIEW);
   const [previews] = useState(() =>
     createInspectionPreviews(
-      () => getLocalBackend()?.mediaInspect,
+      (request) => getLocalBackend().mediaInspect(request),
       (change) => setState((before) => ({ ...before, ...change })),
     ),
   );

@@ -8,9 +8,9 @@ import { type AssetRequest, type AssetUrlState, createAssetUrls } from './projec
 const RETENTION_MS = 10_000;
 
 export const projectAssetUrls = createAssetUrls(async ({ projectId, assetId }) => {
-  const read = getLocalBackend()?.projectReadWebFile;
-  if (!read) throw new Error('file_reader_unavailable');
-  return (await read({ projectId, assetKey: assetId })) as Blob;
+  const backend = getLocalBackend();
+  if (!backend.offers('projectReadWebFile')) throw new Error('file_reader_unavailable');
+  return (await backend.projectReadWebFile({ projectId, assetKey: assetId })) as Blob;
 });
 
 export interface ProjectAssetObjectUrl {

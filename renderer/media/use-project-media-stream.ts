@@ -26,9 +26,8 @@ export async function acquireProjectMediaStream(
 ): Promise<MediaStream | undefined> {
   const identity = parseProjectAssetKey(projectId, assetKey);
   const backend = getLocalBackend();
-  const { projectAcquireMediaStream: acquire, projectReleaseMediaStream: release } = backend ?? {};
-  if (!acquire || !release) return undefined;
-  const given = await acquire({ projectId, assetKey: identity.assetId });
+  if (!backend.offers('projectAcquireMediaStream', 'projectReleaseMediaStream')) return undefined;
+  const given = await backend.projectAcquireMediaStream({ projectId, assetKey: identity.assetId });
   const { url, mimeType, size, streamId } = validateProjectMediaStream(
     given as ProjectMediaStreamDescriptor,
     identity,
@@ -38,7 +37,7 @@ export async function acquireProjectMediaStream(
     if (isReleased) return;
     isReleased = true;
     globalThis.window?.removeEventListener('pagehide', leave);
-    release({ projectId, streamId }).catch(() => {
+    backend.projectReleaseMediaStream({ projectId, streamId }).catch(() => {
       // The next call tries again; in the end the server forgets the stream by itself.
       isReleased = false;
     });

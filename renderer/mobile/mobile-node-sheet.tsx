@@ -153,7 +153,7 @@ export function MobileNodeSheetFooter({
             busy={locating.isBusy}
             onClick={() =>
               void locating.attempt(() =>
-                getLocalBackend()?.canvasFocus?.({ projectId, canvasId, nodeIds: [node.id] }),
+                getLocalBackend().canvasFocus({ projectId, canvasId, nodeIds: [node.id] }),
               )
             }
           >

@@ -23,7 +23,9 @@ type Standing = 'connecting' | 'unreachable' | 'unpaired' | 'paired';
 /** The root of the page on a paired phone. */
 export function MobileRemoteApp() {
   const [{ appearance, workspace }] = useState(startApplication);
-  const [standing, setStanding] = useState<Standing>(getLocalBackend() ? 'connecting' : 'unpaired');
+  const [standing, setStanding] = useState<Standing>(
+    getLocalBackend().offers('projectList') ? 'connecting' : 'unpaired',
+  );
   const projects = useStore(workspace.state, (state) => state.projects);
   useEffect(() => {
     if (standing !== 'connecting' && standing !== 'unreachable') return undefined;

@@ -83,7 +83,7 @@ function ComfyConnection() {
   const { isBusy, problem, attempt } = useAttempt();
   useEffect(() => {
     void getLocalBackend()
-      ?.comfyConnectionRead?.()
+      .comfyConnectionRead()
       .then(setStored, () => {});
   }, []);
   useEffect(() => setDraft(stored), [stored]);
@@ -93,7 +93,7 @@ function ComfyConnection() {
     attempt(async () => {
       const { inferenceServiceMode, localComfyUrl, remoteComfyIp, remoteComfyPort } = draft;
       const { remoteComfyHttps, remoteComfyTokenEnv } = draft;
-      const answer = await getLocalBackend()?.comfyConnectionWrite?.({
+      const answer = await getLocalBackend().comfyConnectionWrite({
         inferenceServiceMode,
         localComfyUrl,
         remoteComfyIp,

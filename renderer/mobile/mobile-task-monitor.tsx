@@ -95,7 +95,7 @@ function TaskRow({
   const cancel = () =>
     attempt(async () => {
       if (kind === 'comfy' && runId) await cancelComfyRun({ projectId }, runId);
-      else await getLocalBackend()?.localInferenceCancel?.({ taskId });
+      else await getLocalBackend().localInferenceCancel({ taskId });
       await onCancelled();
     });
   return (

@@ -62,13 +62,10 @@ export function mobileTasks(activity: unknown, runList: unknown): MobileTask[] {
 }
 
 /** A call that fails counts as empty. */
-export async function readMobileTasks(
-  backend: LocalBackend | undefined,
-  projectId: string,
-): Promise<MobileTask[]> {
+export async function readMobileTasks(backend: LocalBackend, projectId: string): Promise<MobileTask[]> {
   const [activity, runs] = await Promise.all([
-    Promise.resolve(backend?.localInferenceActivity?.({ projectId })).catch(() => undefined),
-    Promise.resolve(backend?.comfyRunList?.({ projectId })).catch(() => undefined),
+    Promise.resolve(backend.localInferenceActivity({ projectId })).catch(() => undefined),
+    Promise.resolve(backend.comfyRunList({ projectId })).catch(() => undefined),
   ]);
   return mobileTasks(activity, runs);
 }

@@ -215,7 +215,7 @@ function useConnection(onUnpaired: () => void): boolean {
   useEffect(() => {
     if (status === 'connected') return;
     getLocalBackend()
-      ?.projectList?.()
+      .projectList()
       .catch((error) => {
         if (attempt > 0 && isUnpaired(error)) newest.current();
       });

@@ -3,12 +3,12 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import { type Failure, failure, failureOf } from '../../config/contracts/failure.ts';
 import { DEFAULT_PROJECT_ID } from '../../config/contracts/identifiers.ts';
 import { isObject, isWholeNumber } from '../../config/contracts/json-values.ts';
-import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import type {
   CanvasDirectoryEntry,
   ProjectSnapshot,
   ProjectSummary,
 } from '../../config/contracts/project-answers.ts';
+import { type LocalBackend, withOperations } from '../backend/local-backend.ts';
 import { recall, remember } from '../backend/stored-text.ts';
 import { type CanvasStore, createCanvasStore } from '../model/canvas-store.ts';
 import { followProjectEvents } from '../model/project/project-events.ts';
@@ -37,7 +37,7 @@ export interface MobileWorkspace {
 }
 
 export interface MobileWorkspaceHost {
-  backend(): LocalBackend | undefined;
+  backend(): LocalBackend;
   refreshConversations(projectId: string): Promise<void>;
 }
 
@@ -78,7 +78,7 @@ export function createMobileWorkspace({
 
   async function readCanvases(projectId: string): Promise<void> {
     try {
-      const list = await backend()?.projectCanvasList?.({ projectId });
+      const list = await backend().projectCanvasList({ projectId });
       if (list && canvas().projectId === projectId) state.setState({ canvases: list.canvases });
     } catch {
       state.setState({ problem: { code: 'mobile_canvas_list_unread', values: {} } });
@@ -150,7 +150,7 @@ export function createMobileWorkspace({
     state,
     open,
     async start() {
-      const projects = (await backend()?.projectList?.()) ?? [];
+      const projects = (await backend().projectList()) ?? [];
       state.setState({ projects });
       const last = lastPlace();
       const known = projects.find(({ projectId }) => projectId === last?.projectId) ?? projects[0];
@@ -180,13 +180,10 @@ function lastPlace(): { projectId: string; canvasId: string } | undefined {
 }
 
 /** Nothing is shown as the canvas that was asked for but that one. */
-function withCheckedOpening(backend: LocalBackend | undefined): LocalBackend | undefined {
-  const projectOpen = backend?.projectOpen;
-  if (!projectOpen) return backend;
-  return {
-    ...backend,
+function withCheckedOpening(backend: LocalBackend): LocalBackend {
+  return withOperations(backend, {
     async projectOpen(asked) {
-      const snapshot = (await projectOpen(asked)) as Partial<ProjectSnapshot>;
+      const snapshot = (await backend.projectOpen(asked)) as Partial<ProjectSnapshot>;
       const { document, revision, projectId = asked.projectId } = snapshot;
       if (!document || !isWholeNumber(revision)) throw failure('mobile_canvas_unreadable');
       const answered = document.canonicalCanvasId ?? asked.canvasId;
@@ -194,18 +191,15 @@ function withCheckedOpening(backend: LocalBackend | undefined): LocalBackend | u
       if (projectId !== asked.projectId || isOther) throw failure('mobile_canvas_mismatch');
       return snapshot as ProjectSnapshot;
     },
-  };
+  });
 }
 
 /** What the desktop writes is told without the canvas: news that come close together are worth one reading. */
-function gathered(backend: LocalBackend | undefined): LocalBackend | undefined {
-  const onProjectChanged = backend?.onProjectChanged;
-  if (!onProjectChanged) return backend;
-  return {
-    ...backend,
+function gathered(backend: LocalBackend): LocalBackend {
+  return withOperations(backend, {
     onProjectChanged(listener, projectId) {
       const waiting = new Map<string, ReturnType<typeof setTimeout>>();
-      const leave = onProjectChanged((event) => {
+      const leave = backend.onProjectChanged((event) => {
         const { canvasId, document } = event;
         if (document || !canvasId) return listener(event);
         clearTimeout(waiting.get(canvasId));
@@ -219,5 +213,5 @@ function gathered(backend: LocalBackend | undefined): LocalBackend | undefined {
         leave();
       };
     },
-  };
+  });
 }

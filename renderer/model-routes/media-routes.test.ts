@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import type { MediaRoute } from '../../config/contracts/models/media-routes.ts';
+import { testBackend } from '../backend/test-backend.ts';
 import type { GenerationModelOption, NodeModelProduct } from '../media-actions/generation-model-option.ts';
 import { mediaModelRoutesStoreFor } from '../settings/chosen-media-routes.ts';
 import {
@@ -124,7 +124,7 @@ test('an option stands for the routes of its earlier ids, a product for those of
 test('a node runs the model that its card shows: the one chosen for all canvases, for a product that it has settings of', async (context) => {
   const selection = { video: local('p', { productId: 'p' }) };
   const mediaModelRoutes = { selection, lastUsed: { video: local('q') } };
-  const localBackend = { comfyConnectionRead: async () => ({ mediaModelRoutes }) } as unknown as LocalBackend;
+  const localBackend = testBackend({ comfyConnectionRead: async () => ({ mediaModelRoutes }) });
   Object.assign(globalThis, { window: { localBackend } });
   context.after(() => Reflect.deleteProperty(globalThis, 'window'));
   await mediaModelRoutesStoreFor(localBackend).refresh();

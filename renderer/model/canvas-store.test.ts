@@ -1,4 +1,5 @@
 // Two windows of one project over the real project store.
+
 import assert from 'node:assert/strict';
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -10,12 +11,12 @@ import { withNodeData } from '../../config/canvas-model/edits/node-data-patch.ts
 import { fitGroupsToChildren, resizeCanvasNode } from '../../config/canvas-model/geometry/node-geometry.ts';
 import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-document.ts';
 import type { Failure } from '../../config/contracts/failure.ts';
-import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { messageFor } from '../../config/contracts/messages/message-for.ts';
 import type { ProjectChangeEvent } from '../../config/contracts/project-answers.ts';
 import { attachProjectCanvasStore } from '../../local-backend/repositories/canvases/canvas-collection.ts';
 import { canvas, textNode } from '../../local-backend/repositories/database/test-project.ts';
 import { createProjectStoreManager } from '../../local-backend/repositories/manager/manager.ts';
+import { testBackend } from '../backend/test-backend.ts';
 import { persistenceParticipants } from '../persistence/persistence-registry.ts';
 import { type CanvasStore, createCanvasStore } from './canvas-store.ts';
 import { filesAt } from './importing/imported-files.ts';
@@ -106,7 +107,7 @@ function windowOf(manager: () => Manager): Window_ {
       return answer;
     };
   };
-  const backend = {
+  const backend = testBackend({
     projectOpen: call('open', (id, payload) => manager().openProject(id, payload)),
     projectCanonicalPatch: call('write', (id, payload) => manager().canonicalPatch(id, payload)),
     projectCanvasHistoryStep: call('step', (id, payload) => manager().canvasHistoryStep(id, payload)),
@@ -118,7 +119,7 @@ function windowOf(manager: () => Manager): Window_ {
         else queueMicrotask(() => listener(received));
       });
     },
-  } as unknown as LocalBackend;
+  });
   const lost: string[] = [];
   const onEditsLost = (reason: Failure) => void lost.push(messageFor(reason, 'zh'));
   const store = createCanvasStore({ projectId: PROJECT, backend, retryAfterMs: 20, onEditsLost });
@@ -397,7 +398,7 @@ test('files that are still coming in when another canvas is opened stay on their
     document: canvas(textNode(canvasId)),
     revision: 1,
   });
-  const backend = {
+  const backend = testBackend({
     runtimeKind: 'web-local-backend',
     projectOpen: async (request: { canvasId: string }) => open(request),
     async projectImportWebFiles({ canvasId, items }: { canvasId: string; items: unknown[] }) {
@@ -405,7 +406,7 @@ test('files that are still coming in when another canvas is opened stay on their
       if (asked.length === 1) await store.open('two');
       return { ok: true, placements: [], ...open({ canvasId }), revision: 1 + asked.length };
     },
-  } as unknown as LocalBackend;
+  });
   const store = createCanvasStore({ projectId: PROJECT, backend });
   await store.open('one');
   const files = Array.from({ length: 31 }, (_, index) => new File(['x'], `${index}.png`));

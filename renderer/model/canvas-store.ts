@@ -46,8 +46,8 @@ import { ensureCanvasViewport, setCanvasViewport } from './viewport/viewport-reg
 
 export interface CanvasStoreOptions {
   projectId: string;
-  /** Without a canvas scope of its own: the store names its canvas in each call. Nothing where there is no service. */
-  backend: LocalBackend | undefined;
+  /** Without a canvas scope of its own: the store names its canvas in each call. */
+  backend: LocalBackend;
   /** Whether the window shows this project now. */
   isActive?(): boolean;
   /** How long a failed write rests before it is tried again. */
@@ -100,7 +100,7 @@ export function createCanvasStore(
   const writes = createCanvasWrites({
     copies,
     incoming,
-    backend: backend ?? {},
+    backend,
     onIdle() {
       if (state.getState().status === 'ready') failures = 0;
       saveWhatIsAhead();
@@ -118,7 +118,7 @@ export function createCanvasStore(
   const releases = [
     registerPersistenceParticipant(participant),
     onPageLeaving(writes.leave),
-    backend?.onProjectChanged?.((event) => applyProjectChange(event), projectId),
+    backend.onProjectChanged((event) => applyProjectChange(event), projectId),
     watchProjectMemory(
       projectId,
       { isNeeded: () => isActive() || gesture !== null || !isSaved() },
@@ -179,7 +179,7 @@ export function createCanvasStore(
   }
 
   async function open(canvasId?: string): Promise<void> {
-    if (!backend?.projectOpen) {
+    if (!backend.offers('projectOpen')) {
       state.setState({ status: 'unavailable' });
       return;
     }
@@ -188,7 +188,7 @@ export function createCanvasStore(
     state.setState({ epoch, status: 'booting' });
     await incoming.during(async () => {
       try {
-        const snapshot = await backend.projectOpen!({ projectId, ...(canvasId && { canvasId }) });
+        const snapshot = await backend.projectOpen({ projectId, ...(canvasId && { canvasId }) });
         if (state.getState().epoch !== epoch) return;
         const { document, revision, currentCanvasId } = snapshot;
         show(canvasId ?? document.canonicalCanvasId ?? currentCanvasId ?? projectId, document, revision);
@@ -236,7 +236,7 @@ export function createCanvasStore(
       while (isOutdated && !isDisposed) {
         isOutdated = false;
         const { canvasId } = state.getState();
-        const snapshot = await backend?.projectOpen?.({ projectId, canvasId }).catch(() => undefined);
+        const snapshot = await backend.projectOpen({ projectId, canvasId }).catch(() => undefined);
         if (snapshot) applyProjectChange({ ...snapshot, canvasId, kind: 'document' });
       }
     } finally {
@@ -320,7 +320,7 @@ export function createCanvasStore(
     const release = registerExitGuard('window_work_under_way');
     try {
       return await importEach(files, (batch) =>
-        writeInStore((basis) => sendFiles(backend!, basis, batch), canvasId),
+        writeInStore((basis) => sendFiles(backend, basis, batch), canvasId),
       );
     } finally {
       release();
@@ -407,31 +407,34 @@ export function createCanvasStore(
     expectResults: incoming.expect,
     updateCanvas,
     storing,
-    ...(backend?.projectCloneNodes && {
+    ...(backend.offers('projectCloneNodes') && {
       async cloneNodes(clones, shift) {
-        await writeInStore((basis) => backend.projectCloneNodes!({ ...basis, clones, shift }));
+        await writeInStore((basis) => backend.projectCloneNodes({ ...basis, clones, shift }));
       },
     }),
-    ...(backend?.canvasLoreAnchor && {
+    ...(backend.offers('canvasLoreAnchor') && {
       async setLoreAnchor(nodeId, anchor) {
-        await writeInStore((basis) => backend.canvasLoreAnchor!({ ...basis, nodeId, anchor }));
+        await writeInStore((basis) => backend.canvasLoreAnchor({ ...basis, nodeId, anchor }));
       },
     }),
-    ...(backend?.projectAssetPromote && {
+    ...(backend.offers('projectAssetPromote') && {
       async promoteAsset(promotion) {
-        await writeInStore((basis) => backend.projectAssetPromote!({ ...basis, ...promotion }));
+        await writeInStore((basis) => backend.projectAssetPromote({ ...basis, ...promotion }));
       },
     }),
-    ...(backend?.projectAssetPurge && {
+    ...(backend.offers('projectAssetPurge') && {
       async deleteAsset(assetId) {
-        await writeInStore((basis) => backend.projectAssetPurge!({ ...basis, assetId }));
+        await writeInStore((basis) => backend.projectAssetPurge({ ...basis, assetId }));
       },
     }),
-    ...(backend && { writeInStore }),
-    ...((backend?.projectImportAssets || backend?.projectImportWebFiles) && { importFiles }),
+    writeInStore,
+    ...((backend.offers('projectImportAssets') || backend.offers('projectImportWebFiles')) && {
+      importFiles,
+    }),
     async commitCanonicalDocument(document, intent) {
       const { status } = state.getState();
-      if (!backend?.projectCanonicalPatch || status === 'booting' || status === 'unavailable') return false;
+      if (!backend.offers('projectCanonicalPatch') || status === 'booting' || status === 'unavailable')
+        return false;
       const next = inStoredForm(document, state.getState().document);
       const written = edit(next, intent);
       const { failure } = state.getState();
@@ -469,7 +472,7 @@ export function createCanvasStore(
       if (isDisposed) return;
       isDisposed = true;
       clearTimeout(retryTimer);
-      for (const release of releases) release?.();
+      for (const release of releases) release();
       if (isSaved()) return;
       void saveLeftEdits(options, copies);
       state.setState(({ epoch }) => ({ epoch: epoch + 1 }));

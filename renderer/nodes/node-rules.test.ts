@@ -7,6 +7,7 @@ import {
 } from '../../config/canvas-model/kinds/node-catalog.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { readNodeData } from '../../config/contracts/node-data/node-data.ts';
+import { testBackend } from '../backend/test-backend.ts';
 import { placeFloatingRect } from './frame/floating-rect.ts';
 import { nodeStatusState } from './frame/node-status.ts';
 import {
@@ -121,7 +122,7 @@ test('A lost asset comes back only when the project holds the very bytes that we
   };
   const asked: unknown[] = [];
   const backend = (stored: string, nodes = [node]) =>
-    ({
+    testBackend({
       projectOpen: async () => ({ revision: 7, document: { nodes } }),
       projectReadModels: async () => ({ assets: [] }),
       projectReadWebFile: async () => new Blob([stored]),
@@ -131,7 +132,7 @@ test('A lost asset comes back only when the project holds the very bytes that we
         asked.push([assetId, expectedRevision]);
         return expectedRevision === 8 ? { ok: true } : { ok: false, error: 'revision_conflict' };
       },
-    }) as unknown as LocalBackend;
+    });
   const recover = (authority: LocalBackend) =>
     recoverNodeAssetFromFile({ authority, projectId: 'p1', node, file, verify: async () => {} });
   assert.equal((await recover(backend('abcd'))).assetId, 'asset:abc');
@@ -141,7 +142,7 @@ test('A lost asset comes back only when the project holds the very bytes that we
   ]);
   await assert.rejects(recover(backend('abcx')), /ASSET_RECOVERY_READ_MISMATCH/);
   await assert.rejects(recover(backend('abcd', [])), /ASSET_RECOVERY_NODE_MISSING/);
-  await assert.rejects(recover({} as LocalBackend), /ASSET_RECOVERY_UNAVAILABLE/);
+  await assert.rejects(recover(testBackend({})), /ASSET_RECOVERY_UNAVAILABLE/);
   const codes = ['ENOSPC', 'upload_too_large_for_browser', 'anything'].map(
     (code) => assetRecoveryFailure(new Error(code)).code,
   );

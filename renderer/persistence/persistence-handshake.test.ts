@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
-import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { createRendererPersistenceBridge } from '../../window-bridge/persistence-bridge.ts';
+import { testBackend } from '../backend/test-backend.ts';
 import { connectPersistenceHandshake } from './persistence-handshake.ts';
 import { isPersistencePreparing } from './persistence-registry.ts';
 
@@ -19,7 +19,7 @@ test('the window answers the host once its conversations are written, and takes 
   const root = { inert: false };
   const page = Object.assign(new EventTarget(), { document: { documentElement: root } }) as unknown as Window;
   const conversation = Promise.withResolvers<void>();
-  const disconnect = connectPersistenceHandshake(members as unknown as LocalBackend, {
+  const disconnect = connectPersistenceHandshake(testBackend(members), {
     page,
     loadConversations: async () => ({
       flushAllAgentConversationPersistence: () => conversation.promise,

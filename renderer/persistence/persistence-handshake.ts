@@ -1,4 +1,5 @@
 // Answers the host when it wants to close the window: everything is saved first, and nobody starts new work meanwhile.
+
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import type {
   WorkspacePersistenceComplete,
@@ -17,18 +18,16 @@ export interface PersistenceHandshakeOptions {
 
 /** Answers the end of it. A backend that closes no windows has no part in this. */
 export function connectPersistenceHandshake(
-  bridge: LocalBackend | undefined,
+  bridge: LocalBackend,
   {
     loadConversations = withoutConversations,
     page = window,
     notify = () => {},
   }: PersistenceHandshakeOptions = {},
 ): () => void {
-  const onPrepare = bridge?.onWorkspacePersistencePrepare;
-  const onComplete = bridge?.onWorkspacePersistenceComplete;
-  const answer = bridge?.completeWorkspacePersistencePreparation;
-  if (!bridge || !onPrepare || !onComplete || !answer) return () => {};
+  if (!bridge.offers('completeWorkspacePersistencePreparation')) return () => {};
 
+  const answer = bridge.completeWorkspacePersistencePreparation;
   const drain = bridge.workspacePersistenceDrainAccepted;
   const coordinator = createWorkspacePersistenceCoordinator({
     async flush() {
@@ -47,13 +46,15 @@ export function connectPersistenceHandshake(
   });
   const removeInputBlock = installPersistenceInputBlock(page);
   const unsubscribe = [
-    onPrepare((message: WorkspacePersistencePrepare) => {
+    bridge.onWorkspacePersistencePrepare((message: WorkspacePersistencePrepare) => {
       takeInWrittenField(page.document);
       coordinator
         .prepare(message)
         .catch((error) => console.error('[workspace-persistence] reply failed', error));
     }),
-    onComplete((message: WorkspacePersistenceComplete) => coordinator.complete(message)),
+    bridge.onWorkspacePersistenceComplete((message: WorkspacePersistenceComplete) =>
+      coordinator.complete(message),
+    ),
   ];
   return () => {
     for (const end of unsubscribe) end();

@@ -20,7 +20,7 @@ interface SyncHost {
   registry: PluginRegistry;
   lifecycle: PluginLifecycle;
   surfaces: EditorSurfaceHost;
-  backend: LocalBackend | undefined;
+  backend: LocalBackend;
 }
 
 export function createPluginRegistrySync({
@@ -41,7 +41,8 @@ export function createPluginRegistrySync({
   noteSurfaces();
   const unsubscribe = surfaces.onChanged(noteSurfaces);
 
-  const loaded = Promise.resolve(backend?.loadPluginManifests?.())
+  const loaded = backend
+    .loadPluginManifests()
     .then((manifests = []) => {
       for (const id of registry.loadManifests(manifests).accepted) register(registry.get(id)!);
     })
@@ -60,9 +61,7 @@ export function createPluginRegistrySync({
   }
 
   async function isEnabled(projectId: string, pluginId: string): Promise<boolean> {
-    const reply = await Promise.resolve(backend?.projectPluginState?.({ projectId, pluginId })).catch(
-      () => undefined,
-    );
+    const reply = await backend.projectPluginState({ projectId, pluginId }).catch(() => undefined);
     const isSound =
       reply?.pluginId === pluginId &&
       typeof reply.enabled === 'boolean' &&
@@ -74,7 +73,7 @@ export function createPluginRegistrySync({
 
   /** An unreadable list leaves no tool in use. */
   async function readTools(): Promise<PluginManifest[]> {
-    const answer = await Promise.resolve(backend?.pluginList?.()).catch(() => undefined);
+    const answer = await backend.pluginList().catch(() => undefined);
     return (answer?.plugins ?? []).flatMap((found) => packageManifest(found) ?? []);
   }
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import { testBackend } from '../backend/test-backend.ts';
 import { yieldToPage } from '../persistence/persistence-registry.ts';
 import { type ApplicationSettings, isValidApplicationSetting } from '../settings/application-settings.ts';
 import { pageAlerts } from '../ui/notices/alerts.ts';
@@ -13,7 +13,7 @@ function setUp(backend: object = {}, change = (_: ApplicationSettings): void => 
   const settings = createSettingsController({
     appearance: { current: () => ({}) as never, change() {}, subscribe: () => () => {} },
     application: { current: () => ({}), change, subscribe: () => () => {} },
-    backend: () => backend as LocalBackend,
+    backend: () => testBackend(backend),
     onClose: () => {
       isClosed = true;
     },

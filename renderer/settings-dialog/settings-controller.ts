@@ -76,7 +76,7 @@ export interface ProjectMemory {
 export interface SettingsCollaborators {
   appearance: AppearanceStore;
   application: SettingsStore<ApplicationSettings>;
-  backend(): LocalBackend | undefined;
+  backend(): LocalBackend;
   projectMemory?: ProjectMemory;
   onClose(): void;
 }
@@ -96,7 +96,7 @@ export interface UnsavedWork {
 export interface SettingsController {
   readonly state: StoreApi<SettingsState>;
   readonly projectMemory: ProjectMemory | undefined;
-  backend(): LocalBackend | undefined;
+  backend(): LocalBackend;
   /** Says so in the dialog when it can't be stored. */
   set<Key extends SettingsKey>(key: Key, value: SettingsDraft[Key]): void;
   /** Fails where the value can't be stored. */
@@ -236,15 +236,15 @@ export function createSettingsController(
   }
 
   function writeConnection(key: SettingsKey): void {
-    const write = backend()?.comfyConnectionWrite;
-    if (!write) {
+    const authority = backend();
+    if (!authority.offers('comfyConnectionWrite')) {
       mark([key], 'failed');
       say('connection', '当前后端不支持推理服务设置，配置尚未生效。');
       return;
     }
     say('connection', '正在保存推理服务…');
     const writeAndFollow = async () => {
-      const stored = await write(pick(state.getState().draft, CONNECTION_KEYS));
+      const stored = await authority.comfyConnectionWrite(pick(state.getState().draft, CONNECTION_KEYS));
       // The host also keeps what is still being filled in, as a port that was emptied.
       const whole = CONNECTION_KEYS.filter((key) => isValidApplicationSetting(key, stored[key]));
       application.change(pick(stored, whole));
@@ -256,7 +256,7 @@ export function createSettingsController(
   function writeManagedRoot(): void {
     say('connection', '');
     const write = async () =>
-      backend()?.comfyManagedRootWrite?.({
+      backend().comfyManagedRootWrite({
         root: state.getState().draft.comfyuiManagedRoot ?? '',
         mustStart: true,
       });
@@ -264,10 +264,11 @@ export function createSettingsController(
   }
 
   async function readConnection(): Promise<void> {
-    const { comfyConnectionRead, comfyManagedRootRead } = backend() ?? {};
+    const { offers, comfyConnectionRead, comfyManagedRootRead } = backend();
+    if (!offers('comfyConnectionRead', 'comfyManagedRootRead')) return;
     try {
-      const [connection, managed] = await Promise.all([comfyConnectionRead?.(), comfyManagedRootRead?.()]);
-      if (!isOpen || hasTouched || !connection) return;
+      const [connection, managed] = await Promise.all([comfyConnectionRead(), comfyManagedRootRead()]);
+      if (!isOpen || hasTouched) return;
       const root = objectOf(managed).root;
       patchDraft({
         ...pick(connection, CONNECTION_KEYS),
@@ -280,7 +281,8 @@ export function createSettingsController(
 
   async function readPreferences(): Promise<void> {
     try {
-      const stored = objectOf(await backend()?.desktopPreferenceSettings?.());
+      const { offers, desktopPreferenceSettings: read } = backend();
+      const stored = offers('desktopPreferenceSettings') ? objectOf(await read()) : {};
       if (!isOpen) return;
       storedPreferences = { ...DESKTOP_DEFAULTS, ...stored };
       const untouched = DESKTOP_KEYS.filter(
@@ -294,8 +296,8 @@ export function createSettingsController(
 
   async function savePreferences(): Promise<boolean> {
     const { draft } = state.getState();
-    const save = backend()?.saveDesktopPreferenceSettings;
-    if (!save) {
+    const { offers, saveDesktopPreferenceSettings: save } = backend();
+    if (!offers('saveDesktopPreferenceSettings')) {
       const isUsual = DESKTOP_KEYS.every((key) => draft[key] === DESKTOP_DEFAULTS[key]);
       if (!isUsual) {
         say('general', '当前 Web 运行环境不能保存开机自启动、托盘、防休眠或 GPU 偏好。');

@@ -33,17 +33,20 @@ function accessOf(policy: unknown): AgentAccess {
 export const readAgentAccess = async (): Promise<AgentAccess> => accessOf(await readWorkspaceAuthorization());
 
 export const mayChangeAgentAccess = (): boolean =>
-  getLocalBackend()?.updateAgentWorkspaceAuthorization !== undefined;
+  getLocalBackend().offers('updateAgentWorkspaceAuthorization');
 
 /** On the rules as they are now, whatever was shown. */
 export async function changeAgentAccess(
   change: (now: AgentAccess) => Partial<AgentAccess>,
   origin: 'settings' | 'chat-menu' = 'settings',
 ): Promise<AgentAccess> {
-  const write = getLocalBackend()?.updateAgentWorkspaceAuthorization;
-  if (!write) throw failure('WORKSPACE_PERMISSION_HOST_REQUIRED');
+  const backend = getLocalBackend();
+  if (!backend.offers('updateAgentWorkspaceAuthorization'))
+    throw failure('WORKSPACE_PERMISSION_HOST_REQUIRED');
   const { policyDigest: expectedPolicyDigest, ...now } = await readAgentAccess();
-  return accessOf(await write({ ...now, ...change(now), expectedPolicyDigest, origin }));
+  return accessOf(
+    await backend.updateAgentWorkspaceAuthorization({ ...now, ...change(now), expectedPolicyDigest, origin }),
+  );
 }
 
 /** Running everything without a question means having access to everything. */

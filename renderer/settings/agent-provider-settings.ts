@@ -5,12 +5,12 @@ import { tellModelCatalogChanged } from './model-catalog-event.ts';
 type Requests = Map<boolean, Promise<unknown>>;
 
 /** One request for the provider settings, however many ask at once. */
-export function createProviderSettingsReader(backendOf: () => LocalBackend | undefined = getLocalBackend) {
+export function createProviderSettingsReader(backendOf: () => LocalBackend = getLocalBackend) {
   const inFlight = new WeakMap<LocalBackend, Requests>();
   return Object.freeze({
     async readSharedAgentProviderSettings(discoverCli = true): Promise<unknown> {
       const backend = backendOf();
-      if (typeof backend?.agentProviderSettings !== 'function') return undefined;
+      if (!backend.offers('agentProviderSettings')) return undefined;
       const requests: Requests = inFlight.get(backend) ?? new Map();
       inFlight.set(backend, requests);
       let request = requests.get(discoverCli);
@@ -28,8 +28,7 @@ export function createProviderSettingsReader(backendOf: () => LocalBackend | und
 
     /** Pickers and voice lists load again, and none of them gets an answer asked for earlier. */
     announceModelCatalogChanged(): void {
-      const backend = backendOf();
-      if (backend) inFlight.delete(backend);
+      inFlight.delete(backendOf());
       tellModelCatalogChanged();
     },
   });

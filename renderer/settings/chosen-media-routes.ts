@@ -19,28 +19,22 @@ export function mediaModelRoutesStoreFor(backend: LocalBackend): MediaModelRoute
   return store;
 }
 
-function currentStore(): MediaModelRoutesStore | undefined {
-  const backend = getLocalBackend();
-  return backend && mediaModelRoutesStoreFor(backend);
-}
+const currentStore = () => mediaModelRoutesStoreFor(getLocalBackend());
 
-export const currentMediaModelRoutes = (): MediaRouteSettings | undefined => currentStore()?.read();
+export const currentMediaModelRoutes = (): MediaRouteSettings | undefined => currentStore().read();
 
 /** Until what it answers is called. */
-export const subscribeMediaModelRoutes = (listener: () => void): (() => void) | undefined =>
-  currentStore()?.subscribe(listener);
+export const subscribeMediaModelRoutes = (listener: () => void): (() => void) =>
+  currentStore().subscribe(listener);
 
-export const rememberLastUsedMediaRoute = (
-  kind: CloudMediaKind,
-  route: MediaRoute,
-): Promise<boolean> | undefined => currentStore()?.write({ lastUsedMediaRoute: { kind, route } });
+export const rememberLastUsedMediaRoute = (kind: CloudMediaKind, route: MediaRoute): Promise<boolean> =>
+  currentStore().write({ lastUsedMediaRoute: { kind, route } });
 
 /** Only initialising leaves a selection that is there already. */
-export const writeMediaRouteSelection = async (
+export const writeMediaRouteSelection = (
   mediaRouteSelection: MediaRouteMap,
   initializeMediaRouteSelection: boolean,
-): Promise<boolean> =>
-  (await currentStore()?.write({ mediaRouteSelection, initializeMediaRouteSelection })) ?? false;
+): Promise<boolean> => currentStore().write({ mediaRouteSelection, initializeMediaRouteSelection });
 
 /** For all canvases: new cards of this kind begin with it. */
 export async function chooseMediaRoute(kind: CloudMediaKind, route: MediaRoute): Promise<void> {

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ReadConnection } from '../../config/contracts/comfy/inference-connection.ts';
 import type { MediaRoute, MediaRouteSettings } from '../../config/contracts/models/media-routes.ts';
+import { testBackend } from '../backend/test-backend.ts';
 import { createMediaModelRoutesStore } from './media-routes-store.ts';
 
 const route = (modelId: string): MediaRoute => ({ source: 'local', providerId: 'comfyui', modelId });
@@ -11,10 +12,12 @@ const change = (modelId: string) => ({ lastUsedMediaRoute: { kind: 'image', rout
 
 test('a load that began before a write never brings the older routes back', async () => {
   const load = Promise.withResolvers<ReadConnection>();
-  const store = createMediaModelRoutesStore({
-    comfyConnectionRead: () => load.promise,
-    comfyConnectionWrite: async () => answer(used('new')),
-  });
+  const store = createMediaModelRoutesStore(
+    testBackend({
+      comfyConnectionRead: () => load.promise,
+      comfyConnectionWrite: async () => answer(used('new')),
+    }),
+  );
   const refreshed = store.refresh();
   assert.equal(store.refresh(), refreshed);
   assert.equal(await store.write(change('new')), true);
@@ -28,19 +31,21 @@ test('listeners hear of changes only, and of news that concern the routes', asyn
   let stored = used('a');
   let loads = 0;
   let tell: ((notice: unknown) => void) | undefined;
-  const store = createMediaModelRoutesStore({
-    async comfyConnectionRead() {
-      loads += 1;
-      return answer(stored);
-    },
-    comfyConnectionWrite: async () => answer(stored),
-    onModelProductConfigurationChanged(listener) {
-      tell = listener;
-      return () => {
-        tell = undefined;
-      };
-    },
-  });
+  const store = createMediaModelRoutesStore(
+    testBackend({
+      async comfyConnectionRead() {
+        loads += 1;
+        return answer(stored);
+      },
+      comfyConnectionWrite: async () => answer(stored),
+      onModelProductConfigurationChanged(listener: (notice: unknown) => void) {
+        tell = listener;
+        return () => {
+          tell = undefined;
+        };
+      },
+    }),
+  );
   const off = store.subscribe(() => heard.push(store.read()!.lastUsed.image!.modelId));
   await store.refresh();
   await store.write(change('a'));
@@ -56,13 +61,15 @@ test('listeners hear of changes only, and of news that concern the routes', asyn
 
 test('routes that could not be read are asked for again by the next who needs them', async () => {
   let loads = 0;
-  const store = createMediaModelRoutesStore({
-    async comfyConnectionRead() {
-      loads += 1;
-      if (loads === 1) throw new Error('local_backend_unreachable');
-      return answer(used('a'));
-    },
-  });
+  const store = createMediaModelRoutesStore(
+    testBackend({
+      async comfyConnectionRead() {
+        loads += 1;
+        if (loads === 1) throw new Error('local_backend_unreachable');
+        return answer(used('a'));
+      },
+    }),
+  );
   const known: unknown[] = [];
   for (let listeners = 1; listeners <= 3; listeners += 1) {
     store.subscribe(() => {});
@@ -74,16 +81,18 @@ test('routes that could not be read are asked for again by the next who needs th
 
 test('a refused write is told to its caller, and the next one still goes out', async () => {
   const sent: unknown[] = [];
-  const store = createMediaModelRoutesStore({
-    async comfyConnectionWrite(payload) {
-      sent.push(payload);
-      if (sent.length === 1) throw new Error('MEDIA_ROUTE_SETTINGS_INVALID');
-      return answer(sent.length === 2 ? undefined : used('c'));
-    },
-  });
+  const store = createMediaModelRoutesStore(
+    testBackend({
+      async comfyConnectionWrite(payload: unknown) {
+        sent.push(payload);
+        if (sent.length === 1) throw new Error('MEDIA_ROUTE_SETTINGS_INVALID');
+        return answer(sent.length === 2 ? undefined : used('c'));
+      },
+    }),
+  );
   const writes = ['a', 'b', 'c'].map((id) => store.write(change(id)));
   await assert.rejects(writes[0]!, { message: 'MEDIA_ROUTE_SETTINGS_INVALID' });
   assert.deepEqual(await Promise.all(writes.slice(1)), [false, true]);
   assert.deepEqual(sent, ['a', 'b', 'c'].map(change));
-  assert.equal(await createMediaModelRoutesStore({}).write(change('a')), false);
+  assert.equal(await createMediaModelRoutesStore(testBackend({})).write(change('a')), false);
 });

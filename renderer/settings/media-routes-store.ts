@@ -1,4 +1,5 @@
 // The models chosen and last used for each kind of media, as the backend keeps them for the whole application.
+
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import {
   isMediaRouteNotice,
@@ -9,7 +10,7 @@ import {
 
 export type MediaRoutesBackend = Pick<
   LocalBackend,
-  'comfyConnectionRead' | 'comfyConnectionWrite' | 'onModelProductConfigurationChanged'
+  'offers' | 'comfyConnectionRead' | 'comfyConnectionWrite' | 'onModelProductConfigurationChanged'
 >;
 
 export type MediaRoutesChange =
@@ -39,10 +40,10 @@ export function createMediaModelRoutesStore(backend: MediaRoutesBackend): MediaM
     for (const listener of [...listeners]) listener();
   }
 
-  async function load(read: NonNullable<MediaRoutesBackend['comfyConnectionRead']>): Promise<void> {
+  async function load(): Promise<void> {
     const before = completedWrites;
     try {
-      const { mediaModelRoutes = { lastUsed: {} } } = await read();
+      const { mediaModelRoutes = { lastUsed: {} } } = await backend.comfyConnectionRead();
       // What was asked for before a write may be older than it.
       if (completedWrites === before) apply(mediaModelRoutes);
     } catch {
@@ -53,13 +54,13 @@ export function createMediaModelRoutesStore(backend: MediaRoutesBackend): MediaM
   }
 
   function refresh(): Promise<void> | undefined {
-    if (!loading && backend.comfyConnectionRead) loading = load(backend.comfyConnectionRead);
+    if (!loading && backend.offers('comfyConnectionRead')) loading = load();
     return loading;
   }
 
   async function write(change: MediaRoutesChange): Promise<boolean> {
-    const { comfyConnectionWrite } = backend;
-    if (!comfyConnectionWrite) return false;
+    const { offers, comfyConnectionWrite } = backend;
+    if (!offers('comfyConnectionWrite')) return false;
     const own = writing.then(async () => {
       const routes = (await comfyConnectionWrite(change))?.mediaModelRoutes;
       if (!routes) return false;
@@ -79,7 +80,7 @@ export function createMediaModelRoutesStore(backend: MediaRoutesBackend): MediaM
       const isFirst = listeners.size === 0;
       listeners.add(listener);
       if (isFirst) {
-        detach = backend.onModelProductConfigurationChanged?.((notice) => {
+        detach = backend.onModelProductConfigurationChanged((notice) => {
           if (isMediaRouteNotice(notice)) refresh();
         });
       }

@@ -36,13 +36,14 @@ export function useSystemAppearance(): SystemAppearance {
       });
     };
     const bridge = getLocalBackend();
-    Promise.resolve(bridge?.systemAppearance?.())
+    bridge
+      .systemAppearance()
       .then(adopt)
       .catch(() => {});
-    const unsubscribe = bridge?.onSystemAppearanceChanged?.(adopt);
+    const unsubscribe = bridge.onSystemAppearanceChanged(adopt);
     return () => {
       ended.abort();
-      unsubscribe?.();
+      unsubscribe();
     };
   }, []);
   return appearance;

@@ -5,7 +5,7 @@ import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { onNewest } from '../../config/contracts/on-newest.ts';
 import { type MemoryEntry, memoryEntriesIn, mergeMemory } from './memory-entry.ts';
 
-export function createUserMemory(backend: () => LocalBackend | undefined) {
+export function createUserMemory(backend: () => LocalBackend) {
   /** As it was last read or written. */
   let stored: { revision: number; entries: MemoryEntry[] } | null = null;
   const take = (answer: unknown) => {
@@ -17,13 +17,13 @@ export function createUserMemory(backend: () => LocalBackend | undefined) {
   return Object.freeze({
     isLoaded: () => stored !== null,
     async load(): Promise<readonly MemoryEntry[] | undefined> {
-      const read = backend()?.agentUserMemoryGet;
-      return read && take(await read()).entries;
+      const { offers, agentUserMemoryGet } = backend();
+      return offers('agentUserMemoryGet') ? take(await agentUserMemoryGet()).entries : undefined;
     },
     /** Answers what is stored now, with what others have added meanwhile. */
     async write(entries: readonly MemoryEntry[]): Promise<readonly MemoryEntry[]> {
-      const { agentUserMemoryGet: read, agentUserMemorySave: save } = backend() ?? {};
-      if (!stored || !read || !save) throw new Error('agent_memory_unavailable');
+      const { agentUserMemoryGet: read, agentUserMemorySave: save } = backend();
+      if (!stored) throw new Error('agent_memory_unavailable');
       const basis = stored;
       const answer = await onNewest(
         async () => take(await read()),

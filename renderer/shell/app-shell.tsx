@@ -96,9 +96,9 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
     'save-project': () => requestSave(workspace),
     'start-creation': () => void operations.handleCreateProject(),
     'open-settings': openSettings,
-    'new-window': backend?.newWorkspaceWindow && (() => void operations.handleNewWindow()),
-    'close-window': backend?.closeWorkspaceWindow,
-    'reload-window': backend?.reloadWorkspaceWindow,
+    'new-window': backend.offers('newWorkspaceWindow') ? () => void operations.handleNewWindow() : undefined,
+    'close-window': backend.offers('closeWorkspaceWindow') ? backend.closeWorkspaceWindow : undefined,
+    'reload-window': backend.offers('reloadWorkspaceWindow') ? backend.reloadWorkspaceWindow : undefined,
   });
 
   const openProject = (projectId: string) => {

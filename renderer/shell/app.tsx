@@ -42,7 +42,7 @@ export function App() {
   );
 }
 
-const isHosted = (): boolean => getLocalBackend()?.authorityDescriptor?.desktopAuthority === true;
+const isHosted = (): boolean => getLocalBackend().authorityDescriptor?.desktopAuthority === true;
 
 /** The project is on its way while the page is drawn for the first time. */
 function startApplication() {

@@ -15,7 +15,7 @@ export function watchApplicationStartup(): (() => void) | undefined {
   waitForLoadedScreen(root, watch.signal)
     .then(async () => {
       // A hidden window of the host draws few frames, and the host looks at the picture itself.
-      if (getLocalBackend()?.authorityDescriptor?.desktopAuthority !== true) await twoFrames();
+      if (getLocalBackend().authorityDescriptor?.desktopAuthority !== true) await twoFrames();
       if (watch.signal.aborted || !root.isConnected) return;
       root.setAttribute(READY, 'true');
       const detail = { readyAt: performance.now() };

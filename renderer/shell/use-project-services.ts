@@ -71,9 +71,11 @@ export function useProjectMemoryPresence(
   shown: boolean,
   loadConversations?: LoadConversations,
 ): void {
-  const [presence] = useState(() =>
-    createProjectMemoryPresence(getLocalBackend()?.projectMemoryPresence, { loadConversations }),
-  );
+  const [presence] = useState(() => {
+    const backend = getLocalBackend();
+    const send = backend.offers('projectMemoryPresence') ? backend.projectMemoryPresence : undefined;
+    return createProjectMemoryPresence(send, { loadConversations });
+  });
   useEffect(() => presence.follow(projectId, shown), [presence, projectId, shown]);
 }
 
@@ -100,7 +102,7 @@ export function useProjectModels(store: CanvasStore, canvasId: string, enabled: 
 export function useComfyRuntimeWarmup(store: CanvasStore, enabled: boolean): void {
   useEffect(() => {
     const backend = getLocalBackend();
-    if (!enabled || !backend) return undefined;
+    if (!enabled) return undefined;
     const routesOf = createNodeMediaRoutes();
     const warmup = createComfyRuntimeWarmup(backend, () => {
       const { nodes, settings: stored = {} } = store.getDocument();

@@ -8,15 +8,16 @@ import { IconButton } from '../ui/controls/icon-button.tsx';
 export function WindowControls() {
   const t = useTranslate();
   const bridge = getLocalBackend();
-  const minimize = bridge?.minimizeWorkspaceWindow;
-  const toggleMaximized = bridge?.toggleWorkspaceMaximized;
-  const close = bridge?.closeWorkspaceWindow;
   const [isMaximized, setMaximized] = useState(false);
-  const isOffered = Boolean(minimize || toggleMaximized || close);
+  const canMinimize = bridge.offers('minimizeWorkspaceWindow');
+  const canMaximize = bridge.offers('toggleWorkspaceMaximized');
+  const canClose = bridge.offers('closeWorkspaceWindow');
+  const isOffered = canMinimize || canMaximize || canClose;
   useEffect(() => {
     if (!isOffered) return undefined;
     const look = () =>
-      void Promise.resolve(getLocalBackend()?.isWorkspaceMaximized?.())
+      void getLocalBackend()
+        .isWorkspaceMaximized()
         .then((answer) => setMaximized((answer?.maximized ?? answer) === true))
         .catch(() => {});
     look();
@@ -26,7 +27,8 @@ export function WindowControls() {
   if (!isOffered) return null;
 
   const toggle = () =>
-    void Promise.resolve(toggleMaximized?.())
+    void bridge
+      .toggleWorkspaceMaximized()
       .then((answer) => setMaximized(answer?.maximized === true))
       .catch(() => {});
   return (
@@ -36,23 +38,23 @@ export function WindowControls() {
         icon={Minus}
         label="最小化"
         data-window-control="minimize"
-        disabled={!minimize}
-        onClick={() => void minimize?.()}
+        disabled={!canMinimize}
+        onClick={() => void bridge.minimizeWorkspaceWindow()}
       />
       <IconButton
         icon={isMaximized ? Copy : Square}
         label={isMaximized ? '还原' : '最大化'}
         data-window-control="maximize"
         pressed={isMaximized}
-        disabled={!toggleMaximized}
+        disabled={!canMaximize}
         onClick={toggle}
       />
       <IconButton
         icon={X}
         label="关闭窗口"
         data-window-control="close"
-        disabled={!close}
-        onClick={() => void close?.()}
+        disabled={!canClose}
+        onClick={() => void bridge.closeWorkspaceWindow()}
       />
     </div>
   );

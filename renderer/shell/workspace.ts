@@ -4,8 +4,8 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import { createDefaultCanvasDocument } from '../../config/canvas-model/document/default-canvas-document.ts';
 import { failureOf } from '../../config/contracts/failure.ts';
 import { DEFAULT_PROJECT_ID, PROJECT_ID } from '../../config/contracts/identifiers.ts';
-import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { readBridgeSessionToken } from '../backend/bridge-session.ts';
+import { type LocalBackend, withOperations } from '../backend/local-backend.ts';
 import { recall, remember } from '../backend/stored-text.ts';
 import { type CanvasStore, createCanvasStore } from '../model/canvas-store.ts';
 import { FIRST_PROJECT_TITLE } from '../model/project/project-title.ts';
@@ -26,7 +26,7 @@ import { createSaveBeforeLeaving } from './projects/save-before-leaving.ts';
 
 export interface WorkspaceHost {
   page: Window;
-  backend(): LocalBackend | undefined;
+  backend(): LocalBackend;
   /** A point in time, as the user reads it. */
   timeText(time: number): string;
   notifyError(error: unknown): void;
@@ -38,7 +38,7 @@ export interface WorkspaceHost {
 }
 
 export interface Workspace {
-  backend(): LocalBackend | undefined;
+  backend(): LocalBackend;
   readonly active: ActiveProject;
   readonly catalog: ProjectCatalog;
   readonly directory: CanvasDirectory;
@@ -198,10 +198,10 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
         if (status() !== 'booting') requests.resume();
       });
       const unsubscribe = canvas().subscribe(onStatus);
-      const news = backend()?.onProjectChanged?.(refreshLists, activeId());
+      const news = backend().onProjectChanged(refreshLists, activeId());
       unfollow = () => {
         unsubscribe();
-        news?.();
+        news();
       };
     };
     const releases = [
@@ -291,12 +291,10 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
 }
 
 /** The default project comes into being when it is first opened. */
-function withDefaultProject(backend: LocalBackend | undefined): LocalBackend | undefined {
-  const open = backend?.projectOpen;
-  const bootstrap = backend?.projectBootstrap;
-  if (!open || !bootstrap) return backend;
-  return {
-    ...backend,
+function withDefaultProject(backend: LocalBackend): LocalBackend {
+  const { offers, projectOpen: open, projectBootstrap: bootstrap } = backend;
+  if (!offers('projectBootstrap')) return backend;
+  return withOperations(backend, {
     projectOpen: (payload) =>
       open(payload).catch(async (error: Error) => {
         const { projectId } = payload;
@@ -304,7 +302,7 @@ function withDefaultProject(backend: LocalBackend | undefined): LocalBackend | u
         await bootstrap({ projectId, initialDocument: createDefaultCanvasDocument(FIRST_PROJECT_TITLE) });
         return open(payload);
       }),
-  };
+  });
 }
 
 /** The project that the address names, else the one that this window showed, else the one that any showed last. */

@@ -42,11 +42,7 @@ export const CATALOG_PAGE_MESSAGES: MessageTable = {
   image_crop_context_unavailable: ['当前窗口不能绘制图片。', 'Pictures can’t be drawn here.'],
   image_crop_encode_failed: ['图片无法写成 PNG。', 'The picture could not be written.'],
 
-  workflow_import_authority_unavailable: ['当前环境不能导入工作流。', 'Workflows can’t be imported here.'],
-  workflow_detail_authority_unavailable: ['当前环境不能读取工作流。', 'Workflows can’t be read here.'],
-  workflow_metadata_authority_unavailable: ['当前环境不能保存工作流信息。', 'Its title can’t be saved here.'],
   workflow_graph_unavailable: ['工作流没有可复制的内容。', 'This workflow holds nothing to copy.'],
-  comfy_preflight_unavailable: ['当前环境不能检查工作流。', 'Workflows can’t be checked here.'],
   comfy_queue_failed: ['工作流没有开始运行，请重试。', 'The workflow did not start. Try again.'],
   workflow_saving_unavailable: ['工作流保存服务暂不可用。', 'Workflows can’t be saved now.'],
   workflow_saving_unconfirmed: ['工作流保存未确认。', 'Nobody confirmed that it was saved.'],
@@ -91,7 +87,6 @@ export const CATALOG_PAGE_MESSAGES: MessageTable = {
   cli_tools_alike: ['CLI 工具名不能重复。', 'Two tools have the same name.'],
   plugin_list_unavailable: ['当前运行时不支持插件市场读取。', 'Plug-ins can’t be listed here.'],
   plugin_authority_unavailable: ['当前环境不能更改插件。', 'Plug-ins can’t be changed here.'],
-  plugin_install_unavailable: ['当前环境不能添加插件。', 'Plug-ins can’t be added here.'],
   plugin_form_incomplete: [
     '请填写插件 ID、显示名称与启动命令。',
     'A plug-in needs an id, a name and the command that starts it.',
@@ -105,7 +100,6 @@ export const CATALOG_PAGE_MESSAGES: MessageTable = {
   plugin_command_must_be_absolute: ['启动命令需要完整路径。', 'Give the whole path of the command.'],
   plugin_discovery_no_tools: ['程序没有声明任何工具。', 'The program offers no tools.'],
   plugin_bundled_immutable: ['内置插件不能卸载。', 'It comes with Fabrio and stays.'],
-  connector_authority_unavailable: ['当前环境不能添加连接器。', 'Connectors can’t be added here.'],
   connector_file_no_json: ['JSON 文件格式无效。', 'This file holds no valid JSON.'],
   connector_file_no_object: ['JSON 文件需包含一个连接器配置。', 'The file has to hold one connector.'],
   connector_file_invalid: [
@@ -142,11 +136,6 @@ export const CATALOG_PAGE_MESSAGES: MessageTable = {
     '内置 Skill 不能覆盖，请改名导入。',
     'It comes with Fabrio. Import yours by another name.',
   ],
-  skill_import_unavailable: ['当前环境不能导入 Skill。', 'Skills can’t be imported here.'],
-  skill_remove_unavailable: ['当前环境不能移除 Skill。', 'Skills can’t be removed here.'],
-  skill_catalog_hide_authority_unavailable: ['当前环境不能隐藏 Skill。', 'Skills can’t be hidden here.'],
-  skill_detail_authority_unavailable: ['当前环境不能读取 Skill。', 'Skills can’t be read here.'],
-  skill_export_authority_unavailable: ['当前环境不能导出 Skill。', 'Skills can’t be exported here.'],
   skill_export_failed: ['导出失败：{reason}', 'Not exported. {reason}'],
   skill_market_unavailable: [
     '技能市场暂时无法读取，请稍后重试。',

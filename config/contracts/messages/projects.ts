@@ -21,13 +21,11 @@ const ARCHIVE_DAMAGED: Sentence = [
 /** Projects, their groups and the list of their canvases. */
 export const PROJECT_MESSAGES: MessageTable = {
   local_backend_unreachable: UNAVAILABLE,
-  PROJECT_CREATE_AUTHORITY_UNAVAILABLE: UNAVAILABLE,
   PROJECT_RENAME_UNAVAILABLE: UNAVAILABLE,
   PROJECT_GROUP_UNAVAILABLE: UNAVAILABLE,
   PROJECT_RENAME_CONFLICT: CHANGED_MEANWHILE,
   PROJECT_GROUP_CONFLICT: CHANGED_MEANWHILE,
   PROJECT_CREATE_RESULT_INVALID: ['项目没有新建，请重试。', 'No project was created. Try again.'],
-  PROJECT_DELETE_UNAVAILABLE: ['项目删除服务不可用，请重试。', 'Projects can’t be deleted now. Try again.'],
   PROJECT_DELETE_CONFLICT: [
     '项目仍在保存，请稍后重试删除。',
     'The project is still being saved. Delete it in a moment.',
@@ -119,20 +117,11 @@ export const PROJECT_MESSAGES: MessageTable = {
     ]),
   ),
 
-  canvas_list_unavailable: ['画布列表不可用，请重试。', 'The canvases can’t be listed now. Try again.'],
-  canvas_create_unavailable: [
-    '画布未新建：项目服务不可用',
-    'No canvas was created: projects can’t be reached',
-  ],
   canvas_rename_unavailable: [
     '画布名称未保存：项目服务不可用',
     'The name was not saved: projects can’t be reached',
   ],
   canvas_rename_unanswered: ['画布名称未保存，请重试', 'The name was not saved. Try again.'],
-  canvas_delete_unavailable: [
-    '画布未删除：项目服务不可用',
-    'The canvas was not deleted: projects can’t be reached',
-  ],
   canvas_has_active_tasks: [
     '这张画布仍有任务进行中，请完成或取消后再删除。',
     'Something still runs on this canvas. Finish or cancel it first.',
@@ -148,7 +137,6 @@ export const PROJECT_MESSAGES: MessageTable = {
     '项目的第一张创作页不能移动。',
     'The first canvas of a project can’t be moved.',
   ],
-  canvas_move_unavailable: UNAVAILABLE,
   canvas_target_project_missing: ['目标项目已不存在。', 'The other project is gone.'],
   canvas_move_asset_missing: [
     '画布中有素材文件缺失，请先重新关联或移除。',

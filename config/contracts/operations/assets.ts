@@ -213,7 +213,11 @@ export const ASSET_FILES = {
     channel: 'project:media-stream-release',
     input: given(PLAYED_STREAM),
   }),
-  projectReadAssetBytes: operation({ channel: 'project:asset-bytes', input: given(PLAYED_ASSET) }),
+  projectReadAssetBytes: operation({
+    channel: 'project:asset-bytes',
+    input: given(PLAYED_ASSET),
+    answer: answers<{ base64: string; mimeType: string }>(),
+  }),
   projectFileContentRead: operation({
     channel: 'web-page:content-read',
     route: 'GET /api/files/content?projectId&assetId',

@@ -15,9 +15,8 @@
  *    server/composition names (`service: 'goalService.create'`). A service that is still to come answers with its
  *    "…_UNAVAILABLE" code until then.
  *    What the host carries out itself, `answerOperation` puts behind the same check.
- * 3. Call it: `getLocalBackend().projectCanvasRename({ … })`, with the accessor of `renderer/backend/backend.ts`. Where a
- *    backend doesn't offer it, the call fails and says so; a control that is better hidden there asks
- *    `getLocalBackend().offers('projectCanvasRename')`.
+ * 3. Call it: `getLocalBackend().projectCanvasRename({ … })`, also where a backend may not offer it: the call then
+ *    fails and says so. A control that is better hidden there asks `getLocalBackend().offers('projectCanvasRename')`.
  */
 import type { Check } from './inputs.ts';
 

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { testBackend } from '../../backend/test-backend.ts';
 import { resolveAgentModel, shortenModelLabel } from '../agent-models.ts';
 import { importSkillFile, skillMatchesCategory, skillNameOf } from './composer-skill-rules.ts';
 
@@ -38,7 +39,7 @@ test('a skill is found by its category, named by its head, and installed only wh
   assert.equal(skillNameOf('---\nname: film-shot\n---\n', 'x.md'), 'film-shot');
   assert.equal(skillNameOf('# Shots', 'My Shots.markdown'), 'My Shots');
   const installed: unknown[] = [];
-  const backend = { skillImport: async (given: unknown) => void installed.push(given) } as never;
+  const backend = testBackend({ skillImport: async (given: unknown) => void installed.push(given) });
   const unreadable = { name: 'a.md', text: () => Promise.reject(new Error('gone')) };
   assert.equal((await importSkillFile(unreadable, backend)).values.reason, '文件不可读');
   assert.deepEqual(installed, []);

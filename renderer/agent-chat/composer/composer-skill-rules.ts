@@ -53,14 +53,14 @@ export function skillNameOf(content: string, fileName: string): string {
 /** Answers what to say about it. A file that can't be read installs nothing. */
 export async function importSkillFile(
   file: Pick<File, 'name' | 'text'>,
-  backend: Pick<LocalBackend, 'skillImport'> | undefined,
+  backend: Pick<LocalBackend, 'offers' | 'skillImport'>,
 ): Promise<{ isDone: boolean; text: string; values: Record<string, string> }> {
   const failed = (reason: string) => ({ isDone: false, text: '导入失败：{reason}', values: { reason } });
   const content = await file.text().catch(() => '');
   if (content === '') return failed('文件不可读');
   const name = skillNameOf(content, file.name);
   try {
-    if (!backend?.skillImport) return failed('当前不可用');
+    if (!backend.offers('skillImport')) return failed('当前不可用');
     await backend.skillImport({ name, files: [{ path: 'SKILL.md', dataBase64: await toBase64(content) }] });
     return { isDone: true, text: '已导入 {name}', values: { name } };
   } catch (error) {

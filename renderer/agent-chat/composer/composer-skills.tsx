@@ -51,9 +51,9 @@ export function ComposerSkills({ onPick }: { onPick: (name: string) => void }) {
   const hovered = useSkillHoverPreview();
 
   const read = async () => {
-    const { skillCatalog, skillMarketCatalog } = getLocalBackend() ?? {};
-    setSkills(skillsIn(await skillCatalog?.().catch(() => undefined)));
-    const market = objectOf(await skillMarketCatalog?.().catch(() => undefined));
+    const { skillCatalog, skillMarketCatalog } = getLocalBackend();
+    setSkills(skillsIn(await skillCatalog().catch(() => undefined)));
+    const market = objectOf(await skillMarketCatalog().catch(() => undefined));
     const listed = listOf(market.skills).filter(isObject);
     setOffered(
       listed
@@ -175,7 +175,7 @@ export function ComposerSkills({ onPick }: { onPick: (name: string) => void }) {
                 disabled={isBusy}
                 onClick={() =>
                   void guarded(async () => {
-                    await getLocalBackend()?.skillMarketInstall?.({ name, sourceUrl });
+                    await getLocalBackend().skillMarketInstall({ name, sourceUrl });
                     await read();
                   })
                 }

@@ -12,7 +12,7 @@ const COMMANDS: readonly SkillItem[] = [
 ];
 
 async function installedSkills(): Promise<SkillItem[]> {
-  const { skills } = objectOf(await getLocalBackend()?.skillCatalog?.());
+  const { skills } = objectOf(await getLocalBackend().skillCatalog());
   return listOf(skills)
     .filter(isObject)
     .filter(({ enabled }) => enabled !== false)

@@ -44,10 +44,10 @@ export function RemovedFilesList({ files, projectId, preview, onPreview }: Remov
   const point = useRef(pointAnchor(0, 0).current);
 
   async function reveal(path: string): Promise<void> {
-    const show = getLocalBackend()?.revealPath;
-    if (!show) return setProblem('请在桌面版打开本机路径。');
+    const backend = getLocalBackend();
+    if (!backend.offers('revealPath')) return setProblem('请在桌面版打开本机路径。');
     try {
-      const { ok, error } = await show(path);
+      const { ok, error } = await backend.revealPath(path);
       setProblem(ok ? undefined : error || '无法打开该路径。');
     } catch (error) {
       setProblem(failureOf(error));

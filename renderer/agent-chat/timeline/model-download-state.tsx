@@ -12,12 +12,14 @@ export function ModelDownloadState({ params }: { params: string }) {
   const [progress, setProgress] = useState<DownloadProgress>();
   useEffect(() => {
     const wanted = parsedJson(params);
-    const ask = getLocalBackend()?.modelSourceDownloadStatus;
+    const backend = getLocalBackend();
     setProgress(undefined);
-    if (!isObject(wanted) || !ask) return;
+    if (!isObject(wanted) || !backend.offers('modelSourceDownloadStatus')) return;
     let isOver = false;
     const poll = pollInForeground(async () => {
-      const answer = (await ask(wanted as never)) as { progress?: DownloadProgress } | undefined;
+      const answer = (await backend.modelSourceDownloadStatus(wanted as never)) as
+        | { progress?: DownloadProgress }
+        | undefined;
       if (!isOver) setProgress(answer?.progress);
       return answer?.progress !== undefined;
     });

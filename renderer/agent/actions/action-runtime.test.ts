@@ -9,7 +9,7 @@ import type { AgentActionRecord } from '../../../config/contracts/agents/run-rec
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { canvas, textNode } from '../../../local-backend/repositories/database/test-project.ts';
 import { createProjectStoreManager } from '../../../local-backend/repositories/manager/manager.ts';
-import type { LocalBackend } from '../../backend/local-backend.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { createProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { AgentMethod, MethodResult } from '../methods/agent-method.ts';
 import { CANVAS_METHODS } from '../methods/canvas/canvas-methods.ts';
@@ -37,7 +37,7 @@ async function openActions(context: TestContext, methods: readonly AgentMethod[]
   await manager.createProject('film', canvas(textNode('a'), textNode('b')));
   /** Steps whose record gets lost. */
   const lost = new Set<ActionStep['canonicalState']>();
-  const backend = {
+  const backend = testBackend({
     projectOpen: ({ canvasId }: JsonObject) => manager.openProject('film', { canvasId } as never),
     projectCanonicalPatch: (request: never) => manager.canonicalPatch('film', request),
     projectDiagnostics: () => manager.diagnostics('film'),
@@ -48,7 +48,7 @@ async function openActions(context: TestContext, methods: readonly AgentMethod[]
       if (lost.has(request.run.canonicalState)) throw new Error('agent_run_lost');
       return manager.upsertAgentRun('film', request as never);
     },
-  } as unknown as LocalBackend;
+  });
   const ledger = createProviderRequestLedger({
     backend: () => backend,
     recall: () => null,

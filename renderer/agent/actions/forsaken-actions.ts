@@ -33,7 +33,7 @@ export interface ForsakenOutcome extends ToolReceipt {
 
 export async function settleForsakenActions(
   ledger: Pick<ProviderRequestLedger, 'recordAction'>,
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
   actions: readonly AgentAction[],
 ): Promise<ForsakenOutcome[]> {
   const outcomes: ForsakenOutcome[] = [];

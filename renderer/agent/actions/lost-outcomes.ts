@@ -15,7 +15,7 @@ const MAX_CALLS = 50;
 
 export async function lostOutcomes(
   ledger: Pick<ProviderRequestLedger, 'recordAction'>,
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
   { projectId, threadKey, requestId, events }: AgentControllerRun,
 ): Promise<ToolReceipt[]> {
   const unheard = begunCalls(events).filter(({ heard }) => heard === undefined);
@@ -27,7 +27,7 @@ export async function lostOutcomes(
     actionThreadKey: threadKey,
     callIds: callIds.slice(-MAX_CALLS),
   };
-  const own = listOf(await backend?.projectAgentRuns?.(query))
+  const own = listOf(await backend.projectAgentRuns(query))
     .flatMap((record) => actionIn(record) ?? [])
     .filter(
       (action) =>

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { AgentAction } from '../../../config/contracts/agents/run-records.ts';
 import type { LedgerEntry } from '../../../config/contracts/project-answers.ts';
-import type { LocalBackend } from '../../backend/local-backend.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { outcomeOfOrder } from './ordered-media.ts';
 
 const ORDER = { actionId: 'a1', projectId: 'film', method: 'video.generate', params: {}, createdAt: 100 };
@@ -31,10 +31,10 @@ const run = (members: object) => ({
 });
 
 async function outcome(runs: readonly object[]) {
-  const backend = {
+  const backend = testBackend({
     comfyRunList: async () => ({ runs }),
     projectOpen: async () => ({ document: { nodes: [] } }),
-  } as unknown as LocalBackend;
+  });
   const found = await outcomeOfOrder(backend, ORDER as unknown as AgentAction, ENTRIES);
   return typeof found === 'object' ? [found.canonicalState, found.surfaceHistoryRef] : found;
 }

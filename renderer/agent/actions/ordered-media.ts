@@ -25,7 +25,7 @@ export const isMediaOrder = (method: string): boolean => MADE.test(method);
 
 /** Nothing for what nobody knows; 'under-way' for what is still to come. */
 export async function outcomeOfOrder(
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
   action: AgentAction,
   entries: readonly LedgerEntry[],
 ): Promise<ActionStep | 'under-way' | undefined> {
@@ -37,7 +37,7 @@ export async function outcomeOfOrder(
   if (!isNonEmptyText(nodeId)) return undefined;
   const kind = MADE.exec(method)![1]!;
 
-  const listed = (await backend?.comfyRunList?.({ projectId }))?.runs ?? [];
+  const listed = (await backend.comfyRunList({ projectId }))?.runs ?? [];
   const runs = listed.filter(
     (run) =>
       run.sourceNodeId === nodeId &&
@@ -56,9 +56,9 @@ export async function outcomeOfOrder(
   if (run) return outcomeOfRun(run, kind, nodeId);
   const [found] = landed;
   if (found) return landedStep(await assetNamed(backend, projectId, found.placement), nodeId, found);
-  const opened = await backend?.projectOpen?.({ projectId, canvasId });
+  const opened = await backend.projectOpen({ projectId, canvasId });
   const node = opened?.document.nodes.find(({ id }) => id === nodeId);
-  const orders = (await backend?.cloudOrders?.({ projectId })) ?? [];
+  const orders = backend.offers('cloudOrders') ? await backend.cloudOrders({ projectId }) : [];
   const isOrdered = orders.some((order) => order.nodeId === nodeId && order.canvasId === canvasId);
   return node && (isOrdered || hasPendingCloudTask(dataOf(node))) ? 'under-way' : undefined;
 }
@@ -93,11 +93,11 @@ function outcomeOfRun(
 }
 
 async function assetNamed(
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
   projectId: string,
   { assetId }: JsonObject,
 ): Promise<JsonObject> {
-  const { assets = {} } = (await backend?.projectReadModels?.({ projectId })) ?? {};
+  const { assets = {} } = (await backend.projectReadModels({ projectId })) ?? {};
   return objectOf(assets[String(assetId)]);
 }
 

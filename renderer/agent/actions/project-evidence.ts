@@ -12,10 +12,13 @@ import { isMediaOrder } from './ordered-media.ts';
 const ENTRIES = 500;
 
 export const newestEntries = async (
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
   projectId: string,
 ): Promise<readonly LedgerEntry[]> =>
-  listOf(await backend?.projectLedger?.({ projectId, limit: ENTRIES })) as LedgerEntry[];
+  // A phone has none.
+  backend.offers('projectLedger')
+    ? (listOf(await backend.projectLedger({ projectId, limit: ENTRIES })) as LedgerEntry[])
+    : [];
 
 /** The step that settles an action, with the proof that the project will judge; nothing for one that it knows no write of. */
 export function evidenceOf(
@@ -34,7 +37,7 @@ export function evidenceOf(
 
 /** Whether the project still holds what it held with that entry. */
 export async function isUnchangedSince(
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
   projectId: string,
   ledgerId: number,
 ): Promise<boolean> {

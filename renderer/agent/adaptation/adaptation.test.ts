@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ModelRepairIdentity } from '../../../config/contracts/agents/adaptation-identity.ts';
 import type { ControllerToolResult } from '../../../config/contracts/agents/controller-runs.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { isModelAdaptationVerified, lastRegisteredAdapterId, type ProvenRequest } from './proof.ts';
 import type { ProductAdaptationReadback } from './readback.ts';
 import { readRepairHistoryToolResults, restoreRepairCheckpoint } from './repair-checkpoint.ts';
@@ -98,12 +99,13 @@ test('an adapter counts by the receipt of its registration', () => {
 test('settings go back only from the state that the agent has left', async () => {
   const checkpoint = { historyRef: 'before', revision: 1, sourceDigest: DIGEST };
   const asked: object[] = [];
-  const backend = (answer: object) => ({
-    async modelProductConfigure(change: object) {
-      asked.push(change);
-      return answer as never;
-    },
-  });
+  const backend = (answer: object) =>
+    testBackend({
+      async modelProductConfigure(change: object) {
+        asked.push(change);
+        return answer;
+      },
+    });
   const write = written('model.product_configure', { revision: 5, sourceDigest: DIGEST });
   const restored = (results: ControllerToolResult[], answer: object = { ok: true, status: 'valid' }) =>
     restoreRepairCheckpoint(backend(answer), checkpoint, results);

@@ -35,7 +35,7 @@ import {
 } from './repair-checkpoint.ts';
 
 export interface AdaptationHost {
-  backend(): LocalBackend | undefined;
+  backend(): LocalBackend;
   /** The canvas that is open. */
   place(): { readonly projectId: string; readonly canvasId: string; readonly threads: AgentThreads };
   chosen(): Promise<ChosenProvider | undefined>;
@@ -263,7 +263,7 @@ export function createModelAdaptation(host: AdaptationHost) {
   }
 
   async function storedRun(backend: LocalBackend, { projectId, requestId, threadId }: Task['request']) {
-    const found = await backend.projectAgentRun?.({ projectId: projectId!, requestId: requestId! });
+    const found = await backend.projectAgentRun({ projectId: projectId!, requestId: requestId! });
     const run = found as AgentControllerRun | null | undefined;
     const isOwn =
       run?.kind === 'agent-controller' && run.projectId === projectId && run.threadKey === threadId;
@@ -309,7 +309,7 @@ export function createModelAdaptation(host: AdaptationHost) {
   /** Work that a closed window has left: it isn't taken up, and its settings go back. */
   async function settleLeft(projectId: string): Promise<void> {
     const backend = host.backend();
-    const found = await backend?.projectAgentRuns?.({ projectId, kind: 'agent-controller' });
+    const found = await backend.projectAgentRuns({ projectId, kind: 'agent-controller' });
     const left = listOf(found)
       .map(objectOf)
       .filter(({ requestId, status }) => {
@@ -318,7 +318,7 @@ export function createModelAdaptation(host: AdaptationHost) {
         return id.startsWith(ADAPTATION_RUN_PREFIX) && !ENDED.includes(String(status)) && !isOurs;
       });
     for (const { requestId } of left) {
-      const run = (await backend!.projectAgentRun!({
+      const run = (await backend.projectAgentRun({
         projectId,
         requestId: String(requestId),
       })) as AgentControllerRun;
@@ -330,7 +330,7 @@ export function createModelAdaptation(host: AdaptationHost) {
         status: 'cancelled',
         pending: undefined,
       });
-      const told = await putBack(backend!, identity).catch(() => []);
+      const told = await putBack(backend, identity).catch(() => []);
       await release();
       const { modelId, kind, providerId, workflowId, productId } = identity;
       host.tell({

@@ -64,9 +64,9 @@ export async function readModelAdaptationState(backend: Backend, request: Reques
     if (!workflowId) throw failure('MODEL_AUTO_ADAPTATION_COMFY_WORKFLOW_REQUIRED');
     return readWorkflowState(backend, request);
   }
-  const inspected = await backend.modelAdapterInspect?.({ modelId });
+  const inspected = await backend.modelAdapterInspect({ modelId });
   const isSound = inspected?.compatibility?.kind === 'audio' || kind === 'audio';
-  return isSound ? backend.audioVoiceCatalog?.({ modelId }) : inspected;
+  return isSound ? backend.audioVoiceCatalog({ modelId }) : inspected;
 }
 
 /** The nodes of a running ComfyUI tell what its workflow takes. */
@@ -86,7 +86,7 @@ export async function readProductAdaptationState(
   selection?: ModelProductSelection,
   { loraModelId, parameterIntent }: Partial<NonNullable<Request['diagnostic']>> = {},
 ): Promise<ProductAdaptationReadback | undefined> {
-  const registry = (await backend.modelCatalog?.(undefined, { productId }))?.productRegistry;
+  const registry = (await backend.modelCatalog(undefined, { productId }))?.productRegistry;
   const product = registry?.products.find(({ id }) => id === productId);
   if (registry?.status !== 'valid' || !product) return undefined;
   const target = { productId, executionProfileId: product.executionProfileId };
@@ -102,7 +102,7 @@ export async function readProductAdaptationState(
   let compiled: JsonObject | undefined;
   let parameterProof: ModelParameterProof[] | undefined;
   if (selection) {
-    if (!backend.modelProductCompile) return undefined;
+    if (!backend.offers('modelProductCompile')) return undefined;
     const { capabilityProfile: profile, defaultLoras } = product;
     const { parameters } = parameterIntent
       ? applyModelParameterIntent(profile, selection.modeId, selection.parameters, parameterIntent)
@@ -182,7 +182,7 @@ function withPlaceholders(
 /** Of the card whose generation has failed, with what is connected to it now. */
 export async function readNodeRepairState(backend: Backend, request: Request): Promise<unknown> {
   const { projectId, nodeFailure, kind, modelId, providerId, workflowId } = request;
-  if (!nodeFailure || !backend.projectOpen || !projectId) return undefined;
+  if (!nodeFailure || !projectId) return undefined;
   const { nodeId, operation } = nodeFailure;
   const { document } = await backend.projectOpen({ projectId });
   const node = nodesById(document).get(nodeId);
@@ -209,8 +209,8 @@ export async function readNodeRepairState(backend: Backend, request: Request): P
     );
     return found && { ...found, ...proof };
   }
-  const inspected = await backend.modelAdapterInspect?.({ modelId });
+  const inspected = await backend.modelAdapterInspect({ modelId });
   if (!inspected?.compatibility?.operations?.includes(operation)) return undefined;
-  const found = kind === 'audio' ? await backend.audioVoiceCatalog?.({ modelId }) : inspected;
+  const found = kind === 'audio' ? await backend.audioVoiceCatalog({ modelId }) : inspected;
   return { ...objectOf(found), ...proof };
 }

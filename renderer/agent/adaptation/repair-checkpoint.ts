@@ -34,9 +34,6 @@ const SCHEMA_VERSION = 2;
 
 export async function takeModelConfigurationCheckpoint(backend: Configuring): Promise<RepairCheckpoint> {
   const { modelProductConfiguration, modelProductConfigure } = backend;
-  if (!modelProductConfiguration || !modelProductConfigure) {
-    throw failure('MODEL_AUTO_ADAPTATION_HOST_UNAVAILABLE');
-  }
   const { revision, sourceDigest, overrides, status } = await modelProductConfiguration();
   if (revision === undefined || !sourceDigest) throw failure('MODEL_AUTO_ADAPTATION_BASELINE_UNAVAILABLE');
   const answer = await modelProductConfigure({
@@ -60,7 +57,7 @@ export async function readRepairHistoryToolResults(
   const { productId, nodeFailure, repairRunIds = [], projectId } = identity;
   if ((!productId && !nodeFailure) || repairRunIds.length === 0) return [];
   const unconfirmed = () => failure('MODEL_AUTO_ADAPTATION_HISTORY_UNCONFIRMED');
-  if (!projectAgentRun || repairRunIds.length > MOST_RUNS) throw unconfirmed();
+  if (repairRunIds.length > MOST_RUNS) throw unconfirmed();
   const results: ControllerToolResult[] = [];
   for (const requestId of repairRunIds) {
     const run = (await projectAgentRun({ projectId, requestId })) as AgentControllerRun | null;
@@ -98,7 +95,7 @@ export async function restoreRepairCheckpoint(
   const isKnown = ok === true && status === 'valid' && isHostReceipt(hostReceipt, last.method, last.actionId);
   if (!isKnown) return conflict;
   if (restoredFrom === historyRef) return { restored: true, conflict: false };
-  const answer: ModelProductConfigureReceipt | undefined = await modelProductConfigure?.({
+  const answer: ModelProductConfigureReceipt | undefined = await modelProductConfigure({
     restoreHistoryRef: historyRef,
     expectedRevision: Number(revision),
     expectedDigest: String(sourceDigest),

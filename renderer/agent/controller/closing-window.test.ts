@@ -1,4 +1,5 @@
 // A request whose window closes at any moment goes on in the next one where it was: nothing is done or asked twice.
+
 import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';

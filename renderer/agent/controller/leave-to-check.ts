@@ -16,14 +16,15 @@ const CHANGED = 'AGENT_VERIFIER_SUPPLEMENT_CANONICAL_CHANGED';
 
 /** Answers the run as the project has it then. */
 export async function withLeave(
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
   given: AgentControllerRun,
   way: WayOn,
   model: string | undefined,
   read: ReadRun,
 ): Promise<AgentControllerRun> {
-  const ask = backend?.projectAuthorizeAgentVerifierSupplement;
-  if (!ask) throw failure('AGENT_VERIFIER_SUPPLEMENT_USER_INPUT_REQUIRED');
+  if (!backend.offers('projectAuthorizeAgentVerifierSupplement')) {
+    throw failure('AGENT_VERIFIER_SUPPLEMENT_USER_INPUT_REQUIRED');
+  }
   if (!isNonBlank(model)) throw failure('AGENT_VERIFIER_SUPPLEMENT_MODEL_REQUIRED');
   let run = given;
   for (let attempt = 1; ; attempt += 1) {
@@ -40,7 +41,7 @@ export async function withLeave(
       expectedRevision: unused?.expectedRevision,
     };
     try {
-      const answer = await ask({
+      const answer = await backend.projectAuthorizeAgentVerifierSupplement({
         ...{ projectId, requestId, threadKey, expectedSequence, model },
         additionalHttp: way === 'more-leave' ? requestsFor(run) : 0,
         ...(way === 'unused-leave' && { amendment }),

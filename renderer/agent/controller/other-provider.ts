@@ -15,7 +15,7 @@ type Backend = Pick<LocalBackend, 'projectAgentRun' | 'projectCheckpointAgentCon
 export async function continuedWith(
   provider: string,
   run: AgentControllerRun,
-  backend: Backend | undefined,
+  backend: Backend,
   checkpointController: CheckpointController,
 ): Promise<AgentControllerRun> {
   const interrupted = { status: 'outcome-unknown' } as const;
@@ -35,7 +35,7 @@ export async function continuedWith(
 export async function continueControllerWithProvider(
   run: AgentControllerRun,
   provider: string,
-  backend: Backend | undefined,
+  backend: Backend,
 ): Promise<AgentControllerRun> {
   if (provider === run.provider || !canContinueWithProvider(run)) return run;
   const next = continuedControllerRun(run, provider, newRequestId());
@@ -65,21 +65,20 @@ export function continuedControllerRun(
 }
 
 /** The project has all that came before, and makes the same run of it. */
-async function writeVerifiedContinuationCheckpoint(
-  run: AgentControllerRun,
-  backend: Backend | undefined,
-): Promise<void> {
-  const write = backend?.projectCheckpointAgentController;
-  if (!write) throw failure('AGENT_CONTROLLER_AUTHORITY_UNAVAILABLE');
+async function writeVerifiedContinuationCheckpoint(run: AgentControllerRun, backend: Backend): Promise<void> {
   const { kind, requestId, projectId, provider, sequence, continuedFrom, events } = run;
   const state = { kind, requestId, projectId, provider, sequence, continuedFrom };
   const bootstrap = { checkpointFormat: CONTINUATION, state, event: events.at(-1) };
   try {
-    const answer = await write({ projectId, expectedSequence: 0, run: bootstrap } as never);
+    const answer = await backend.projectCheckpointAgentController({
+      projectId,
+      expectedSequence: 0,
+      run: bootstrap,
+    } as never);
     if (objectOf(answer).ok !== true) throw failure('AGENT_PROVIDER_CONTINUATION_CHECKPOINT_FAILED');
   } catch (error) {
     // It may have arrived, and only its answer was lost.
-    const stored = await backend.projectAgentRun?.({ projectId, requestId }).catch(() => undefined);
+    const stored = await backend.projectAgentRun({ projectId, requestId }).catch(() => undefined);
     const isSame = isObject(stored) && equalJson({ ...stored, kind }, withoutAbsentMembers(run));
     if (!isSame) throw error;
   }

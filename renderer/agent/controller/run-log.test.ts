@@ -8,7 +8,7 @@ import { failureOf } from '../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { canvas } from '../../../local-backend/repositories/database/test-project.ts';
 import { createProjectStoreManager } from '../../../local-backend/repositories/manager/manager.ts';
-import type { LocalBackend } from '../../backend/local-backend.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { checkpointFailure } from '../journal/checkpoint-failure.ts';
 import { createCheckpointController } from '../journal/controller-checkpoints.ts';
 import { createRunLog } from './run-log.ts';
@@ -39,7 +39,7 @@ async function openLog(context: TestContext) {
   let lost: 'nothing' | 'answers' | 'writes' = 'nothing';
   const sent: JsonObject[] = [];
   const stored = () => manager.getAgentRun('film', 'run_1') as Promise<AgentControllerRun>;
-  const backend = {
+  const backend = testBackend({
     projectAgentRun: stored,
     async projectCheckpointAgentController(request: never) {
       sent.push(objectOf(objectOf(request).run));
@@ -48,7 +48,7 @@ async function openLog(context: TestContext) {
       if (lost === 'answers') throw new Error('ECONNRESET');
       return answer;
     },
-  } as unknown as LocalBackend;
+  });
   // Each as a window of its own.
   const goOn = (run: AgentControllerRun) =>
     createRunLog(

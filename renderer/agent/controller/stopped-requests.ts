@@ -35,7 +35,7 @@ export interface StoppedRequestsHost {
   readonly threadKey: string;
   readonly ledger: ProviderRequestLedger;
   readonly checkpointController: CheckpointController;
-  backend(): LocalBackend | undefined;
+  backend(): LocalBackend;
 }
 
 const LATELY = 20;
@@ -46,13 +46,13 @@ export function createStoppedRequests(host: StoppedRequestsHost) {
   let held: RunLog | undefined;
 
   const read = async (requestId: string) =>
-    ((await backend()?.projectAgentRun?.({ projectId, requestId })) ?? undefined) as
+    ((await backend().projectAgentRun({ projectId, requestId })) ?? undefined) as
       | AgentControllerRun
       | undefined;
 
   async function newest(): Promise<AgentControllerRun | undefined> {
     const query = { projectId, kind: 'agent-controller', threadKey, limit: LATELY, summary: true };
-    const runs = listOf(await backend()?.projectAgentRuns?.(query)).map(objectOf);
+    const runs = listOf(await backend().projectAgentRuns(query)).map(objectOf);
     // Whoever has asked for something else since has left a failed one behind, but not his goal.
     const found = runs.find(
       (run, at) =>
@@ -64,7 +64,7 @@ export function createStoppedRequests(host: StoppedRequestsHost) {
   /** Answers of which nobody knows the end, and for which nobody waits any more: the project gives no leave beside them. */
   async function settleSilent(): Promise<void> {
     const query = { projectId, kind: 'provider-request', threadKey, summary: 'identity' };
-    for (const { requestId, status } of listOf(await backend()?.projectAgentRuns?.(query)).map(objectOf)) {
+    for (const { requestId, status } of listOf(await backend().projectAgentRuns(query)).map(objectOf)) {
       if (status === 'outcome-unknown') await ledger.cancel(String(requestId), projectId);
     }
   }
@@ -84,7 +84,7 @@ export function createStoppedRequests(host: StoppedRequestsHost) {
     async offer(): Promise<StoppedRequest | undefined> {
       const run = held?.run() ?? (await newest());
       const way = wayOn(run);
-      const canAsk = backend()?.projectAuthorizeAgentVerifierSupplement !== undefined;
+      const canAsk = backend().offers('projectAuthorizeAgentVerifierSupplement');
       if (!run || !way || way === 'at-once' || (needsLeave(way) && !canAsk)) return undefined;
       const { requestId, status, provider, goalLoop } = run;
       return {

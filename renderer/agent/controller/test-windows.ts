@@ -1,12 +1,13 @@
 // Windows on a real project, each with a conversation, a model that has work to do, and a user who agrees to everything. A window
 // closes before or after anything that it writes.
+
 import { setImmediate } from 'node:timers/promises';
 import { createStore } from 'zustand/vanilla';
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import type { ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import { type JsonObject, objectOf, parsedJson } from '../../../config/contracts/json-values.ts';
 import type { createProjectStoreManager } from '../../../local-backend/repositories/manager/manager.ts';
-import type { LocalBackend } from '../../backend/local-backend.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { createActionRuntime } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import type { AgentConversationStore } from '../conversations/conversation-store.ts';
@@ -122,7 +123,7 @@ export function openWindow(manager: Manager, conversation: AgentConversationStor
       if (isLast) close();
       return isClosed ? nothing() : answer;
     };
-  const backend = {
+  const backend = testBackend({
     projectOpen: way('open', (scope) => manager.openProject('film', scope as never)),
     projectCanonicalPatch: way('edit', (request) => manager.canonicalPatch('film', request as never)),
     projectDiagnostics: way('diagnostics', () => manager.diagnostics('film')),
@@ -135,7 +136,7 @@ export function openWindow(manager: Manager, conversation: AgentConversationStor
     projectCheckpointAgentController: way('step', (request) =>
       manager.checkpointAgentController('film', request as never),
     ),
-  } as unknown as LocalBackend;
+  });
   const ledger = createProviderRequestLedger({
     backend: () => backend,
     recall: () => null,

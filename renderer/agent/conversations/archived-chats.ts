@@ -32,7 +32,7 @@ const putAwayAt = ({ archivedAt, updatedAt }: Archived): number => archivedAt ??
 
 export const archivedChats = Object.freeze({
   async archived(projectId: string, canvasId: string): Promise<Archived[]> {
-    const index = objectOf(await getLocalBackend()?.projectAgentSessionIndex?.({ projectId }));
+    const index = objectOf(await getLocalBackend().projectAgentSessionIndex({ projectId }));
     const closed = listOf(index.conversations)
       .map(objectOf)
       .filter((entry) => entry.status === 'closed' && (entry.canvasId ?? projectId) === canvasId);
@@ -43,7 +43,7 @@ export const archivedChats = Object.freeze({
 
   /** Nothing where no picture or film was spoken of. */
   async cover({ id, projectId }: Chat): Promise<ConversationCover | undefined> {
-    const found = await getLocalBackend()?.projectAgentConversation?.({ projectId, conversationId: id });
+    const found = await getLocalBackend().projectAgentConversation({ projectId, conversationId: id });
     return conversationCover(listOf(objectOf(found).messages) as AgentChatMessage[]);
   },
 
@@ -57,7 +57,8 @@ export const archivedChats = Object.freeze({
 
   async delete({ id, projectId }: Chat): Promise<void> {
     const backend = getLocalBackend();
-    if (!backend?.projectDeleteAgentConversation) throw failure('AGENT_CONVERSATION_DELETION_UNAVAILABLE');
+    if (!backend.offers('projectDeleteAgentConversation'))
+      throw failure('AGENT_CONVERSATION_DELETION_UNAVAILABLE');
     await deleteStoredConversation(backend, projectId, id).catch(toldAs(NOT_DELETED));
   },
 });

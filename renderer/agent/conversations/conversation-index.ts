@@ -28,7 +28,7 @@ const MAX_LISTED = 100;
 export const newestFirst = (entries: readonly ThreadEntry[]): ThreadEntry[] =>
   entries.toSorted((one, other) => other.updatedAt - one.updatedAt || other.createdAt - one.createdAt);
 
-export function createConversationIndex(projectId: string, backend: () => LocalBackend | undefined) {
+export function createConversationIndex(projectId: string, backend: () => LocalBackend) {
   const key = `quillion.agent-threads.v1:${projectId}`;
   const taken = new Set<unknown>();
   let stored: ReadonlySet<string> = new Set();
@@ -55,7 +55,7 @@ export function createConversationIndex(projectId: string, backend: () => LocalB
 
     /** Those that are open. */
     async read(): Promise<ThreadEntry[]> {
-      const index = objectOf(await backend()?.projectAgentSessionIndex?.({ projectId }));
+      const index = objectOf(await backend().projectAgentSessionIndex({ projectId }));
       const all = listOf(index.conversations).map(objectOf);
       for (const id of [...all.map((entry) => entry.id), ...listOf(index.deleted)]) taken.add(id);
       stored = new Set(all.map((entry) => String(entry.id)));

@@ -53,7 +53,7 @@ export interface AgentConversationStore {
 }
 
 export interface ConversationHost {
-  backend(): LocalBackend | undefined;
+  backend(): LocalBackend;
   projectId: string;
   /** The id of one that the project has, or a new one. It is written with its first words. */
   given: AgentConversation | string;

@@ -37,18 +37,16 @@ const TOGETHER = ['project_conversation_view_invalid', 'project_conversation_vie
 const asStored = (value: object): unknown => parsedJson(JSON.stringify(value));
 
 export function createConversationWriter(
-  backend: () => LocalBackend | undefined,
+  backend: () => LocalBackend,
   projectId: string,
   conversationId: string,
 ): ConversationWriter {
   const readStored = async () =>
-    objectOf(
-      await backend()?.projectAgentConversation?.({ projectId, conversationId, includeMetadata: true }),
-    );
+    objectOf(await backend().projectAgentConversation({ projectId, conversationId, includeMetadata: true }));
 
   /** Its words may be away for a moment. Whoever took that for an empty conversation would write over them. */
   async function requireGone(): Promise<void> {
-    const index = objectOf(await backend()?.projectAgentSessionIndex?.({ projectId }));
+    const index = objectOf(await backend().projectAgentSessionIndex({ projectId }));
     const conversations = Array.isArray(index.conversations) ? index.conversations : [];
     if (conversations.some((entry) => objectOf(entry).id === conversationId)) {
       throw failure('AGENT_CONVERSATION_BODY_MISSING');
@@ -64,15 +62,15 @@ export function createConversationWriter(
       }
       const messages = readableMessages(conversation.messages);
       const stored = { ...conversation, messages } as unknown as AgentConversation;
-      return { conversation: await recoverToolAuditOnRead(stored, backend()?.projectAgentRuns), bodyHash };
+      return { conversation: await recoverToolAuditOnRead(stored, backend().projectAgentRuns), bodyHash };
     },
 
     async writeView(conversation, bodyHash) {
-      const write = backend()?.projectUpdateAgentConversationView;
-      if (!write) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
       const view = pick(conversation, VIEW_KEYS);
       try {
-        const answer = objectOf(await write({ projectId, conversationId, view, bodyHash }));
+        const answer = objectOf(
+          await backend().projectUpdateAgentConversationView({ projectId, conversationId, view, bodyHash }),
+        );
         return answer.ok === true && equalJson(answer.view, asStored(view));
       } catch (error) {
         if (TOGETHER.includes(failureOf(error).code)) return false;
@@ -81,10 +79,14 @@ export function createConversationWriter(
     },
 
     async write(conversation, bodyHash) {
-      const write = backend()?.projectUpsertAgentConversation;
-      if (!write) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
       // Of none: another window may have begun one under the same name since.
-      const answer = objectOf(await write({ projectId, conversation, baseBodyHash: bodyHash ?? '' }));
+      const answer = objectOf(
+        await backend().projectUpsertAgentConversation({
+          projectId,
+          conversation,
+          baseBodyHash: bodyHash ?? '',
+        }),
+      );
       if (answer.ok === true) return String(answer.bodyHash);
       if (answer.error === 'conversation_body_conflict') return undefined;
       throw failure('AGENT_CONVERSATION_UPSERT_FAILED', { reason: String(answer.error ?? 'unknown') });

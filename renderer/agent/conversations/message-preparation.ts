@@ -78,7 +78,7 @@ export async function prepareMessage(
   }
   const { projectId, canvasId, backend, structuredById } = place;
   const [{ document }, assetsById] = await Promise.all([
-    openedCanvas(backend, projectId, canvasId),
+    backend.projectOpen({ projectId, canvasId }),
     readAssets(backend, projectId),
   ]);
   const context = { projectId, assetsById, ...(structuredById && { structuredById }) };
@@ -123,7 +123,7 @@ export async function mediaNamedIn(
     .split(/(?=\n\[Project references\]\n)/)
     .flatMap((part) => parseProjectReferencesAppendix(part, projectId));
   if (references.length === 0) return { results: [], receipts: [] };
-  const { document } = await openedCanvas(backend, projectId, canvasId);
+  const { document } = await backend.projectOpen({ projectId, canvasId });
   return inspectMedia(backend, projectId, document, references, callIdPrefix);
 }
 
@@ -141,25 +141,21 @@ function promptWith(
   );
 }
 
-async function openedCanvas(backend: LocalBackend, projectId: string, canvasId: string) {
-  if (!backend.projectOpen) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
-  return backend.projectOpen({ projectId, canvasId });
-}
-
 async function readAssets(
   backend: LocalBackend,
   projectId: string,
 ): Promise<Readonly<Record<string, ProjectAsset>>> {
-  const { assets = {} } = (await backend.projectReadModels?.({ projectId })) ?? {};
+  const { assets = {} } = (await backend.projectReadModels({ projectId })) ?? {};
   return assets as unknown as Record<string, ProjectAsset>;
 }
 
 /** In a browser the server looks at the files, once it reads them. */
 const readabilityOf =
-  ({ checkMediaReadability }: LocalBackend, assetsById: Readonly<Record<string, ProjectAsset>>) =>
+  (backend: LocalBackend, assetsById: Readonly<Record<string, ProjectAsset>>) =>
   async (ids: readonly string[], projectId: string): ReturnType<CheckReadability> =>
-    checkMediaReadability?.(ids, projectId) ??
-    ids.map((input) => ({ input, readable: true, bytes: assetsById[input]?.size }));
+    backend.offers('checkMediaReadability')
+      ? backend.checkMediaReadability(ids, projectId)
+      : ids.map((input) => ({ input, readable: true, bytes: assetsById[input]?.size }));
 
 async function inspectMedia(
   { mediaInspect }: LocalBackend,
@@ -170,7 +166,6 @@ async function inspectMedia(
 ): Promise<NamedMedia> {
   const receipts: InspectedMedia[] = [];
   async function inspect(assetId: string, callId: string): Promise<InspectedMedia> {
-    if (!mediaInspect) throw failure('MEDIA_INSPECTION_UNAVAILABLE');
     const report = await mediaInspect({ projectId, assetId, maxDim: PICTURE_SIDE });
     const seen = wholeInspection(report, assetId);
     const { contentItems, ...data } = objectOf(seen);

@@ -17,13 +17,13 @@ async function written(projectId: string, change: Promise<unknown> | undefined):
 
 /** On what is stored now: somebody may be writing in it. */
 export async function changeStoredConversation(
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
   projectId: string,
   conversationId: string,
   { archivedAt, ...members }: Members,
 ): Promise<void> {
   const read = { projectId, conversationId, includeMetadata: true };
-  const stored = objectOf(await backend?.projectAgentConversation?.(read));
+  const stored = objectOf(await backend.projectAgentConversation(read));
   if (!isObject(stored.conversation)) throw failure('agent_conversation_not_found');
   const { archivedAt: _, ...known } = objectOf(stored.conversation);
   // Whoever takes a conversation up again has forgotten what waits in it: nothing of that is sent unasked.
@@ -36,15 +36,14 @@ export async function changeStoredConversation(
     updatedAt: Date.now(),
   };
   const given = { projectId, conversation, baseBodyHash: stored.bodyHash };
-  await written(projectId, backend?.projectUpsertAgentConversation?.(given));
+  await written(projectId, backend.projectUpsertAgentConversation(given));
 }
 
 export const deleteStoredConversation = (
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
   projectId: string,
   conversationId: string,
-): Promise<void> =>
-  written(projectId, backend?.projectDeleteAgentConversation?.({ projectId, conversationId }));
+): Promise<void> => written(projectId, backend.projectDeleteAgentConversation({ projectId, conversationId }));
 
 export interface ConversationReadback {
   readonly readback: 'host' | 'host-missing' | 'host-error';
@@ -59,7 +58,7 @@ export async function readConversationBack(
   conversationId: string,
 ): Promise<ConversationReadback> {
   try {
-    const found = await backend.projectAgentConversation?.({ projectId, conversationId });
+    const found = await backend.projectAgentConversation({ projectId, conversationId });
     return isObject(found)
       ? { readback: 'host', conversation: found }
       : { readback: 'host-missing', conversation: null };

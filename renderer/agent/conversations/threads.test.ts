@@ -1,10 +1,11 @@
 // Over the real project store: what is said in two windows, and what is put away and taken up again.
+
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
 import { canvas } from '../../../local-backend/repositories/database/test-project.ts';
 import { openTestManager } from '../../../local-backend/repositories/manager/test-film.ts';
-import type { LocalBackend } from '../../backend/local-backend.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { archivedChats } from './archived-chats.ts';
 import { branchOf } from './conversation-branch.ts';
 import { allQueue } from './message-queue.ts';
@@ -15,13 +16,13 @@ import type { UnsavedConversation, UnsavedCopies } from './unsaved-copies.ts';
 async function openWindows(t: TestContext) {
   const { manager } = openTestManager(t);
   await manager.createProject('film', canvas());
-  const backend = {
+  const backend = testBackend({
     projectDiagnostics: () => manager.diagnostics('film'),
     projectAgentSessionIndex: () => manager.agentSessionIndex('film'),
     projectAgentConversation: (wanted: unknown) => manager.getAgentConversation('film', wanted),
     projectUpsertAgentConversation: (write: never) => manager.upsertAgentConversation('film', write),
     projectUpdateAgentConversationView: (write: never) => manager.updateAgentConversationView('film', write),
-  } as unknown as LocalBackend;
+  });
   Object.assign(globalThis, { window: { localBackend: backend } });
   t.after(() => Reflect.deleteProperty(globalThis, 'window'));
   const opened: [string, string][] = [];

@@ -54,7 +54,7 @@ export interface Threads<Own extends Thread> {
 }
 
 export interface ThreadsHost<Own extends Thread> {
-  backend(): LocalBackend | undefined;
+  backend(): LocalBackend;
   projectId: string;
   canvasId: string;
   threadOf(conversation: AgentConversationStore): Own;

@@ -36,13 +36,13 @@ const PASSING = /SQLITE_BUSY|EBUSY|ECONNRESET|ECONNREFUSED|TIMEOUT|AGENT_BRIDGE_
 
 const isPassing = (error: unknown): boolean => PASSING.test(failureOf(error).code);
 
-export function createCheckpointController(backend: () => LocalBackend | undefined): CheckpointController {
+export function createCheckpointController(backend: () => LocalBackend): CheckpointController {
   const known = new Map<string, Stored>();
 
   async function read({ projectId, requestId }: AgentControllerRun): Promise<AgentControllerRun | undefined> {
     for (let attempt = 1; ; attempt += 1) {
       try {
-        const stored = await backend()?.projectAgentRun?.({ projectId, requestId });
+        const stored = await backend().projectAgentRun({ projectId, requestId });
         return (stored ?? undefined) as AgentControllerRun | undefined;
       } catch (error) {
         if (!isPassing(error) || attempt === ATTEMPTS) throw error;
@@ -52,8 +52,6 @@ export function createCheckpointController(backend: () => LocalBackend | undefin
   }
 
   return async (run) => {
-    const write = backend()?.projectCheckpointAgentController;
-    if (!write) throw failure('AGENT_CONTROLLER_AUTHORITY_UNAVAILABLE');
     const { projectId, requestId, sequence, toolResults = [] } = run;
     const key = `${projectId}\0${requestId}`;
     const recovered = { ok: true, projectId, sequence, recoveredCheckpoint: true } as const;
@@ -78,7 +76,11 @@ export function createCheckpointController(backend: () => LocalBackend | undefin
       try {
         const sent = isLarge ? deltaOf(run, before?.tools ?? 0) : run;
         const answer = objectOf(
-          await write({ projectId, expectedSequence: sequence - 1, run: sent } as never),
+          await backend().projectCheckpointAgentController({
+            projectId,
+            expectedSequence: sequence - 1,
+            run: sent,
+          } as never),
         );
         if (answer.ok !== true) throw failure(CONFLICT);
         remember();

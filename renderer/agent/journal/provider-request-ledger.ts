@@ -59,7 +59,7 @@ export type InlineCall = Record<
 export type ProviderRequestLedger = ReturnType<typeof createProviderRequestLedger>;
 
 export interface LedgerHost {
-  backend(): LocalBackend | undefined;
+  backend(): LocalBackend;
   recall(key: string): string | null;
   remember(key: string, text: string): void;
 }
@@ -105,9 +105,7 @@ export function createProviderRequestLedger(host: LedgerHost) {
   const listActions = () => mirrored(ACTIONS_KEY).filter(isWellFormed);
 
   async function read(requestId: string, projectId: string): Promise<unknown> {
-    const ask = host.backend()?.projectAgentRun;
-    if (!ask) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
-    return ask({ projectId, requestId });
+    return host.backend().projectAgentRun({ projectId, requestId });
   }
 
   async function readProvider(requestId: string, projectId = DEFAULT): Promise<ProviderRequestRecord> {
@@ -177,7 +175,7 @@ export function createProviderRequestLedger(host: LedgerHost) {
   /** An action of a provider belongs to a request that the project knows, and that may still act. */
   async function requireAudited(action: AgentAction): Promise<void> {
     const { requestId, threadKey, callId, projectId = DEFAULT, provider, method, actionId } = action;
-    if (!requestId || !threadKey || !callId || !host.backend()?.projectAgentRun) {
+    if (!requestId || !threadKey || !callId || !host.backend().offers('projectAgentRun')) {
       throw failure('PROVIDER_ACTION_IDENTITY_INVALID');
     }
     const run = objectOf(await read(requestId, projectId));
@@ -200,7 +198,7 @@ export function createProviderRequestLedger(host: LedgerHost) {
   }
 
   async function readAction(actionId: string, projectId = DEFAULT): Promise<AgentAction | undefined> {
-    if (!host.backend()?.projectAgentRun) return undefined;
+    if (!host.backend().offers('projectAgentRun')) return undefined;
     return actionIn(await read(actionId, projectId));
   }
 
@@ -252,9 +250,7 @@ export function createProviderRequestLedger(host: LedgerHost) {
         (record) => record.provider === provider && record.conversationId && record.status !== 'failed',
       )?.conversationId,
     async validateDispatch({ projectId = DEFAULT, authorityRevision }: AgentAction): Promise<void> {
-      const look = host.backend()?.projectDiagnostics;
-      if (!look) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
-      const now = objectOf(await look({ projectId }));
+      const now = objectOf(await host.backend().projectDiagnostics({ projectId }));
       if (now.projectId !== projectId || now.revision !== authorityRevision) {
         throw failure('STALE_PROJECT_AUTHORITY');
       }
@@ -282,20 +278,22 @@ export function createProviderRequestLedger(host: LedgerHost) {
       return written;
     },
     async hydrateActions(projectId = DEFAULT) {
-      const list = host.backend()?.projectAgentRuns;
-      if (!list) {
+      const backend = host.backend();
+      if (!backend.offers('projectAgentRuns')) {
         const records = listActions().filter((action) => (action.projectId ?? DEFAULT) === projectId);
         return { records, authoritative: false };
       }
-      const runs = listOf(await list({ projectId, kind: 'agent-action', limit: MAX_ACTIONS }));
+      const runs = listOf(
+        await backend.projectAgentRuns({ projectId, kind: 'agent-action', limit: MAX_ACTIONS }),
+      );
       return { records: runs.flatMap((run) => actionIn(run) ?? []), authoritative: true };
     },
     readAction,
     listActions,
     /** What a conversation has begun and not ended, as far as the project knows. */
     async underWay(projectId: string, threadKey: string) {
-      const list = host.backend()?.projectAgentRuns;
-      const runs = async (query: object) => listOf(await list?.({ projectId, ...query })).map(objectOf);
+      const runs = async (query: object) =>
+        listOf(await host.backend().projectAgentRuns({ projectId, ...query })).map(objectOf);
       const requests = await runs({ kind: 'provider-request', threadKey, summary: 'identity' });
       const actions = await runs({ kind: 'agent-action', actionThreadKey: threadKey });
       const newest = await runs({ kind: 'agent-controller', threadKey, limit: NEWEST_CONTROLLERS });
@@ -318,8 +316,8 @@ export function createProviderRequestLedger(host: LedgerHost) {
       };
     },
     async reconcileCommittedModelAction(actionId: string, projectId = DEFAULT): Promise<boolean> {
-      const { projectDiagnostics: look, projectUpsertAgentRun: write } = host.backend() ?? {};
-      if (!look || !write) return false;
+      const { offers, projectDiagnostics: look, projectUpsertAgentRun: write } = host.backend();
+      if (!offers('projectDiagnostics', 'projectUpsertAgentRun')) return false;
       const { projectId: found, revision } = objectOf(await look({ projectId }));
       if (found !== projectId || !Number.isSafeInteger(revision)) return false;
       const answer = await write({ projectId, reconcileActionId: actionId, expectedRevision: revision });

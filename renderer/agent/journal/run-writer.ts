@@ -13,12 +13,11 @@ const PAUSE_MS = 100;
 const REFUSED = /^(?:agent_(?:action|run|controller)|provider_request)_/;
 
 /** Not authoritative where there is no project to write to. */
-export async function writeRun(backend: LocalBackend | undefined, run: AgentRunRecord): Promise<Written> {
-  const write = backend?.projectUpsertAgentRun;
-  if (!write) return { authoritative: false };
+export async function writeRun(backend: LocalBackend, run: AgentRunRecord): Promise<Written> {
+  if (!backend.offers('projectUpsertAgentRun')) return { authoritative: false };
   for (let attempt = 1; ; attempt += 1) {
     try {
-      const answer = objectOf(await write({ projectId: run.projectId, run }));
+      const answer = objectOf(await backend.projectUpsertAgentRun({ projectId: run.projectId, run }));
       if (answer.ok === true) return { ...(answer as unknown as RunWriteAnswer), authoritative: true };
       throw failure('AGENT_RECORD_NOT_WRITTEN', { text: 'agent action persistence rejected' });
     } catch (error) {

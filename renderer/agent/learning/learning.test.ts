@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { createLearning } from './learning.ts';
 
 const chosen = { provider: 'stand-in', model: 'one' } as never;
@@ -12,7 +13,7 @@ test('a phone learns nothing: it can keep nothing of the user, and doesn’t kno
     const learning = createLearning({
       projectId: 'film',
       canvasId: 'film',
-      backend: () => backend as LocalBackend,
+      backend: () => testBackend(backend),
       canvasSettings: () => ({}),
       settings: () => ({}) as never,
       quiet: async () => {},

@@ -215,7 +215,7 @@ export function createLearning(host: LearningHost): Learning {
     learnFrom(message: AnsweredMessage) {
       const isWorthless = message.userText.trim() === '' || message.assistantText.trim() === '';
       // To learn isn't worth the start of a program. A phone knows neither the user's memories nor whether he wants any.
-      const mayKeep = host.backend()?.agentUserMemorySave;
+      const mayKeep = host.backend().offers('agentUserMemorySave');
       if (isWorthless || !mayKeep || message.chosen.provider.endsWith('-cli')) return;
       waiting.splice(0, waiting.length + 1 - MOST_WAITING);
       waiting.push(message);

@@ -43,8 +43,8 @@ export function parseSkillCandidate(reply: string): SkillCandidate | undefined {
   }
 }
 
-export async function readInstalledSkills(backend: LocalBackend | undefined): Promise<InstalledSkill[]> {
-  if (!backend?.skillCatalog) throw new Error('无法读取已安装 Skill，未继续自动沉淀');
+export async function readInstalledSkills(backend: LocalBackend): Promise<InstalledSkill[]> {
+  if (!backend.offers('skillCatalog')) throw new Error('无法读取已安装 Skill，未继续自动沉淀');
   const { skills } = objectOf(await backend.skillCatalog());
   if (!Array.isArray(skills)) throw new Error('已安装 Skill 目录返回不完整，未继续自动沉淀');
   return skills
@@ -59,17 +59,16 @@ export async function readInstalledSkills(backend: LocalBackend | undefined): Pr
 /** Every file is read back: only then it is there. */
 export const installSkillCandidate = withExitGuard(async function install(
   { name, files }: SkillFiles,
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
 ): Promise<{ ok: true } | { ok: false; message: string }> {
-  const read = backend?.skillFileContent;
-  if (!backend || !read) return { ok: false, message: '无法确认 Skill 文件已保存' };
+  if (!backend.offers('skillFileContent')) return { ok: false, message: '无法确认 Skill 文件已保存' };
   try {
     const { ok, skill } = await installSkill({ name, files }, backend);
     if (ok !== true || objectOf(skill).name !== name) {
       return { ok: false, message: 'Skill 安装未得到成功回执' };
     }
     for (const { path, content } of files) {
-      const stored = objectOf(await read({ name, path }));
+      const stored = objectOf(await backend.skillFileContent({ name, path }));
       if (stored.content !== content) return { ok: false, message: `Skill 保存后读回不一致：${path}` };
     }
     return { ok: true };

@@ -13,7 +13,7 @@ export interface MemoryPlace {
   readonly projectId: string;
   readonly canvasId: string;
   /** Of this canvas, whichever is in sight. */
-  backend(): LocalBackend | undefined;
+  backend(): LocalBackend;
   /** Of the canvas while it is in sight: there is no need to read the whole of it. */
   canvasSettings?(): JsonObject | undefined;
 }
@@ -23,7 +23,7 @@ export async function readMemories(
   withUser: boolean,
 ): Promise<MemoryEntry[]> {
   const shown = canvasSettings?.();
-  const opened = shown ? undefined : await backend()?.projectOpen?.({ projectId, canvasId });
+  const opened = shown ? undefined : await backend().projectOpen({ projectId, canvasId });
   const { memoryEntries } = shown ?? objectOf(opened?.document.settings);
   const own = ofScope(memoryEntriesIn(memoryEntries), 'project');
   const ofUser = withUser ? await createUserMemory(backend).load() : [];
@@ -36,8 +36,8 @@ export async function persistProjectMemory(
   compacts = true,
 ): Promise<void> {
   if (learned.length === 0) return;
-  const open = backend()?.projectOpen;
-  if (!open) throw new Error('项目记忆保存服务不可用，未确认学习完成');
+  const { offers, projectOpen: open } = backend();
+  if (!offers('projectOpen')) throw new Error('项目记忆保存服务不可用，未确认学习完成');
   const place = { projectId, canvasId };
   const { revision } = await editStoredCanvas(
     place,

@@ -34,14 +34,12 @@ function written(data: JsonObject, { ledgerId, revision }: { ledgerId?: unknown;
 }
 
 async function readFile({ assetId }: JsonObject, { place: { projectId }, backend }: MethodCall) {
-  if (!backend.projectFileContentRead) throw failure('FILE_CONTENT_AUTHORITY_UNAVAILABLE');
   return { data: await backend.projectFileContentRead({ projectId, assetId: String(assetId) }) };
 }
 
 async function writeFile({ assetId, content, expectedSha256 }: JsonObject, call: MethodCall) {
   const { place, actionId, backend } = call;
   const { projectId, canvasId } = place;
-  if (!backend.projectFileContentWrite) throw failure('FILE_CONTENT_AUTHORITY_UNAVAILABLE');
   const { document, revision: basis } = await openCanvas(call);
   const fileWriteBasis = { revision: basis, documentHash: await hashOf(document, call) };
   const named = { projectId, assetId: String(assetId), actionId };
@@ -71,7 +69,6 @@ async function importFile({ path, label, position }: JsonObject, call: MethodCal
   if (path.split('/')[0] === projectId) {
     throw invalidParam('asset.import path starts inside the current project; omit projectId prefix');
   }
-  if (!backend.projectImportOwnedFile) throw failure('PROJECT_OWNED_IMPORT_AUTHORITY_UNAVAILABLE');
   const wanted = { path, label, position } as { path: string };
   const put = backend.projectImportOwnedFile;
   const contested = () => failure('PROJECT_OWNED_IMPORT_REVISION_CONFLICT', { text: CONTESTED });
@@ -92,7 +89,6 @@ async function importFile({ path, label, position }: JsonObject, call: MethodCal
 
 async function suggestAsset({ assetId: given }: JsonObject, { place: { projectId }, backend }: MethodCall) {
   const { projectReadModels, projectAssetUpdateMetadata } = backend;
-  if (!projectReadModels || !projectAssetUpdateMetadata) throw failure('PROJECT_ASSET_AUTHORITY_UNAVAILABLE');
   const assetId = String(given);
   const { assets, revision: expectedRevision } = await projectReadModels({ projectId });
   const asset = Object.hasOwn(assets, assetId) ? assets[assetId] : undefined;

@@ -33,7 +33,6 @@ const shownOf = ({
 });
 
 async function pending({ backend }: MethodCall) {
-  if (!backend.browserImportPending) throw failure('BROWSER_IMPORT_AUTHORITY_UNAVAILABLE');
   return listOf(await backend.browserImportPending())
     .map(objectOf)
     .map(shownOf);
@@ -65,7 +64,6 @@ const importSelection = ownMethod({
   },
   async execute(params, call) {
     const { backend, place } = call;
-    if (!backend.approveBrowserImport) throw failure('BROWSER_IMPORT_AUTHORITY_UNAVAILABLE');
     const { projectId, canvasId } = place;
     const { revision: expectedRevision } = await openCanvas(call);
     const wanted = { ...requestOf(params), projectId, canvasId, expectedRevision };

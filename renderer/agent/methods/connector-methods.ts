@@ -6,10 +6,8 @@ import {
   connectorResourceUri,
   isCatalogAdapterId,
 } from '../../../config/contracts/agents/connector-contract.ts';
-import { failure } from '../../../config/contracts/failure.ts';
 import { isNonBlank, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { flag, list, object, oneOf, optional, textLike, textUpTo } from '../../../config/contracts/schema.ts';
-import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { AgentMethod } from './agent-method.ts';
 import { invalidParam } from './agent-method.ts';
 import { CONNECTORS_CHANGED } from './connector-tools.ts';
@@ -17,12 +15,6 @@ import { changing, reading } from './method-rows.ts';
 
 const ID = textLike(new RegExp(CATALOG_ADAPTER_ID_PATTERN));
 const PAGE = { id: ID, cursor: optional(textUpTo(CONNECTOR_LIMITS.cursor)) };
-
-function operationOf<Name extends keyof LocalBackend>(backend: LocalBackend, name: Name) {
-  const operation = backend[name];
-  if (!operation) throw failure('CONNECTOR_CATALOG_AUTHORITY_UNAVAILABLE');
-  return operation as NonNullable<LocalBackend[Name]>;
-}
 
 function idOf({ id }: JsonObject): string {
   const given = String(id ?? '').trim();
@@ -51,29 +43,29 @@ export function createConnectorMethods(refreshTools: () => Promise<void>): reado
     reading({
       method: 'connector.catalog',
       description: 'List the connectors of this application with their tools, and whether they are in use.',
-      read: (_, { backend }) => operationOf(backend, 'connectorList')(),
+      read: (_, { backend }) => backend.connectorList(),
     }),
     reading({
       method: 'connector.resources_list',
       description: 'List what a connector offers to read. Go on with the cursor of the last answer.',
       parameters: PAGE,
-      read: (params, { backend }) => operationOf(backend, 'connectorResourcesList')(page(params)),
+      read: (params, { backend }) => backend.connectorResourcesList(page(params)),
     }),
     reading({
       method: 'connector.resource_templates_list',
       description: 'List the forms of address by which a connector can be read.',
       parameters: PAGE,
-      read: (params, { backend }) => operationOf(backend, 'connectorResourceTemplatesList')(page(params)),
+      read: (params, { backend }) => backend.connectorResourceTemplatesList(page(params)),
     }),
     reading({
       method: 'connector.resources_read',
       description: 'Read something that a connector offers, by its uri.',
       parameters: { id: ID, uri: textUpTo(CONNECTOR_LIMITS.resourceUri, 1) },
       read: (params, { backend }) =>
-        operationOf(
-          backend,
-          'connectorResourcesRead',
-        )({ id: idOf(params), uri: connectorResourceUri(params.uri, 'INVALID_PARAMS:uri') }),
+        backend.connectorResourcesRead({
+          id: idOf(params),
+          uri: connectorResourceUri(params.uri, 'INVALID_PARAMS:uri'),
+        }),
     }),
     changing({
       method: 'connector.register',
@@ -93,22 +85,21 @@ export function createConnectorMethods(refreshTools: () => Promise<void>): reado
         if (!isNonBlank(params.label)) throw invalidParam('connector.register');
         return { ...params, id: idOf(params) };
       },
-      change: async (connector, { backend }) =>
-        told(await operationOf(backend, 'connectorCreate')(connector as never)),
+      change: async (connector, { backend }) => told(await backend.connectorCreate(connector as never)),
     }),
     changing({
       method: 'connector.toggle',
       description: 'Use a connector or leave it aside.',
       parameters: { id: ID, enabled: flag },
       check: ({ id, enabled }) => ({ id: idOf({ id }), enabled }),
-      change: async (change, { backend }) => told(await operationOf(backend, 'connectorToggle')(change)),
+      change: async (change, { backend }) => told(await backend.connectorToggle(change)),
     }),
     changing({
       method: 'connector.remove',
       description: 'Remove a connector that the user has added.',
       parameters: { id: ID },
       check: (params) => ({ id: idOf(params) }),
-      change: async (one, { backend }) => told(await operationOf(backend, 'connectorRemove')(one)),
+      change: async (one, { backend }) => told(await backend.connectorRemove(one)),
     }),
   ];
 }

@@ -5,7 +5,6 @@ import type {
   ConnectorSummary,
 } from '../../../config/contracts/agents/connector-answers.ts';
 import { productApprovalRequired } from '../../../config/contracts/agents/product-approval.ts';
-import { failure } from '../../../config/contracts/failure.ts';
 import { isNonBlank, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { type AgentMethod, withOwnParamsOnly } from './agent-method.ts';
@@ -36,13 +35,11 @@ function toolOf({ id, label }: ConnectorSummary, tool: ConnectorMethodDeclaratio
       inputSchema,
     },
     async execute(params, { backend, place }) {
-      const invoke = backend.connectorInvoke;
-      if (!invoke) throw failure('CONNECTOR_CATALOG_AUTHORITY_UNAVAILABLE');
       // By the same rules under which the user was asked, and never more than that.
       const approved = productApprovalRequired(method, params);
       const request = { connectorId: id, method: name, arguments: params, approved };
       const limit = timeoutMs !== undefined && { timeoutMs };
-      const answer = await invoke({ ...request, ...limit, projectId: place.projectId });
+      const answer = await backend.connectorInvoke({ ...request, ...limit, projectId: place.projectId });
       return mutates ? withPluginReceipt(method, pluginId, answer) : { data: answer };
     },
   });
@@ -55,12 +52,16 @@ export interface ConnectedTools {
   refresh(): Promise<void>;
 }
 
-export function createConnectedTools(backend: () => LocalBackend | undefined): ConnectedTools {
+export function createConnectedTools(backend: () => LocalBackend): ConnectedTools {
   let tools: readonly AgentMethod[] = [];
   let last: Promise<void> = Promise.resolve();
   async function readNow(): Promise<void> {
-    const { connectorList, pluginList } = backend() ?? {};
-    const [connected, installed] = await Promise.all([connectorList?.(), pluginList?.()]);
+    const { offers, connectorList, pluginList } = backend();
+    const [connected, installed] = await Promise.all([
+      connectorList(),
+      // A phone has no plug-ins.
+      offers('pluginList') ? pluginList() : undefined,
+    ]);
     const connectors = listOf(objectOf(connected).connectors) as unknown as ConnectorSummary[];
     tools = [...connectorTools(connectors), ...packageTools(installed?.plugins ?? [])];
   }

@@ -1,17 +1,17 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
-import type { LocalBackend } from '../../backend/local-backend.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import type { MethodCall } from './agent-method.ts';
 import { CONVERSATION_METHODS } from './conversation-methods.ts';
 
 const method = (name: string) =>
   CONVERSATION_METHODS.find(({ declaration }) => declaration.method === `conversation.${name}`)!;
-const callOn = (backend: unknown): MethodCall => ({
+const callOn = (backend: object): MethodCall => ({
   place: { projectId: 'film', canvasId: 'film', threadKey: 't', requestId: 'r', provider: 'local' },
   actionId: 'a',
   signal: new AbortController().signal,
-  backend: backend as LocalBackend,
+  backend: testBackend(backend),
 });
 
 test('the agent hears the title that a conversation has, not the one that it gave', async () => {

@@ -23,7 +23,7 @@ const MAX_TITLE = 120;
 const ID = textUpTo(240, 1);
 
 async function listed({ backend, place }: MethodCall) {
-  const index = await backend.projectAgentSessionIndex?.({ projectId: place.projectId });
+  const index = await backend.projectAgentSessionIndex({ projectId: place.projectId });
   if (!index) throw failure('CONVERSATION_AUTHORITY_UNAVAILABLE');
   const { conversations, defaultSessionId } = objectOf(index);
   const entries = listOf(conversations)

@@ -36,7 +36,7 @@ export function createEditorCalls(host: EditorHost, pluginId: string) {
     if (isNonEmptyText(surfaceNodeId)) return surfaceNodeId;
     const open = host.list(pluginId, projectId, canvasId);
     if (open.length > 0) return open.length === 1 ? open[0]!.nodeId : undefined;
-    const opened = await backend.projectOpen?.({ projectId, canvasId });
+    const opened = await backend.projectOpen({ projectId, canvasId });
     const [only, ...others] = opened ? cardsIn(opened.document) : [];
     return others.length === 0 ? only?.id : undefined;
   }
@@ -75,7 +75,7 @@ export function createEditorCalls(host: EditorHost, pluginId: string) {
     const { projectId, canvasId } = place;
     const nodeId = await openedCard(given, call);
     const { surfaceNodeId: _, ...params } = given;
-    const newest = async () => basisOf?.((await backend.projectOpen!({ projectId, canvasId })).revision);
+    const newest = async () => basisOf?.((await backend.projectOpen({ projectId, canvasId })).revision);
     const carryOut = async (basis?: JsonObject) => {
       const answer = await host.executeAsync(
         pluginId,

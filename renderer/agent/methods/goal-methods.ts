@@ -1,5 +1,3 @@
-// The goals of a project, which an agent keeps for itself and others.
-import { failure } from '../../../config/contracts/failure.ts';
 import {
   GOAL_DEFAULT_STATUS,
   GOAL_ID,
@@ -8,8 +6,7 @@ import {
 } from '../../../config/contracts/goals/goal-contract.ts';
 import { withoutAbsent } from '../../../config/contracts/json-values.ts';
 import { count, oneOf, optional, textLike, textUpTo } from '../../../config/contracts/schema.ts';
-import type { LocalBackend } from '../../backend/local-backend.ts';
-import { type AgentMethod, invalidParam, type MethodCall } from './agent-method.ts';
+import { type AgentMethod, invalidParam } from './agent-method.ts';
 import { changing, reading } from './method-rows.ts';
 
 const ID = textLike(GOAL_ID);
@@ -24,26 +21,17 @@ function titled(title: string): { title: string } {
   return { title: title.trim() };
 }
 
-function operationOf<Name extends 'goalList' | 'goalGet' | 'goalCreate' | 'goalUpdate'>(
-  { backend }: MethodCall,
-  name: Name,
-): NonNullable<LocalBackend[Name]> {
-  const operation = backend[name];
-  if (!operation) throw failure('GOAL_AUTHORITY_UNAVAILABLE');
-  return operation;
-}
-
 export const GOAL_METHODS: readonly AgentMethod[] = [
   reading({
     method: 'goal.list',
     description: 'List the goals of the project with their status.',
-    read: (_, call) => operationOf(call, 'goalList')({ projectId: call.place.projectId }),
+    read: (_, call) => call.backend.goalList({ projectId: call.place.projectId }),
   }),
   reading({
     method: 'goal.get',
     description: 'Read one goal.',
     parameters: { id: ID },
-    read: ({ id }, call) => operationOf(call, 'goalGet')({ projectId: call.place.projectId, id }),
+    read: ({ id }, call) => call.backend.goalGet({ projectId: call.place.projectId, id }),
   }),
   changing({
     method: 'goal.create',
@@ -53,8 +41,7 @@ export const GOAL_METHODS: readonly AgentMethod[] = [
     shown: ({ title, status: goalStatus = GOAL_DEFAULT_STATUS }) => ({
       data: { status: 'validation_only', title, goalStatus },
     }),
-    change: async (goal, call) =>
-      operationOf(call, 'goalCreate')({ projectId: call.place.projectId, ...goal }),
+    change: async (goal, call) => call.backend.goalCreate({ projectId: call.place.projectId, ...goal }),
   }),
   changing({
     method: 'goal.update',
@@ -68,7 +55,6 @@ export const GOAL_METHODS: readonly AgentMethod[] = [
     shown: ({ id, status: goalStatus, expectedRevision }) => ({
       data: { status: 'validation_only', id, ...withoutAbsent({ goalStatus, expectedRevision }) },
     }),
-    change: async (change, call) =>
-      operationOf(call, 'goalUpdate')({ projectId: call.place.projectId, ...change }),
+    change: async (change, call) => call.backend.goalUpdate({ projectId: call.place.projectId, ...change }),
   }),
 ];

@@ -1,6 +1,5 @@
 // What installed programs can do, as tools of the agent.
 import { productApprovalRequired } from '../../../config/contracts/agents/product-approval.ts';
-import { failure } from '../../../config/contracts/failure.ts';
 import type {
   ListedPluginPackage,
   PluginAgentTool,
@@ -24,7 +23,6 @@ const toolOf = (
     pluginId,
     declaration: { method: name, description, inputSchema },
     async execute(params, { backend, place }) {
-      if (!backend.pluginInvoke) throw failure('PLUGIN_AUTHORITY_UNAVAILABLE');
       // By the same rules under which the user was asked, and never more than that.
       const approved = productApprovalRequired(name, params);
       const { projectId } = place;

@@ -3,23 +3,12 @@ import { isCatalogAdapterId } from '../../../config/contracts/agents/connector-c
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonBlank, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { count, flag, list, object, optional, textUpTo } from '../../../config/contracts/schema.ts';
-import type { LocalBackend } from '../../backend/local-backend.ts';
 import { PLUGINS_CHANGED } from '../../plugins/registry-sync.ts';
 import { invalidParam } from './agent-method.ts';
 import { changing } from './method-rows.ts';
 
 const MAX_ARGUMENTS = 32;
 const ID = textUpTo(64, 2);
-function operationOf<Name extends keyof LocalBackend>(
-  backend: LocalBackend,
-  name: Name,
-  code = 'PLUGIN_AUTHORITY_UNAVAILABLE',
-) {
-  const operation = backend[name];
-  if (!operation) throw failure(code);
-  return operation as NonNullable<LocalBackend[Name]>;
-}
-
 function told(action: string, detail: JsonObject, answer: unknown): unknown {
   window.dispatchEvent(new CustomEvent(PLUGINS_CHANGED, { detail: { action, ...detail } }));
   return answer;
@@ -67,18 +56,14 @@ export const PLUGIN_PACKAGE_METHODS = [
     },
     check: cliPluginPackage,
     change: async (plugin, { backend }) =>
-      told(
-        'install',
-        { id: plugin.id },
-        await operationOf(backend, 'pluginInstall', 'PLUGIN_INSTALL_AUTHORITY_UNAVAILABLE')(plugin),
-      ),
+      told('install', { id: plugin.id }, await backend.pluginInstall(plugin)),
   }),
   changing({
     method: 'plugin.remove',
     description: 'Remove a plug-in that the user has installed.',
     parameters: { id: ID },
     check: (params) => ({ id: idOf(params) }),
-    change: async (one, { backend }) => told('remove', one, await operationOf(backend, 'pluginRemove')(one)),
+    change: async (one, { backend }) => told('remove', one, await backend.pluginRemove(one)),
   }),
   changing({
     method: 'plugin.toggle',
@@ -87,8 +72,8 @@ export const PLUGIN_PACKAGE_METHODS = [
     check: (params) => ({ ...params, id: idOf(params) }),
     async change({ id, enabled, expectedRevision }, { backend, place }) {
       const { projectId } = place;
-      const change = operationOf(backend, 'projectSetPluginEnabled');
-      const now = objectOf(await backend.projectDiagnostics?.({ projectId }));
+      const change = backend.projectSetPluginEnabled;
+      const now = objectOf(await backend.projectDiagnostics({ projectId }));
       const basis = { projectId, expectedRevision: expectedRevision ?? now.revision };
       const answer = objectOf(await change({ ...basis, pluginId: `plugin:${id}`, enabled } as never));
       if (answer.ok === false) throw failure(String(answer.error));

@@ -1,6 +1,5 @@
 // The skills that agents can take up: their catalogue, their files, and packages of new ones.
 import { SKILL_PACKAGE_LIMITS } from '../../../config/contracts/agents/skill-catalog.ts';
-import { failure } from '../../../config/contracts/failure.ts';
 import {
   isNonBlank,
   isObject,
@@ -29,16 +28,6 @@ import { TEXT_WINDOW, textWindow } from './text-window.ts';
 export const SKILLS_CHANGED = 'quillion:skills-changed';
 const NAME = textUpTo(64, 1);
 const MAX_QUERY = 200;
-
-function operationOf<Name extends keyof LocalBackend>(
-  backend: LocalBackend,
-  name: Name,
-  code = 'SKILL_LIBRARY_AUTHORITY_UNAVAILABLE',
-) {
-  const operation = backend[name];
-  if (!operation) throw failure(code);
-  return operation as NonNullable<LocalBackend[Name]>;
-}
 
 function told(action: string, detail: JsonObject, answer: unknown): unknown {
   window.dispatchEvent(new CustomEvent(SKILLS_CHANGED, { detail: { action, ...detail } }));
@@ -105,7 +94,7 @@ function pathOf(given: unknown): string {
 }
 
 export async function installSkill({ name, files }: SkillFiles, backend: LocalBackend): Promise<JsonObject> {
-  const install = operationOf(backend, 'skillImport', 'SKILL_INSTALL_AUTHORITY_UNAVAILABLE');
+  const install = backend.skillImport;
   const sent = await Promise.all(
     files.map(async ({ path, content }) => ({ path, dataBase64: await toBase64(content) })),
   );
@@ -114,16 +103,14 @@ export async function installSkill({ name, files }: SkillFiles, backend: LocalBa
 }
 
 async function hide({ name, hidden }: { name: string; hidden: boolean }, backend: LocalBackend) {
-  const read = objectOf(await operationOf(backend, 'skillCatalogOperations')());
+  const read = objectOf(await backend.skillCatalogOperations());
   const others = listOf(read.hidden)
     .map(String)
     .filter((each) => each !== name);
   const next = { hidden: hidden ? [...others, name] : others, order: listOf(read.order).map(String) };
-  const answer = await operationOf(backend, 'skillCatalogSaveOperations')(next);
+  const answer = await backend.skillCatalogSaveOperations(next);
   return told('hide', { name, hidden }, answer);
 }
-
-const CATALOG = 'SKILL_CATALOG_AUTHORITY_UNAVAILABLE';
 
 export const SKILL_METHODS = [
   reading({
@@ -131,7 +118,7 @@ export const SKILL_METHODS = [
     description: 'List the skills that are there, or those that fit a query. skill.read_file reads one.',
     parameters: { query: optional(textUpTo(MAX_QUERY)) },
     async read({ query: given }, { backend }) {
-      const catalog = objectOf(await operationOf(backend, 'skillCatalog', CATALOG)());
+      const catalog = objectOf(await backend.skillCatalog());
       if (!isNonBlank(given)) return catalog;
       const skills = listOf(catalog.skills).map(objectOf);
       const query = given.trim().slice(0, MAX_QUERY);
@@ -154,7 +141,7 @@ export const SKILL_METHODS = [
     },
     async read(params, { backend }) {
       const file = { ...nameOf(params), path: params.path };
-      const { content } = objectOf(await operationOf(backend, 'skillFileContent', CATALOG)(file));
+      const { content } = objectOf(await backend.skillFileContent(file));
       const window = textWindow({ ...file, content }, 'content', params);
       const nextRead = { method: 'skill.read_file', params: { ...file, offset: window.nextOffset } };
       return { ...window, ...(window.truncated && { nextRead }) };
@@ -179,15 +166,14 @@ export const SKILL_METHODS = [
     description: 'Remove a skill. One that came with the application is only put out of sight.',
     parameters: { name: NAME },
     check: nameOf,
-    change: async (one, { backend }) => told('remove', one, await operationOf(backend, 'skillRemove')(one)),
+    change: async (one, { backend }) => told('remove', one, await backend.skillRemove(one)),
   }),
   changing({
     method: 'skill.toggle',
     description: 'Use a skill or leave it aside.',
     parameters: { name: NAME, enabled: flag },
     check: (params) => ({ ...params, ...nameOf(params) }),
-    change: async (change, { backend }) =>
-      told('toggle', change, await operationOf(backend, 'skillToggle')(change)),
+    change: async (change, { backend }) => told('toggle', change, await backend.skillToggle(change)),
   }),
   changing({
     method: 'skill.hide',

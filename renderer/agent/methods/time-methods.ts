@@ -26,10 +26,11 @@ async function runNode(
   call: MethodCall,
 ) {
   const { place, actionId, backend } = call;
-  const approve = backend.approveAgentWorkspaceCommand;
-  if (!approve) throw failure('WORKSPACE_COMMAND_HOST_REQUIRED');
+  if (!backend.offers('approveAgentWorkspaceCommand')) throw failure('WORKSPACE_COMMAND_HOST_REQUIRED');
   const identity = { projectId: place.projectId, invocationId: actionId };
-  const answer = objectOf(await approve(route, { command: 'node', ...body, ...identity }));
+  const answer = objectOf(
+    await backend.approveAgentWorkspaceCommand(route, { command: 'node', ...body, ...identity }),
+  );
   const result = answer[member];
   if (answer.ok !== true || !result) throw thrown(answer.error ? answer : 'WORKSPACE_COMMAND_NOT_CONFIRMED');
   return result;

@@ -286,10 +286,11 @@ const declared = ({ method, description, properties, required }: Row) => ({
 
 /** The user's word, to whoever runs the command: it comes by the host, since a page could say anything. */
 async function passOn(choice: ApprovalWord, { place, actionId, backend }: MethodCall): Promise<void> {
-  const reply = backend.replyAgentWorkspacePermission;
-  if (!reply) throw failure('WORKSPACE_PERMISSION_HOST_REQUIRED');
+  if (!backend.offers('replyAgentWorkspacePermission')) throw failure('WORKSPACE_PERMISSION_HOST_REQUIRED');
   const decision = choice === 'deny' ? 'reject' : choice;
-  const answer = objectOf(await reply({ projectId: place.projectId, actionId, decision }));
+  const answer = objectOf(
+    await backend.replyAgentWorkspacePermission({ projectId: place.projectId, actionId, decision }),
+  );
   if (answer.ok !== true) throw thrown(answer.error ? answer : 'WORKSPACE_PERMISSION_REPLY_FAILED');
 }
 

@@ -41,7 +41,7 @@ export interface NimbraContextHost {
   loadDocument(): Promise<CanvasDocument>;
   readonly projectId: string;
   readonly editors: Pick<EditorSurfaceHost, 'list' | 'executeAsync'>;
-  readonly backend: Pick<LocalBackend, 'workflowDetail'>;
+  readonly backend: Pick<LocalBackend, 'offers' | 'workflowDetail'>;
 }
 
 const PLUGIN = 'plugin:comfyui';
@@ -94,11 +94,13 @@ const targetOf = (document: CanvasDocument, sourceNodeId: unknown) =>
 
 /** Nothing where the workflow says nothing about it. */
 async function workflowInputs(
-  { workflowDetail }: NimbraContextHost['backend'],
+  backend: NimbraContextHost['backend'],
   { providerId, workflowId }: MediaRoute,
 ): Promise<NimbraPromptInput[] | undefined> {
-  if (providerId !== 'comfyui' || !workflowId || !workflowDetail) return undefined;
-  const graph = objectOf(objectOf(await workflowDetail({ id: workflowId, includeGraph: true })).graph);
+  if (providerId !== 'comfyui' || !workflowId || !backend.offers('workflowDetail')) return undefined;
+  const graph = objectOf(
+    objectOf(await backend.workflowDetail({ id: workflowId, includeGraph: true })).graph,
+  );
   return Object.keys(graph).length > 0 ? findNimbraPromptInputs(graph) : undefined;
 }
 

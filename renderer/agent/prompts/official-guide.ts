@@ -26,14 +26,14 @@ export const OFFICIAL_GUIDE_DIGESTS: Readonly<Record<string, string>> = pinned.f
 const FILES = Object.entries(OFFICIAL_GUIDE_DIGESTS);
 
 /** Fails when it is missing, switched off or not the one that was pinned. */
-export async function loadOfficialPromptGuide(backend: Backend | undefined): Promise<readonly GuideEntry[]> {
-  const catalog = objectOf(await backend?.skillCatalog?.());
+export async function loadOfficialPromptGuide(backend: Backend): Promise<readonly GuideEntry[]> {
+  const catalog = objectOf(await backend.skillCatalog());
   const skill = (listOf(catalog.skills) as SkillCatalogEntry[]).find(({ name }) => name === GUIDE_SKILL);
-  if (!backend?.skillFileContent || !skill?.enabled || FILES.length === 0) throw unavailable();
+  if (!skill?.enabled || FILES.length === 0) throw unavailable();
   const entries = await Promise.all(
     FILES.map(async ([path]) => {
       const expected = { name: GUIDE_SKILL, path: GUIDE_FOLDER + path };
-      const read = objectOf(await backend.skillFileContent!(expected)) as unknown as SkillFileRead;
+      const read = objectOf(await backend.skillFileContent(expected)) as unknown as SkillFileRead;
       const { sha256, content } = verifySkillFileRead(read, expected, undefined);
       return { id: `nimbra-prompt-writing@${pinned.version}`, entry: ENTRIES + path, sha256, content };
     }),

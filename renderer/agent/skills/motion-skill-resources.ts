@@ -84,9 +84,9 @@ const PAUSE_MS = 200;
 export const isMotionSkill = (name: string): boolean => MOTION_SKILLS.some((known) => known.name === name);
 
 export async function readSkillFile(name: string, path: string): Promise<string> {
-  const read = getLocalBackend()?.skillFileContent;
-  if (!read) throw new Error('motion_skill_files_unreadable');
-  return textOf(objectOf(await read({ name, path })).content);
+  const backend = getLocalBackend();
+  if (!backend.offers('skillFileContent')) throw new Error('motion_skill_files_unreadable');
+  return textOf(objectOf(await backend.skillFileContent({ name, path })).content);
 }
 
 export async function loadMotionSkillResources(name: string): Promise<MotionStyleCard[]> {

@@ -25,7 +25,7 @@ export interface AgentSkillHost {
   ): Promise<{ decision: CreativeSkillDecision; instructions: string }>;
 }
 
-type Backend = Pick<LocalBackend, 'skillCatalog' | 'skillFileContent' | 'skillToggle'> | undefined;
+type Backend = Pick<LocalBackend, 'skillCatalog' | 'skillFileContent' | 'skillToggle'>;
 
 const MAX_TEXT = 24_000;
 const HEAD = '\n\nThis request is a job for the skill "{name}". Follow its instructions:\n';
@@ -35,13 +35,13 @@ const NONE: CreativeSkillDecision = { status: 'none', candidates: [], reason: 'n
 export function createAgentSkillHost(backend: () => Backend): AgentSkillHost {
   async function installed(): Promise<SkillCatalogEntry[]> {
     const answer = await backend()
-      ?.skillCatalog?.()
+      .skillCatalog()
       .catch(() => undefined);
     return listOf(objectOf(answer).skills) as SkillCatalogEntry[];
   }
 
   async function fileOf({ name, integrity }: SkillCatalogEntry, path: string): Promise<string> {
-    const read = objectOf(await backend()?.skillFileContent?.({ name, path }));
+    const read = objectOf(await backend().skillFileContent({ name, path }));
     return verifySkillFileRead(read as unknown as SkillFileRead, { name, path }, integrity.sha256).content;
   }
 
@@ -79,7 +79,7 @@ export function createAgentSkillHost(backend: () => Backend): AgentSkillHost {
     },
 
     async switchOn(name) {
-      await backend()?.skillToggle?.({ name, enabled: true });
+      await backend().skillToggle({ name, enabled: true });
     },
 
     async skillFor(text, requestedSkillId) {

@@ -1,4 +1,5 @@
 // The way of this page to the server's agent routes, and the project's record of what went over it.
+
 import { bridgeFetch } from '../../backend/bridge-session.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { recall, remember } from '../../backend/stored-text.ts';
@@ -13,9 +14,11 @@ export const pageLedger = createProviderRequestLedger({
 });
 
 async function holdServer(): Promise<() => void> {
-  const { runtimeEnsure, runtimeRelease } = getLocalBackend() ?? {};
-  await runtimeEnsure?.({ kind: 'agent-bridge' });
-  return () => void runtimeRelease?.({ kind: 'agent-bridge' })?.catch(() => {});
+  const { offers, runtimeEnsure, runtimeRelease } = getLocalBackend();
+  // The desktop of a phone holds it.
+  if (!offers('runtimeEnsure', 'runtimeRelease')) return () => {};
+  await runtimeEnsure({ kind: 'agent-bridge' });
+  return () => void runtimeRelease({ kind: 'agent-bridge' }).catch(() => {});
 }
 
 export const createPageTransport = (

@@ -36,7 +36,7 @@ export interface AssetActions {
 export function assetMenuEntries(row: StoredRow, actions: AssetActions, readOnly: boolean): MenuEntry[] {
   const { assetId, mediaNode, isHidden } = row;
   const { onLocate, onPlace, onClone, operations } = actions;
-  const isOfHost = getLocalBackend()?.projectRevealAsset !== undefined;
+  const isOfHost = getLocalBackend().offers('projectRevealAsset');
   return [
     { id: 'details', label: '预览与信息', icon: Info, onSelect: () => actions.onShow(row) },
     ...(mediaNode && onLocate

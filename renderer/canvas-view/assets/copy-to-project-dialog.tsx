@@ -37,7 +37,7 @@ export function CopyToProjectDialog({ asset, projectId, onCopy, onClose }: CopyT
     setProblem(null);
     setProjects(null);
     const read = async () => {
-      const all = (await getLocalBackend()?.projectList?.()) ?? [];
+      const all = (await getLocalBackend().projectList()) ?? [];
       if (isOver) return;
       const others = all.filter((project) => project.projectId !== projectId && !project.unavailable);
       setProjects(others);

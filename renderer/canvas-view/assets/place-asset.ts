@@ -24,7 +24,7 @@ const MAX_ID_STEM = 90;
 export async function placeAsset(places: Places, editing: CanvasEditing, assetId: string): Promise<boolean> {
   const { projectId, promoteAsset } = editing;
   try {
-    const models = await getLocalBackend()?.projectReadModels?.({ projectId });
+    const models = await getLocalBackend().projectReadModels({ projectId });
     const asset = objectOf(models?.assets)[assetId] as ProjectAsset | undefined;
     if (!asset || !promoteAsset) throw new Error('asset_promotion_unavailable');
     const stem = assetId.replaceAll(/[^A-Za-z0-9_-]/g, '_').slice(0, MAX_ID_STEM);

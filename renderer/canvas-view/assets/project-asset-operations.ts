@@ -63,7 +63,7 @@ export function createProjectAssetOperations(projectId: string, canvasId?: strin
     guarded(() =>
       told('asset_visibility_failed', async () => {
         const authority = getLocalBackend();
-        if (!authority?.projectAssetSetHidden) throw new Error('asset_visibility_unavailable');
+        if (!authority.offers('projectAssetSetHidden')) throw new Error('asset_visibility_unavailable');
         return setAssetHidden({ authority, projectId, canvasId, assetId, hidden });
       }),
     );
@@ -78,7 +78,7 @@ export function createProjectAssetOperations(projectId: string, canvasId?: strin
     handleRevealAsset: (assetId) =>
       guarded(() =>
         told('asset_reveal_failed', async () => {
-          await getLocalBackend()?.projectRevealAsset?.({ projectId, assetId });
+          await getLocalBackend().projectRevealAsset({ projectId, assetId });
           return { ok: true };
         }),
       ),
@@ -92,7 +92,6 @@ export function createProjectAssetOperations(projectId: string, canvasId?: strin
     handleRelinkAsset: (assetId, file) =>
       guarded(async () => {
         const authority = getLocalBackend();
-        if (!authority) throw new Error('local_backend_unreachable');
         const relink = async (expectedRevision: number) => {
           const request = { projectId, assetId, file, expectedRevision };
           const answer = await relinkAssetToFile(authority, request);
@@ -105,14 +104,19 @@ export function createProjectAssetOperations(projectId: string, canvasId?: strin
     handleUpdateAsset: (assetId, patch) =>
       told('asset_metadata_failed', async () => {
         const authority = getLocalBackend();
-        if (!authority?.projectAssetUpdateMetadata) throw new Error('local_backend_unreachable');
         return updateAssetMetadata({ authority, projectId, assetId, patch });
       }),
     handleSaveAssetToProject: (asset, targetProjectId, label, conflictStrategy) =>
       guarded(async () => {
         try {
           const authority = getLocalBackend();
-          if (!authority) throw new Error('asset_project_copy_unavailable');
+          const { offers } = authority;
+          if (
+            !offers('projectCopyAssetToProject') &&
+            !offers('projectReadWebFile', 'projectImportWebFiles')
+          ) {
+            throw new Error('asset_project_copy_unavailable');
+          }
           const copy = {
             authority,
             sourceProjectId: projectId,

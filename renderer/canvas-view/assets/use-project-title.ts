@@ -13,18 +13,18 @@ export function useProjectTitle(projectId: string, fallback = ''): string {
       newest += 1;
       const request = newest;
       const projects = await getLocalBackend()
-        ?.projectList?.()
+        .projectList()
         .catch(() => undefined);
       const project = projects?.find((each) => each.projectId === projectId);
       if (request === newest && project) setLoaded({ projectId, title: String(project.title ?? '') });
     };
     void read();
-    const off = getLocalBackend()?.onProjectChanged?.((change) => {
+    const off = getLocalBackend().onProjectChanged((change) => {
       if (change.projectId === projectId && change.kind === 'project.metadata') void read();
     }, projectId);
     return () => {
       newest = Number.POSITIVE_INFINITY;
-      off?.();
+      off();
     };
   }, [projectId]);
   const title = ((loaded.projectId === projectId && loaded.title) || fallback).trim();

@@ -2,7 +2,7 @@ import { Palette } from 'lucide-react';
 import { useMemo, useRef, useState } from 'react';
 import { withDescendants } from '../../../config/canvas-model/document/document-index.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { type Failure, failureOf, finding, thrown } from '../../../config/contracts/failure.ts';
+import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
@@ -63,21 +63,20 @@ export function ColorMatchButton(props: ColorMatchButtonProps) {
   };
   const close = () => (progress ? stop() : setAsked(null));
   const start = async () => {
-    const open = getLocalBackend({ projectId, canvasId })?.projectOpen;
+    const backend = getLocalBackend({ projectId, canvasId });
     const wanted = offered.length - 1;
     isStopped.current = false;
     setStopping(false);
     setFailure(null);
     setProgress({ made: 0, of: wanted });
     try {
-      if (!open) throw thrown(finding('generation_project_not_ready'));
       const { outputs } = await runColorMatchBatch({
         projectId,
         generate,
         nodeIds: offered.map(({ id }) => id),
         referenceNodeId: reference.id,
         referenceFrameTime: reference.type === 'video' ? Math.min(time, length) : 0,
-        readDocument: async () => (await open({ projectId })).document,
+        readDocument: async () => (await backend.projectOpen({ projectId })).document,
         stopped: () => isStopped.current,
         onProgress: (made, of) => setProgress({ made, of }),
       });

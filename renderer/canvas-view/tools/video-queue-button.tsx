@@ -53,14 +53,14 @@ export function VideoQueueButton(props: VideoQueueButtonProps) {
   if (!generate || (!plan.ready && !asked)) return null;
   const { nodes, skipped } = asked ?? plan;
   const confirm = () => {
-    const open = getLocalBackend({ projectId, canvasId })?.projectOpen;
-    if (nodes.length === 0 || !open) return setError(finding('generation_project_not_ready'));
+    const backend = getLocalBackend({ projectId, canvasId });
+    if (nodes.length === 0) return setError(finding('generation_project_not_ready'));
     setAsked(null);
     void runVideoQueue({
       projectId,
       generate,
       nodeIds: nodes.map(({ id }) => id),
-      readDocument: async () => (await open({ projectId })).document,
+      readDocument: async () => (await backend.projectOpen({ projectId })).document,
     });
   };
   return (

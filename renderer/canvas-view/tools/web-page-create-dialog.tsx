@@ -1,6 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
 import type { Point } from '../../../config/contracts/canvas-document.ts';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { webPageErrorMessage } from '../../media/web-page-error.ts';
@@ -38,13 +37,15 @@ export function WebPageCreateDialog(props: WebPageCreateDialogProps) {
     if (await attempt(work)) onClose();
   };
   const { writeInStore } = editing;
-  const create: LocalBackend['webPageCreate'] = getLocalBackend()?.webPageCreate;
-  const canCreate = create !== undefined && writeInStore !== undefined && address.trim() !== '';
+  const backend = getLocalBackend();
+  const canCreate = backend.offers('webPageCreate') && writeInStore !== undefined && address.trim() !== '';
   const save = () =>
     canCreate &&
     run(async () => {
       const source = { kind: 'url', url: address.trim() } as const;
-      const { nodeId } = await writeInStore((basis) => create({ ...basis, source, position: position() }));
+      const { nodeId } = await writeInStore((basis) =>
+        backend.webPageCreate({ ...basis, source, position: position() }),
+      );
       if (nodeId) onCreated(nodeId);
     });
   const upload = (file: File | undefined) =>

@@ -19,9 +19,8 @@ export async function readDialogueMixTakes(
   assetId: string,
   receipt: AudioDialogueMixReceipt,
 ): Promise<Map<string, DialogueTake>> {
-  if (!getLocalBackend(scope)?.projectReadAssetBytes || receipt.assetId !== assetId) {
+  if (!getLocalBackend(scope).offers('projectReadAssetBytes') || receipt.assetId !== assetId)
     throw failure('dialogue_mix_missing');
-  }
   // Where lines lie over each other in the sound itself, a second one holds them one after another.
   const apart = receipt.source ?? { assetId, takes: receipt.takes };
   const file = await readProjectAssetBlob({ projectId: scope.projectId, assetKey: apart.assetId });

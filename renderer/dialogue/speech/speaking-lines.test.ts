@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { drawingSoundWave } from '../../../config/contracts/drawing/drawingSound.ts';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import {
   AUDIO_VOICE_CATALOG_SCHEMA,
   type AudioVoiceCatalog,
@@ -11,6 +10,7 @@ import type {
   AudioDialogueLine,
 } from '../../../config/contracts/media/dialogue-draft.ts';
 import type { VoiceLibraryEntry } from '../../../config/contracts/media/voice-library.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import type { DialogueTake } from '../draft/dialogue-take.ts';
 import { planDialogueSynthesis } from './plan-synthesis.ts';
 import { dialogueSpeechModels } from './speech-models.ts';
@@ -188,7 +188,7 @@ test('a take belongs to a line as long as its words, tone and voice are the same
 function speaker(speak: (prompt: string) => void = () => {}) {
   const requests: Record<string, unknown>[] = [];
   const base64 = drawingSoundWave(new Float32Array(2400)).toBase64();
-  const localBackend = {
+  const localBackend = testBackend({
     audioVoiceCatalog: async () => catalog,
     async modelAdapterGenerate(request: unknown) {
       const { input, audioBatch } = request as {
@@ -199,7 +199,7 @@ function speaker(speak: (prompt: string) => void = () => {}) {
       speak(input.prompt);
       return { ok: true, preview: { base64, mimeType: 'audio/wav' } };
     },
-  } as unknown as LocalBackend;
+  });
   Object.assign(globalThis, { window: { localBackend } });
   return requests;
 }

@@ -17,7 +17,7 @@ export async function synthesizeDialogueLines(request: DialogueSynthesisRequest)
   const { scope, draft, connectedReference, lineIds, onTake, signal } = request;
   const { persistReturnedTakes = false, singleLineSessionId } = request;
   const backend = getLocalBackend(scope);
-  if (!backend?.modelAdapterGenerate) throw failure('dialogue_speech_unavailable');
+  if (!backend.offers('modelAdapterGenerate')) throw failure('dialogue_speech_unavailable');
   const catalog = await loadAudioVoiceCatalog(backend, draft.modelId);
   const voices = dialogueVoiceOptions(catalog, connectedReference);
   const items = planDialogueSynthesis(draft, catalog, voices, lineIds);

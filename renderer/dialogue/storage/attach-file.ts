@@ -45,6 +45,6 @@ export async function attachToDialogue(
 }
 
 export function requireImport(target: DialogueTarget, message: string): void {
-  const { projectImportAssetsBytes, projectImportWebFiles } = getLocalBackend(target) ?? {};
-  if (!projectImportAssetsBytes && !projectImportWebFiles) throw new Error(message);
+  const { offers } = getLocalBackend(target);
+  if (!offers('projectImportAssetsBytes') && !offers('projectImportWebFiles')) throw new Error(message);
 }

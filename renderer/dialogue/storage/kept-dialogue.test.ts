@@ -5,7 +5,6 @@ import { audioGenerationRecipe } from '../../../config/canvas-model/kinds/audio-
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { drawingSoundWave } from '../../../config/contracts/drawing/drawingSound.ts';
 import { messageOf } from '../../../config/contracts/failure.ts';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import {
   type AudioDialogueMixReceipt,
   validateAudioDialogueMix,
@@ -21,6 +20,7 @@ import type {
 import type { GeneratedBytes } from '../../../config/contracts/models/adapter-requests.ts';
 import type { CanonicalPatchRequest } from '../../../config/contracts/project-answers.ts';
 import { sha256BytesHex } from '../../../config/contracts/values/sha256.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import type { DialogueSpeech, DialogueTake, DialogueTarget } from '../draft/dialogue-take.ts';
 import type { DialogueSaverInput, DialogueTakesInput } from '../draft/dialogue-work.ts';
 import { readDialogueMixTakes } from '../mix/read-mix-takes.ts';
@@ -98,7 +98,7 @@ beforeEach(() => {
     return expectedRevision !== project.revision;
   };
   const conflict = { ok: false, error: 'revision_conflict' };
-  const localBackend = {
+  const localBackend = testBackend({
     projectOpen: async () => ({ projectId: 'p', ...project }),
     projectReadModels: async () => ({ assets }),
     async projectImportAssetsBytes(request: never) {
@@ -138,7 +138,7 @@ beforeEach(() => {
       }
       return { ok: true, ...project };
     },
-  } as unknown as LocalBackend;
+  });
   Object.assign(globalThis, { window: { localBackend } });
 });
 

@@ -24,9 +24,9 @@ const UNSETTLED: readonly unknown[] = ['submitted', 'outcome-unknown', 'recovera
 
 export async function openDialogueTarget(target: DialogueTarget): Promise<OpenedDialogue> {
   const { projectId, canvasId } = target;
-  const open = getLocalBackend(target)?.projectOpen;
-  if (!open) throw failure('dialogue_project_required');
-  const snapshot = await open({ projectId, canvasId });
+  const backend = getLocalBackend(target);
+  if (!backend.offers('projectOpen')) throw failure('dialogue_project_required');
+  const snapshot = await backend.projectOpen({ projectId, canvasId });
   return { snapshot, node: nodeIn(snapshot.document, target) };
 }
 
@@ -60,7 +60,7 @@ export async function writeForDialogue<Answer extends object>(
   await flushCanvas(target);
   return onNewest(
     () => openDialogueTarget(target),
-    (opened) => write(getLocalBackend(target)!, opened),
+    (opened) => write(getLocalBackend(target), opened),
   );
 }
 

@@ -15,7 +15,7 @@ const TOO_LARGE = ['PROJECT_ASSET_SIZE_LIMIT', 'PROJECT_ASSET_SIZE_INVALID'];
 /** Any sound of the project, as a take that can be heard in a dialogue. */
 export async function readProjectAudioTake(scope: DialogueScope, assetId: string): Promise<DialogueTake> {
   const { projectId } = scope;
-  if (!getLocalBackend(scope)?.projectReadAssetBytes) throw failure('dialogue_sounds_unreadable');
+  if (!getLocalBackend(scope).offers('projectReadAssetBytes')) throw failure('dialogue_sounds_unreadable');
   const request = { projectId, assetKey: assetId, maxBytes: AUDIO_DIALOGUE_MAX_WAV_BYTES };
   const blob = await readProjectAssetBlob(request).catch((error: unknown) => {
     throw TOO_LARGE.includes(failureOf(error).code) ? new Error(UNSUPPORTED) : error;

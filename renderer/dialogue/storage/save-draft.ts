@@ -44,9 +44,8 @@ export async function saveDialogueDraft(
   signal?: AbortSignal,
   unconfirmed = allConfirmed(),
 ): Promise<void> {
-  if (!getLocalBackend(target)?.projectCanonicalPatch || !validAudioDialogueDraft(draft)) {
+  if (!getLocalBackend(target).offers('projectCanonicalPatch') || !validAudioDialogueDraft(draft))
     throw failure('dialogue_draft_storage_unavailable');
-  }
   const { nodeId } = target;
   await editForDialogue(
     target,

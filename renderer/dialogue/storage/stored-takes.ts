@@ -109,7 +109,7 @@ const timeOf = (asset: JsonObject | undefined): number => Number(asset?.updatedA
 
 export async function readProjectAssets(scope: DialogueScope): Promise<ProjectAssets> {
   const { projectId } = scope;
-  const models = await getLocalBackend(scope)?.projectReadModels?.({ projectId });
+  const models = await getLocalBackend(scope).projectReadModels({ projectId });
   return objectOf(models?.assets) as ProjectAssets;
 }
 

@@ -72,7 +72,7 @@ export async function registerWholeDialogue(
     { ...group, nodeId: node.id, isGroup: false, expectedAssetId },
     async (backend, opened) => {
       const { projectId, canvasId } = group;
-      return backend.projectMaterializeGeneratedBytes!({
+      return backend.projectMaterializeGeneratedBytes({
         projectId,
         canvasId,
         kind: 'audio',

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { drawingSoundWave } from '../../../config/contracts/drawing/drawingSound.ts';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import type { DialogueTake } from '../draft/dialogue-take.ts';
 import { dialogueGroupBasis } from '../timeline/dialogue-group.ts';
 import { repairLine, type SpeakingWorkspace } from './spoken-lines.ts';
@@ -19,7 +19,7 @@ test('words that could not be stored are not spoken; what was spoken can be hear
     data: { title: 'talk', color: 'ivory', collapsed: false },
   };
   const project = { nodes: [group], spoken: 0 };
-  const localBackend = {
+  const localBackend = testBackend({
     projectOpen: async () => ({ projectId: 'p', revision: 1, document: { nodes: project.nodes, edges: [] } }),
     audioVoiceCatalog: async () => ({
       schema: 'fabrio.audio-voice-catalog.v1',
@@ -37,7 +37,7 @@ test('words that could not be stored are not spoken; what was spoken can be hear
     async projectImportAssetsBytes() {
       throw new Error('ENOSPC');
     },
-  } as unknown as LocalBackend;
+  });
   const decoded = {
     numberOfChannels: 1,
     length: 24_000,

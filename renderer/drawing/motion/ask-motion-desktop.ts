@@ -15,8 +15,8 @@ export type AskMotionDesktop = (
 
 /** Runs the project of a drawing. In a browser nobody does. */
 export function motionDesktopOf({ projectId, canvasId, nodeId }: MotionPlace): AskMotionDesktop | undefined {
-  const { renderMotionScript } = getLocalBackend({ projectId, canvasId }) ?? {};
-  if (!renderMotionScript) return undefined;
+  const { offers, renderMotionScript } = getLocalBackend({ projectId, canvasId });
+  if (!offers('renderMotionScript')) return undefined;
   return async (archive, more) => {
     const bytes = new Uint8Array(await archive.arrayBuffer());
     return renderMotionScript({ archive: bytes, projectId, canvasId, sourceNodeId: nodeId, ...more });

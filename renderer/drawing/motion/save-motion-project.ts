@@ -35,7 +35,7 @@ export async function saveMotionProject(
   { canSave, expectedBinding }: MotionSaving,
 ): Promise<MotionBinding> {
   const backend = getLocalBackend({ projectId, canvasId });
-  if (!backend?.projectOpen || !backend.projectCanonicalPatch) throw failure('motion_save_unavailable');
+  if (!backend.offers('projectOpen', 'projectCanonicalPatch')) throw failure('motion_save_unavailable');
 
   const place = { projectId, canvasId };
   /** The drawing, while it is the one that was meant. */
@@ -93,8 +93,8 @@ export async function renderStoredMotion(
 ): Promise<MotionRenderAnswer> {
   const assetId = isDrawingAnimationNode(node) ? dataOf(node).motionProject?.assetId : undefined;
   if (!assetId) throw failure('motion_nothing_to_render');
-  const { renderMotionScript } = getLocalBackend({ projectId, canvasId }) ?? {};
-  if (!renderMotionScript) throw failure('motion_render_unavailable');
+  const { offers, renderMotionScript } = getLocalBackend({ projectId, canvasId });
+  if (!offers('renderMotionScript')) throw failure('motion_render_unavailable');
   const content = await readProjectAssetBlob({ projectId, assetKey: assetId });
   const archive = new Uint8Array(await content.arrayBuffer());
   return renderMotionScript({ archive, projectId, canvasId, sourceNodeId: node.id });

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { LocalBackend } from '../../backend/local-backend.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { resolveRegisteredActionProduct } from './action-product.ts';
 
 const REPAIR = { 'image.annotate': { ratios: ['1:1'], defaultRatio: '1:1' } };
@@ -23,7 +23,7 @@ function product(id: string, capabilities?: object) {
 }
 
 const backend = (status = 'valid') =>
-  ({
+  testBackend({
     modelCatalog: async () => ({
       productRegistry: {
         status,
@@ -32,7 +32,7 @@ const backend = (status = 'valid') =>
         products: [product('plain'), product('repairer', REPAIR)],
       },
     }),
-  }) as unknown as LocalBackend;
+  });
 
 const route = (productId: string) => ({
   source: 'local' as const,

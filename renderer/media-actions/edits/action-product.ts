@@ -33,13 +33,13 @@ const hasToBeDeclared = (actionId: string): boolean => mediaActionSpec(actionId)
 
 /** Nothing when no registered product is concerned, or none can do it. */
 export async function resolveRegisteredActionProduct(
-  backend: Pick<LocalBackend, 'modelCatalog'> | undefined,
+  backend: Pick<LocalBackend, 'offers' | 'modelCatalog'>,
   kind: string,
   actionId: string,
   route: MediaRoute | undefined,
   data: NodeData,
 ): Promise<ActionProduct | undefined> {
-  if (!backend?.modelCatalog || !isResolved(kind, actionId, data)) return undefined;
+  if (!backend.offers('modelCatalog') || !isResolved(kind, actionId, data)) return undefined;
   const { productRegistry: registry } = await backend.modelCatalog();
   if (registry?.status !== 'valid') return undefined;
   const entries = (kind === 'video' ? data.videoActionProducts : data.imageActionProducts) ?? {};

@@ -1,7 +1,9 @@
 // A model product and pictures that are connected to its node, for tests.
+
 import type { ProductMode } from '../../../config/contracts/models/model-product.ts';
 import type { ModeInputSlot } from '../../../config/contracts/models/registry/capability-profiles.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
 
 export const picture = (id: string, role?: ConnectedMediaReference['role']): ConnectedMediaReference => ({
@@ -38,5 +40,5 @@ export function backendOfProduct(id: string, nodeKind: string, modes: readonly P
     executionProfile: { templateBindings: {} },
   };
   const productRegistry = { status: 'valid', configurationDigest: 'd', products: [product], loras: [] };
-  return { modelCatalog: async () => ({ productRegistry }) } as unknown as LocalBackend;
+  return testBackend({ modelCatalog: async () => ({ productRegistry }) });
 }

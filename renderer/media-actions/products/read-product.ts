@@ -9,7 +9,7 @@ export async function readNodeModelProduct(
   productId: string,
   { forPreparation = false } = {},
 ): Promise<NodeModelProduct> {
-  const catalog = await backend.modelCatalog?.(undefined, { productId });
+  const catalog = await backend.modelCatalog(undefined, { productId });
   const registry = catalog?.productRegistry;
   if (registry && registry.status !== 'valid') {
     throw failure('MODEL_PRODUCT_CONFIGURATION_FILE_INVALID');

@@ -20,7 +20,7 @@ export async function resolveRepairedNodeTarget<Request extends RoutedRequest>(
 ): Promise<Request> {
   const { kind, operation, route, node } = request;
   if (route?.source !== 'local' || route.providerId !== 'comfyui') return request;
-  const snapshot = await backend.modelProductConfiguration?.();
+  const snapshot = await backend.modelProductConfiguration();
   const aliases = snapshot?.status === 'valid' ? snapshot.configuration.aliases : [];
   const alias = aliases.find(({ id }) => id === route.modelId);
   const productId = route.productId ?? (alias?.primaryArtifactId ? alias.productId : undefined);

@@ -207,8 +207,8 @@ async function findExport(
   wanted: { operationId: string; sha256?: string; assetId?: string },
 ): Promise<Found | undefined> {
   const [snapshot, models] = await Promise.all([
-    backend.projectOpen?.({ projectId }),
-    backend.projectReadModels?.({ projectId }),
+    backend.projectOpen({ projectId }),
+    backend.projectReadModels({ projectId }),
   ]);
   if (!snapshot?.document) return undefined;
   const isWanted = ([, asset]: [string, JsonObject]) =>
@@ -230,5 +230,5 @@ async function assetOf(
   projectId: string,
   assetId: string,
 ): Promise<Partial<ProjectAsset> | undefined> {
-  return (await backend.projectReadModels?.({ projectId }))?.assets[assetId];
+  return (await backend.projectReadModels({ projectId }))?.assets[assetId];
 }

@@ -33,25 +33,22 @@ export async function pngOf(sheet: HTMLCanvasElement, name: string): Promise<Fil
   return new File([picture], name, { type: 'image/png' });
 }
 
-export function canImportPictures(backend: LocalBackend | undefined): backend is LocalBackend {
-  return Boolean(
-    backend?.projectDiagnostics && (backend.projectImportAssetsBytes || backend.projectImportWebFiles),
-  );
-}
+export const canImportPictures = ({ offers }: LocalBackend): boolean =>
+  offers('projectDiagnostics') && (offers('projectImportAssetsBytes') || offers('projectImportWebFiles'));
 
 /** Answers where the picture stands now, and the revision with it. `backend` is bound to the canvas of the model. */
 export async function importModelPicture(
   backend: LocalBackend,
   { projectId, file, ...item }: ModelPicture,
 ): Promise<{ assetId: string; nodeId: string; revision: number }> {
-  const { projectImportAssetsBytes, projectImportWebFiles } = backend;
+  const takesBytes = backend.offers('projectImportAssetsBytes');
   const known = { ...item, kind: 'image' as const, forceCopy: true };
-  const dataBase64 = projectImportAssetsBytes && (await toBase64(file));
+  const dataBase64 = takesBytes && (await toBase64(file));
   const answer = await onNewestRevision(backend, projectId, async (expectedRevision) => {
     const basis = { projectId, expectedRevision };
-    return (await (projectImportAssetsBytes
-      ? projectImportAssetsBytes({ ...basis, items: [{ ...known, name: file.name, dataBase64 }] })
-      : projectImportWebFiles!({ ...basis, items: [{ ...known, file }] }))) as Answer;
+    return (await (takesBytes
+      ? backend.projectImportAssetsBytes({ ...basis, items: [{ ...known, name: file.name, dataBase64 }] })
+      : backend.projectImportWebFiles({ ...basis, items: [{ ...known, file }] }))) as Answer;
   });
   if (!answer?.ok || answer.projectId !== projectId) throw failure('model_picture_not_saved');
   const [placed] = answer.placements ?? answer.committed ?? [];

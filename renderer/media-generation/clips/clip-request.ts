@@ -21,7 +21,7 @@ import type { Clip } from './clip-order.ts';
 import { type ClipTailFrame, tailReference } from './clip-tail.ts';
 import { resolveGenerationModelConfiguration } from './generation-model-configuration.ts';
 
-type Backend = LocalBackend | undefined;
+type Backend = LocalBackend;
 
 export const clipRoute = (document: CanvasDocument, clip: Clip): MediaRoute | undefined =>
   resolveNodeMediaRoute(clip, objectOf(document.settings), 'video');
@@ -37,9 +37,9 @@ export async function clipForRun(
   const fresh = withData(clip, { generationFailure: undefined });
   const route = clipRoute(document, clip);
   const isWired = clipConfigurationNodes(document, clip).some(({ type }) => type === 'model');
-  const snapshot = await backend?.modelProductConfiguration?.();
+  const snapshot = await backend.modelProductConfiguration();
   const isOwnWorkflow = route && !route.productId && !isWired;
-  if (!backend || isOwnWorkflow || snapshot?.status !== 'valid') return fresh;
+  if (isOwnWorkflow || snapshot?.status !== 'valid') return fresh;
 
   const given = route ? withData(fresh, { mediaRoute: route }) : fresh;
   const frame = tail && tailReference(tail);

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import type { LocalBackend } from '../../backend/local-backend.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import type { Clip } from './clip-order.ts';
 import { createExecutionManager } from './execution-manager.ts';
 
@@ -24,7 +24,8 @@ test('a clip whose run ComfyUI has forgotten can be made anew once its user has 
     return { ok: true, revision: 1 };
   };
   const written = settle('running');
-  const backend = {
+  const backend = testBackend({
+    modelProductConfiguration: async () => ({}),
     comfyRunStatus: async ({ runId }: { runId: string }) => ({ runId, status: 'unknown', outputs: [] }),
     comfyRunWait: async () => Promise.reject(new Error('comfy_run_not_found')),
     projectReadModels: async () => ({ revision: 1, generation }),
@@ -33,7 +34,7 @@ test('a clip whose run ComfyUI has forgotten can be made anew once its user has 
     projectGenerationTransition: written,
     projectGenerationFail: settle('failed'),
     projectGenerationFinalize: settle('completed'),
-  } as unknown as LocalBackend;
+  });
   const ordered: string[] = [];
   const manager = createExecutionManager({
     backendOf: () => backend,

@@ -24,7 +24,7 @@ export interface ExecutionManagerOptions {
   readonly lifecycleAuthority?: LifecycleAuthority;
   readonly runIdFactory?: () => string;
   readonly announce?: (notice: { kind: 'media'; projectId: string; taskId: string }) => unknown;
-  backendOf(scope?: CanvasScope): LocalBackend | undefined;
+  backendOf(scope?: CanvasScope): LocalBackend;
   /** Makes the film of a clip and brings it into the clip. */
   generate(scope: CanvasScope, clip: Clip, document: CanvasDocument, run: ClipOfRun): Promise<unknown>;
 }
@@ -34,19 +34,10 @@ const FRUITLESS: readonly string[] = ['unknown', 'failed', 'cancelling', 'cancel
 
 const newRunId = () => `${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
 
-const unavailable = async () => ({ ok: false, error: 'lifecycle_authority_unavailable' }) as never;
-const STANDING_BY: LifecycleAuthority = {
-  projectGenerationCreate: unavailable,
-  projectGenerationTransition: unavailable,
-  projectAssetCreate: unavailable,
-  projectAssetTransition: unavailable,
-};
-
 export function createExecutionManager(options: ExecutionManagerOptions) {
   const { lifecycleAuthority, runIdFactory = newRunId } = options;
-  const authority = lifecycleAuthority ?? options.backendOf();
   const lifecycle = createLifecycleClient({
-    authority: authority?.projectGenerationStart ? authority : STANDING_BY,
+    authority: lifecycleAuthority ?? options.backendOf(),
     ...(options.announce && { announce: options.announce }),
   });
   /** A second click joins the first. */
@@ -54,7 +45,7 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
 
   async function readRun({ projectId }: CanvasScope, runId: string): Promise<ComfyRunReceipt | undefined> {
     try {
-      return await options.backendOf({ projectId })?.comfyRunStatus?.({ projectId: projectId!, runId });
+      return await options.backendOf({ projectId }).comfyRunStatus({ projectId: projectId!, runId });
     } catch (error) {
       if (failureOf(error).code === 'comfy_run_not_found') return undefined;
       throw error;

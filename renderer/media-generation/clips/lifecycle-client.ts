@@ -6,19 +6,17 @@ import { onNewestRevision } from '../../backend/on-newest-revision.ts';
 
 type Write = (request: never) => Promise<{ ok: boolean; revision?: number; error?: string }>;
 
-export type LifecycleAuthority = Partial<
-  Pick<
-    LocalBackend,
-    | 'projectGenerationCreate'
-    | 'projectGenerationTransition'
-    | 'projectGenerationStart'
-    | 'projectGenerationFail'
-    | 'projectGenerationFinalize'
-    | 'projectAssetCreate'
-    | 'projectAssetTransition'
-    | 'projectReadModels'
-    | 'projectDiagnostics'
-  >
+export type LifecycleAuthority = Pick<
+  LocalBackend,
+  | 'projectGenerationCreate'
+  | 'projectGenerationTransition'
+  | 'projectGenerationStart'
+  | 'projectGenerationFail'
+  | 'projectGenerationFinalize'
+  | 'projectAssetCreate'
+  | 'projectAssetTransition'
+  | 'projectReadModels'
+  | 'projectDiagnostics'
 >;
 
 export interface PendingClipRun {
@@ -38,14 +36,8 @@ export interface LifecycleOptions {
 const UNSETTLED: readonly unknown[] = ['running', 'status_unknown', 'recoverable_error'];
 
 export function createLifecycleClient({ authority, announce }: LifecycleOptions) {
-  async function call(
-    projectId: string,
-    method: keyof LifecycleAuthority,
-    fields: JsonObject,
-    missing = 'lifecycle_authority_unavailable',
-  ) {
-    const write = authority[method] as Write | undefined;
-    if (!write) throw new Error(missing);
+  async function call(projectId: string, method: keyof LifecycleAuthority, fields: JsonObject) {
+    const write = authority[method] as Write;
     const answer = await onNewestRevision(authority, projectId, (expectedRevision) =>
       write({ projectId, ...fields, expectedRevision } as never),
     );
@@ -64,7 +56,7 @@ export function createLifecycleClient({ authority, announce }: LifecycleOptions)
       clipNodeId: string,
       canvasId: string | undefined,
     ): Promise<PendingClipRun | undefined> {
-      const tasks = objectOf((await authority.projectReadModels?.({ projectId }))?.generation);
+      const tasks = objectOf((await authority.projectReadModels({ projectId }))?.generation);
       const found = Object.entries(tasks).find(([id, given]) => {
         const task = objectOf(given);
         return (
@@ -91,15 +83,10 @@ export function createLifecycleClient({ authority, announce }: LifecycleOptions)
       call(projectId, 'projectGenerationCreate', { taskId, state }),
 
     generationStart: (projectId: string, taskId: string, assetId: string, sourceNodeId: string) =>
-      call(
-        projectId,
-        'projectGenerationStart',
-        { taskId, assetId, sourceNodeId, kind: 'video' },
-        'lifecycle_start_unavailable',
-      ),
+      call(projectId, 'projectGenerationStart', { taskId, assetId, sourceNodeId, kind: 'video' }),
 
     fail: (projectId: string, taskId: string, assetId: string, error: string) =>
-      call(projectId, 'projectGenerationFail', { taskId, assetId, error }, 'lifecycle_fail_unavailable'),
+      call(projectId, 'projectGenerationFail', { taskId, assetId, error }),
 
     async generationTransition(projectId: string, taskId: string, status: string, state: JsonObject = {}) {
       const answer = await call(projectId, 'projectGenerationTransition', { taskId, status, state });
@@ -121,8 +108,7 @@ export function createLifecycleClient({ authority, announce }: LifecycleOptions)
       metadata: JsonObject,
     ) {
       const fields = { taskId, assetId, state, metadata };
-      const missing = 'lifecycle_finalize_unavailable';
-      const answer = await call(projectId, 'projectGenerationFinalize', fields, missing);
+      const answer = await call(projectId, 'projectGenerationFinalize', fields);
       told(projectId, taskId);
       return answer;
     },

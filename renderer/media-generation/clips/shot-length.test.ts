@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { wishedLength } from '../../model-routes/capabilities/wished-length.ts';
 import type { Clip } from './clip-order.ts';
 import { nearestLength, shotLength } from './shot-length.ts';
@@ -24,6 +25,6 @@ test('what a model can’t make becomes the nearest that it can', async () => {
   ];
   for (const [wished, range, made] of cases) assert.equal(nearestLength(wished, range), made);
   const route = { source: 'cloud', providerId: 'runway', modelId: 'gen4_turbo' } as const;
-  const found = await shotLength(undefined, clip({ startTime: 0, endTime: 60 }), route);
+  const found = await shotLength(testBackend({}), clip({ startTime: 0, endTime: 60 }), route);
   assert.ok(found && found.wished === 60 && found.seconds <= 10);
 });

@@ -21,7 +21,7 @@ type Range = Pick<ModelControl, 'minimum' | 'maximum' | 'step'>;
 
 /** Nothing for a shot without a length. */
 export async function shotLength(
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
   clip: Clip,
   route: MediaRoute | undefined,
 ): Promise<ShotLength | undefined> {
@@ -42,14 +42,13 @@ export function nearestLength(
 }
 
 async function lengthsOf(
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
   clip: Clip,
   route: MediaRoute | undefined,
 ): Promise<Range | undefined> {
   if (!route) return undefined;
   const { productId, providerId, modelId: id } = route;
-  if (!productId || !backend)
-    return providerMediaCapabilities('video', { id, providerId })?.duration || undefined;
+  if (!productId) return providerMediaCapabilities('video', { id, providerId })?.duration || undefined;
   // One that can't be read is refused when it is to work, with the reason.
   const product = await readNodeModelProduct(backend, productId).catch(() => undefined);
   if (!product) return undefined;

@@ -45,7 +45,7 @@ export async function compileConnectedMediaExecution(
   const request: Compiled = { projectId, node, kind, operation, route };
   const backend = getLocalBackend({ projectId, canvasId: given.canonicalCanvasId });
   // A tool of this machine takes its own settings, and nothing that is connected.
-  if (!backend || isNativeEdit(request)) return { node, ...(route && { route }) };
+  if (isNativeEdit(request)) return { node, ...(route && { route }) };
   const state: Pick<GenerationRouteState, 'phase'> = { phase: 'preparation' };
   try {
     const { document, views } =
@@ -105,7 +105,7 @@ export async function compileConnectedMediaExecution(
         node: withData(node, { mediaRoute, mediaProductSelection }),
       };
     }
-    return asked.route && !asked.route.productId ? resolveRepairedNodeTarget(backend!, asked) : asked;
+    return asked.route && !asked.route.productId ? resolveRepairedNodeTarget(backend, asked) : asked;
   }
 }
 

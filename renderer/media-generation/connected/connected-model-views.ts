@@ -56,7 +56,7 @@ async function photographAll(
   projectId: string,
   { projectOpen, photograph }: ModelViewServices,
 ): Promise<ConnectedModelViews> {
-  if (!projectId || !projectOpen) throw failure('model_view_project_missing');
+  if (!projectId) throw failure('model_view_project_missing');
   const views = new Map<string, string>();
   let document = given;
   for (const modelId of modelIds) {
@@ -115,7 +115,7 @@ function viewSettings(modelAssetId: string, isFourView: boolean): StoryboardSett
 }
 
 const servicesOf = (document: CanvasDocument, projectId: string): ModelViewServices => ({
-  projectOpen: getLocalBackend({ projectId, canvasId: document.canonicalCanvasId })?.projectOpen,
+  projectOpen: getLocalBackend({ projectId, canvasId: document.canonicalCanvasId }).projectOpen,
   photograph: async (options) =>
     (await import('../../media-actions/storyboard/export-model-storyboard.ts')).exportModelStoryboard(
       options,

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import type { DerivedLastFrameRequest } from '../../../config/contracts/media/media-inspection.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { withLastFrames } from './last-frames.ts';
 
 const film = (id: string, data: object) => ({ id, type: 'video', data });
@@ -23,10 +24,10 @@ test('only films that hand their last frame to a frame of the next one are asked
   const document = (...edges: object[]) => ({ nodes, edges }) as unknown as CanvasDocument;
   const stored = document();
   const asked: DerivedLastFrameRequest[] = [];
-  const backend = {
+  const backend = testBackend({
     mediaDeriveLastFrame: async (request: DerivedLastFrameRequest) => void asked.push(request),
     projectOpen: async () => ({ document: stored }),
-  } as never;
+  });
   const others = document(
     link('a', 'out_video_stream', 'in_first_frame'),
     link('b', 'out_last_frame', 'in_source_frame'),

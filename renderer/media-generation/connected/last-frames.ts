@@ -4,7 +4,7 @@ import type { CanvasDocument } from '../../../config/contracts/canvas-document.t
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { nodeMediaReference } from '../../media/connected-media-inputs.ts';
 
-type FrameBackend = Pick<Partial<LocalBackend>, 'mediaDeriveLastFrame' | 'projectOpen'>;
+type FrameBackend = Pick<LocalBackend, 'offers' | 'mediaDeriveLastFrame' | 'projectOpen'>;
 
 const FRAME_INPUTS: readonly unknown[] = [
   'in_first_frame',
@@ -18,7 +18,7 @@ export async function withLastFrames(
   document: CanvasDocument,
   targetNodeId: string,
   projectId: string,
-  { mediaDeriveLastFrame: derive, projectOpen }: FrameBackend,
+  backend: FrameBackend,
 ): Promise<CanvasDocument> {
   const films = document.edges
     .filter((edge) => edge.targetNodeId === targetNodeId && edge.sourcePortId === 'out_last_frame')
@@ -26,9 +26,9 @@ export async function withLastFrames(
     .map(({ sourceNodeId }) => document.nodes.find(({ id }) => id === sourceNodeId))
     .map((node) => node && nodeMediaReference(node))
     .filter((film) => film?.kind === 'video');
-  if (films.length === 0 || !derive || !projectOpen) return document;
+  if (films.length === 0 || !backend.offers('mediaDeriveLastFrame', 'projectOpen')) return document;
   for (const { nodeId: sourceNodeId, assetId } of films as { nodeId: string; assetId: string }[]) {
-    await derive({ projectId, assetId, sourceNodeId, targetNodeId });
+    await backend.mediaDeriveLastFrame({ projectId, assetId, sourceNodeId, targetNodeId });
   }
-  return (await projectOpen({ projectId })).document;
+  return (await backend.projectOpen({ projectId })).document;
 }

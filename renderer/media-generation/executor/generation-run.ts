@@ -88,7 +88,7 @@ export function markSubmitted(
 
 /** A service that isn't part of this installation has taken nothing. */
 export const isMissingService = (error: unknown): boolean =>
-  /_(?:SERVICE|AUTHORITY)_UNAVAILABLE$/.test(failureOf(error).code);
+  /^operation_unavailable$|_(?:SERVICE|AUTHORITY)_UNAVAILABLE$/.test(failureOf(error).code);
 
 /** The backend has proved that it took nothing: there is nothing to look for. */
 export function markNotSubmitted(state: GenerationRouteState): void {

@@ -52,7 +52,7 @@ export async function prepareEdit(run: NativeActionRun): Promise<PreparedEdit> {
     const canEdit = routeCanEdit(route);
     const { editorSettings: settings = {} } = dataOf(node);
     const execution = resolveStoredMediaActionExecution(actionId, settings, canEdit, route !== undefined);
-    if (execution.native && (backend.mediaTransform ?? backend.mediaTransformStart)) {
+    if (execution.native && (backend.offers('mediaTransform') || backend.offers('mediaTransformStart'))) {
       return { result: await runNativeAction({ ...run, request }, actionId, execution.settings) };
     }
     if (execution.native && (!route || canEdit === false)) {
@@ -126,7 +126,7 @@ async function withStoryboard(
   if (requireStoryboardImageSource(settings, assetId).assetId !== assetId) {
     throw failure('IMAGE_STORYBOARD_SOURCE_MISMATCH');
   }
-  const models = await backend.projectReadModels?.({ projectId });
+  const models = await backend.projectReadModels({ projectId });
   const asset = models && Object.hasOwn(models.assets, assetId) ? models.assets[assetId] : undefined;
   if (!asset || asset.tombstoned || asset.hidden || asset.kind !== 'image') {
     throw failure('IMAGE_STORYBOARD_SOURCE_UNAVAILABLE');

@@ -27,7 +27,7 @@ import {
 import { prepareEdit } from './prepare-edit.ts';
 
 export interface PreparationCollaborators {
-  backendOf(scope: CanvasScope): LocalBackend | undefined;
+  backendOf(scope: CanvasScope): LocalBackend;
   /** Brings back what an earlier attempt has left; nothing when there is nothing. */
   recoverEarlier(run: Omit<GenerationRun, 'route'>): Promise<MediaGenerationResult | undefined>;
   /** Has ready what a voice is imitated from. */
@@ -66,13 +66,13 @@ export async function runPreparedGeneration(
 
 async function runRoads(
   given: PreparedGenerationRequest,
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
   state: GenerationRouteState,
   collaborators: PreparationCollaborators,
 ): Promise<MediaGenerationResult> {
   const { node, kind, operation, recoveryOnly, workflowVoicePreview } = given;
   if (workflowVoicePreview) requireVoicePreview(given);
-  if (!backend) throw failure('MEDIA_BACKEND_UNAVAILABLE');
+  if (!backend.offers('projectOpen')) throw failure('MEDIA_BACKEND_UNAVAILABLE');
   const shared = { backend, state, ...scopeOf(given) };
   const recovered = await collaborators.recoverEarlier({ ...shared, request: given });
   if (recovered) return recovered;

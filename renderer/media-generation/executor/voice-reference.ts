@@ -58,6 +58,6 @@ async function voiceWorkflowOf(
 ): Promise<VoiceWorkflow | undefined> {
   if (!modelId.startsWith('workflow:')) return undefined;
   const workflowId = modelId.slice('workflow:'.length);
-  const { source_sha256: digest } = objectOf(await backend.workflowDetail?.({ id: workflowId }));
+  const { source_sha256: digest } = objectOf(await backend.workflowDetail({ id: workflowId }));
   return { workflowId, sourceSha256: textOf(digest) };
 }

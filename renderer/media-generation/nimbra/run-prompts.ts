@@ -73,14 +73,14 @@ async function withPromptsWritten(
 
 async function readRun({ backend }: GenerationRun, asked: ComfyRunRequest): Promise<ReadRun> {
   if (asked.productSelection) {
-    const compiled = objectOf(await backend.modelProductCompile?.({ ...asked.productSelection }));
+    const compiled = objectOf(await backend.modelProductCompile({ ...asked.productSelection }));
     return {
       graph: objectOf(compiled.workflowGraph),
       sourceBindings: listOf(compiled.sourceBindings) as ComfySourceBinding[],
       takesContext: listOf(compiled.contextTextBindings).length > 0,
     };
   }
-  const detail = await backend.workflowDetail?.({ id: asked.workflowId!, includeGraph: true });
+  const detail = await backend.workflowDetail({ id: asked.workflowId!, includeGraph: true });
   const { sourceBindings = [] } = asked;
   return { graph: objectOf(objectOf(detail).graph), sourceBindings, takesContext: false };
 }
@@ -96,7 +96,7 @@ async function contextOf(
   bindings: readonly ComfySourceBinding[],
 ): Promise<string> {
   const { projectId, canvasId, node } = request;
-  const opened = await backend.projectOpen?.({ projectId, ...(canvasId && { canvasId }) });
+  const opened = await backend.projectOpen({ projectId, ...(canvasId && { canvasId }) });
   const stored = opened?.document.nodes.find(({ id }) => id === node.id);
   if (!opened || !stored) return '';
   const isBound = (id: string) => bindings.some(({ sourceNodeId }) => sourceNodeId === id);

@@ -10,7 +10,7 @@ import {
   publishMediaOperation,
 } from './media-operations.ts';
 
-type BackendOf = (scope: CanvasScope) => LocalBackend | undefined;
+type BackendOf = (scope: CanvasScope) => LocalBackend;
 
 export const comfyOperationId = (runId: string): string => `comfy:${runId}`;
 
@@ -41,7 +41,7 @@ export async function cancelComfyRun(
 ): Promise<'cancelled' | 'cancelling'> {
   const { projectId = 'default', canvasId } = scope;
   const backend = backendOf({ projectId, canvasId });
-  const answer = await backend?.comfyRunCancel?.({ projectId, runId, allowGlobalInterrupt: true });
+  const answer = await backend.comfyRunCancel({ projectId, runId, allowGlobalInterrupt: true });
   const isOwn = answer?.ok && answer.runId === runId;
   if (isOwn && (answer.status === 'cancelled' || answer.status === 'cancelling')) return answer.status;
   throw failure(answer?.error ? failureOf(answer.error).code : 'VIDEO_CANCEL_NOT_CONFIRMED');
@@ -52,8 +52,8 @@ async function cancelNativeOperation(
   backendOf: BackendOf,
 ): Promise<boolean> {
   const backend = backendOf({ projectId, canvasId });
-  const answer = await backend?.mediaTransformCancel?.({ projectId, operationId });
-  if (!answer) return false;
+  if (!backend.offers('mediaTransformCancel')) return false;
+  const answer = await backend.mediaTransformCancel({ projectId, operationId });
   const update = {
     ...nativeOperationUpdate(answer.operation),
     operationId,

@@ -5,7 +5,7 @@ import { type ForegroundPoll, pollInForeground } from '../../backend/foreground-
 import { getLocalBackend, type LocalBackend } from '../../backend/local-backend.ts';
 
 export interface InferenceTasksCollaborators {
-  backend(): Pick<LocalBackend, 'localInferenceActivity'> | undefined;
+  backend(): Pick<LocalBackend, 'localInferenceActivity'>;
   startPoll(poll: () => Promise<boolean>): ForegroundPoll;
 }
 
@@ -36,7 +36,7 @@ export function createInferenceTasks({ backend, startPoll }: InferenceTasksColla
 
   function follow(projectId: string): FollowedProject {
     const poll = startPoll(async () => {
-      const activity = await backend()?.localInferenceActivity?.({ projectId });
+      const activity = await backend().localInferenceActivity({ projectId });
       return activity !== undefined && publishLocalInferenceTasks(activity.tasks);
     });
     return { followers: 0, poll };

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { LocalInferenceTask } from '../../../config/contracts/models/inference-activity.ts';
-import type { LocalBackend } from '../../backend/local-backend.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { cancelComfyRun, cancelMediaOperation } from './cancel-operation.ts';
 import { createInferenceTasks } from './inference-tasks.ts';
 import {
@@ -117,12 +117,12 @@ test('the tasks are asked for while somebody follows one, and only its changes a
 test('a cancel counts only when the run itself confirms it', async () => {
   const asked: unknown[] = [];
   const backendOf = (answer: object) => () =>
-    ({
+    testBackend({
       async comfyRunCancel(request: unknown) {
         asked.push(request);
         return answer;
       },
-    }) as unknown as LocalBackend;
+    });
   const cancel = (answer: object) => cancelComfyRun({ projectId: 'p' }, '1', backendOf(answer));
   assert.equal(await cancel({ ok: true, runId: '1', status: 'cancelling' }), 'cancelling');
   assert.deepEqual(asked, [{ projectId: 'p', runId: '1', allowGlobalInterrupt: true }]);
@@ -141,9 +141,9 @@ test('a cancel counts only when the run itself confirms it', async () => {
   publishMediaOperation('n', 'p', { ...run, operationId: 'crop', actionId: 'image.crop' });
   const operation = { operationId: 'crop', status: 'committing', progress: 90, stage: 'committing' };
   const native = () =>
-    ({
+    testBackend({
       mediaTransformCancel: async () => ({ ok: false, cancelled: false, operation }),
-    }) as unknown as LocalBackend;
+    });
   assert.equal(await cancelMediaOperation('n', scope, undefined, native), false);
   const { actionId, cancelable } = findActiveMediaOperation('n', scope)!;
   assert.deepEqual([actionId, cancelable], ['image.crop', false]);

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import type { LocalBackend } from '../../backend/local-backend.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { awaitComfyRun } from '../routes/comfy-run.ts';
 import { settleAwaitedRuns } from './awaited-runs.ts';
 
@@ -10,7 +10,7 @@ test('a run that ComfyUI has forgotten keeps no node busy, neither now nor whene
   const known = run('known', { promptId: 'a', status: 'running' });
   const forgotten = run('forgotten', { promptId: 'b', status: 'unknown' });
   const waits: string[] = [];
-  const backend = {
+  const backend = testBackend({
     comfyRunList: async () => ({ runs: [known, forgotten] }),
     comfyRunRecover: async () => ({}),
     projectOpen: async () => ({ revision: 1, document: { nodes: ['known', 'forgotten'].map(nodeOf) } }),
@@ -20,7 +20,7 @@ test('a run that ComfyUI has forgotten keeps no node busy, neither now nor whene
       return runId === 'known' ? { ...known, status: 'succeeded' } : { ...forgotten, timedOut: true };
     },
     comfyOutputPromote: async () => ({ ok: true, outputs: [], run: { outputs: [] } }),
-  } as unknown as LocalBackend;
+  });
 
   const followed = awaitComfyRun({ backend, projectId: 'p', runId: 'forgotten' });
   await assert.rejects(followed, { code: 'COMFY_RUN_OUTCOME_UNKNOWN' });
@@ -38,7 +38,7 @@ test('what a group makes is waited for like what one node makes; an agent takes 
   const ofCanvas = { ...groupRun, runId: 'canvas', sourceNodeId: 'one', agentRequestId: 'ui-1' };
   const ofAgent = { ...groupRun, runId: 'agent', sourceNodeId: 'two', agentRequestId: 'request-1' };
   const promoted: string[] = [];
-  const backend = {
+  const backend = testBackend({
     comfyRunList: async () => ({ runs: [ofCanvas, ofAgent] }),
     projectOpen: async () => ({ revision: 1, document: { nodes: ['one', 'two'].map(nodeOf) } }),
     comfyRunWait: async ({ runId }: { runId: string }) => ({ ...ofCanvas, runId }),
@@ -46,7 +46,7 @@ test('what a group makes is waited for like what one node makes; an agent takes 
       promoted.push(runId);
       return { ok: true, outputs: [], run: { outputs: [] } };
     },
-  } as unknown as LocalBackend;
+  });
   await settleAwaitedRuns({ projectId: 'p', canvasId: 'c' }, { backend });
   assert.deepEqual(promoted, ['canvas']);
 });
@@ -64,14 +64,14 @@ for (const [what, silent] of SILENT) {
     const settle = (minutes: number) => {
       const updatedAt = Date.now() - minutes * 60_000;
       const run = { runId: 'r', sourceNodeId: 'n', canvasId: 'c', updatedAt, ...silent };
-      const backend = {
+      const backend = testBackend({
         comfyRunList: async () => ({ runs: [run] }),
         projectOpen: async () => ({ revision: 1, document: { nodes: [nodeOf('n')] } }),
         async comfyRunWait() {
           followed.push(`after ${minutes} minutes`);
           return { ...run, status: 'cancelled' };
         },
-      } as unknown as LocalBackend;
+      });
       return settleAwaitedRuns({ projectId: 'p', canvasId: 'c' }, { backend });
     };
     await settle(11);

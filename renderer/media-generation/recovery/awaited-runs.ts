@@ -29,8 +29,8 @@ export async function settleAwaitedRuns(
   { projectId, canvasId = projectId }: CanvasScope,
   collaborators: AwaitedRunsCollaborators,
 ): Promise<void> {
-  const { comfyRunList, comfyRunRecover, projectOpen } = collaborators.backend;
-  if (!comfyRunList || !projectOpen) return;
+  const { offers, comfyRunList, comfyRunRecover, projectOpen } = collaborators.backend;
+  if (!offers('comfyRunList', 'projectOpen')) return;
   const isHere = (run: ComfyRunReceipt) =>
     (run.canvasId ?? projectId) === canvasId &&
     awaitsItsNode(run) &&
@@ -38,7 +38,7 @@ export async function settleAwaitedRuns(
   const runs = (await comfyRunList({ projectId, awaited: true })).runs.filter(isHere);
   if (runs.length === 0) return;
   // After a restart the server watches over them only once it is told to.
-  if (runs.some((run) => !isTerminalRun(run))) await comfyRunRecover?.({ projectId }).catch(() => {});
+  if (runs.some((run) => !isTerminalRun(run))) await comfyRunRecover({ projectId }).catch(() => {});
   const { nodes } = (await projectOpen({ projectId, canvasId })).document;
   await Promise.all(
     runs.map((run) => {
@@ -88,11 +88,11 @@ export async function followNodeRun(
 
 /** Whoever opens the canvas later is told of no failure twice. */
 export async function noteToldFailure(
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
   projectId: string,
   description: Record<string, unknown> | undefined,
 ): Promise<void> {
   const { providerId, runId } = description ?? {};
   if (providerId !== 'comfyui' || typeof runId !== 'string') return;
-  await backend?.comfyRunWait?.({ projectId, runId, timeoutMs: 0, isTold: true }).catch(() => {});
+  await backend.comfyRunWait({ projectId, runId, timeoutMs: 0, isTold: true }).catch(() => {});
 }

@@ -49,7 +49,7 @@ export async function recoverEarlierAttempt(run: EarlierRun): Recovered {
 /** The answer to a submission may be lost, but its run is on record before ComfyUI hears of it. */
 async function awaitedRunOf({ backend, request }: EarlierRun): Promise<string | undefined> {
   const { projectId, node } = request;
-  const listed = await backend.comfyRunList?.({ projectId, awaited: true });
+  const listed = await backend.comfyRunList({ projectId, awaited: true });
   return listed?.runs.find(({ sourceNodeId }) => sourceNodeId === node.id)?.runId;
 }
 
@@ -105,8 +105,9 @@ async function recoverCloudOrder(run: EarlierRun): Recovered {
   const { backend, request, sourceNodeId } = run;
   const { projectId, canvasId = projectId, node } = request;
   if (request.operation === 'generate' && sourceNodeId === undefined) return undefined;
-  const orders = await backend.cloudOrders?.({ projectId });
-  const order = orders?.find((each) => each.nodeId === node.id && each.canvasId === canvasId);
+  if (!backend.offers('cloudOrders')) return undefined;
+  const orders = await backend.cloudOrders({ projectId });
+  const order = orders.find((each) => each.nodeId === node.id && each.canvasId === canvasId);
   return order && untilOver(run, () => takeUpCloudOrder(run, order));
 }
 
@@ -132,7 +133,7 @@ async function recoverComfyRun(earlier: EarlierRun, runId: string): Recovered {
   const { backend, request, state } = earlier;
   const { projectId, node, kind, recoveryOnly, onOperation } = request;
   const followed: FollowedRun = { backend, projectId, runId };
-  const run = await backend.comfyRunWait?.({ projectId, runId, timeoutMs: LOOK_MS }).catch((error) => {
+  const run = await backend.comfyRunWait({ projectId, runId, timeoutMs: LOOK_MS }).catch((error) => {
     if (failureOf(error).code !== 'comfy_run_not_found') throw error;
   });
   if (!run) return undefined;

@@ -1,4 +1,5 @@
 // Over the real project store: what a generation kept without a name for its type.
+
 import assert from 'node:assert/strict';
 import { copyFileSync, mkdirSync } from 'node:fs';
 import { extname, join } from 'node:path';
@@ -10,7 +11,7 @@ import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { createTestMedia } from '../../../local-backend/media/test-media.ts';
 import { canvas, textNode } from '../../../local-backend/repositories/database/test-project.ts';
 import { openTestManager } from '../../../local-backend/repositories/manager/test-film.ts';
-import type { LocalBackend } from '../../backend/local-backend.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { importRetainedOutput } from './retained-output.ts';
 
 test('what was kept comes back as what it is, beside a card that shows something and into an empty one', async (t) => {
@@ -40,11 +41,11 @@ test('what was kept comes back as what it is, beside a card that shows something
   ]);
   await manager.createProject('film', canvas(...cards.map(({ node }) => node)));
   mkdirSync(folder, { recursive: true });
-  const backend = {
+  const backend = testBackend({
     projectOpen: ({ projectId }: { projectId: string }) => manager.openProject(projectId),
     projectImportAsset: ({ projectId, ...payload }: { projectId: string }) =>
       manager.importAsset(projectId, payload as never),
-  } as unknown as LocalBackend;
+  });
 
   for (const { kind, file, node } of cards) {
     copyFileSync(file, keptOf(node.id));

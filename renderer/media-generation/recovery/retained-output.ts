@@ -35,7 +35,6 @@ export async function importRetainedOutput(
   canvasId?: string,
 ): Promise<RetainedResult> {
   const { projectOpen, projectImportAsset } = backend;
-  if (!projectOpen || !projectImportAsset) throw failure('MEDIA_RECOVERY_AUTHORITY_UNAVAILABLE');
   let status: RetainedResult['status'] = 'succeeded';
   const open = () => projectOpen({ projectId, canvasId });
   const answer = await onNewest(open, async ({ document, revision }) => {

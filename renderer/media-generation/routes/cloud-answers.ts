@@ -18,7 +18,7 @@ export interface InlineMedia {
   mimeType: string;
 }
 
-export type QueryMediaGeneration = NonNullable<LocalBackend['queryMediaGeneration']>;
+export type QueryMediaGeneration = LocalBackend['queryMediaGeneration'];
 
 const ENDED = ['failed', 'failure', 'error', 'cancelled', 'canceled', 'expired', '7', '8'];
 const ENDED_MESSAGE = new RegExp(`(?:^|: )MEDIA_PROVIDER_TASK_(${ENDED.join('|')})$`, 'i');

@@ -58,8 +58,8 @@ export const cloudProviderRoad: GenerationRoad = async (run) => {
   const { backend, request, route, state } = run;
   if (route.source !== 'cloud') return undefined;
   const { kind, requestSource } = request;
-  const { submitMediaGeneration } = backend;
-  if (!submitMediaGeneration) throw failure('MEDIA_PROVIDER_AUTHORITY_UNAVAILABLE');
+  const { offers, submitMediaGeneration } = backend;
+  if (!offers('submitMediaGeneration')) throw failure('MEDIA_PROVIDER_AUTHORITY_UNAVAILABLE');
   if (!MEDIA_KINDS.includes(kind)) throw failure('GENERATED_MEDIA_TARGET_INVALID');
   await requireWriter(run);
   const { providerId, modelId, deploymentId, workflowId, workflowApi } = route;
@@ -92,7 +92,6 @@ export const cloudProviderRoad: GenerationRoad = async (run) => {
 export async function takeUpCloudOrder(run: OrderRun, order: CloudOrder): Promise<MediaGenerationResult> {
   const { backend, request } = run;
   const { projectId, orderId } = order;
-  if (!backend.cloudOrderAnswer) throw failure('MEDIA_PROVIDER_AUTHORITY_UNAVAILABLE');
   request.onOperation?.(pageUpdate(request.node.id, 'model-inference'));
   return settleOrder(run, order, await backend.cloudOrderAnswer({ projectId, orderId }));
 }
@@ -135,17 +134,16 @@ export async function forgetCloudOrder(
   orderId: string,
 ): Promise<void> {
   await backend
-    .cloudOrderSettle?.({ projectId, orderId })
+    .cloudOrderSettle({ projectId, orderId })
     .catch((error) => console.warn('[generation] the order stays on record', error));
 }
 
 /** What could not be written must not be paid for. A service that works refuses a result without bytes. */
 async function requireWriter({ backend, request, route }: GenerationRun): Promise<void> {
-  const { projectMaterializeGeneratedBytes: write } = backend;
   const { projectId, canvasId, kind } = request;
   const { providerId, modelId } = route;
-  if (!write) throw failure('GENERATED_MEDIA_AUTHORITY_UNAVAILABLE');
-  await write({ projectId, canvasId, kind, providerId, modelId, base64: '' }).catch((error) => {
+  const nothing = { projectId, canvasId, kind, providerId, modelId, base64: '' };
+  await backend.projectMaterializeGeneratedBytes(nothing).catch((error) => {
     if (isMissingService(error)) throw error;
   });
 }
@@ -156,8 +154,8 @@ export async function followCloudTask(
   task: KnownCloudTask,
   timeoutMs = DEFAULT_LONG_MEDIA_TIMEOUT_MS,
 ): Promise<MediaGenerationResult> {
-  const { queryMediaGeneration: query } = run.backend;
-  if (!query) throw failure('MEDIA_PROVIDER_AUTHORITY_UNAVAILABLE');
+  const { offers, queryMediaGeneration: query } = run.backend;
+  if (!offers('queryMediaGeneration')) throw failure('MEDIA_PROVIDER_AUTHORITY_UNAVAILABLE');
   const { taskId, context } = task;
   const { providerId, modelId } = context;
   Object.assign(run.state, { cloudTask: task, taskId });
@@ -199,8 +197,6 @@ async function writeCloudOutput(
   const { backend, request, sourceNodeId } = run;
   const { projectId, canvasId, node, kind, onOperation } = request;
   const { projectMaterializeGeneratedBytes, projectOpen } = backend;
-  if (!projectMaterializeGeneratedBytes || !projectOpen)
-    throw failure('GENERATED_MEDIA_AUTHORITY_UNAVAILABLE');
   onOperation?.(pageUpdate(node.id, 'committing'));
   const isFilmOfShot = node.type === 'clip' && kind === 'video' && request.operation === 'generate';
   // Under a name it is written once, however often that is tried.

@@ -55,8 +55,8 @@ export const codexImageRoad: GenerationRoad = async (run) => {
     throw failure('MEDIA_SOURCE_ASSET_REQUIRED', { text });
   }
   if (route.modelId !== NATIVE_MODEL) await requireModel(backend, route, operation);
-  const { codexImageGenerate, projectOpen } = backend;
-  if (!codexImageGenerate || !projectOpen) throw failure('CODEX_IMAGE_AUTHORITY_UNAVAILABLE');
+  const { offers, codexImageGenerate, projectOpen } = backend;
+  if (!offers('codexImageGenerate', 'projectOpen')) throw failure('CODEX_IMAGE_AUTHORITY_UNAVAILABLE');
 
   const input = imageInput(node, edited);
   const operationId = randomUUID();
@@ -127,13 +127,13 @@ export const codexImageRoad: GenerationRoad = async (run) => {
 
 /** Brings back what an earlier operation of the node has made; the tool isn't run again. */
 export async function recoverCodexImage(
-  backend: Pick<LocalBackend, 'codexImageRecover' | 'projectOpen'>,
+  backend: Pick<LocalBackend, 'offers' | 'codexImageRecover' | 'projectOpen'>,
   projectId: string,
   node: CanvasNode,
 ): Promise<MediaGenerationResult> {
   const operationId = codexOperationOf(node);
-  const { codexImageRecover, projectOpen } = backend;
-  if (!operationId || !codexImageRecover || !projectOpen) {
+  const { offers, codexImageRecover, projectOpen } = backend;
+  if (!operationId || !offers('codexImageRecover', 'projectOpen')) {
     throw withFields('CODEX_IMAGE_RECOVERY_AUTHORITY_UNAVAILABLE', { operationId });
   }
   const { revision } = await projectOpen({ projectId });
@@ -163,7 +163,7 @@ async function requireModel(
   { modelId }: MediaRoute,
   operation: string,
 ): Promise<void> {
-  const catalog = await backend.codexImageCatalog?.();
+  const catalog = await backend.codexImageCatalog();
   const model = catalog?.models.find(
     ({ id, compatibilityModelIds = [] }) => id === modelId || compatibilityModelIds.includes(modelId),
   );

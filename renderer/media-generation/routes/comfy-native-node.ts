@@ -1,6 +1,6 @@
 // Runs one ComfyUI node of the canvas with everything that is wired into it.
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { failure, thrown } from '../../../config/contracts/failure.ts';
+import { thrown } from '../../../config/contracts/failure.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { flushPersistenceScope } from '../../persistence/persistence-registry.ts';
@@ -16,7 +16,6 @@ export async function runComfyNativeNode(
   onRun: (runId: string) => void,
 ): Promise<number> {
   const { comfyRunQueue } = backend;
-  if (!comfyRunQueue) throw failure('COMFY_RUN_AUTHORITY_UNAVAILABLE');
   await flushPersistenceScope({ projectId, resource: 'canvas' }, { checkpointDrafts: true });
   const run = await comfyRunQueue({
     projectId,

@@ -54,7 +54,7 @@ export async function readRoutedWorkflow(
   const roles = references.map(({ role = 'reference' }) => role);
   const id = selectProductWorkflowId(localMediaBundle(route.modelId), route, operation, roles);
   if (!id) throw failure('MEDIA_WORKFLOW_REQUIRED');
-  const detail = objectOf(await backend.workflowDetail?.({ id, includeGraph: true }));
+  const detail = objectOf(await backend.workflowDetail({ id, includeGraph: true }));
   if (detail.format === 'ui') throw failure('workflow_executable_snapshot_required');
   if (!isObject(detail.graph)) throw failure('MEDIA_WORKFLOW_GRAPH_INVALID');
   return { id, graph: detail.graph, slots: slotsOf(id, detail.graph) };

@@ -11,7 +11,7 @@ import type {
   ComfySoundPreview,
   OutputPromotion,
 } from '../../../config/contracts/comfy/run-requests.ts';
-import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
 import { onNewest } from '../../../config/contracts/on-newest.ts';
 import { DEFAULT_LONG_MEDIA_TIMEOUT_MS } from '../../../config/contracts/operations/media-operation-timeouts.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
@@ -45,7 +45,6 @@ export async function awaitComfyRun(
   timeoutMs = DEFAULT_LONG_MEDIA_TIMEOUT_MS,
 ): Promise<ComfyRunReceipt> {
   const { comfyRunWait } = backend;
-  if (!comfyRunWait) throw failure('COMFY_RUN_AUTHORITY_UNAVAILABLE');
   const deadline = Date.now() + timeoutMs;
   for (;;) {
     const left = Math.max(0, deadline - Date.now());
@@ -67,7 +66,6 @@ export async function promoteComfyRun(
   more: Pick<OutputPromotion, 'attachClipId' | 'preserveSource'> = {},
 ): Promise<ComfyOutputsPromoted | ComfySoundPreview> {
   const { comfyOutputPromote } = backend;
-  if (!comfyOutputPromote) throw failure('COMFY_OUTPUT_AUTHORITY_UNAVAILABLE');
   const promote = () => comfyOutputPromote({ projectId, runId, position, ...more });
   // The server reads the project by itself.
   return onNewest(

@@ -1,6 +1,5 @@
 // The road over ComfyUI: the run is checked, queued once, followed to its end, and its result written onto the canvas.
 import type { ComfyRunRefusal } from '../../../config/contracts/comfy/run-requests.ts';
-import { failure } from '../../../config/contracts/failure.ts';
 import {
   type GenerationRoad,
   markNotSubmitted,
@@ -22,7 +21,6 @@ export const comfyWorkflowRoad: GenerationRoad = async (run) => {
   if (route.providerId !== 'comfyui') return undefined;
   const { projectId, canvasId, node, kind, signal, onOperation } = request;
   const { comfyRunPreflight, comfyRunQueue } = backend;
-  if (!comfyRunPreflight || !comfyRunQueue) throw failure('COMFY_RUN_AUTHORITY_UNAVAILABLE');
   onOperation?.(pageUpdate(node.id, 'preparation'));
   const given = await comfyRunRequest(run);
   const nimbra = await readNimbraRun(run, given);

@@ -18,7 +18,7 @@ export async function generationInputs(
 ): Promise<GenerationInputs> {
   if (route?.source !== 'local') return { slots: [], references };
   if (route.providerId === 'local-adapter') {
-    const inspected = await backend.modelAdapterInspect?.({ modelId: route.modelId });
+    const inspected = await backend.modelAdapterInspect({ modelId: route.modelId });
     return { slots: inspected?.compatibility?.conditioning ?? [], references };
   }
   if (route.providerId !== 'comfyui') return { slots: [], references };

@@ -1,6 +1,6 @@
 // The road over the models that run on this machine by an adapter.
 
-import { callerText, failure, failureOf } from '../../../config/contracts/failure.ts';
+import { callerText, failureOf } from '../../../config/contracts/failure.ts';
 import { isNonEmptyText, type JsonObject, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import { NATIVE_VOICE_MODELS } from '../../../config/contracts/media/audio-voice-catalog.ts';
 import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
@@ -26,7 +26,6 @@ export const localAdapterRoad: GenerationRoad = async (run) => {
   if (route.providerId !== 'local-adapter') return undefined;
   const { projectId, canvasId, node, kind, operation, progressId, audioBatch } = request;
   const { modelAdapterGenerate } = backend;
-  if (!modelAdapterGenerate) throw failure('MODEL_ADAPTER_AUTHORITY_UNAVAILABLE');
   const data = dataOf(node);
   const { voiceAdjustment } = data;
   const asked = {

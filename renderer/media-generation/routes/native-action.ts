@@ -74,20 +74,18 @@ async function transformed(
   backend: LocalBackend,
   asked: MediaTransformRequest,
 ): Promise<MediaTransformResult> {
-  const { mediaTransform, mediaTransformStart, mediaTransformStatus } = backend;
-  if (mediaTransformStart && mediaTransformStatus) {
-    const { operation } = await mediaTransformStart(asked);
-    return followOperation(run, operation, mediaTransformStatus);
+  if (backend.offers('mediaTransformStart', 'mediaTransformStatus')) {
+    const { operation } = await backend.mediaTransformStart(asked);
+    return followOperation(run, operation);
   }
-  if (!mediaTransform) throw failure('MEDIA_TRANSFORM_AUTHORITY_UNAVAILABLE');
-  return mediaTransform(asked);
+  if (!backend.offers('mediaTransform')) throw failure('MEDIA_TRANSFORM_AUTHORITY_UNAVAILABLE');
+  return backend.mediaTransform(asked);
 }
 
 /** Without a limit: the operation ends by itself, or because somebody cancels it. */
 async function followOperation(
   { backend, request, state }: NativeActionRun,
   started: MediaTransformOperation,
-  readStatus: NonNullable<LocalBackend['mediaTransformStatus']>,
 ): Promise<MediaTransformResult> {
   const { projectId, signal, onOperation } = request;
   const { operationId } = started;
@@ -95,10 +93,10 @@ async function followOperation(
   onOperation?.(nativeOperationUpdate(started));
   for (;;) {
     if (signal?.aborted) {
-      await backend.mediaTransformCancel?.({ projectId, operationId }).catch(() => {});
+      await backend.mediaTransformCancel({ projectId, operationId }).catch(() => {});
       throw cancelled();
     }
-    const { operation } = await untilAnswered(() => readStatus({ projectId, operationId }));
+    const { operation } = await untilAnswered(() => backend.mediaTransformStatus({ projectId, operationId }));
     onOperation?.(nativeOperationUpdate(operation));
     const { status, result } = operation;
     if (status === 'succeeded' && result) return result;

@@ -2,7 +2,6 @@
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { isObject, objectOf, textOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { MediaTransformRequest } from '../../../config/contracts/media/media-transform.ts';
 import type { VoiceLibraryEntry } from '../../../config/contracts/media/voice-library.ts';
 import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
@@ -51,12 +50,6 @@ export function blobFromPreview(preview: unknown): Blob {
   return blobFromBase64(textOf(base64), textOf(mimeType));
 }
 
-function requireBackend(context?: SoundContext): LocalBackend {
-  const backend = getLocalBackend(context);
-  if (!backend) throw new Error('MEDIA_BACKEND_UNAVAILABLE');
-  return backend;
-}
-
 export async function synthesizeVoiceSample(
   context: SoundContext,
   modelId: string,
@@ -65,8 +58,8 @@ export async function synthesizeVoiceSample(
   connectedReference?: ConnectedReference,
   workflow?: VoicePreviewWorkflow,
 ): Promise<Blob> {
-  const askDesktop = requireBackend(context).remoteDesktopNodeAction;
-  if (askDesktop) {
+  const { offers, remoteDesktopNodeAction: askDesktop } = getLocalBackend(context);
+  if (offers('remoteDesktopNodeAction')) {
     const payload = { modelId, prompt: text, data, connectedReference, workflow };
     const nodeId = workflow?.nodeId;
     return blobFromPreview(await askDesktop({ ...context, nodeId, action: 'voice-audition', payload }));
@@ -117,9 +110,9 @@ export async function prepareLocalVoiceSample(
   connectedReference?: ConnectedReference,
   extraVoices: readonly ExtraVoice[] = [],
 ): Promise<SynthesizeVoice> {
-  const backend = requireBackend(context);
-  const { modelAdapterGenerate } = backend;
-  if (!modelAdapterGenerate) throw failure('voice_preview_unavailable');
+  const backend = getLocalBackend(context);
+  const { offers, modelAdapterGenerate } = backend;
+  if (!offers('modelAdapterGenerate')) throw failure('voice_preview_unavailable');
   const { projectId, canvasId } = context;
   const all = [{ data, reference: connectedReference }, ...extraVoices];
   // Each import of a recording gets an id of its own: that two voices are one recording, their paths tell.
@@ -198,12 +191,12 @@ export async function auditionAudioAdjustment(
   assetId: string,
   settings: Record<string, unknown>,
 ): Promise<Blob> {
-  const { remoteDesktopNodeAction: askDesktop, mediaTransform } = requireBackend(context);
-  if (askDesktop) {
+  const { offers, remoteDesktopNodeAction: askDesktop, mediaTransform } = getLocalBackend(context);
+  if (offers('remoteDesktopNodeAction')) {
     const payload = { assetId, settings };
     return blobFromPreview(await askDesktop({ ...context, nodeId, action: 'voice-adjustment', payload }));
   }
-  if (!mediaTransform) throw failure('voice_adjustment_preview_unavailable');
+  if (!offers('mediaTransform')) throw failure('voice_adjustment_preview_unavailable');
   const request: MediaTransformRequest = {
     ...context,
     sourceNodeId: nodeId,
@@ -221,8 +214,8 @@ export async function saveDesignedVoice(
   name: string,
   canvasId?: string,
 ): Promise<VoiceLibraryEntry> {
-  const askDesktop = requireBackend().remoteDesktopNodeAction;
-  if (askDesktop) {
+  const { offers, remoteDesktopNodeAction: askDesktop } = getLocalBackend();
+  if (offers('remoteDesktopNodeAction')) {
     const payload = { base64: await toBase64(sound), name };
     const scope = { projectId, ...(canvasId && { canvasId }) };
     return (await askDesktop({ ...scope, action: 'voice-library-save', payload })) as VoiceLibraryEntry;
@@ -236,10 +229,8 @@ export async function saveDesignedVoiceAsset(
   assetId: string,
   name: string,
 ): Promise<VoiceLibraryEntry> {
-  const { projectReadAssetBytes } = requireBackend(context);
-  if (!projectReadAssetBytes) throw new Error('PROJECT_ASSET_BYTES_AUTHORITY_UNAVAILABLE');
   const { projectId, canvasId } = context;
-  const content = objectOf(await projectReadAssetBytes({ projectId, assetId }));
+  const content = objectOf(await getLocalBackend(context).projectReadAssetBytes({ projectId, assetId }));
   if (!textOf(content.mimeType).startsWith('audio/'))
     throw new Error('VOICE_REFERENCE_SOURCE_AUDIO_REQUIRED');
   return saveDesignedVoice(projectId, blobFromPreview(content), name, canvasId);
@@ -247,6 +238,7 @@ export async function saveDesignedVoiceAsset(
 
 /** Has the model loaded while one still writes. Nobody has asked for it, so nobody hears of a failure. */
 export function prepareSelectedSpeech(context: SoundContext, modelId: string): void {
-  const { modelAdapterPreflight } = getLocalBackend(context) ?? {};
-  modelAdapterPreflight?.({ modelId, prepareSpeech: true })?.catch(() => {});
+  getLocalBackend(context)
+    .modelAdapterPreflight({ modelId, prepareSpeech: true })
+    .catch(() => {});
 }

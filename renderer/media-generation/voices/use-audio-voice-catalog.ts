@@ -99,7 +99,7 @@ export function useAudioVoiceCatalog(
 
   useEffect(() => {
     const isStarting = version.start === modelId;
-    if (!modelId || !backend || (given && !isStarting)) return undefined;
+    if (!modelId || (given && !isStarting)) return undefined;
     let isCurrent = true;
     const load = async () => {
       try {
@@ -140,7 +140,7 @@ export function useAudioVoiceCatalog(
       return placeholderVoiceCatalog(modelId, told.message, told.code);
     }
     if (found) return found;
-    return (backend && knownVoiceCatalog(backend, modelId, path)) ?? loading('');
+    return knownVoiceCatalog(backend, modelId, path) ?? loading('');
   };
   const retry = () => void requestModelAdaptation({ ...request, reason: 'metadata-missing', retry: true });
   const isPending = told !== undefined && UNDER_WAY.includes(told.status);

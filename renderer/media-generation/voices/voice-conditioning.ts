@@ -50,7 +50,7 @@ export async function prepareVoiceReferenceConditioning(
   const { speakerVoicePath: path } = data;
   if (!path && !connectedReference) return undefined;
   if (modelId === NATIVE_SPEECH && isVoicePack(path)) {
-    if (workflow || !backend.audioVoiceCatalog) {
+    if (workflow) {
       throw new Error('COSYVOICE_VOICE_PACK_AUTHORITY_UNAVAILABLE');
     }
     const answer = await backend.audioVoiceCatalog({ modelId, voicePath: path });
@@ -74,12 +74,14 @@ export async function prepareVoiceReferenceConditioning(
 
 /** As a sound of the project that has no node. */
 async function importRecording(
-  { audioVoiceCatalog, projectOpen, projectImportAssets }: LocalBackend,
+  { offers, projectOpen, projectImportAssets }: LocalBackend,
   { projectId, canvasId }: { projectId: string; canvasId?: string },
   { filePath, name }: VoiceLibraryEntry,
   position: Point,
 ): Promise<string> {
-  if (!audioVoiceCatalog || !projectOpen || !projectImportAssets) throw failure('voice_import_unavailable');
+  if (!offers('audioVoiceCatalog', 'projectOpen', 'projectImportAssets')) {
+    throw failure('voice_import_unavailable');
+  }
   const scope = { projectId, ...(canvasId && { canvasId }) };
   const nodeId = `voice_reference_${randomUUID().replaceAll('-', '')}`;
   const requestedAssetId = `asset:${nodeId}`;

@@ -8,11 +8,11 @@ import {
   objectOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { validateAudioVoiceCatalog } from '../../../config/contracts/media/audio-voice-catalog.ts';
 import type { VoiceLibraryEntry } from '../../../config/contracts/media/voice-library.ts';
 import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
 import { loadAudioVoiceCatalog } from '../../model-routes/catalog/voice-catalogs.ts';
 import { ensureVerifiedVoiceReference, refreshVoiceLibrary } from '../../voices/library/voice-library.ts';
 import { isRecordingEntry } from '../../voices/library/voice-proof.ts';
@@ -59,7 +59,7 @@ export async function readVoiceReferenceCapability(
   modelId: string,
   { verifySource = false, workflow }: CapabilityOptions = {},
 ): Promise<VoiceCatalogView> {
-  if (!backend.audioVoiceCatalog) throw failure('voice_imitation_unavailable');
+  if (!backend.offers('audioVoiceCatalog')) throw failure('voice_imitation_unavailable');
   const catalog = verifySource
     ? validateAudioVoiceCatalog(await backend.audioVoiceCatalog({ modelId }), modelId)
     : await loadAudioVoiceCatalog(backend, modelId);
@@ -124,7 +124,7 @@ async function transcribeConnected(
   { nodeId, assetId }: ConnectedReference,
   canvasId: string | undefined,
 ): Promise<FoundText> {
-  if (!mediaTransform || !isNonBlank(nodeId) || !isNonBlank(assetId)) {
+  if (!isNonBlank(nodeId) || !isNonBlank(assetId)) {
     throw new Error('AUDIO_REFERENCE_SOURCE_REQUIRED');
   }
   const request = {

@@ -5,8 +5,8 @@ import {
 } from '../../../config/canvas-model/kinds/audio-recipe.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { hasOnly, isObject, objectOf } from '../../../config/contracts/json-values.ts';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
 import { createNodeParameterConfiguration } from '../../model-routes/node-parameters/node-parameter-configuration.ts';
 import { createNodeParameterPlatformRequest } from '../../model-routes/node-parameters/platform-request.ts';
 import { applyVoiceReferenceSource, voiceReferenceSource } from '../../voices/voice-reference-source.ts';
@@ -31,7 +31,6 @@ export async function writeBackReferenceTranscript(
   const updated = { ...node, data: { ...node.data, ...patch } };
   if (node.id === AGENT_REQUEST) return updated;
   const { projectOpen } = backend;
-  if (!projectOpen) throw new Error('MEDIA_AUDIO_CANONICAL_AUTHORITY_UNAVAILABLE');
 
   const isStored = async (expected: CanvasNode): Promise<boolean> => {
     const opened = await projectOpen({ projectId, ...(canvasId && { canvasId }) });

@@ -67,14 +67,14 @@ async function pageIn(content: Blob): Promise<string> {
 
 /** From the server the page's scripts run, as nobody; without one it shows as it stands. */
 async function framedPage(text: string): Promise<LoadedResource> {
-  const { webPagePrepareFrame, webPageReleaseFrame } = getLocalBackend() ?? {};
-  const frame = await webPagePrepareFrame?.({ html: text }).catch(() => undefined);
+  const { webPagePrepareFrame, webPageReleaseFrame } = getLocalBackend();
+  const frame = await webPagePrepareFrame({ html: text }).catch(() => undefined);
   if (!frame) return { kind: 'html', text };
   const framePath = new URL(frame.url, location.href).pathname;
   return {
     kind: 'html',
     source: frame.url,
-    release: () => void webPageReleaseFrame?.({ framePath }).catch(() => {}),
+    release: () => void webPageReleaseFrame({ framePath }).catch(() => {}),
   };
 }
 

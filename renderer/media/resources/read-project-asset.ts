@@ -18,10 +18,8 @@ export async function readProjectAssetBlob(request: AssetRequest): Promise<Blob>
   const { projectId, assetKey } = request;
   if (!projectId) throw new Error('file_project_required');
   const backend = getLocalBackend();
-  if (backend?.projectReadWebFile) return backend.projectReadWebFile(request);
-  const answer = (await backend?.projectReadAssetBytes?.({ projectId, assetId: assetKey })) as
-    | { base64: string; mimeType: string }
-    | undefined;
-  if (!answer) throw new Error('file_reader_unavailable');
-  return blobFromBase64(answer.base64, answer.mimeType);
+  if (backend.offers('projectReadWebFile')) return backend.projectReadWebFile(request);
+  if (!backend.offers('projectReadAssetBytes')) throw new Error('file_reader_unavailable');
+  const { base64, mimeType } = await backend.projectReadAssetBytes({ projectId, assetId: assetKey });
+  return blobFromBase64(base64, mimeType);
 }

@@ -1,14 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { messageFor } from '../../../config/contracts/messages/message-for.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { generateSoundEffect } from './generate-sound-effect.ts';
 
 const request = { mode: 'model', description: 'rain', seconds: 2, loop: false, influence: 0.3 } as const;
 
 test('a sound effect whose ComfyUI was restarted meanwhile fails after minutes, not after an hour', async (context) => {
   const waits: number[] = [];
-  const localBackend = {
+  const localBackend = testBackend({
     comfyRunQueue: async () => ({ ok: true, runId: 'r' }),
     async comfyRunWait({ timeoutMs = 3_600_000 }: { timeoutMs?: number }) {
       waits.push(timeoutMs);
@@ -16,7 +16,7 @@ test('a sound effect whose ComfyUI was restarted meanwhile fails after minutes, 
       return { runId: 'r', promptId: 'p', status, timedOut: true };
     },
     comfyOutputPromote: async () => ({}),
-  } as unknown as LocalBackend;
+  });
   Object.assign(globalThis, { window: { localBackend } });
   context.after(() => Reflect.deleteProperty(globalThis, 'window'));
   await assert.rejects(generateSoundEffect(request, { projectId: 'p' }), /本地模型生成未完成/);

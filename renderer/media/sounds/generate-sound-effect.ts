@@ -70,7 +70,7 @@ export async function generateSoundEffect(
   context?: CanvasScope,
 ): Promise<SoundEffectSample> {
   const backend = getLocalBackend(context);
-  if (backend?.remoteDesktopNodeAction) {
+  if (backend.offers('remoteDesktopNodeAction')) {
     if (!context) throw new Error(NEEDS_PROJECT);
     const action = { ...context, action: 'sound-effect-generate', payload: { request } };
     return decodeSoundEffectSample(await backend.remoteDesktopNodeAction(action));
@@ -90,7 +90,7 @@ export async function generateSoundEffect(
 async function makeSound(
   request: SoundEffectRequest,
   seed: number,
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
   context: CanvasScope | undefined,
 ): Promise<Sound> {
   const { mode, description, seconds } = request;
@@ -113,13 +113,12 @@ interface EncodedSound {
 async function runLocalModel(
   { description, seconds }: SoundEffectRequest,
   seed: number,
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
   context: CanvasScope | undefined,
 ): Promise<EncodedSound> {
-  const { comfyRunQueue, comfyRunWait, comfyOutputPromote } = backend ?? {};
-  if (!comfyRunQueue || !comfyRunWait || !comfyOutputPromote) {
+  const { offers, comfyRunQueue, comfyRunWait, comfyOutputPromote } = backend;
+  if (!offers('comfyRunQueue', 'comfyRunWait', 'comfyOutputPromote'))
     throw failure('sound_effect_local_models_unavailable');
-  }
   if (!context) throw new Error(NEEDS_PROJECT);
   const { workflowId, slots } = SOUND_EFFECT_MODEL_WORKFLOW;
   const queued = await comfyRunQueue({
@@ -166,9 +165,9 @@ function refused(queued: ComfyRunQueued): Error {
 
 async function askCloud(
   { description: prompt, seconds, loop, influence }: SoundEffectRequest,
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
 ): Promise<EncodedSound> {
-  if (!backend?.submitMediaGeneration) throw failure('sound_effect_cloud_models_unavailable');
+  if (!backend.offers('submitMediaGeneration')) throw failure('sound_effect_cloud_models_unavailable');
   const { id: providerId, models } = soundEffectProvider;
   const { response } = await backend.submitMediaGeneration({
     providerId,
@@ -207,12 +206,12 @@ export async function decodeModelSoundEffect(
 
 export async function soundEffectCloudAvailable(context?: CanvasScope): Promise<boolean> {
   const backend = getLocalBackend(context);
-  if (backend?.remoteDesktopNodeAction && context) {
+  if (backend.offers('remoteDesktopNodeAction') && context) {
     return (
       (await backend.remoteDesktopNodeAction({ ...context, action: 'sound-effect-capability' })) === true
     );
   }
-  if (!backend?.submitMediaGeneration || !backend.mediaProviderSettings) return false;
+  if (!backend.offers('submitMediaGeneration', 'mediaProviderSettings')) return false;
   const { configuredProviderIds } = await backend.mediaProviderSettings();
   return configuredProviderIds.includes(soundEffectProvider.id);
 }

@@ -3,11 +3,11 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { chosenModelFiles } from '../../media-actions/workflows/model-file-controls.ts';
 import { FROZEN_COMFY_MANIFEST } from '../../media-actions/workflows/workflow-bindings.ts';
 import type { LocalModelRecord } from '../catalog/local-model-scanner.ts';
 import {
-  type CapabilityBackend,
   dropModelCapabilityCaches,
   knownModelCapabilities,
   loadModelMediaCapabilities,
@@ -103,7 +103,7 @@ const shippedDetail = {
 /** A page's backend with these workflows, which counts what it is asked for. */
 function backendWith(workflows: Record<string, object>) {
   const asked: string[] = [];
-  const backend = {
+  const backend = testBackend({
     async workflowDetail({ id }: { id: string }) {
       asked.push(id);
       return workflows[id];
@@ -114,7 +114,7 @@ function backendWith(workflows: Record<string, object>) {
     },
     comfyConnectionRead: async () => ({ configured: true }),
     modelCatalog: async () => ({ models: [] }),
-  } as unknown as CapabilityBackend;
+  });
   return { backend, asked };
 }
 

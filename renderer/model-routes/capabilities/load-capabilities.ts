@@ -24,6 +24,7 @@ import { type WorkflowParameterBinding, workflowParameterBinding } from './workf
 
 export type CapabilityBackend = Pick<
   LocalBackend,
+  | 'offers'
   | 'workflowDetail'
   | 'comfyProxyRequest'
   | 'comfyConnectionRead'
@@ -83,12 +84,12 @@ export async function loadWorkflowParameterBinding(
   workflowId: string,
   options: { readonly serviceId?: string; readonly graph?: unknown; readonly fresh?: boolean } = {},
 ): Promise<LoadedWorkflowParameters> {
-  const { workflowDetail, comfyProxyRequest } = backend;
-  if (!workflowDetail || !comfyProxyRequest) throw failure('workflow_settings_unavailable');
+  const { offers, workflowDetail, comfyProxyRequest } = backend;
+  if (!offers('workflowDetail', 'comfyProxyRequest')) throw failure('workflow_settings_unavailable');
   const { graph: given, fresh = false } = options;
   const connection = options.serviceId
     ? { serviceId: options.serviceId }
-    : objectOf(await backend.comfyConnectionRead?.());
+    : objectOf(await backend.comfyConnectionRead());
   if ('inferenceServiceMode' in connection && connection.inferenceServiceMode === 'local-adapter') {
     throw failure('comfy_not_chosen');
   }
@@ -165,8 +166,8 @@ async function findCapabilities(
   const workflowId = modelWorkflowId(option);
   if (option.providerId === 'comfyui' && workflowId) {
     const [detail, catalogued] = await Promise.all([
-      backend.workflowDetail!({ id: workflowId, includeGraph: true }),
-      models ?? (shippedWorkflow(kind, option) && backend.modelCatalog?.().then((catalog) => catalog.models)),
+      backend.workflowDetail({ id: workflowId, includeGraph: true }),
+      models ?? (shippedWorkflow(kind, option) && backend.modelCatalog().then((catalog) => catalog.models)),
     ]);
     const reviewed = reviewedWorkflowCapabilities(kind, option, detail, catalogued ?? []);
     const { graph } = objectOf(detail);
@@ -181,7 +182,7 @@ async function findCapabilities(
     const { caps } = validated(capabilities, kind);
     return { caps: { ...caps, ...(voices.length > 0 && { voices }) }, ...(operations && { operations }) };
   }
-  if (option.providerId === 'local-adapter' && backend.modelAdapterInspect) {
+  if (option.providerId === 'local-adapter' && backend.offers('modelAdapterInspect')) {
     const found = objectOf(await backend.modelAdapterInspect({ modelId: option.id }));
     const compatibility = objectOf(found.compatibility);
     if (compatibility.kind !== kind) return {};
@@ -199,7 +200,7 @@ async function findCapabilities(
 
 /** One that doesn't run tells nothing of its nodes. */
 async function isComfyRunning(backend: CapabilityBackend): Promise<boolean> {
-  const { state = 'ready' } = (await backend.comfyState?.()) ?? {};
+  const { state = 'ready' } = backend.offers('comfyState') ? await backend.comfyState() : {};
   return state === 'ready' || state === 'busy';
 }
 
@@ -211,7 +212,7 @@ async function withModelFiles(
 ): Promise<ModelCapabilityResult> {
   if (openModelInputs(graph).length === 0) return { caps };
   const answer = (await isComfyRunning(backend))
-    ? await backend.comfyProxyRequest?.({ path: '/object_info' }).catch(() => undefined)
+    ? await backend.comfyProxyRequest({ path: '/object_info' }).catch(() => undefined)
     : undefined;
   const files = modelFileControls(graph, objectOf(answer).json);
   const controls = [...files.map(({ control }) => control), ...(caps.controls ?? [])];

@@ -95,7 +95,6 @@ export function useModelMediaCapabilities(
   useEffect(() => {
     const { option: model, request: wanted } = latest.current;
     if (!isLocal || !model) return undefined;
-    if (!backend) return setLoaded({ identity, key, result: {} });
     let isCurrent = true;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const read = async () => {

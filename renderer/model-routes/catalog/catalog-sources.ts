@@ -24,13 +24,16 @@ export interface ModelCatalogState {
   readonly sourcesReady: boolean;
 }
 
-export type ModelCatalogSources = Pick<
-  LocalBackend,
-  | 'modelCatalog'
-  | 'modelProductConfiguration'
-  | 'mediaProviderSettings'
-  | 'workflowCatalog'
-  | 'codexImageCatalog'
+/** Those that are asked. */
+export type ModelCatalogSources = Partial<
+  Pick<
+    LocalBackend,
+    | 'modelCatalog'
+    | 'modelProductConfiguration'
+    | 'mediaProviderSettings'
+    | 'workflowCatalog'
+    | 'codexImageCatalog'
+  >
 >;
 
 /** The user has configured it, or it was found. */

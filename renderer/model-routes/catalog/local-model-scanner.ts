@@ -108,7 +108,7 @@ export async function refreshModelCatalog(
   before?: () => void,
   after?: (models: readonly ListedModel[]) => void,
 ): Promise<void> {
-  const { models } = await backend.modelCatalog!();
+  const { models } = await backend.modelCatalog();
   before?.();
   after?.(models);
   try {

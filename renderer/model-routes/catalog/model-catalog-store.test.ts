@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { ModelCatalogView } from '../../../config/contracts/models/catalog-view.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { type CatalogAnswer, createModelCatalogStore } from './model-catalog-store.ts';
 import type { ModelPreparation } from './model-preparation.ts';
 
@@ -17,21 +18,23 @@ const catalogOf = (revision: number, ...ids: string[]) =>
 /** A backend that counts what it is asked for, and a store over it. */
 function watched(answers: Partial<LocalBackend> = {}, preparation: ModelPreparation = {}) {
   const asked: string[] = [];
-  const counting = Object.fromEntries(
-    Object.entries({
-      modelCatalog: async () => catalogOf(1, 'm'),
-      modelProductConfiguration: async () => ({ revision: 1 }),
-      workflowCatalog: async () => ({ workflows: [{ id: 'user:a.json', nodeTypes: [] }] }),
-      mediaProviderSettings: async () => ({ configuredProviderIds: ['luma'] }),
-      ...answers,
-    }).map(([name, method]) => [
-      name,
-      (...given: never[]) => {
-        asked.push(name);
-        return (method as (...given: never[]) => unknown)(...given);
-      },
-    ]),
-  ) as LocalBackend;
+  const counting = testBackend(
+    Object.fromEntries(
+      Object.entries({
+        modelCatalog: async () => catalogOf(1, 'm'),
+        modelProductConfiguration: async () => ({ revision: 1 }),
+        workflowCatalog: async () => ({ workflows: [{ id: 'user:a.json', nodeTypes: [] }] }),
+        mediaProviderSettings: async () => ({ configuredProviderIds: ['luma'] }),
+        ...answers,
+      }).map(([name, method]) => [
+        name,
+        (...given: never[]) => {
+          asked.push(name);
+          return (method as (...given: never[]) => unknown)(...given);
+        },
+      ]),
+    ),
+  );
   const page = new EventTarget();
   const store = createModelCatalogStore(counting, { page, preparation });
   return { store, asked, page, changed: () => page.dispatchEvent(new Event(CHANGED)) };

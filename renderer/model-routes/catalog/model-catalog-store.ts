@@ -1,4 +1,5 @@
 // The one picture of what can generate media. It loads only while somebody watches.
+
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { ModelCatalogView } from '../../../config/contracts/models/catalog-view.ts';
 import { isMediaRouteNotice } from '../../../config/contracts/models/media-routes.ts';
@@ -51,11 +52,22 @@ export const NO_MODEL_CATALOG: ModelCatalogState = Object.freeze({
   sourcesReady: true,
 });
 
+/** Each with the part that it fills. */
+const FIRST_SOURCES = [
+  ['modelCatalog', 'localStatus'],
+  ['modelProductConfiguration', 'modelConfiguration'],
+] as const;
+const SOURCES = [
+  ...FIRST_SOURCES,
+  ['workflowCatalog', 'workflows'],
+  ['mediaProviderSettings', 'configuredProviderIds'],
+] as const;
+
 export function createModelCatalogStore(
   backend: LocalBackend,
   { preparation = {}, page = window }: ModelCatalogStoreOptions = {},
 ): ModelCatalogStore {
-  let state: ModelCatalogState = backend.modelCatalog
+  let state: ModelCatalogState = backend.offers('modelCatalog')
     ? { ...NO_MODEL_CATALOG, localStatus: 'loading', sourcesReady: false }
     : { ...NO_MODEL_CATALOG, models: LocalModelScannerState.getModels() };
   const listeners = new Set<() => void>();
@@ -87,17 +99,11 @@ export function createModelCatalogStore(
     cancelLoad?.();
     const acceptedBefore = accepted;
     const isFull = fullSubscriptions > 0;
-    const { modelCatalog, modelProductConfiguration, workflowCatalog, mediaProviderSettings } = backend;
-    const sources: ModelCatalogSources = {
-      modelCatalog,
-      modelProductConfiguration,
-      ...(isFull && { workflowCatalog, mediaProviderSettings }),
-    };
-    const awaited = new Set<keyof ModelCatalogState>();
-    if (sources.modelCatalog) awaited.add('localStatus');
-    if (sources.modelProductConfiguration) awaited.add('modelConfiguration');
-    if (sources.workflowCatalog) awaited.add('workflows');
-    if (sources.mediaProviderSettings) awaited.add('configuredProviderIds');
+    const asked = (isFull ? SOURCES : FIRST_SOURCES).filter(([source]) => backend.offers(source));
+    const sources: ModelCatalogSources = Object.fromEntries(
+      asked.map(([source]) => [source, backend[source]]),
+    );
+    const awaited = new Set<keyof ModelCatalogState>(asked.map(([, part]) => part));
 
     cancelLoad = subscribeGenerationModelCatalogs(sources, (part) => {
       const isOutdated = accepted !== acceptedBefore;
@@ -116,12 +122,12 @@ export function createModelCatalogStore(
 
   function attach(): () => void {
     for (const name of MODEL_CHANGE_EVENTS) page.addEventListener(name, onChange);
-    const off = backend.onModelProductConfigurationChanged?.((notice) => {
+    const off = backend.onModelProductConfigurationChanged((notice) => {
       if (!isMediaRouteNotice(notice)) page.dispatchEvent(new Event(MODEL_CATALOG_CHANGED_EVENT));
     });
     return () => {
       for (const name of MODEL_CHANGE_EVENTS) page.removeEventListener(name, onChange);
-      off?.();
+      off();
       clearTimeout(scheduled);
       scheduled = undefined;
       cancelLoad?.();
@@ -162,8 +168,8 @@ export function createModelCatalogStore(
     readSourcesReady: () => state.sourcesReady,
 
     readNativeImageCatalog() {
-      const { codexImageCatalog } = backend;
-      if (!codexImageCatalog || readingNativeImages) return;
+      const { offers, codexImageCatalog } = backend;
+      if (!offers('codexImageCatalog') || readingNativeImages) return;
       readingNativeImages = true;
       subscribeGenerationModelCatalogs({ codexImageCatalog }, (part) => {
         readingNativeImages = false;

@@ -1,4 +1,5 @@
 // The catalogue stores of the page: one for each backend.
+
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { ModelProductRegistrySnapshot } from '../../../config/contracts/models/registry/registry-snapshot.ts';
 import { warmVoiceLibrary } from '../../voices/library/voice-library-store.ts';
@@ -29,7 +30,7 @@ const stores = new WeakMap<LocalBackend, ModelCatalogStore>();
 export function modelCatalogStoreFor(backend: LocalBackend): ModelCatalogStore {
   let store = stores.get(backend);
   if (!store) {
-    if (!backend.modelCatalog) LocalModelScannerState.init();
+    if (!backend.offers('modelCatalog')) LocalModelScannerState.init();
     store = createModelCatalogStore(backend, { preparation: PAGE_PREPARATION });
     stores.set(backend, store);
   }

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { WorkflowCatalogEntry } from '../../../config/contracts/agents/workflow-catalog.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { NO_MODEL_CATALOG } from './model-catalog-store.ts';
 import {
   type ModelPreparation,
@@ -11,7 +11,7 @@ import {
   prepareOfferedModels,
 } from './model-preparation.ts';
 
-const backend: LocalBackend = { audioVoiceCatalog: async () => ({}) as never };
+const backend = testBackend({ audioVoiceCatalog: async () => ({}) });
 
 function recorded() {
   const loads: string[] = [];

@@ -50,12 +50,13 @@ export async function prepareOfferedModels(
               : undefined;
           }
           const hasVoices = origin === 'local' || audioGenerationModes !== undefined;
-          return backend.audioVoiceCatalog && voiceCatalog?.status !== 'ready' && hasVoices
+          return backend.offers('audioVoiceCatalog') && voiceCatalog?.status !== 'ready' && hasVoices
             ? preparation.loadVoices?.(backend, id)
             : undefined;
         },
     );
-  if (backend.audioVoiceCatalog) loads.push(() => preparation.loadVoices?.(backend, VOICE_CONVERSION));
+  if (backend.offers('audioVoiceCatalog'))
+    loads.push(() => preparation.loadVoices?.(backend, VOICE_CONVERSION));
   await fewAtOnce([...loads, () => preparation.warmVoiceLibrary?.()]);
 }
 
@@ -85,7 +86,7 @@ export async function prepareCanvasModelCatalogs(
           : undefined;
       }
       const voicePath = selectedVoiceFile(node, modelId);
-      return backend.audioVoiceCatalog && (voicePath || option?.voiceCatalog?.status !== 'ready')
+      return backend.offers('audioVoiceCatalog') && (voicePath || option?.voiceCatalog?.status !== 'ready')
         ? preparation.loadVoices?.(backend, modelId, voicePath)
         : undefined;
     }),

@@ -6,10 +6,9 @@ import { mediaModelRoutesStoreFor } from '../../settings/chosen-media-routes.ts'
 import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.ts';
 import type { ModelCatalogState } from './catalog-sources.ts';
 import { modelCatalogStoreFor, PAGE_PREPARATION } from './model-catalog.ts';
-import { type ModelCatalogStore, NO_MODEL_CATALOG } from './model-catalog-store.ts';
+import type { ModelCatalogStore } from './model-catalog-store.ts';
 import { prepareCanvasModelCatalogs } from './model-preparation.ts';
 
-const NOT_SUBSCRIBED = () => () => undefined;
 const NO_ROUTES: MediaRouteMap = Object.freeze({});
 
 function useStore<Value>(
@@ -17,15 +16,10 @@ function useStore<Value>(
   read: (state: ModelCatalogState) => Value,
 ): Value {
   const store = currentStore();
-  return useSyncExternalStore(store?.[subscription] ?? NOT_SUBSCRIBED, () =>
-    read(store?.read() ?? NO_MODEL_CATALOG),
-  );
+  return useSyncExternalStore(store[subscription], () => read(store.read()));
 }
 
-function currentStore(): ModelCatalogStore | undefined {
-  const backend = getLocalBackend();
-  return backend && modelCatalogStoreFor(backend);
-}
+const currentStore = (): ModelCatalogStore => modelCatalogStoreFor(getLocalBackend());
 
 /** What can generate media now. With `watch` false it causes no loading. */
 export const useGenerationModelCatalog = (watch = true): ModelCatalogState =>
@@ -35,7 +29,7 @@ export const useGenerationModelCatalog = (watch = true): ModelCatalogState =>
 export function useNativeImageCatalog(enabled: boolean): void {
   const store = currentStore();
   useEffect(() => {
-    if (!enabled || !store) return undefined;
+    if (!enabled) return undefined;
     if (!store.read().nativeImageCatalog) store.readNativeImageCatalog();
     window.addEventListener(MODEL_CATALOG_CHANGED_EVENT, store.readNativeImageCatalog);
     return () => window.removeEventListener(MODEL_CATALOG_CHANGED_EVENT, store.readNativeImageCatalog);
@@ -43,9 +37,8 @@ export function useNativeImageCatalog(enabled: boolean): void {
 }
 
 function useMediaRoutes<Part>(read: (routes: MediaRouteSettings | undefined) => Part): Part {
-  const backend = getLocalBackend();
-  const store = backend && mediaModelRoutesStoreFor(backend);
-  return useSyncExternalStore(store?.subscribe ?? NOT_SUBSCRIBED, () => read(store?.read()));
+  const store = mediaModelRoutesStoreFor(getLocalBackend());
+  return useSyncExternalStore(store.subscribe, () => read(store.read()));
 }
 
 /** The models used last, by kind of media. */
@@ -74,7 +67,7 @@ export function useCanvasModelPreparation(key: unknown, canvas: PreparedCanvas, 
   const { canonicalCanvasId } = canvas;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another canvas, or another key, prepares anew
   useEffect(() => {
-    if (!backend || !store || !isReady || !enabled) return undefined;
+    if (!isReady || !enabled) return undefined;
     const timer = setTimeout(() => {
       const { nodes, settings } = latest.current;
       if (nodes.length > 0) {

@@ -87,18 +87,17 @@ export function loadAudioVoiceCatalog(
 }
 
 async function readCatalog(
-  { audioVoiceCatalog }: VoiceBackend,
+  backend: VoiceBackend,
   modelId: string,
   voicePath: string | undefined,
   ensureRuntime: boolean,
 ): Promise<AudioVoiceCatalog> {
-  if (!audioVoiceCatalog) throw new Error('AUDIO_VOICE_CATALOG_AUTHORITY_UNAVAILABLE');
   const query = {
     modelId,
     ...(voicePath && { voicePath }),
     ...(ensureRuntime && { ensureRuntime: true as const }),
   };
-  return validateAudioVoiceCatalog(await audioVoiceCatalog(query), modelId);
+  return validateAudioVoiceCatalog(await backend.audioVoiceCatalog(query), modelId);
 }
 
 /** What is missing now may be there when somebody asks again. */

@@ -20,7 +20,7 @@ export function setAssetHidden({
   ...change
 }: AssetWrite & { canvasId?: string; assetId: string; hidden: boolean }): Promise<Answer> {
   return onNewestRevision(authority, projectId, (expectedRevision) =>
-    authority.projectAssetSetHidden!({ projectId, ...change, expectedRevision }),
+    authority.projectAssetSetHidden({ projectId, ...change, expectedRevision }),
   );
 }
 
@@ -31,7 +31,7 @@ export async function updateAssetMetadata(
   const patch = normalisedPatch(request.patch);
   if (!patch) return { ok: false, error: 'asset_metadata_invalid' };
   return onNewestRevision(authority, projectId, (expectedRevision) =>
-    authority.projectAssetUpdateMetadata!({ projectId, assetId, patch, expectedRevision }),
+    authority.projectAssetUpdateMetadata({ projectId, assetId, patch, expectedRevision }),
   );
 }
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Point } from '../../../config/contracts/canvas-document.ts';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { textFileResource } from '../../media/text-files/text-file.ts';
 import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
 import { setAssetHidden, updateAssetMetadata } from './asset-writes.ts';
@@ -10,14 +10,13 @@ import { copyAssetAcrossProjects } from './copy-asset.ts';
 import { relinkAssetToFile } from './relink-asset.ts';
 
 const conflict = { ok: false, error: 'revision_conflict' };
-const backend = (members: object) => members as unknown as LocalBackend;
 const atRevision = (revision: number) => ({ projectDiagnostics: async () => ({ revision }) });
 
 test('an asset is hidden on the newest revision, also when others are faster, and nothing is guessed', async () => {
   const seen: number[] = [];
   const hide = (revision?: () => number) =>
     setAssetHidden({
-      authority: backend({
+      authority: testBackend({
         projectAssetSetHidden: async ({ expectedRevision }: { expectedRevision: number }) =>
           seen.push(expectedRevision) > 2 ? { ok: true } : conflict,
         projectDiagnostics: async () => ({ revision: revision?.() }),
@@ -36,7 +35,7 @@ test('what is written about an asset is checked before it is sent', async () => 
   const sent: object[] = [];
   const write = (patch: object) =>
     updateAssetMetadata({
-      authority: backend({
+      authority: testBackend({
         ...atRevision(1),
         projectAssetUpdateMetadata: async ({ patch: given }: { patch: object }) => {
           sent.push(given);
@@ -58,7 +57,7 @@ test('what is written about an asset is checked before it is sent', async () => 
 
 test('many files go in batches, each on the revision of the one before', async () => {
   const sent: { count: number; expectedRevision: number }[] = [];
-  const authority = backend({
+  const authority = testBackend({
     runtimeKind: 'web-local-backend',
     projectDiagnostics: async () => ({ revision: 5 + sent.length }),
     projectImportWebFiles: async ({ items, expectedRevision }: { items: []; expectedRevision: number }) => {
@@ -83,7 +82,7 @@ test('many files go in batches, each on the revision of the one before', async (
 
 test('tall pictures that come to a canvas nobody has open reach into no row below', async () => {
   const rows = new Set<number>();
-  const authority = backend({
+  const authority = testBackend({
     runtimeKind: 'web-local-backend',
     ...atRevision(1),
     async projectImportWebFiles({ items }: { items: { position: Point }[] }) {
@@ -104,7 +103,7 @@ test('tall pictures that come to a canvas nobody has open reach into no row belo
 
 test('a browser copies an asset by itself, and never over another one unasked', async () => {
   const imported: { label: string; file: File }[] = [];
-  const authority = backend({
+  const authority = testBackend({
     projectReadWebFile: async () => new Blob(['x'], { type: 'image/png' }),
     ...atRevision(4),
     projectReadModels: async () => ({
@@ -147,7 +146,7 @@ test('a text file is copied with what was written in it just before', async () =
     },
   });
   const copied = await copyAssetAcrossProjects({
-    authority: backend({ projectCopyAssetToProject: async () => ({ ok: true, label: stored }) }),
+    authority: testBackend({ projectCopyAssetToProject: async () => ({ ok: true, label: stored }) }),
     sourceProjectId: 'here',
     targetProjectId: 'there',
     label: 'a.md',
@@ -158,7 +157,7 @@ test('a text file is copied with what was written in it just before', async () =
 });
 
 test('a browser says of a film that it is too large, before it reads it', async () => {
-  const authority = backend({
+  const authority = testBackend({
     runtimeKind: 'web-local-backend',
     projectRelinkAssetBytes: () => assert.fail('it was sent'),
   });
@@ -171,7 +170,7 @@ test('a browser says of a film that it is too large, before it reads it', async 
 
 test('a browser links a file with a very long name under one that the server takes', async () => {
   const named: string[] = [];
-  const authority = backend({
+  const authority = testBackend({
     runtimeKind: 'web-local-backend',
     projectRelinkAssetBytes: async ({ name }: { name: string }) => void named.push(name),
   });

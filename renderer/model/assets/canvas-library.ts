@@ -23,7 +23,7 @@ const GAP = 80;
 export async function deleteCanvasAsset(canvas: StoredCanvas, assetId: string): Promise<void> {
   const { authority, projectId, canvasId } = canvas;
   const answer = await onNewestRevision(authority, projectId, (expectedRevision) =>
-    authority.projectAssetPurge!({ projectId, canvasId, assetId, expectedRevision }),
+    authority.projectAssetPurge({ projectId, canvasId, assetId, expectedRevision }),
   );
   if (!answer.ok) throw thrown(answer);
 }

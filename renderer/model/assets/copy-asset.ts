@@ -45,18 +45,14 @@ export async function copyAssetAcrossProjects(copy: AssetCopy): Promise<AssetCop
   }
   // What was just written in it may still be on its way.
   await flushPersistenceScope({ projectId: sourceProjectId, resource: textFileResource(assetId) });
-  if (authority.projectCopyAssetToProject) {
+  if (authority.offers('projectCopyAssetToProject')) {
     const request = { sourceProjectId, targetProjectId, assetId, label, conflictStrategy };
     return (await authority.projectCopyAssetToProject(request)) as AssetCopyAnswer;
   }
-  const { projectReadWebFile, projectImportWebFiles, projectDiagnostics, projectReadModels } = authority;
-  if (!projectReadWebFile || !projectImportWebFiles || !projectDiagnostics || !projectReadModels) {
-    throw new Error('ASSET_PROJECT_COPY_UNAVAILABLE');
-  }
   const [blob, revision, models] = await Promise.all([
-    projectReadWebFile({ projectId: sourceProjectId, assetKey: assetId }),
+    authority.projectReadWebFile({ projectId: sourceProjectId, assetKey: assetId }),
     newestRevision(authority, targetProjectId),
-    projectReadModels({ projectId: targetProjectId }),
+    authority.projectReadModels({ projectId: targetProjectId }),
   ]);
   const live = Object.entries(objectOf(models.assets) as Record<string, ProjectAsset>).filter(
     ([, { tombstoned }]) => !tombstoned,
@@ -93,7 +89,7 @@ export async function copyAssetAcrossProjects(copy: AssetCopy): Promise<AssetCop
     position: { x: 80, y: 80 },
     size: { width: asset.width || 320, height: asset.height || 180 },
   };
-  const answer = (await projectImportWebFiles({
+  const answer = (await authority.projectImportWebFiles({
     projectId: targetProjectId,
     expectedRevision: revision,
     items: [item],
@@ -114,7 +110,7 @@ async function overwrite(
   })) as AssetCopyAnswer | undefined;
   if (!relinked) throw new Error('ASSET_PROJECT_OVERWRITE_UNAVAILABLE');
   if (!relinked.ok) return relinked;
-  const named = await authority.projectAssetUpdateMetadata?.({
+  const named = await authority.projectAssetUpdateMetadata({
     projectId,
     assetId,
     patch: { label },

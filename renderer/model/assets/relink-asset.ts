@@ -7,16 +7,15 @@ export async function relinkAssetToFile(
   authority: LocalBackend,
   { file, ...target }: RelinkRequest,
 ): Promise<unknown> {
-  const direct = authority.projectRelinkAssetFromFile ?? authority.projectRelinkAsset;
-  if (direct) return direct({ ...target, file });
-  if (authority.projectRelinkAssetPath) {
-    const sourcePath = await Promise.resolve(authority.resolveSelectedFilePath?.(file)).catch(
-      () => undefined,
-    );
+  for (const direct of ['projectRelinkAssetFromFile', 'projectRelinkAsset'] as const) {
+    if (authority.offers(direct)) return authority[direct]({ ...target, file });
+  }
+  if (authority.offers('projectRelinkAssetPath')) {
+    const sourcePath = await authority.resolveSelectedFilePath(file).catch(() => undefined);
     const answer = sourcePath && (await authority.projectRelinkAssetPath({ ...target, sourcePath }));
     if (answer) return answer;
   }
-  if (!authority.projectRelinkAssetBytes) return undefined;
+  if (!authority.offers('projectRelinkAssetBytes')) return undefined;
   const isUpload = authority.runtimeKind === 'web-local-backend';
   if (isUpload) requireUploadable(file);
   return authority.projectRelinkAssetBytes({

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { AssetPlacement } from '../../../config/contracts/asset-operations.ts';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { importEach } from './import-batches.ts';
 import { fileInPlaceOf, filesAt, type ImportedFile, roomFor, sendFiles } from './imported-files.ts';
 
@@ -43,13 +43,13 @@ test('a tall picture reaches into no row below', () => {
 
 test('what has no path is sent as bytes', async () => {
   const sent: string[] = [];
-  const backend = {
+  const backend = testBackend({
     resolveSelectedFilePath: async ({ name }: File) => (name === 'made' ? '' : `/home/${name}`),
     projectImportAssets: async ({ items }: { items: { sourcePath: string }[] }) =>
       sent.push(items[0]!.sourcePath),
     projectImportAssetsBytes: async ({ items }: { items: { dataBase64: string }[] }) =>
       sent.push(items[0]!.dataBase64),
-  } as unknown as LocalBackend;
+  });
   for (const name of ['picked', 'made']) {
     await sendFiles(backend, basis, filesAt([new File(['hi'], name)], { x: 0, y: 0 }));
   }

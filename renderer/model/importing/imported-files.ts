@@ -159,23 +159,25 @@ export async function sendFiles(
   files: readonly ImportedFile[],
 ): Promise<AssetsImported | RevisionConflict> {
   type Answer = AssetsImported | RevisionConflict;
-  if (backend.runtimeKind === 'web-local-backend' && backend.projectImportWebFiles) {
+  if (backend.runtimeKind === 'web-local-backend' && backend.offers('projectImportWebFiles')) {
     const answer = (await backend.projectImportWebFiles({ ...basis, items: files })) as Answer &
       Pick<UploadCommitReceipt, 'committed'>;
     // A commit that was answered again tells less.
     return answer.ok && !answer.placements ? { ...answer, placements: answer.committed } : answer;
   }
-  const { resolveSelectedFilePath, projectImportAssets, projectImportAssetsBytes } = backend;
-  const paths = await Promise.all(files.map(({ file }) => resolveSelectedFilePath?.(file)));
-  if (projectImportAssets && paths.every(Boolean)) {
+  const isLocal = backend.offers('projectImportAssets', 'resolveSelectedFilePath');
+  const paths = await Promise.all(
+    isLocal ? files.map(({ file }) => backend.resolveSelectedFilePath(file)) : [],
+  );
+  if (isLocal && paths.every(Boolean)) {
     const items = files.map(({ file, ...item }, index) => ({
       ...item,
       sourcePath: paths[index]!,
       label: item.label ?? file.name,
     }));
-    return projectImportAssets({ ...basis, items });
+    return backend.projectImportAssets({ ...basis, items });
   }
-  if (!projectImportAssetsBytes) throw new Error('asset_import_source_missing');
+  if (!backend.offers('projectImportAssetsBytes')) throw new Error('asset_import_source_missing');
   const items = await Promise.all(
     files.map(async ({ file, ...item }) => ({
       ...item,
@@ -184,5 +186,5 @@ export async function sendFiles(
       dataBase64: await toBase64(file),
     })),
   );
-  return (await projectImportAssetsBytes({ ...basis, items })) as Answer;
+  return (await backend.projectImportAssetsBytes({ ...basis, items })) as Answer;
 }

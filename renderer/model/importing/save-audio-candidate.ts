@@ -46,15 +46,14 @@ export async function saveAudioCandidate(
 ): Promise<Saved> {
   const backend = getLocalBackend(context);
   const basisAssetId = assetOf(node) || null;
-  if (backend?.remoteDesktopNodeAction) {
+  if (backend.offers('remoteDesktopNodeAction')) {
     const { blob, ...described } = candidate;
     const payload = { candidate: described, base64: await toBase64(blob), basisAssetId };
     const action = { ...context, nodeId: node.id, action: 'audio-candidate-save', payload };
     return (await backend.remoteDesktopNodeAction(action)) as Saved;
   }
-  if (!backend?.projectOpen || !(backend.projectImportAssetsBytes || backend.projectImportWebFiles)) {
-    throw failure('sound_storage_unavailable');
-  }
+  const canImport = backend.offers('projectImportAssetsBytes') || backend.offers('projectImportWebFiles');
+  if (!canImport || !backend.offers('projectOpen')) throw failure('sound_storage_unavailable');
   return withExitGuard(save, SAVING)(backend, context, node, candidate);
 }
 
@@ -69,7 +68,7 @@ async function save(
   // Each version of a sound is one of its own; the same version is not saved twice.
   const ids = [plain(candidate.id), versionId(candidate)];
   const answer = await onNewest(
-    () => backend.projectOpen!(context),
+    () => backend.projectOpen(context),
     async ({ document, revision }) => {
       const source = document.nodes.find(({ id }) => id === basis.id);
       const stored = ids.map((id) => document.nodes.find((each) => assetOf(each) === `asset:sound_${id}`));
@@ -136,10 +135,11 @@ export async function saveSoundEffectSample(
   sample: SoundEffectSample,
   edit: SoundEffectEdit,
 ): Promise<Saved> {
-  const askDesktop = getLocalBackend(context)?.remoteDesktopNodeAction;
-  if (askDesktop) {
+  const backend = getLocalBackend(context);
+  if (backend.offers('remoteDesktopNodeAction')) {
     const payload = { sample: encodeSoundEffectSample(sample), edit, basisAssetId: assetOf(node) || null };
-    return (await askDesktop({ ...context, nodeId: node.id, action: 'sound-effect-save', payload })) as Saved;
+    const action = { ...context, nodeId: node.id, action: 'sound-effect-save', payload };
+    return (await backend.remoteDesktopNodeAction(action)) as Saved;
   }
   const { blob, seconds: duration } = renderSoundEffectEdit(sample, edit);
   const provenance = { source: 'sound-effect', generation: sample.request, edit, ...makerOf(sample) };

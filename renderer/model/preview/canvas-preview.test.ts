@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { cropAround, publishCanvasPreview } from './canvas-preview.ts';
 import { pictureAddress } from './preview-drawing.ts';
 
@@ -27,9 +27,9 @@ test('a picture shows all nodes undistorted, and takes only addresses of picture
 
 test('an empty canvas is stored as blank, and a wrong id not at all', async () => {
   const stored: unknown[] = [];
-  const authority = {
+  const authority = testBackend({
     projectCanvasPreviewSet: async (given: unknown) => void stored.push(given),
-  } as unknown as LocalBackend;
+  });
   const hidden = { ...node(0, 0), hidden: true };
   const publish = (canvasId?: string) =>
     publishCanvasPreview({ projectId: 'film', canvasId, nodes: [hidden], revision: 7, authority });

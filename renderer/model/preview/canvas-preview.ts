@@ -17,7 +17,7 @@ export interface PublishRequest {
   canvasId?: string;
   nodes?: readonly CanvasNode[];
   revision: number;
-  authority: LocalBackend | undefined;
+  authority: LocalBackend;
   signal?: AbortSignal;
 }
 
@@ -37,14 +37,14 @@ const ABORTED = { ok: false, reason: 'canvas-preview-aborted' } as const;
 
 export async function publishCanvasPreview(request: PublishRequest): Promise<PublishOutcome> {
   const { projectId, canvasId = projectId, nodes = [], revision, authority, signal } = request;
-  const store = authority?.projectCanvasPreviewSet;
-  if (!store) return { ok: false, reason: 'canvas-preview-api-unavailable' };
+  if (!authority.offers('projectCanvasPreviewSet'))
+    return { ok: false, reason: 'canvas-preview-api-unavailable' };
   if (!PROJECT_ID.test(canvasId)) return { ok: false, reason: 'canvas-preview-id-invalid' };
   const rendered = await renderCanvasPreview(nodes, revision, Date.now(), projectId, signal);
   if (!rendered.ok) return rendered;
   if (signal?.aborted) return ABORTED;
   try {
-    await store({ projectId, canvasId, preview: rendered.preview });
+    await authority.projectCanvasPreviewSet({ projectId, canvasId, preview: rendered.preview });
     return { ok: true, blank: 'blank' in rendered.preview };
   } catch (error) {
     return { ok: false, reason: failureOf(error).code };

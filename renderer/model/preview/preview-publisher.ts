@@ -6,7 +6,7 @@ import { publishCanvasPreview } from './canvas-preview.ts';
 
 const QUIET_MS = 15_000;
 
-export function createPreviewPublisher(backend: () => LocalBackend | undefined, quietMs = QUIET_MS) {
+export function createPreviewPublisher(backend: () => LocalBackend, quietMs = QUIET_MS) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let waiting: CanvasDocument['nodes'] | undefined;
   let drawing: AbortController | undefined;

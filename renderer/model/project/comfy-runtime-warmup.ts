@@ -1,4 +1,5 @@
 // Has the user's ComfyUI up for the models of a canvas, before the first generation waits for its start.
+
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { ApplicationSettings } from '../../settings/application-settings.ts';
@@ -41,7 +42,7 @@ export function createComfyRuntimeWarmup(
     ]);
     if (key === asked) return;
     asked = key;
-    backend.runtimeEnsure?.({ kind: 'comfyui', prepareProductIds }).catch(() => undefined);
+    backend.runtimeEnsure({ kind: 'comfyui', prepareProductIds }).catch(() => undefined);
   }
 
   function touch(): void {

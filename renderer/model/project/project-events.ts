@@ -33,14 +33,14 @@ const MAX_REMEMBERED_FOCUSES = 128;
 
 /** Answers the end of the subscription. */
 export function followProjectEvents(
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
   host: ProjectEventHost,
   page: ProjectEventPage = window,
 ): () => void {
   const { projectId } = host;
-  const handle = createProjectEventHandler(host, backend?.runtimeKind === 'web-local-backend', page);
+  const handle = createProjectEventHandler(host, backend.runtimeKind === 'web-local-backend', page);
   const releases = [
-    backend?.onProjectChanged?.((event) => handle.receive(event as ProjectNotice, false), projectId),
+    backend.onProjectChanged((event) => handle.receive(event as ProjectNotice, false), projectId),
     followServer(backend, host, (notice) => handle.receive(notice, true)),
   ];
   return () => {
@@ -104,20 +104,19 @@ export function createProjectEventHandler(host: ProjectEventHost, isWeb: boolean
 
 /** The server process makes changes of its own, of which the host knows nothing. */
 function followServer(
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
   host: ProjectEventHost,
   notify: (notice: ProjectNotice) => void,
 ): (() => void) | undefined {
-  const origin = backend?.agentBridgeOrigin;
-  const readToken = backend?.getAgentBridgeSessionToken;
-  if (!backend || !hasDesktopAuthority(backend) || !origin || !readToken || !globalThis.WebSocket) {
+  const origin = backend.agentBridgeOrigin;
+  if (!hasDesktopAuthority(backend) || !origin || !globalThis.WebSocket) {
     return undefined;
   }
   const { projectId } = host;
   const streams = createProjectEventStreams({
     url: `${origin.replace(/^http/, 'ws').replace(/\/$/, '')}/api/events`,
-    authenticate: async () => readToken(),
-    readSnapshot: () => backend.projectOpen!({ projectId, canvasId: host.canvasId() }),
+    authenticate: async () => backend.getAgentBridgeSessionToken(),
+    readSnapshot: () => backend.projectOpen({ projectId, canvasId: host.canvasId() }),
     notify,
     shouldNotifyReplay: ({ kind }) => kind !== 'canvas.focus',
     connected: agentStreamConnectionState.markConnected,

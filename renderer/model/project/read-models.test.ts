@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { createReadModelStores } from './read-models.ts';
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
@@ -9,7 +9,7 @@ test('all who show a project share one reading, and what was read is there for t
   let readings = 0;
   let tell: (change: object) => void = () => {};
   const task = { status: 'running', sourceNodeId: 'shot' };
-  const backend = {
+  const backend = testBackend({
     projectReadModels: async () => {
       readings += 1;
       return {
@@ -24,7 +24,7 @@ test('all who show a project share one reading, and what was read is there for t
         tell = () => {};
       };
     },
-  } as unknown as LocalBackend;
+  });
   const readModelsOf = createReadModelStores(() => backend);
   const store = readModelsOf('film');
   const leavePanel = store.subscribe(() => {}, 'assets');

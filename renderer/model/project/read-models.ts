@@ -42,9 +42,7 @@ const NOTHING: ReadModelState = {
 };
 
 /** Answers the one store of a project. */
-export function createReadModelStores(
-  backend: () => LocalBackend | undefined,
-): (projectId: string) => ReadModelStore {
+export function createReadModelStores(backend: () => LocalBackend): (projectId: string) => ReadModelStore {
   const stores = new Map<string, ReadModelStore>();
   return (projectId) => {
     const known = stores.get(projectId);
@@ -55,19 +53,15 @@ export function createReadModelStores(
   };
 }
 
-export function createReadModelStore(
-  projectId: string,
-  backend: () => LocalBackend | undefined,
-): ReadModelStore {
+export function createReadModelStore(projectId: string, backend: () => LocalBackend): ReadModelStore {
   const state = createStore<ReadModelState>(() => NOTHING);
   const watches = new Set<{ watch: ReadModelWatch }>();
   let refresher: ReadModelRefresher | null = null;
   let stop = () => {};
 
   async function load(): Promise<ProjectReadModels> {
-    const read = backend()?.projectReadModels;
-    if (!read) throw new Error('asset_catalog_unavailable');
-    return read({ projectId });
+    if (!backend().offers('projectReadModels')) throw new Error('asset_catalog_unavailable');
+    return backend().projectReadModels({ projectId });
   }
 
   const followsEdits = () => [...watches].some(({ watch }) => watch === 'all');
@@ -76,13 +70,13 @@ export function createReadModelStore(
   function follow(): void {
     const current = createReadModelRefresher(load, (models) => state.setState(hydrated(models)));
     refresher = current;
-    const unsubscribe = backend()?.onProjectChanged?.((change) => {
+    const unsubscribe = backend().onProjectChanged((change) => {
       const isMeant = !isCanvasEdit(change.kind) || followsEdits();
       if (change.projectId === projectId && isMeant) current.invalidate(fail);
     }, projectId);
     stop = () => {
       current.dispose();
-      unsubscribe?.();
+      unsubscribe();
       refresher = null;
     };
     current.refresh().catch(fail);

@@ -169,7 +169,7 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
   async function send(step: PendingStep, basis: CanvasDocument, expectedRevision: number, canvasId: string) {
     const expectedCanvasDocumentHash = await digestOf(basis);
     step.sent = true;
-    const answer = await backend.projectCanonicalPatch!({
+    const answer = await backend.projectCanonicalPatch({
       projectId,
       canvasId,
       expectedRevision,
@@ -217,7 +217,7 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
       if (isNamed) target = { ...target, expectedCanvasRevision: Math.min(named as number, stored.revision) };
       // Only a write that is bound to no canvas makes the one that it names the active one.
       const scope = isNamed ? {} : { canvasId };
-      const answer = await backend.projectCanonicalPatch!({
+      const answer = await backend.projectCanonicalPatch({
         projectId,
         ...scope,
         expectedRevision,
@@ -250,7 +250,7 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
       const { failure, projectRevision: expectedRevision } = state.getState();
       // The history ends before the edits that are not stored: a step would undo another one.
       if (failure) throw thrown(failure.reason);
-      const answer = await backend.projectCanvasHistoryStep!({
+      const answer = await backend.projectCanvasHistoryStep({
         projectId,
         canvasId,
         action,

@@ -7,7 +7,7 @@ import { withNodeData } from '../../../config/canvas-model/edits/node-data-patch
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { canvas, textNode } from '../../../local-backend/repositories/database/test-project.ts';
 import { createProjectStoreManager } from '../../../local-backend/repositories/manager/manager.ts';
-import type { LocalBackend } from '../../backend/backend.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { editStoredCanvas } from './edit-stored-canvas.ts';
 
 const intent = { action: 'test.edit', summary: 'an edit' };
@@ -26,7 +26,7 @@ async function contestedProject(
   await manager.createProject('film', canvas(textNode('a'), textNode('b')));
   let reads = 0;
   const sent: unknown[] = [];
-  const backend = {
+  const backend = testBackend({
     async projectOpen({ canvasId }: { canvasId: string }) {
       const snapshot = await manager.openProject('film', { canvasId });
       reads += 1;
@@ -37,7 +37,7 @@ async function contestedProject(
       sent.push(request.patch.map(({ path }) => path));
       return manager.canonicalPatch('film', request as never);
     },
-  } as unknown as LocalBackend;
+  });
   const dataOf = async () => (await manager.openProject('film')).document.nodes.map(({ data }) => data.text);
   return { place: { projectId: 'film', canvasId: 'film', backend }, sent, dataOf };
 }

@@ -4,7 +4,7 @@ import { canvasPatch } from '../../../config/canvas-model/merge/canvas-patch.ts'
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { thrown } from '../../../config/contracts/failure.ts';
 import { onNewest } from '../../../config/contracts/on-newest.ts';
-import { getLocalBackend, type LocalBackend } from '../../backend/backend.ts';
+import { getLocalBackend, type LocalBackend } from '../../backend/local-backend.ts';
 import type { CanvasEditIntent } from '../canvas-editing.ts';
 
 export interface StoredPlace {

@@ -63,9 +63,9 @@ export function createCanvasViewportControls(
       setViewport(({ zoom }) =>
         viewportFitting(box, { width, height }, MARGIN, minZoom, Math.max(zoom, BLANK_VIEWPORT.zoom)),
       );
-      if (notify && backend?.canvasFocus) {
+      if (notify && backend?.offers('canvasFocus')) {
         const { canvasId } = editing;
-        Promise.resolve(backend.canvasFocus({ projectId, canvasId, nodeIds: [nodeId] })).catch(() => {});
+        backend.canvasFocus({ projectId, canvasId, nodeIds: [nodeId] }).catch(() => {});
       }
       return true;
     },

@@ -53,7 +53,7 @@ export function AudioModelMenu(props: AudioModelMenuProps) {
   const modesOf = (option: AudioModelOption): readonly string[] => {
     if (option.id === modelId && isKnown(catalog)) return audioVoiceModes(catalog);
     const backend = getLocalBackend();
-    const cached = backend && knownVoiceCatalog(backend, option.id);
+    const cached = knownVoiceCatalog(backend, option.id);
     if (cached && isKnown(cached)) return audioVoiceModes(cached);
     return learned.get(option.id) ?? declaredAudioModes(option);
   };
@@ -159,10 +159,10 @@ function useProbedModes(
       (option) =>
         !option.product &&
         !(option.id === modelId && isKnown(catalog)) &&
-        !(backend && knownVoiceCatalog(backend, option.id)) &&
+        !knownVoiceCatalog(backend, option.id) &&
         (option.runtimeAuthority === 'native' || !option.audioGenerationModes),
     );
-    if (!backend || unknown.length === 0) return undefined;
+    if (unknown.length === 0) return undefined;
     let isOpen = true;
     const probe = async () => {
       for (const option of unknown.slice(0, MAX_PROBES)) {

@@ -66,10 +66,11 @@ export function AudioSoundLibraryDialog({ node, open, onClose }: AudioSoundLibra
   const add = (sound: LibrarySound) =>
     work(sound, async () => {
       const { projectId, canvasId } = editing;
-      const askDesktop = getLocalBackend()?.remoteDesktopNodeAction;
-      if (askDesktop) {
+      const backend = getLocalBackend();
+      if (backend.offers('remoteDesktopNodeAction')) {
         const payload = { soundId: sound.id };
-        await askDesktop({ projectId, canvasId, nodeId: node.id, action: 'sound-library-add', payload });
+        const action = { projectId, canvasId, nodeId: node.id, action: 'sound-library-add', payload };
+        await backend.remoteDesktopNodeAction(action);
       } else {
         await addLibrarySound(editing, node, sound.id, t(nameOf(sound)));
       }

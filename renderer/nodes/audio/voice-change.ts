@@ -44,11 +44,11 @@ export function conversionCatalogForNode(
 
 /** Recordings are imitated by the speech model; a weight needs a program of its own, which is asked for it. */
 export async function converterOf(
-  backend: VoiceBackend | undefined,
+  backend: VoiceBackend,
   { speakerVoicePath: voicePath }: NodeData,
   catalog: VoiceCatalogView,
 ): Promise<VoiceCatalogView> {
-  if (!backend || !isVoiceWeight(voicePath)) return catalog;
+  if (!isVoiceWeight(voicePath)) return catalog;
   return loadAudioVoiceCatalog(backend, NATIVE_VOICE_CONVERSION, { voicePath });
 }
 

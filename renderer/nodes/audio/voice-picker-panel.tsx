@@ -125,11 +125,11 @@ export function VoicePickerPanel(props: VoicePickerPanelProps) {
       });
     }
   };
-  const canAdd = getLocalBackend()?.selectVoiceFiles !== undefined;
+  const canAdd = getLocalBackend().offers('selectVoiceFiles');
   const drop = async (event: DragEvent) => {
-    const { resolveSelectedFilePath: pathOf } = getLocalBackend() ?? {};
+    const { offers, resolveSelectedFilePath: pathOf } = getLocalBackend();
     const files = [...event.dataTransfer.files];
-    if (!pathOf || disabled || files.length === 0) return;
+    if (!offers('resolveSelectedFilePath') || disabled || files.length === 0) return;
     event.preventDefault();
     event.stopPropagation();
     await add((await Promise.all(files.map(pathOf))).filter(Boolean));
@@ -244,15 +244,14 @@ function emptyText({ status, message }: VoiceCatalogView, hasOthers: boolean): s
 
 /** What failed before is tried again: the user has asked for it. */
 async function preparedVoice(entry: VoiceLibraryEntry): Promise<VoiceLibraryEntry> {
-  const backend = getLocalBackend();
-  if (backend && voicePreparationFailure(entry)) return prepareVoiceReference(backend, entry);
+  if (voicePreparationFailure(entry)) return prepareVoiceReference(getLocalBackend(), entry);
   return ensureVerifiedVoiceReference(entry.id);
 }
 
 async function voiceFiles(paths: readonly string[] | undefined): Promise<VoiceFileEntry[]> {
   const backend = getLocalBackend();
-  if (paths) return (await backend?.describeVoiceFiles?.({ paths })) ?? [];
-  return (await backend?.selectVoiceFiles?.()) ?? [];
+  if (paths) return (await backend.describeVoiceFiles({ paths })) ?? [];
+  return (await backend.selectVoiceFiles()) ?? [];
 }
 
 interface VoiceRowProps {

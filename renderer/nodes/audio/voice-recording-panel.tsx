@@ -49,7 +49,7 @@ export function VoiceRecordingPanel(props: VoiceRecordingPanelProps) {
 
   const isSaved = recording !== undefined && recording.url === savedUrl;
   const isBusy = isSaving || state === 'requesting' || state === 'processing';
-  const canSave = getLocalBackend()?.projectSaveVoiceRecording !== undefined;
+  const canSave = getLocalBackend().offers('projectSaveVoiceRecording');
   const save = async () => {
     if (!recording) return;
     setSaving(true);

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ModelControl } from '../../../config/contracts/models/model-controls.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import type { ModelAutoAdaptationStatus } from '../../model-routes/model-adaptation.ts';
 import { composerPlace } from './composer-placement.ts';
 import { suggestedOptions } from './control-value-options.ts';
@@ -99,7 +100,7 @@ test('the folders of chosen model files are looked into, each once', async () =>
     },
     selectModelFiles: async () => [],
   };
-  const index = (path?: string) => indexModelCatalogRoots(backend as never, 'files', path);
+  const index = (path?: string) => indexModelCatalogRoots(testBackend(backend), 'files', path);
   assert.equal(await index(), undefined);
   assert.deepEqual(heard, []);
   const added = await index(' d:/loras/ink.safetensors ');

@@ -1,4 +1,5 @@
 // Brings model files that lie elsewhere into the catalogue: it looks into their folders from then on.
+
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { ListedModel, ModelCatalogView } from '../../../config/contracts/models/catalog-view.ts';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.ts';
@@ -6,8 +7,8 @@ import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.
 export type IndexedKind = 'files' | 'directory';
 
 type CatalogBackend = Pick<
-  Partial<LocalBackend>,
-  'modelCatalog' | 'modelCatalogConfigure' | 'selectModelFiles' | 'selectModelDirectory'
+  LocalBackend,
+  'offers' | 'modelCatalog' | 'modelCatalogConfigure' | 'selectModelFiles' | 'selectModelDirectory'
 >;
 
 export interface IndexedRoots {
@@ -21,8 +22,8 @@ export async function indexModelCatalogRoots(
   kind: IndexedKind,
   explicitPath?: string,
 ): Promise<IndexedRoots | undefined> {
-  const { modelCatalog, modelCatalogConfigure } = backend;
-  if (!modelCatalog || !modelCatalogConfigure) throw new Error('model_catalog_unavailable');
+  const { offers, modelCatalog, modelCatalogConfigure } = backend;
+  if (!offers('modelCatalog', 'modelCatalogConfigure')) throw new Error('model_catalog_unavailable');
   const paths = await chosenPaths(backend, kind, explicitPath);
   if (paths.length === 0) return undefined;
 
@@ -48,7 +49,7 @@ async function chosenPaths(
 ): Promise<string[]> {
   const typed = explicitPath.trim();
   if (typed) return [typed];
-  const chosen = await (kind === 'files' ? selectModelFiles?.() : selectModelDirectory?.());
+  const chosen = await (kind === 'files' ? selectModelFiles() : selectModelDirectory());
   return [chosen].flat().filter((path) => typeof path === 'string' && path !== '') as string[];
 }
 

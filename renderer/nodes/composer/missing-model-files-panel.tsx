@@ -40,7 +40,7 @@ export function MissingModelFilesPanel({ product, disabled }: MissingModelFilesP
             disabled={disabled}
           />
         )}
-        {isMissing && backend?.selectModelFiles && (
+        {isMissing && backend.offers('selectModelFiles') && (
           <Button
             size="s"
             icon={FolderSearch}

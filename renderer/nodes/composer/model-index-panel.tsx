@@ -26,8 +26,8 @@ export function ModelIndexPanel({ label, disabled, onIndexed }: ModelIndexPanelP
   const [failure, setFailure] = useState<Failure | null>(null);
 
   const index = async (kind: IndexedKind, path = '') => {
-    const backend = getLocalBackend() ?? {};
-    if (!path.trim() && !(PICKERS[kind] in backend)) {
+    const backend = getLocalBackend();
+    if (!path.trim() && !backend.offers(PICKERS[kind])) {
       setTyped({ kind, path: '' });
       return;
     }

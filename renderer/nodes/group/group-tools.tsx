@@ -64,8 +64,6 @@ export function GroupTools({ node }: { node: CanvasNode }) {
   const generate = () => {
     const { projectId, canvasId, writeInStore } = editing;
     const backend = getLocalBackend({ projectId, canvasId });
-    const ask = backend?.canvasExecutionRun;
-    const open = backend?.projectOpen;
     const generateMedia = host.onGenerateMedia;
     if (!generateMedia) return;
     const request = {
@@ -74,14 +72,14 @@ export function GroupTools({ node }: { node: CanvasNode }) {
       document: editing.getDocument(),
       choose: chooseFrom,
       generate: generateMedia,
-      readDocument: async () =>
-        open
-          ? readStored(projectId, async () => (await open({ projectId })).document)
-          : editing.getDocument(),
-      ...(ask &&
+      readDocument: () =>
+        readStored(projectId, async () => (await backend.projectOpen({ projectId })).document),
+      ...(backend.offers('canvasExecutionRun') &&
         writeInStore && {
           executionRun: (request: Omit<CanvasExecution, 'expectedRevision'>) =>
-            writeInStore((basis) => ask({ ...request, ...basis }) as Promise<StoredWrite>),
+            writeInStore(
+              (basis) => backend.canvasExecutionRun({ ...request, ...basis }) as Promise<StoredWrite>,
+            ),
         }),
       followRuns: async () => host.followRuns?.({ projectId, canvasId }),
       tellFailure: (error: unknown) => void showAlert(failureOf(error)),

@@ -13,7 +13,7 @@ import { relinkAssetToFile } from '../../model/assets/relink-asset.ts';
 export type RecoverableKind = 'image' | 'video' | 'audio' | 'file';
 
 export interface AssetRecoveryRequest {
-  authority: LocalBackend | undefined;
+  authority: LocalBackend;
   projectId: string | undefined;
   node: CanvasNode;
   file: File;
@@ -53,6 +53,13 @@ export function assetRecoveryFailure(error: unknown): Failure {
   return isKnown ? failed : failureOf('ASSET_RECOVERY_FAILED');
 }
 
+const RELINKS = [
+  'projectRelinkAssetFromFile',
+  'projectRelinkAsset',
+  'projectRelinkAssetPath',
+  'projectRelinkAssetBytes',
+] as const;
+
 export async function recoverNodeAssetFromFile({
   authority,
   projectId,
@@ -60,12 +67,8 @@ export async function recoverNodeAssetFromFile({
   file,
   verify = verifyRecoveredFile,
 }: AssetRecoveryRequest): Promise<AssetRecoveryResult> {
-  const canRelink =
-    authority?.projectRelinkAssetFromFile ??
-    authority?.projectRelinkAsset ??
-    authority?.projectRelinkAssetPath ??
-    authority?.projectRelinkAssetBytes;
-  if (!projectId || !authority?.projectOpen || !authority.projectReadWebFile || !canRelink) {
+  const canRelink = RELINKS.some((name) => authority.offers(name));
+  if (!projectId || !canRelink || !authority.offers('projectOpen', 'projectReadWebFile')) {
     throw new Error('ASSET_RECOVERY_UNAVAILABLE');
   }
   const assetId = missingAssetId(node, projectId);
@@ -149,7 +152,7 @@ async function assetKind(
   assetId: string,
   node: CanvasNode,
 ): Promise<RecoverableKind> {
-  const models = objectOf(await authority.projectReadModels?.({ projectId }));
+  const models = objectOf(await authority.projectReadModels({ projectId }));
   const record = objectOf(objectOf(models.assets)[assetId]);
   const stored = (['image', 'video', 'audio', 'file'] as const).find((kind) => kind === record.kind);
   const { mimeType = '' } = dataOf(node);
@@ -158,9 +161,7 @@ async function assetKind(
 }
 
 async function readBack(authority: LocalBackend, projectId: string, assetKey: string): Promise<Blob> {
-  const read = await Promise.resolve(authority.projectReadWebFile?.({ projectId, assetKey })).catch(
-    () => undefined,
-  );
+  const read = await authority.projectReadWebFile({ projectId, assetKey }).catch(() => undefined);
   const blob = read instanceof Blob ? read : objectOf(read).blob;
   if (!(blob instanceof Blob) || blob.size === 0) throw new Error('ASSET_RECOVERY_READ_FAILED');
   return blob;

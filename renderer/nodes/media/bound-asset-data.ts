@@ -13,7 +13,7 @@ export type MediaSelection = Pick<ConnectedMediaReference, 'nodeId' | 'assetId' 
 
 export interface AssetBinding {
   /** Of the node's canvas. */
-  backend: Pick<LocalBackend, 'projectOpen' | 'projectReadModels'> | undefined;
+  backend: Pick<LocalBackend, 'projectOpen' | 'projectReadModels'>;
   projectId: string;
   kind: BoundMediaKind;
   selection: MediaSelection;
@@ -26,8 +26,8 @@ export async function boundAssetNodeData({
   kind,
   selection,
 }: AssetBinding): Promise<JsonObject> {
-  const { projectOpen: open, projectReadModels: readModels } = backend ?? {};
-  if (!projectId || !open || !readModels) throw failure('bound_asset_project_required');
+  const { projectOpen: open, projectReadModels: readModels } = backend;
+  if (!projectId) throw failure('bound_asset_project_required');
   const [{ document }, { assets }] = await Promise.all([open({ projectId }), readModels({ projectId })]);
   const source = document.nodes.find(({ id }) => id === selection.nodeId);
   const asset = assets[selection.assetId] as ProjectAsset | undefined;

@@ -24,7 +24,7 @@ export function mediaMenuEntries(
   const assetId = currentProjectMediaAssetId(node);
   const kind = mediaKindForNodeType(node.type);
   if (!assetId || !kind) return [];
-  const reveal = getLocalBackend()?.projectRevealAsset;
+  const backend = getLocalBackend();
   const told = (work: () => Promise<unknown>) => async () => {
     try {
       await work();
@@ -47,12 +47,12 @@ export function mediaMenuEntries(
           ? told(() => downloadVideoSlot({ projectId, canvasId, node, assetId }))
           : withContent((content) => saveFile(content, fileNameOf(node, content))),
     },
-    ...(reveal
+    ...(backend.offers('projectRevealAsset')
       ? [
           {
             id: 'reveal-media',
             label: '在文件夹中显示',
-            onSelect: told(async () => reveal({ projectId, assetId })),
+            onSelect: told(() => backend.projectRevealAsset({ projectId, assetId })),
           },
         ]
       : []),

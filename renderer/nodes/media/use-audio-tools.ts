@@ -32,8 +32,8 @@ export function useAudioTools(): { tools?: AudioTools; failure?: Failure } {
 }
 
 async function readAudioTools(): Promise<AudioTools> {
-  const { modelCatalog } = getLocalBackend() ?? {};
-  if (!modelCatalog) throw failure('model_catalogue_unavailable');
+  const { offers, modelCatalog } = getLocalBackend();
+  if (!offers('modelCatalog')) throw failure('model_catalogue_unavailable');
   const { recognizers, stemModels } = objectOf((await modelCatalog('audio-tools')).audioTools);
   return { recognizers: toolsOf(recognizers), stemModels: toolsOf(stemModels) };
 }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createStore } from 'zustand/vanilla';
+import { testBackend } from '../../backend/test-backend.ts';
 import type { TextDraft, TextDrafts } from '../../persistence/text-drafts.ts';
 import { createTextDraftKeeper } from './text-draft-keeper.ts';
 import { createTextNodeEditor } from './text-node-editor.ts';
@@ -24,12 +25,13 @@ test('a draft that waits for an answer outlives what is typed and saved meanwhil
     readOnly: false,
     onUpdate() {},
     storing: (work) => work(),
-    documents: () => ({
-      async projectTextDocumentWrite(fields: { text?: unknown }) {
-        writes.push(fields.text);
-        return { ok: true, ...fields } as never;
-      },
-    }),
+    documents: () =>
+      testBackend({
+        async projectTextDocumentWrite(fields: { text?: unknown }) {
+          writes.push(fields.text);
+          return { ok: true, ...fields };
+        },
+      }),
   }));
   const said: boolean[] = [];
   const keeper = createTextDraftKeeper({
@@ -123,14 +125,15 @@ test('an older version that comes back while one types is not offered as the wor
     readOnly: false,
     onUpdate() {},
     storing: (work) => work(),
-    documents: () => ({
-      async projectTextDocumentVersionRestore() {
-        editor.write('newer words');
-        // As the card does, with the news of the canvas.
-        if (!editor.follow('older')) keeper.keepTheirs('older');
-        return { text: 'older' } as never;
-      },
-    }),
+    documents: () =>
+      testBackend({
+        async projectTextDocumentVersionRestore() {
+          editor.write('newer words');
+          // As the card does, with the news of the canvas.
+          if (!editor.follow('older')) keeper.keepTheirs('older');
+          return { text: 'older' };
+        },
+      }),
   }));
   const drafts: TextDrafts = {
     read: async () => [],

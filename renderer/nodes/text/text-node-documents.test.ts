@@ -1,15 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { getTextNodeDocuments, nodeTextDocumentMethods } from './text-node-documents.ts';
 
 const scope = { projectId: 'p', canvasId: 'c' };
 
 test('the desktop writes into the canvas that is shown, whatever the caller names', async () => {
-  const backend: LocalBackend = { projectTextDocumentRead: async (fields) => fields as never };
-  const documents = getTextNodeDocuments(scope, 'n', backend)!;
-  assert.deepEqual(Object.keys(documents), ['projectTextDocumentRead']);
-  assert.deepEqual(await documents.projectTextDocumentRead!({ documentId: 'd', canvasId: 'x' }), {
+  const backend = testBackend({ projectTextDocumentRead: async (fields: unknown) => fields });
+  const documents = getTextNodeDocuments(scope, 'n', backend);
+  assert.deepEqual(await documents.projectTextDocumentRead({ documentId: 'd', canvasId: 'x' }), {
     documentId: 'd',
     projectId: 'p',
     canvasId: 'c',
@@ -18,10 +17,10 @@ test('the desktop writes into the canvas that is shown, whatever the caller name
 });
 
 test('the phone sends every method to the desktop', async () => {
-  const backend = { remoteDesktopNodeAction: async (action: unknown) => action };
-  const documents = getTextNodeDocuments(scope, 'n', backend)!;
+  const backend = testBackend({ remoteDesktopNodeAction: async (action: unknown) => action });
+  const documents = getTextNodeDocuments(scope, 'n', backend);
   assert.deepEqual(Object.keys(documents), [...nodeTextDocumentMethods]);
-  assert.deepEqual(await documents.projectTextDocumentVersions!({ documentId: 'd' }), {
+  assert.deepEqual(await documents.projectTextDocumentVersions({ documentId: 'd' }), {
     ...scope,
     nodeId: 'n',
     action: 'text-document',

@@ -5,13 +5,13 @@ type Fields = Record<string, unknown>;
 
 /** Project and canvas may be left out: they are the node's. */
 export interface NodeTextDocuments {
-  projectTextDocumentRead?(fields: Fields): Promise<unknown>;
-  projectTextDocumentWrite?(fields: Fields): Promise<unknown>;
-  projectTextDocumentVersions?(fields: Fields): Promise<unknown>;
-  projectTextDocumentVersionRestore?(fields: Fields): Promise<unknown>;
-  projectTextDocumentVersionUpdate?(fields: Fields): Promise<unknown>;
-  projectTextDocumentVersionMaterialize?(fields: Fields): Promise<unknown>;
-  projectTextDocumentVersionRemove?(fields: Fields): Promise<unknown>;
+  projectTextDocumentRead(fields: Fields): Promise<unknown>;
+  projectTextDocumentWrite(fields: Fields): Promise<unknown>;
+  projectTextDocumentVersions(fields: Fields): Promise<unknown>;
+  projectTextDocumentVersionRestore(fields: Fields): Promise<unknown>;
+  projectTextDocumentVersionUpdate(fields: Fields): Promise<unknown>;
+  projectTextDocumentVersionMaterialize(fields: Fields): Promise<unknown>;
+  projectTextDocumentVersionRemove(fields: Fields): Promise<unknown>;
 }
 
 export const nodeTextDocumentMethods = [
@@ -28,28 +28,26 @@ export const nodeTextDocumentMethods = [
 export function getTextNodeDocuments(
   scope: { projectId?: string; canvasId?: string },
   nodeId: string,
-  backend: LocalBackend | undefined = getLocalBackend(
+  backend: LocalBackend = getLocalBackend(
     scope.projectId ? { ...scope, projectId: scope.projectId } : undefined,
   ),
-): NodeTextDocuments | undefined {
+): NodeTextDocuments {
   const { projectId, canvasId } = scope;
-  const askDesktop = backend?.remoteDesktopNodeAction;
-  const documents: NodeTextDocuments | undefined = backend;
-  if (!documents || !projectId || (!askDesktop && !canvasId)) return documents;
-  const methods = nodeTextDocumentMethods
-    .filter((method) => askDesktop || typeof documents[method] === 'function')
-    .map((method) => [
-      method,
-      (fields: Fields) =>
-        askDesktop
-          ? askDesktop({
-              projectId,
-              canvasId,
-              nodeId,
-              action: 'text-document',
-              payload: { method, fields },
-            })
-          : documents[method]?.({ ...fields, projectId, canvasId }),
-    ]);
+  const isPhone = backend.offers('remoteDesktopNodeAction');
+  const documents: NodeTextDocuments = backend;
+  if (!projectId || (!isPhone && !canvasId)) return documents;
+  const methods = nodeTextDocumentMethods.map((method) => [
+    method,
+    (fields: Fields) =>
+      isPhone
+        ? backend.remoteDesktopNodeAction({
+            projectId,
+            canvasId,
+            nodeId,
+            action: 'text-document',
+            payload: { method, fields },
+          })
+        : documents[method]({ ...fields, projectId, canvasId }),
+  ]);
   return Object.fromEntries(methods);
 }

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createDefaultCanvasDocument } from '../../../config/canvas-model/document/default-canvas-document.ts';
 import { withNodeData } from '../../../config/canvas-model/edits/node-data-patch.ts';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import type { CanvasEditing } from '../../model/canvas-editing.ts';
 import {
   registerPersistenceParticipant,
@@ -16,7 +16,7 @@ type Fields = Record<string, unknown>;
 function openEditor(methods: Record<string, (fields: Fields) => unknown> = {}, data: Fields = {}) {
   const log: string[] = [];
   const updates: Fields[] = [];
-  const documents = {
+  const documents = testBackend({
     async projectTextDocumentWrite(fields: Fields) {
       log.push(`write ${fields.text}`);
       return { ok: true, ...fields };
@@ -25,7 +25,7 @@ function openEditor(methods: Record<string, (fields: Fields) => unknown> = {}, d
       return { versions: [] };
     },
     ...methods,
-  } as unknown as LocalBackend;
+  });
   const node = { id: 'n', type: 'text', position: { x: 0, y: 0 }, size: { width: 1, height: 1 }, data };
   const card = {
     projectId: 'p',

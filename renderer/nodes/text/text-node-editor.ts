@@ -42,7 +42,7 @@ export interface TextNodeCard {
   onUpdate(patch: Stored<NodeData>): void;
   /** A save took the place of words that somebody else had stored and that the card never heard of. */
   onReplaced?(text: string): void;
-  documents(): NodeTextDocuments | undefined;
+  documents(): NodeTextDocuments;
   /** Runs a write that changes the node with its text. */
   storing<Answer extends object>(work: () => Promise<Answer>): Promise<Answer>;
 }
@@ -98,10 +98,8 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
   /** Answers what stood there before. */
   async function writeTextNodeDocument(id: string, body: string, nodeData: object): Promise<string> {
     const { node, projectId, documents, storing } = card();
-    const write = documents()?.projectTextDocumentWrite;
-    if (!write) throw new Error('TEXT_DOCUMENT_AUTHORITY_UNAVAILABLE');
     const request = { projectId, documentId: id, nodeId: node.id, text: body, nodeData };
-    const send = () => storing(async () => objectOf(await write(request)));
+    const send = () => storing(async () => objectOf(await documents().projectTextDocumentWrite(request)));
     const isFirst = !dataOf(node).backingDocumentId && projectId;
     // Edits made earlier are stored before it, also the one that added the node. One that failed is tried again first.
     const answer = await send().catch(async (error) => {
@@ -151,9 +149,7 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
   }
 
   async function loadVersions(): Promise<void> {
-    const list = card().documents()?.projectTextDocumentVersions;
-    if (!list) return;
-    const { versions } = objectOf(await list(target()));
+    const { versions } = objectOf(await card().documents().projectTextDocumentVersions(target()));
     state.setState({ versions: listOf(versions).map(readVersion) });
   }
 
@@ -164,7 +160,7 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
     try {
       await work();
     } catch (error) {
-      state.setState({ message: textFailure(error) });
+      state.setState({ message: textFailure(error, NO_VERSIONS) });
     } finally {
       state.setState({ isBusy: false });
     }
@@ -176,12 +172,6 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
       const next = draft === asked ? shown : draft;
       return { draft: next, savedText: body, isDirty: next !== body };
     });
-  }
-
-  function versionMethod(name: keyof NodeTextDocuments) {
-    const method = card().documents()?.[name];
-    if (!method) throw new Error(NO_VERSIONS);
-    return method;
   }
 
   function saveTextNode(
@@ -229,8 +219,8 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
       await run(async () => {
         const { draft, isDirty } = state.getState();
         if (!isDirty) {
-          const read = card().documents()?.projectTextDocumentRead;
-          const stored = objectOf(await Promise.resolve(read?.(target())).catch(() => undefined));
+          const reading = card().documents().projectTextDocumentRead(target());
+          const stored = objectOf(await reading.catch(() => undefined));
           const body = typeof stored.text === 'string' ? stored.text : shown;
           // A step back on the canvas changed the node and not its document: the node's text is the newer one.
           const isUndone = body === written && body !== shown;
@@ -251,9 +241,10 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
         if (state.getState().isDirty && !(await saveTextNode())) return;
         state.setState({ isBusy: true });
         const { draft } = state.getState();
-        const restore = versionMethod('projectTextDocumentVersionRestore');
         const request = { ...target(), version, nodeData: READY };
-        const answer = await card().storing(async () => objectOf(await restore(request)));
+        const answer = await card().storing(async () =>
+          objectOf(await card().documents().projectTextDocumentVersionRestore(request)),
+        );
         if (typeof answer.text !== 'string')
           throw thrown(answer.error ? answer : 'TEXT_DOCUMENT_WRITE_NOT_CONFIRMED');
         const body = answer.text;
@@ -265,13 +256,17 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
       }),
     updateTextNodeVersion: (version, fields) =>
       run(async () => {
-        await versionMethod('projectTextDocumentVersionUpdate')({ ...target(), version, ...fields });
+        await card()
+          .documents()
+          .projectTextDocumentVersionUpdate({ ...target(), version, ...fields });
         await loadVersions();
       }),
     materializeTextNodeVersion: (version) =>
       run(async () => {
         const answer = objectOf(
-          await versionMethod('projectTextDocumentVersionMaterialize')({ ...target(), version }),
+          await card()
+            .documents()
+            .projectTextDocumentVersionMaterialize({ ...target(), version }),
         );
         if (answer.ok !== true) {
           throw thrown(answer.error ? answer : 'TEXT_DOCUMENT_VERSION_MATERIALIZE_FAILED');
@@ -279,7 +274,9 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
       }),
     removeTextNodeVersion: (version) =>
       run(async () => {
-        await versionMethod('projectTextDocumentVersionRemove')({ ...target(), version });
+        await card()
+          .documents()
+          .projectTextDocumentVersionRemove({ ...target(), version });
         await loadVersions();
       }),
     async settle() {
@@ -305,5 +302,8 @@ function readVersion(value: unknown): TextVersion {
   };
 }
 
-const textFailure = (error: unknown): Failure =>
-  renamed(error, { local_backend_unreachable: 'TEXT_DOCUMENT_AUTHORITY_UNAVAILABLE' });
+const textFailure = (error: unknown, absent = 'TEXT_DOCUMENT_AUTHORITY_UNAVAILABLE'): Failure =>
+  renamed(error, {
+    local_backend_unreachable: 'TEXT_DOCUMENT_AUTHORITY_UNAVAILABLE',
+    operation_unavailable: absent,
+  });

@@ -50,13 +50,12 @@ export function NodeExternalToolsMenu(props: ExternalToolsProps & { onDone?: () 
       setBusy(false);
     }
   };
-  const openWorkbench = noWorkbench ? undefined : backend?.openAvatarWorkbench;
-  const reveal = backend?.revealProjectAsset;
+  const hasWorkbench = !noWorkbench && backend.offers('openAvatarWorkbench');
   const isLinkedImage = kind === 'image' && source && target;
   return (
     <>
       <hr className="ui-menu-line" />
-      {isLinkedImage && openWorkbench && (
+      {isLinkedImage && hasWorkbench && (
         <Tool
           icon={UserRound}
           label="虚拟形象工作台"
@@ -65,7 +64,7 @@ export function NodeExternalToolsMenu(props: ExternalToolsProps & { onDone?: () 
           onPick={() =>
             void run(async () => {
               await flushPersistenceScope({ projectId: target.projectId, resource: 'canvas' });
-              await openWorkbench({ ...target, assetId: source.assetId });
+              await backend.openAvatarWorkbench({ ...target, assetId: source.assetId });
             })
           }
         />
@@ -81,14 +80,14 @@ export function NodeExternalToolsMenu(props: ExternalToolsProps & { onDone?: () 
           }}
         />
       )}
-      {source && target && reveal && (
+      {source && target && backend.offers('revealProjectAsset') && (
         <Tool
           icon={FolderSearch}
           label="定位当前素材"
           actionId="canvas.external-tool.reveal-source"
           onPick={() =>
             void run(
-              async () => reveal({ projectId: target.projectId, assetId: source.assetId }),
+              () => backend.revealProjectAsset({ projectId: target.projectId, assetId: source.assetId }),
               '无法定位当前节点素材。',
             )
           }

@@ -18,7 +18,7 @@ export function useToolReadiness(actionId: string, settings: JsonObject = {}): {
   useEffect(() => {
     let isWanted = true;
     const check = () => {
-      const answer = getLocalBackend()?.mediaToolReadiness?.({ actionId, settings: JSON.parse(asked) });
+      const answer = getLocalBackend().mediaToolReadiness({ actionId, settings: JSON.parse(asked) });
       // Whoever can't tell lets it begin: the run says itself what it lacks.
       Promise.resolve(answer)
         .catch(() => undefined)

@@ -20,7 +20,7 @@ export async function webPageAddress(
 
   async function recordOfAsset() {
     // Without its address, a page can still be read.
-    const models = await backend.projectReadModels?.({ projectId }).catch(() => undefined);
+    const models = await backend.projectReadModels({ projectId }).catch(() => undefined);
     return objectOf(objectOf(models?.assets[assetId]).webPage);
   }
 }

@@ -120,7 +120,7 @@ function useWebPageSession(node: ProjectedNode): { session: WebPageSession; keep
   const assetId = currentProjectMediaAssetId(node);
   const [session] = useState(() => {
     const page = { projectId, canvasId, nodeId: node.id, assetId };
-    const backend = getLocalBackend({ projectId, canvasId }) ?? {};
+    const backend = getLocalBackend({ projectId, canvasId });
     return createWebPageSession({
       page,
       backend,

@@ -103,12 +103,12 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
   let isAwaitingChange = false;
   let preparedId: string | null = null;
 
-  const read = () => backend.projectFileContentRead!({ projectId, assetId });
+  const read = () => backend.projectFileContentRead({ projectId, assetId });
   const file = createTextFile({
     read,
     write: (content, expectedSha256) =>
       writeInStore!((basis) =>
-        backend.projectFileContentWrite!({ ...basis, assetId, expectedSha256, content }),
+        backend.projectFileContentWrite({ ...basis, assetId, expectedSha256, content }),
       ),
     isReadOnly: () => state.getState().readOnly,
     failureText: failureOf,
@@ -170,8 +170,8 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
 
   async function sendPicture({ requestId, url }: { requestId: string; url: string }): Promise<void> {
     pictures += 1;
-    const isRead = pictures <= MAX_PICTURES && backend.webPagePicture;
-    const answer = isRead ? await backend.webPagePicture!({ url }).catch(() => undefined) : undefined;
+    const isRead = pictures <= MAX_PICTURES;
+    const answer = isRead ? await backend.webPagePicture({ url }).catch(() => undefined) : undefined;
     tell({ type: 'picture', requestId, dataUrl: answer?.dataUrl ?? '' });
   }
 
@@ -225,7 +225,7 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
   }
 
   function release(url: string): void {
-    backend.webPageReleaseFrame?.({ framePath: new URL(url).pathname }).catch(() => {});
+    backend.webPageReleaseFrame({ framePath: new URL(url).pathname }).catch(() => {});
   }
 
   async function extract(position: Point): Promise<void> {
@@ -236,7 +236,7 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
       await file.settle();
       const { selector, tagName, textRange, kind, text, url, dataUrl } = candidate;
       const medium = dataUrl === undefined ? { mediaUrl: url } : { dataUrl };
-      const { selectionId } = await backend.webPagePrepareSelection!({
+      const { selectionId } = await backend.webPagePrepareSelection({
         projectId,
         canvasId: page.canvasId,
         sourceNodeId: nodeId,
@@ -246,7 +246,7 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
         ...(kind === 'text' ? { text } : medium),
       });
       preparedId = selectionId;
-      await writeInStore!((basis) => backend.webPageExtractSelection!({ ...basis, selectionId, position }));
+      await writeInStore!((basis) => backend.webPageExtractSelection({ ...basis, selectionId, position }));
       preparedId = null;
       state.setState({ candidate: null });
     } catch (extractionFailure) {
@@ -260,7 +260,7 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
   async function prepareFrame(html: string, turn: number): Promise<string> {
     for (let attempt = 1; ; attempt += 1) {
       try {
-        return (await backend.webPagePrepareFrame!({ html })).url;
+        return (await backend.webPagePrepareFrame({ html })).url;
       } catch (error) {
         const isFull = failureOf(error).code === 'web_page_frame_queue_full';
         if (!isFull || attempt === FRAME_ATTEMPTS || turn !== opening) throw error;
@@ -348,7 +348,7 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
       if (state.getState().isExtracting) return;
       if (preparedId) {
         const { canvasId } = page;
-        backend.webPageCancelSelection?.({ projectId, canvasId, selectionId: preparedId }).catch(() => {});
+        backend.webPageCancelSelection({ projectId, canvasId, selectionId: preparedId }).catch(() => {});
       }
       preparedId = null;
       state.setState({ candidate: null, extractionFailure: null });

@@ -25,7 +25,7 @@ export function BrevloEditorSurface(props: PluginEditorProps) {
     const backend = getLocalBackend();
     const created = createBrevloEditor({
       canvas,
-      backend: backend && scopedToCanvas(backend, canvas),
+      backend: scopedToCanvas(backend, canvas),
       nodeId,
       editSessionId,
       language,

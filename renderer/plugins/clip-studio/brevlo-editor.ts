@@ -76,7 +76,7 @@ export interface BrevloEditorState {
 
 interface BrevloEditorHost {
   canvas: EditorCanvas;
-  backend: LocalBackend | undefined;
+  backend: LocalBackend;
   nodeId: string;
   editSessionId: string;
   language: string;

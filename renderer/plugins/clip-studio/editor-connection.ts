@@ -16,19 +16,18 @@ const LEFTOVER_CACHE = /^brevlo(?:-|$)/i;
 const GENERIC_WORKER = /\/sw\.js(?:\?.*)?$/;
 
 /** Of the package that is installed. */
-export async function brevloEditorAddress(backend: LocalBackend | undefined): Promise<string> {
-  const { plugins = [] } = (await backend?.pluginList?.()) ?? {};
+export async function brevloEditorAddress(backend: LocalBackend): Promise<string> {
+  const { plugins = [] } = (await backend.pluginList()) ?? {};
   const address = plugins.find(({ id }) => id === 'clip-studio')?.staticEntryUrl;
   if (!address) throw failure('clip_editor_unreadable');
-  const origin = isDesktop(backend) ? backend?.agentBridgeOrigin : location.origin;
+  const origin = isDesktop(backend) ? backend.agentBridgeOrigin : location.origin;
   return new URL(address, origin).href;
 }
 
-const isDesktop = (backend: LocalBackend | undefined) =>
-  backend?.authorityDescriptor?.desktopAuthority === true;
+const isDesktop = (backend: LocalBackend) => backend.authorityDescriptor?.desktopAuthority === true;
 
 export function bootBrevloEditorConnection(
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
   findAddress: () => Promise<string>,
   fetcher: typeof fetch = fetch,
 ): BrevloEditorConnection {
@@ -37,14 +36,14 @@ export function bootBrevloEditorConnection(
   const release = async () => {
     if (!isHeld) return;
     isHeld = false;
-    await backend?.runtimeRelease?.({ kind: 'agent-bridge' });
+    await backend.runtimeRelease({ kind: 'agent-bridge' });
   };
   const requireOpen = () => {
     if (closing.signal.aborted) throw new DOMException('Editor closed', 'AbortError');
   };
 
   async function start(): Promise<string> {
-    if (!backend?.runtimeEnsure || !backend.runtimeRelease) throw failure('clip_editor_connection_missing');
+    if (!backend.offers('runtimeEnsure', 'runtimeRelease')) throw failure('clip_editor_connection_missing');
     const { status, port } = objectOf(await backend.runtimeEnsure({ kind: 'agent-bridge' }));
     isHeld = true;
     if (status !== 'ready') throw failure('clip_editor_connection_not_ready');

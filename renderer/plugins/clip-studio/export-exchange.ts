@@ -20,7 +20,7 @@ type EditorExport = Extract<BrevloEditorMessage, { type: 'editor.export' }>;
 
 interface ExportHost {
   canvas: EditorCanvas;
-  backend: LocalBackend | undefined;
+  backend: LocalBackend;
   queue: ReturnType<typeof createQueue>;
   /** The card of the editor, while it is there. */
   node(): CanvasNode | undefined;
@@ -75,17 +75,17 @@ async function exportBrevloTimeline(
   { requestId, request }: EditorExport,
   signal: AbortSignal,
   canvas: EditorCanvas,
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
   node: CanvasNode,
 ): Promise<JsonObject & { duration: number }> {
   signal.throwIfAborted();
   const { projectId } = canvas;
   const { format, renderedBlob, width, height, fps } = request;
-  if (!backend?.clipExport || !backend.projectImportAsset) throw failure('clip_editor_export_missing');
+  if (!backend.offers('clipExport', 'projectImportAsset')) throw failure('clip_editor_export_missing');
   const nodeId = node.id;
   const made = (
     renderedBlob
-      ? await backend.clipFinalizeRendered!({
+      ? await backend.clipFinalizeRendered({
           projectId,
           nodeId,
           requestId,
@@ -110,7 +110,7 @@ async function exportBrevloTimeline(
   };
   try {
     await canvas.writeInStore(
-      async (basis) => (await backend.projectImportAsset!({ ...basis, ...placed })) as StoredWrite,
+      async (basis) => (await backend.projectImportAsset({ ...basis, ...placed })) as StoredWrite,
     );
   } catch (error) {
     throw failure('clip_editor_export_not_placed', { reason: failureOf(error) }, { cause: error });

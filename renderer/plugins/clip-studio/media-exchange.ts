@@ -1,6 +1,5 @@
 // The files of a clip project: those of the card go to the editor, and what the user adds in the editor comes onto the canvas.
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { failure } from '../../../config/contracts/failure.ts';
 import {
   isNonEmptyText,
   isObject,
@@ -63,10 +62,9 @@ export async function deliverBrevloMediaAssets(
 export async function importBrevloEditorAsset(
   { mediaId, name, mediaType, blob }: EditorAsset,
   canvas: EditorCanvas,
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
   node: CanvasNode,
 ): Promise<ImportedMedia & { mediaId: string }> {
-  if (!backend) throw failure('clip_editor_failed_asset_save');
   const item: ImportedFile = {
     assetId: `asset:${randomUUID()}`,
     nodeId: randomUUID(),

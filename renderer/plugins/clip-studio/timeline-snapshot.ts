@@ -1,6 +1,5 @@
 // Pictures of the film that a stored timeline makes. They are drawn like an export, so they show what the film will show.
 import { type AgentMediaContentItem, agentPictures } from '../../../config/contracts/agents/media-content.ts';
-import { failure } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { SnapshotAcknowledgement } from '../../../config/contracts/plugins/clip-preview.ts';
@@ -13,7 +12,7 @@ import { exportDimensions, sizesIn } from '../../../config/contracts/plugins/cli
 import { type PreviewView, STILL_VIEW, snapshotCapture } from './snapshot-capture.ts';
 
 export interface TimelineSnapshot {
-  readonly backend: LocalBackend | undefined;
+  readonly backend: LocalBackend;
   readonly place: { readonly projectId: string; readonly canvasId: string; readonly nodeId: string };
   readonly state: DezuDezuruTimeline;
   readonly params: JsonObject;
@@ -32,18 +31,16 @@ export async function snapshotTimeline({
   view = STILL_VIEW,
 }: TimelineSnapshot): Promise<SnapshotAcknowledgement & { contentItems: AgentMediaContentItem[] }> {
   const { projectId } = place;
-  const models = await backend?.projectReadModels?.({ projectId });
+  const models = await backend.projectReadModels({ projectId });
   const film = filmSize(state, models?.assets);
-  const stage = backend?.stagePreviewSnapshotBatch;
   const taken: string[] = [];
   const acknowledgement = await snapshotCapture.execute({
     params,
     signal,
     view,
     durationSec: endOfClips(Object.values(state.tracks).flat()),
-    authority: { stage: stage && (({ captures }) => stage({ projectId, captures })) },
+    authority: { stage: ({ captures }) => backend.stagePreviewSnapshotBatch({ projectId, captures }) },
     async render(atSec, maxDim) {
-      if (!backend?.clipFrame) throw failure('PREVIEW_NOT_READY');
       const scale = Math.min(1, maxDim / Math.max(film.width, film.height));
       const side = (length: number) => Math.max(2, 2 * Math.floor((length * scale) / 2));
       const frame = await backend.clipFrame({

@@ -33,7 +33,7 @@ export function ComfyEditorSurface(props: PluginEditorProps) {
   const [editor, setEditor] = useState<ComfyEditor | null>(null);
   useEffect(() => {
     const backend = getLocalBackend();
-    const scoped = backend && scopedToCanvas(backend, canvas);
+    const scoped = scopedToCanvas(backend, canvas);
     const created = createComfyEditor({ canvas, backend: scoped, nodeId, editSessionId });
     const place = { projectId: canvas.projectId, canvasId: canvas.canvasId, nodeId };
     const releases = [

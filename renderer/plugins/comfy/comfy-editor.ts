@@ -81,7 +81,7 @@ export type ComfyEditor = ReturnType<typeof createComfyEditor>;
 
 interface ComfyEditorHost {
   canvas: EditorCanvas;
-  backend: LocalBackend | undefined;
+  backend: LocalBackend;
   nodeId: string;
   editSessionId: string;
 }
@@ -227,7 +227,7 @@ export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: Co
 
   const awaitRun = withExitGuard(async (identity: ComfyRunIdentity) => {
     const tell = teller(identity);
-    const unfollowRun = backend?.onProjectChanged?.(({ kind, runId, status }) => {
+    const unfollowRun = backend.onProjectChanged(({ kind, runId, status }) => {
       const isBegun = kind === 'comfy.run.status' && runId === identity.runId && status === 'running';
       if (isBegun && state.getState().run.phase === 'queued') tell(RUNNING);
     }, projectId);
@@ -239,7 +239,7 @@ export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: Co
       if (isShown(identity)) state.setState({ promoted: result.promoted });
       return result;
     } finally {
-      unfollowRun?.();
+      unfollowRun();
     }
   }, BUSY);
 
@@ -255,7 +255,7 @@ export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: Co
     const bound = new Set(bindings.map(({ sourceNodeId }) => sourceNodeId));
     const count = upstream().filter((connected) => !bound.has(connected.node.id)).length;
     if (count > 0) throw failure('comfy_editor_inputs_unbound', { count });
-    if (!backend?.comfyRunPreflight) throw failure('comfy_editor_preflight_missing');
+    if (!backend.offers('comfyRunPreflight')) throw failure('comfy_editor_preflight_missing');
     const found = await backend.comfyRunPreflight({
       projectId,
       canvasId,
@@ -280,7 +280,7 @@ export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: Co
       return { ...result, promptId: result.terminal.promptId };
     }
     requireUnlocked('run-workflow');
-    if (!backend?.comfyRunQueue) throw failure('comfy_editor_queue_missing');
+    if (!backend.offers('comfyRunQueue')) throw failure('comfy_editor_queue_missing');
     const { ok } = await preflightComfyWorkflow();
     if (!ok) throw failure('comfy_editor_preflight_refused');
     const { bindings, graph, workflowId } = state.getState();
@@ -328,13 +328,12 @@ export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: Co
 
   /** A run of this card that was begun before: by an editor that is gone, or before the last start. */
   const recoverComfyRun = withExitGuard(async (): Promise<void> => {
-    if (!backend?.comfyRunRecover) return;
+    if (!backend.offers('comfyRunRecover')) return;
     const isOfNode = ({ canvasId: of, sourceNodeId, sourceNodeIds }: ComfyRunReceipt) =>
       (of === undefined || of === canvasId) &&
       (sourceNodeId === undefined ? sourceNodeIds?.includes(nodeId) === true : sourceNodeId === nodeId);
     const { recovered } = await backend.comfyRunRecover({ projectId });
-    const run =
-      recovered.find(isOfNode) ?? (await backend.comfyRunList?.({ projectId }))?.runs.find(isOfNode);
+    const run = recovered.find(isOfNode) ?? (await backend.comfyRunList({ projectId })).runs.find(isOfNode);
     if (isDisposed || shownRun || !run?.runId) return;
     if (!run.promptId && run.submissionPhase !== 'prepared') return;
     const identity = identityOf(run);
@@ -368,7 +367,7 @@ export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: Co
     async loadComfyWorkflowCatalog(): Promise<void> {
       state.setState(({ catalog }) => ({ catalog: { workflows: catalog.workflows, isLoading: true } }));
       try {
-        if (!backend?.workflowCatalog) throw failure('workflow_catalog_unavailable');
+        if (!backend.offers('workflowCatalog')) throw failure('workflow_catalog_unavailable');
         const { workflows } = await backend.workflowCatalog({ agentOnly: true });
         state.setState({ catalog: { workflows, isLoading: false } });
       } catch (error) {
@@ -379,7 +378,7 @@ export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: Co
     },
 
     selectCatalogWorkflow: withExitGuard(async (id: string): Promise<void> => {
-      const detail = (await backend?.workflowDetail?.({ id, includeGraph: true })) as JsonObject | undefined;
+      const detail = (await backend.workflowDetail({ id, includeGraph: true })) as JsonObject | undefined;
       const given = detail?.graph;
       if (!isObject(given)) throw failure('workflow_graph_missing');
       const graph = parseComfyWorkflowGraph(given);
@@ -395,15 +394,13 @@ export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: Co
     /** What the inputs of ComfyUI take. One that rests is started for the question. */
     async loadComfyObjectInfo(mayStart = false): Promise<void> {
       state.setState({ objectInfo: undefined, error: null, preflight: undefined });
-      if (mayStart) await backend?.runtimeEnsure?.({ kind: 'comfyui' });
+      if (mayStart) await backend.runtimeEnsure({ kind: 'comfyui' });
       try {
-        const answer = (await backend?.comfyProxyRequest?.({ path: '/object_info' })) as
-          | JsonObject
-          | undefined;
+        const answer = (await backend.comfyProxyRequest({ path: '/object_info' })) as JsonObject | undefined;
         if (!isObject(answer?.json)) throw failure('comfy_inputs_undescribed');
         state.setState({ objectInfo: answer.json });
       } finally {
-        if (mayStart) await Promise.resolve(backend?.runtimeRelease?.({ kind: 'comfyui' })).catch(() => {});
+        if (mayStart) await backend.runtimeRelease({ kind: 'comfyui' }).catch(() => {});
       }
     },
 

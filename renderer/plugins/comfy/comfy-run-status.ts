@@ -72,14 +72,14 @@ export function requireOwnAnswer(
 
 export async function awaitComfyRunAndPromote(
   identity: ComfyRunIdentity,
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
   tell: TellStatus,
   placeOfResult: () => Point,
 ): Promise<{ terminal: ComfyRunReceipt; promoted: readonly unknown[] }> {
   const { projectId, runId } = identity;
-  if (!backend?.comfyRunWait || !backend.comfyOutputPromote) throw failure('comfy_editor_recovery_missing');
+  if (!backend.offers('comfyRunWait', 'comfyOutputPromote')) throw failure('comfy_editor_recovery_missing');
   let { promptId } = identity;
-  if (backend.comfyRunStatus) {
+  if (backend.offers('comfyRunStatus')) {
     const run = requireOwnAnswer(await backend.comfyRunStatus({ projectId, runId }), identity);
     promptId ??= run.promptId;
     if (promptId && (run.status === 'running' || run.status === 'queued')) {
@@ -110,13 +110,13 @@ export async function awaitComfyRunAndPromote(
 export async function cancelComfyRunAndWait(
   identity: ComfyRunIdentity,
   isCurrent: () => boolean,
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
   tell: TellStatus,
   signal?: AbortSignal,
 ): Promise<JsonObject> {
   signal?.throwIfAborted();
   if (!isCurrent()) throw new Error('COMFY_RUN_IDENTITY_MISMATCH');
-  if (!backend?.comfyRunCancel || !backend.comfyRunWait) throw failure('comfy_editor_interrupt_missing');
+  if (!backend.offers('comfyRunCancel', 'comfyRunWait')) throw failure('comfy_editor_interrupt_missing');
   const { projectId, runId } = identity;
   const unknown = () => new Error('COMFY_CANCELLATION_OUTCOME_UNKNOWN');
   const orUnknown = async <Answer>(work: Promise<Answer>): Promise<Answer> => {

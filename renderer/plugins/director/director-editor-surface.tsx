@@ -36,7 +36,7 @@ export function DirectorEditorSurface({ canvas, editSessionId, node, readOnly }:
     const backend = getLocalBackend();
     const created = createDirectorEditor({
       canvas,
-      backend: backend && scopedToCanvas(backend, canvas),
+      backend: scopedToCanvas(backend, canvas),
       nodeId,
       surfaces: editorSurfaceHost,
       resources: directorResources,

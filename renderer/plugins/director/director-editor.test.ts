@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { defaultPluginNodeData } from '../../../config/canvas-model/plugins/plugin-node-state.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { DirectorScene } from '../../../config/contracts/plugins/director/scene.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import type { EditorCanvas } from '../editing/editor-canvas.ts';
 import type { EditorSurfaceHost } from '../editor-surface-host.ts';
 import { createDirectorEditor } from './director-editor.ts';
@@ -53,12 +53,12 @@ function openStage() {
       return send({ projectId: 'film', canvasId: 'film', expectedRevision: revision });
     },
   } as unknown as EditorCanvas;
-  const backend = {
+  const backend = testBackend({
     async canvasUpdateNode({ patch }: { patch: { data: { legacyPluginState: DirectorScene } } }) {
       write(() => patch.data.legacyPluginState);
       return { ok: true, revision, ledgerId: revision, document };
     },
-  } as unknown as LocalBackend;
+  });
   const surfaces = { beginActivity: () => () => {} } as unknown as EditorSurfaceHost;
   const resources = {} as DirectorResourceCache;
   const editor = createDirectorEditor({ canvas, backend, nodeId: 'stage', surfaces, resources });

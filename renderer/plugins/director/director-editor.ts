@@ -45,7 +45,7 @@ export interface DirectorEditorState {
 
 interface DirectorEditorHost {
   canvas: EditorCanvas;
-  backend: LocalBackend | undefined;
+  backend: LocalBackend;
   nodeId: string;
   surfaces: EditorSurfaceHost;
   resources: DirectorResourceCache;

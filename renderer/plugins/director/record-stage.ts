@@ -9,7 +9,7 @@ import type { DirectorViewport } from './stage/director-viewport.ts';
 
 interface Recording {
   viewport: DirectorViewport | null;
-  backend: LocalBackend | undefined;
+  backend: LocalBackend;
   place: { projectId: string; canvasId: string; nodeId: string };
   lengthMs: number;
   /** Shows the first picture. */
@@ -38,14 +38,13 @@ export async function recordStage({
   if (!canvas.captureStream || typeof MediaRecorder === 'undefined')
     throw failure('stage_film_without_recorder');
   // Looked for first: whoever waits for a film wants to know at once that nobody will store it.
-  const finalize = backend?.directorFinalizeRendered;
-  if (!finalize) throw failure('stage_film_without_server');
+  if (!backend.offers('directorFinalizeRendered')) throw failure('stage_film_without_server');
   prepare();
   const blob = await record(canvas, lengthMs, play, viewport.keepDrawn);
   if (blob.size === 0) throw failure('stage_recording_empty');
   const { projectId, canvasId, nodeId } = place;
   const film = { projectId, canvasId, nodeId, requestId: randomUUID(), lengthMs: Math.round(lengthMs), blob };
-  const stored = objectOf(await finalize(film));
+  const stored = objectOf(await backend.directorFinalizeRendered(film));
   const seconds = Number(objectOf(stored.probe).duration).toFixed(3);
   return {
     code: 'stage_film_stored',

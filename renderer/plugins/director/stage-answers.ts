@@ -36,7 +36,7 @@ import { takeSnapshots } from './stage/snapshots.ts';
 
 interface AskedStage {
   readonly canvas: EditorCanvas;
-  readonly backend: LocalBackend | undefined;
+  readonly backend: LocalBackend;
   readonly resources: DirectorResourceCache;
   shown(): { readonly scene: DirectorScene; readonly selectedId: string | null };
   viewport(): DirectorViewport | null;
@@ -50,9 +50,9 @@ export function createStageAnswers(stage: AskedStage) {
   const { projectId } = canvas;
 
   const staging = (): StagingAuthority | undefined =>
-    backend?.stageDirectorSnapshotBatch && {
-      stage: ({ captures }) => backend.stageDirectorSnapshotBatch!({ projectId, captures }) as never,
-    };
+    backend.offers('stageDirectorSnapshotBatch')
+      ? { stage: ({ captures }) => backend.stageDirectorSnapshotBatch({ projectId, captures }) as never }
+      : undefined;
 
   async function snapshot(params: JsonObject, signal: AbortSignal): Promise<JsonObject> {
     const { maxDim, surfaceNodeId: _, ...asked } = params;
@@ -172,8 +172,8 @@ export function createStageAnswers(stage: AskedStage) {
     'model.capture': (call) => capture(own(call), call.signal),
     'model.compare': async (call) => {
       const compared = await compareModelCapture({ ...own(call), projectId }, call.signal, {
-        compare: backend?.directorModelCompare,
-        cancel: backend?.cancelDirectorModelCompare,
+        compare: backend.directorModelCompare,
+        cancel: backend.cancelDirectorModelCompare,
       } as Parameters<typeof compareModelCapture>[2]);
       return { ...compared };
     },

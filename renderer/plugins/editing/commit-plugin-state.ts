@@ -17,7 +17,7 @@ import type { EditorCanvas } from './editor-canvas.ts';
 
 export interface PluginStateCommit {
   canvas: EditorCanvas;
-  backend: LocalBackend | undefined;
+  backend: LocalBackend;
   nodeId: string;
   /** Without "plugin:". */
   pluginId: string;
@@ -84,7 +84,7 @@ async function updateNode(commit: PluginStateCommit, basis: ImportBasis): Promis
   const node = nodesById(canvas.getDocument()).get(nodeId);
   if (!node) throw new Error('canvas_node_not_found');
   const data = applyPluginNodeState(node, pluginId, state);
-  return (await backend!.canvasUpdateNode!({
+  return (await backend.canvasUpdateNode({
     ...basis,
     nodeId,
     patch: { data },
@@ -97,11 +97,11 @@ async function commitClipState(commit: PluginStateCommit, basis: ImportBasis): P
   const { backend, nodeId, pluginId, based = {}, state, summary, payload } = commit;
   const { projectId, canvasId } = basis;
   const place = { projectId, canvasId, pluginId, nodeId };
-  const baseline = await backend!.pluginStateBaseline!(place);
+  const baseline = await backend.pluginStateBaseline(place);
   // The store may know more than this window yet.
   if (baseline.pluginStateHash !== (await pluginStateHash(based))) throw stale();
   const operations = createJSONDelta(based, state);
-  const answer = await backend!.pluginCommitState!({
+  const answer = await backend.pluginCommitState({
     ...place,
     baseline,
     ...(operations ? { stateDelta: { version: 1, operations } } : { state }),

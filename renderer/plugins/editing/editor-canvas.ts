@@ -32,7 +32,7 @@ export interface OpenCanvas {
 export function createEditorCanvas(
   { projectId, canvasId }: { projectId: string; canvasId: string },
   open: OpenCanvas,
-  backend: Pick<LocalBackend, 'projectOpen' | 'onProjectChanged'> | undefined,
+  backend: Pick<LocalBackend, 'projectOpen' | 'onProjectChanged'>,
 ): EditorCanvas {
   const listeners = new Set<() => void>();
   let document: CanvasDocument = open.getState().canvas.getDocument();
@@ -62,7 +62,7 @@ export function createEditorCanvas(
   };
 
   async function readStored(): Promise<ProjectSnapshot> {
-    const snapshot = await backend!.projectOpen!({ projectId, canvasId });
+    const snapshot = await backend.projectOpen({ projectId, canvasId });
     take(snapshot.document, snapshot.revision);
     return snapshot;
   }
@@ -70,7 +70,7 @@ export function createEditorCanvas(
   followStore();
   const releases = [
     open.subscribe(followStore),
-    backend?.onProjectChanged?.((event) => {
+    backend.onProjectChanged((event) => {
       const isNews = event.canvasId === undefined || event.canvasId === canvasId;
       if (!shown() && isNews && Number(event.revision) > revision) void readStored().catch(() => {});
     }, projectId),
@@ -97,7 +97,7 @@ export function createEditorCanvas(
     },
     dispose() {
       unwatch();
-      for (const release of releases) release?.();
+      for (const release of releases) release();
     },
   });
 }

@@ -39,7 +39,7 @@ export interface OpenSession {
 
 interface SessionHost {
   canvas: EditorCanvas;
-  backend: LocalBackend | undefined;
+  backend: LocalBackend;
   nodeId: string;
   pluginId: string;
   wait?: (ms: number) => Promise<void>;
@@ -105,14 +105,13 @@ export function createOpenSession(host: SessionHost): OpenSession {
   }
 
   async function newestDraft() {
-    const kept = await backend?.projectPluginDraftRead?.(address);
+    const kept = await backend.projectPluginDraftRead(address);
     const expectedRevision = await newestRevision(backend, projectId);
     return { expectedRevision, expectedDraftRevision: kept?.draftRevision ?? 0 };
   }
 
   async function writeDraft(): Promise<void> {
-    const write = backend?.projectPluginDraftWrite;
-    if (!write) throw failure('plugin_drafts_unavailable');
+    if (!backend.offers('projectPluginDraftWrite')) throw failure('plugin_drafts_unavailable');
     let written = await sample();
     for (let count = 0; count < DRAFT_WRITES; count += 1) {
       const draft = {
@@ -121,7 +120,9 @@ export function createOpenSession(host: SessionHost): OpenSession {
         savedAt: Date.now(),
         state: written ?? {},
       };
-      const answer = await onNewest(newestDraft, (basis) => write({ ...address, draft, ...basis }));
+      const answer = await onNewest(newestDraft, (basis) =>
+        backend.projectPluginDraftWrite({ ...address, draft, ...basis }),
+      );
       if (!answer.ok) throw thrown(answer);
       const now = await sample();
       if (samePluginEditorState(now, written)) {
@@ -149,7 +150,7 @@ export function createOpenSession(host: SessionHost): OpenSession {
       const savedState = hasSavedState ? session().savedState : held;
       if (!hasSavedState) state.setState({ status: 'loading' });
       try {
-        if (!backend?.projectPluginDraftRead) throw failure('plugin_drafts_unavailable');
+        if (!backend.offers('projectPluginDraftRead')) throw failure('plugin_drafts_unavailable');
         const answer = await backend.projectPluginDraftRead(address);
         const { state: draft, savedAt } = draftContent(answer?.draft);
         const time = savedAt || answer?.updatedAt || 0;
@@ -182,12 +183,12 @@ export function createOpenSession(host: SessionHost): OpenSession {
 
     async saveAs() {
       await step(async () => {
-        if (!backend?.projectCloneNode) throw failure('plugin_clone_unavailable');
+        if (!backend.offers('projectCloneNode')) throw failure('plugin_clone_unavailable');
         if (isLocked()) throw thrown(canvasLockedMessage('clone-plugin-node'));
         const cloneNodeId = `${pluginId.replaceAll(/[^a-z0-9]+/gi, '_')}_${randomUUID()}`;
         await canvas.writeInStore(
           async (basis) =>
-            (await backend.projectCloneNode!({
+            (await backend.projectCloneNode({
               ...basis,
               sourceNodeId: nodeId,
               cloneNodeId,
@@ -206,7 +207,7 @@ export function createOpenSession(host: SessionHost): OpenSession {
       const { recoveryDraft: draft, draftRevision } = session();
       if (!draft) return;
       await step(async () => {
-        if (!backend?.canvasUpdateNode) throw failure('plugin_canvas_unavailable');
+        if (!backend.offers('canvasUpdateNode')) throw failure('plugin_canvas_unavailable');
         if (isLocked()) throw thrown(canvasLockedMessage('recover-plugin-draft'));
         // The user asked for the draft, whatever the card holds.
         const answer = await onNewest(nodeState, (based) =>

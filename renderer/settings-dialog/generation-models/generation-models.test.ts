@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { testBackend } from '../../backend/test-backend.ts';
 import { createSettingsController } from '../settings-controller.ts';
 import { createGenerationModels } from './generation-models.ts';
 
@@ -7,7 +8,7 @@ function setUp() {
   const settings = createSettingsController({
     appearance: { current: () => ({}) as never, change() {}, subscribe: () => () => {} },
     application: { current: () => ({}), change() {}, subscribe: () => () => {} },
-    backend: () => undefined,
+    backend: () => testBackend({}),
     onClose() {},
   });
   return { settings, models: createGenerationModels(settings) };

@@ -93,8 +93,8 @@ export function createGenerationModels(settings: SettingsController) {
   let opened: MediaRoute | null = null;
 
   async function saveCredential(credential: MediaProviderCredentialSave): Promise<boolean> {
-    const save = settings.backend()?.saveMediaProviderCredential;
-    if (!save) {
+    const { offers, saveMediaProviderCredential: save } = settings.backend();
+    if (!offers('saveMediaProviderCredential')) {
       say('当前运行时没有桌面安全存储，未写入凭据。');
       return false;
     }
@@ -159,9 +159,11 @@ export function createGenerationModels(settings: SettingsController) {
   return Object.freeze({
     store,
     async load(): Promise<void> {
+      const backend = settings.backend();
+      if (!backend.offers('mediaProviderSettings')) return;
       try {
-        const known = await settings.backend()?.mediaProviderSettings?.();
-        if (known && settings.isOpen()) setState(known);
+        const known = await backend.mediaProviderSettings();
+        if (settings.isOpen()) setState(known);
       } catch (error) {
         settings.sayFailure('generationModels', '读取媒体凭据状态失败：{reason}', error);
       }

@@ -25,7 +25,7 @@ export function MissingModelsSection({
 }) {
   const tools = useMissingTools(TOOLS[kind] ?? NONE);
   const models = options.filter((each) => each.category === kind && each.missingBytes);
-  if (!getLocalBackend()?.downloadOffer || models.length + tools.length === 0) return null;
+  if (!getLocalBackend().offers('downloadOffer') || models.length + tools.length === 0) return null;
   return (
     <SettingsGroup title="可以下载">
       {tools.map(({ id, label, totalBytes }) => (
@@ -50,7 +50,7 @@ function useMissingTools(ids: readonly string[]): readonly DownloadOffer[] {
   useEffect(() => {
     let isWanted = true;
     setOffers([]);
-    const offerOf = async (id: string) => getLocalBackend()?.downloadOffer?.({ id });
+    const offerOf = async (id: string) => getLocalBackend().downloadOffer({ id });
     Promise.all(ids.map((id) => offerOf(id).catch(() => undefined))).then(
       (found) =>
         isWanted &&

@@ -24,7 +24,7 @@ export function ModelFoldersSection() {
   const { models, productRegistry } = useGenerationModelCatalog();
   const [first, ...extra] = foldersIn(localModelDirectory);
   useEffect(() => void folders.readRoots(), [folders]);
-  const canChoose = Boolean(backend()?.selectModelDirectory);
+  const canChoose = backend().offers('selectModelDirectory');
   return (
     <SettingsGroup title="本机模型目录">
       <SettingsRow label="默认目录" description="多个目录用分号隔开">

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { testBackend } from '../../backend/test-backend.ts';
 import { createSettingsController } from '../settings-controller.ts';
 import { createModelFolders } from './model-folders.ts';
 
@@ -19,7 +20,7 @@ test('folders that are typed are in use once the settings are saved, whatever pa
   const settings = createSettingsController({
     appearance: { current: () => ({}) as never, change() {}, subscribe: () => () => {} },
     application: { current: () => ({}), change() {}, subscribe: () => () => {} },
-    backend: () => backend as never,
+    backend: () => testBackend(backend),
     onClose: () => {
       isClosed = true;
     },

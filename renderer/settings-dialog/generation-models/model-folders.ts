@@ -54,8 +54,8 @@ export function createModelFolders(settings: SettingsController) {
     busy: string,
     failed: string,
   ): Promise<boolean> {
-    const configure = settings.backend()?.modelCatalogConfigure;
-    if (!configure || folders.length === 0) return false;
+    const { offers, modelCatalogConfigure: configure } = settings.backend();
+    if (!offers('modelCatalogConfigure') || folders.length === 0) return false;
     return run(async (isCurrent) => {
       say(busy);
       const catalog = (await configure({ roots: folders })) as ModelCatalogView;
@@ -69,14 +69,14 @@ export function createModelFolders(settings: SettingsController) {
 
   /** As the catalogue has them, without looking for models anew. */
   async function currentFolders(): Promise<string[]> {
-    const catalog = objectOf(await settings.backend()?.modelCatalog?.(undefined, { indexOnly: true }));
+    const catalog = objectOf(await settings.backend().modelCatalog(undefined, { indexOnly: true }));
     const { roots } = objectOf(catalog.config);
     return Array.isArray(roots) ? roots.map(textOf) : draftFolders();
   }
 
   /** Looks for models in the folders that are typed. Answers whether they are in use from now on. */
   async function scanLocalModelDirectories(): Promise<boolean> {
-    const { modelCatalogConfigure, scanModelDirectory } = settings.backend() ?? {};
+    const { offers, scanModelDirectory } = settings.backend();
     const folders = draftFolders();
     const [first] = folders;
     const refuse = (text: string) => {
@@ -85,8 +85,9 @@ export function createModelFolders(settings: SettingsController) {
     };
     if (!first) return refuse('请输入本机模型目录的绝对路径。');
     const busy = '正在递归扫描模型文件…';
-    if (modelCatalogConfigure) return configureLocalDirectories(folders, busy, '扫描失败：{reason}');
-    if (!scanModelDirectory) return refuse('当前运行时没有可验证的模型目录权限。');
+    if (offers('modelCatalogConfigure'))
+      return configureLocalDirectories(folders, busy, '扫描失败：{reason}');
+    if (!offers('scanModelDirectory')) return refuse('当前运行时没有可验证的模型目录权限。');
     return run(async (isCurrent) => {
       say(busy);
       const models = (await scanModelDirectory(first)) as unknown as ModelCatalogView['models'];
@@ -119,19 +120,20 @@ export function createModelFolders(settings: SettingsController) {
     },
     refreshModelCatalog: () =>
       run(async (isCurrent) => {
-        const catalog = (await settings.backend()?.modelCatalog?.()) as ModelCatalogView | undefined;
+        const { offers, modelCatalog } = settings.backend();
+        if (!offers('modelCatalog')) return say('当前运行时没有文件系统模型目录权限。');
+        const catalog = await modelCatalog();
         if (!isCurrent()) return;
-        if (!catalog) return say('当前运行时没有文件系统模型目录权限。');
         take(catalog, draftFolders());
         say('刷新完成：发现 {count} 个模型。', { count: catalog.models.length });
       }, '刷新失败：{reason}'),
 
     async addModelDirectory(mode: 'append' | 'replace-default', path?: string): Promise<void> {
-      const { selectModelDirectory, modelCatalogConfigure } = settings.backend() ?? {};
-      if (!path?.trim() && !selectModelDirectory) return say('当前运行时不支持系统文件夹选择器。');
+      const { offers, selectModelDirectory } = settings.backend();
+      if (!path?.trim() && !offers('selectModelDirectory')) return say('当前运行时不支持系统文件夹选择器。');
       const failed = '选择目录失败：{reason}';
       try {
-        const folder = path?.trim() || (await selectModelDirectory!());
+        const folder = path?.trim() || (await selectModelDirectory());
         if (typeof folder !== 'string') return;
         const current = await currentFolders();
         const others = current.filter((each) => each !== folder);
@@ -140,7 +142,7 @@ export function createModelFolders(settings: SettingsController) {
           mode === 'append'
             ? [...current, ...(current.includes(folder) ? [] : [folder])]
             : [folder, ...extra.filter((each) => others.includes(each))];
-        if (!modelCatalogConfigure) {
+        if (!offers('modelCatalogConfigure')) {
           settings.patchDraft({ localModelDirectory: next.join(';') });
           return say('已选择目录；保存设置后再扫描。');
         }

@@ -67,7 +67,7 @@ export function ModelProductJsonEditor({ productId, disabled }: { productId: str
 
   async function save({ snapshot, records, text }: Draft): Promise<Said> {
     const backend = getLocalBackend();
-    if (!backend?.modelProductConfigure) throw failure('model_json_no_service');
+    if (!backend.offers('modelProductConfigure')) throw failure('model_json_no_service');
     const edited: unknown = JSON.parse(text);
     const recordPatches = validateEditedModelProduct(records, edited);
     if (recordPatches.length === 0) return '配置没有变动。';
@@ -81,7 +81,7 @@ export function ModelProductJsonEditor({ productId, disabled }: { productId: str
     const kept = pickSavedRecords(saved.configuration, records);
     if (!configurationValueEqual(kept, edited)) throw failure('model_json_not_kept');
     const catalog =
-      (saved as { modelCatalog?: ModelCatalogView }).modelCatalog ?? (await backend.modelCatalog?.());
+      (saved as { modelCatalog?: ModelCatalogView }).modelCatalog ?? (await backend.modelCatalog());
     const isCurrent = catalog?.productRegistry?.configurationDigest === saved.configurationDigest;
     if (catalog && isCurrent) acceptGenerationModelCatalog(backend, catalog, saved);
     tellModelCatalogChanged();

@@ -25,8 +25,8 @@ export function ModelProductJsonSettings({
   const [problem, setProblem] = useState('');
 
   async function openFolder(): Promise<string> {
-    const { revealPath, modelProductConfiguration } = backend() ?? {};
-    if (!revealPath || !modelProductConfiguration) return '当前环境不支持打开模型配置文件夹';
+    const { offers, revealPath, modelProductConfiguration } = backend();
+    if (!offers('revealPath', 'modelProductConfiguration')) return '当前环境不支持打开模型配置文件夹';
     const { overrideFile } = modelConfiguration ?? (await modelProductConfiguration());
     const folder = /^.*[\\/]/.exec(overrideFile ?? '')?.[0];
     if (!folder) return '未取得模型配置文件位置';

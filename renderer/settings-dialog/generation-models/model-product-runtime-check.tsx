@@ -26,13 +26,13 @@ export function ModelProductRuntimeCheck({ productId }: { productId: string }) {
   const [assessment, setAssessment] = useState<ModelRuntimeAssessment>();
   const [problem, setProblem] = useState<Said>();
   const [isBusy, setBusy] = useState(false);
-  const inspect = getLocalBackend()?.modelProductInspect;
-  if (!inspect) return null;
+  const backend = getLocalBackend();
+  if (!backend.offers('modelProductInspect')) return null;
   async function check(): Promise<void> {
     setBusy(true);
     setProblem(undefined);
     try {
-      setAssessment((await inspect!({ productId, runtimeCheck: true })).runtimeAssessment);
+      setAssessment((await backend.modelProductInspect({ productId, runtimeCheck: true })).runtimeAssessment);
     } catch (error) {
       setProblem(failureOf(error));
     }

@@ -25,10 +25,10 @@ export function VoiceRuntimesSection() {
   const [clone, setClone] = useState<NativeAudioCloneConfigurationSnapshot>();
   const [suggestions, setSuggestions] = useState<Record<string, SelectOption[]>>({});
   const load = useCallback(async () => {
-    const { modelCatalog, modelRuntimeCandidates } = backend() ?? {};
-    const catalog = await modelCatalog?.(undefined, { indexOnly: true }).catch(() => undefined);
+    const { modelCatalog, modelRuntimeCandidates } = backend();
+    const catalog = await modelCatalog(undefined, { indexOnly: true }).catch(() => undefined);
     setClone(catalog?.config?.audioClone);
-    const found = objectOf(await modelRuntimeCandidates?.().catch(() => undefined));
+    const found = objectOf(await modelRuntimeCandidates().catch(() => undefined));
     const folders = (catalog?.models ?? []).flatMap(({ compatibility, filePath }) =>
       compatibility?.kind === 'audio' && filePath ? [filePath.replace(/[\\/][^\\/]*$/, '')] : [],
     );
@@ -39,17 +39,17 @@ export function VoiceRuntimesSection() {
   }, [backend]);
   useEffect(() => void load(), [load]);
 
-  const { modelCatalogConfigure, qwenAudioRuntimeRegister } = backend() ?? {};
+  const { offers, modelCatalogConfigure, qwenAudioRuntimeRegister } = backend();
   const configureClone = async (configuration: JsonObject | null) => {
     const audioClone = { expectedDigest: clone?.sourceDigest ?? null, configuration };
-    const answer = (await modelCatalogConfigure!({ audioClone } as never)) as ModelCatalogView;
+    const answer = (await modelCatalogConfigure({ audioClone } as never)) as ModelCatalogView;
     const changed = answer.config?.audioClone;
     setClone(changed);
     return changed && runtimeOf(changed);
   };
   return (
     <>
-      {clone && modelCatalogConfigure && (
+      {clone && offers('modelCatalogConfigure') && (
         <RuntimeForm
           title="CosyVoice"
           schema={clone.schema}
@@ -59,7 +59,7 @@ export function VoiceRuntimesSection() {
           onRemove={clone.sourceDigest ? () => configureClone(null) : undefined}
         />
       )}
-      {qwenAudioRuntimeRegister && (
+      {offers('qwenAudioRuntimeRegister') && (
         <RuntimeForm
           title="Qwen3-TTS"
           schema={voiceCloning}

@@ -2,8 +2,9 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { after, before, test } from 'node:test';
 import type { AgentProviderPublic } from '../../../config/contracts/agents/agent-providers.ts';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { messageFor } from '../../../config/contracts/messages/message-for.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.ts';
 import { createSettingsController } from '../settings-controller.ts';
 import { agentProviderFailureMessage, createLanguageModels } from './language-models.ts';
@@ -60,7 +61,7 @@ async function setUp(service: Partial<Record<keyof LocalBackend, (payload: never
       change: (patch) => void Object.assign(chosen, patch),
       subscribe: () => () => {},
     },
-    backend: () => backend as unknown as LocalBackend,
+    backend: () => testBackend(backend),
     onClose() {},
   });
   const models = createLanguageModels(settings);

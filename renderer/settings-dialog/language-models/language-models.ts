@@ -89,11 +89,12 @@ export function createLanguageModels(settings: SettingsController) {
 
   /** The list as it is stored is there at once; what the tools of this machine offer follows. */
   async function load(): Promise<void> {
-    const read = settings.backend()?.agentProviderSettings;
-    if (!read) return say('当前运行方式不支持语言模型设置。');
+    const backend = settings.backend();
+    if (!backend.offers('agentProviderSettings')) return say('当前运行方式不支持语言模型设置。');
     try {
-      take(await read({ discoverCli: false }));
-      if (getState().agentProviders.some(({ kind }) => kind === 'cli')) take(await read({}));
+      take(await backend.agentProviderSettings({ discoverCli: false }));
+      if (getState().agentProviders.some(({ kind }) => kind === 'cli'))
+        take(await backend.agentProviderSettings({}));
     } catch (error) {
       sayFailure('读取语言模型失败：{reason}', error);
     }
@@ -128,10 +129,10 @@ export function createLanguageModels(settings: SettingsController) {
     await act(
       'probing',
       async () => {
-        const { agentProviderSettings: read, probeAgentProvider: probe } = settings.backend() ?? {};
-        if (!read) return say('模型发现服务不可用');
+        const { offers, agentProviderSettings: read, probeAgentProvider: probe } = settings.backend();
+        if (!offers('agentProviderSettings')) return say('模型发现服务不可用');
         const tools = getState().agentProviders.filter(({ kind }) => kind === 'cli');
-        if (probe) await Promise.allSettled(tools.map(({ id }) => probe({ providerId: id })));
+        await Promise.allSettled(tools.map(({ id }) => probe({ providerId: id })));
         take(await read({}));
         say('CLI 登录与可用模型已刷新。');
       },
@@ -140,9 +141,9 @@ export function createLanguageModels(settings: SettingsController) {
   }
 
   async function toggleCliModel(providerId: string, model: string): Promise<void> {
-    const save = settings.backend()?.saveAgentProviderSettings;
+    const { saveAgentProviderSettings: save } = settings.backend();
     const provider = known(providerId);
-    if (!save || provider?.kind !== 'cli' || !provider.models.includes(model)) return;
+    if (provider?.kind !== 'cli' || !provider.models.includes(model)) return;
     const enabledModels = toggled(provider.enabledModels, model);
     const show = (shown: AgentProviderPublic) =>
       setState(({ agentProviders }) => ({
@@ -169,8 +170,8 @@ export function createLanguageModels(settings: SettingsController) {
   async function probeCloudProvider(): Promise<void> {
     const { editor } = getState();
     if (!editor) return;
-    const probe = settings.backend()?.probeAgentProvider;
-    if (!probe) return say('当前运行时不支持连接测试。');
+    const backend = settings.backend();
+    if (!backend.offers('probeAgentProvider')) return say('当前运行时不支持连接测试。');
     const { settings: model, editingProviderKind: kind } = editor;
     const own = known(editor.editingProviderId)?.reasoningEfforts ?? [];
     const reasoningEfforts = own.length > 0 ? own : [...editor.fallbackReasoningEfforts];
@@ -180,7 +181,7 @@ export function createLanguageModels(settings: SettingsController) {
       async () => {
         say('正在获取模型列表…');
         const found = objectOf(
-          await probe({
+          await backend.probeAgentProvider({
             ...(editor.editingProviderId && { providerId: editor.editingProviderId }),
             label:
               editor.cloudModelDisplayName || (kind === 'local-http' ? '待测试本地服务' : '待测试云端服务'),
@@ -214,14 +215,14 @@ export function createLanguageModels(settings: SettingsController) {
     const { editor } = getState();
     if (!editor) return;
     const payload: JsonObject = { ...cloudProviderSavePayload(editor), ...overrides };
-    const save = settings.backend()?.saveAgentProviderSettings;
+    const { offers, saveAgentProviderSettings: save } = settings.backend();
     if (editor.editingProviderId && payload.id !== editor.editingProviderId) {
       return say('保存失败：JSON 中的服务商 ID 与当前编辑对象不同。');
     }
     if (payload.kind !== editor.editingProviderKind) {
       return say('保存失败：JSON 中的服务类型与当前编辑页面不同。');
     }
-    if (!save) return say('当前运行时不支持安全存储；未写入任何凭据。');
+    if (!offers('saveAgentProviderSettings')) return say('当前运行时不支持安全存储；未写入任何凭据。');
     const isLimited =
       Number(payload.contextLength) >= LEAST_CONTEXT && Number(payload.maxOutputTokens) >= LEAST_OUTPUT;
     if (!isLimited) {
@@ -284,13 +285,12 @@ export function createLanguageModels(settings: SettingsController) {
   });
 
   async function removeCloudProvider(id = getState().editor?.editingProviderId): Promise<void> {
-    const remove = settings.backend()?.removeAgentProviderSettings;
     const provider = known(id);
-    if (!remove || !provider || provider.kind === 'cli') return;
+    if (!provider || provider.kind === 'cli') return;
     await act(
       'saving',
       async () => {
-        takeChanged(await remove({ providerId: provider.id }));
+        takeChanged(await settings.backend().removeAgentProviderSettings({ providerId: provider.id }));
         const { agentProviders, defaultProvider } = getState();
         if (settings.state.getState().draft.agentProvider === provider.id) {
           const next = known(defaultProvider) ?? agentProviders[0];

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { compactMemory, createMemoryEntryDraft, type MemoryEntry } from '../../settings/memory-entry.ts';
 import { createSettingsController } from '../settings-controller.ts';
 import { createUserMemoryController } from './memory-controller.ts';
@@ -35,7 +35,7 @@ function setUp() {
     const settings = createSettingsController({
       appearance: { current: () => ({}) as never, change() {}, subscribe: () => () => {} },
       application: { current: () => ({}), change() {}, subscribe: () => () => {} },
-      backend: () => backend as unknown as LocalBackend,
+      backend: () => testBackend(backend),
       projectMemory: {
         projectId,
         read: () => projects[projectId],

@@ -29,7 +29,7 @@ export function AgentAccessSettings({ children }: { children: ReactNode }) {
     void attempt(async () => setAccess(await changeAgentAccess(next)));
   const addFolder = () =>
     void attempt(async () => {
-      const folder = await getLocalBackend()?.selectAgentDirectory?.();
+      const folder = await getLocalBackend().selectAgentDirectory();
       if (!folder) return;
       setAccess(await changeAgentAccess((now) => ({ authorizedRoots: [...now.authorizedRoots, folder] })));
     });

@@ -32,9 +32,9 @@ const createAssetsPlan = (settings: SettingsController) => {
     line: 'assetCenter',
     field: 'assetCenterDirectory',
     texts: TEXTS,
-    schedule: ({ scheduleAssetCenterMigration }) => scheduleAssetCenterMigration,
-    async read({ assetCenterStatus }) {
-      if (!assetCenterStatus) return undefined;
+    schedule: 'scheduleAssetCenterMigration',
+    async read({ offers, assetCenterStatus }) {
+      if (!offers('assetCenterStatus')) return undefined;
       const status = objectOf(await assetCenterStatus());
       held.setState({ files: Number(status.files), bytes: Number(status.bytes) }, true);
       return { journal: objectOf(status.migration), activeRoot: textOf(status.root) };
@@ -71,17 +71,19 @@ export function AssetSection({ children }: { children?: ReactNode }) {
 
 function SoundLibraryDirectoryField() {
   const t = useTranslate();
-  const { soundLibraryDirectory, soundLibrarySelectDirectory } = useSettings().backend() ?? {};
+  const { offers, soundLibraryDirectory, soundLibrarySelectDirectory } = useSettings().backend();
+  const canChoose = offers('soundLibrarySelectDirectory');
   const [directory, setDirectory] = useState('');
   const { isBusy, problem, setProblem, attempt } = useAttempt();
   useEffect(() => {
-    soundLibraryDirectory?.().then(
+    if (!offers('soundLibraryDirectory')) return;
+    soundLibraryDirectory().then(
       (folder) => setDirectory(textOf(folder)),
       (error) => setProblem(failureOf(error)),
     );
-  }, [soundLibraryDirectory, setProblem]);
+  }, [offers, soundLibraryDirectory, setProblem]);
   const choose = async () => {
-    const folder = await soundLibrarySelectDirectory?.();
+    const folder = await soundLibrarySelectDirectory();
     if (typeof folder === 'string') setDirectory(folder);
   };
   return (
@@ -91,13 +93,13 @@ function SoundLibraryDirectoryField() {
         hideLabel
         readOnly
         value={directory}
-        placeholder={soundLibrarySelectDirectory ? '正在读取…' : '使用浏览器本地存储'}
+        placeholder={canChoose ? '正在读取…' : '使用浏览器本地存储'}
         error={problem ? t(problem) : undefined}
         onValueChange={() => {}}
       />
       <Button
         busy={isBusy}
-        disabled={!soundLibrarySelectDirectory}
+        disabled={!canChoose}
         actionId="settings.sound-library.choose"
         onClick={() => void attempt(choose)}
       >

@@ -28,7 +28,7 @@ export function createComfyLaunchText(settings: SettingsController) {
   const { getState, setState } = store;
   const isUnsaved = () => getState().text !== getState().saved;
 
-  const readStored = async () => textOf(objectOf(await settings.backend()?.comfyLaunchArgsRead?.()).text);
+  const readStored = async () => textOf(objectOf(await settings.backend().comfyLaunchArgsRead()).text);
 
   /** What was typed stays until it is saved. */
   async function load(): Promise<void> {
@@ -47,9 +47,7 @@ export function createComfyLaunchText(settings: SettingsController) {
     const { text, saved: expectedText } = getState();
     setState({ activity: 'saving', message: null });
     try {
-      const write = settings.backend()?.comfyLaunchArgsWrite;
-      if (!write) throw new Error('COMFY_LAUNCH_ARGS_UNAVAILABLE');
-      const answer = objectOf(await write({ text, expectedText }));
+      const answer = objectOf(await settings.backend().comfyLaunchArgsWrite({ text, expectedText }));
       const saved = typeof answer.text === 'string' ? answer.text : text;
       // What was typed meanwhile stays, and is still to be saved.
       setState((now) => ({

@@ -27,8 +27,7 @@ export function ComfyStateRow() {
   const poll = useRef<ForegroundPoll>(null);
   useEffect(() => {
     const own = pollInForeground(async () => {
-      const now = await backend()?.comfyState?.();
-      if (now) setComfy(now);
+      setComfy(await backend().comfyState());
       return true;
     });
     poll.current = own;
@@ -38,13 +37,13 @@ export function ComfyStateRow() {
   useEffect(() => poll.current?.wake(), [fields]);
 
   async function start(): Promise<void> {
-    const { runtimeEnsure, runtimeRelease } = backend() ?? {};
+    const { runtimeEnsure, runtimeRelease } = backend();
     setStarting(true);
     say('connection', '');
     try {
-      await runtimeEnsure?.({ kind: 'comfyui' });
+      await runtimeEnsure({ kind: 'comfyui' });
       // It stays for as long as an idle one does.
-      await Promise.resolve(runtimeRelease?.({ kind: 'comfyui' })).catch(() => {});
+      await runtimeRelease({ kind: 'comfyui' }).catch(() => {});
     } catch (error) {
       sayFailure('connection', 'ComfyUI 没有启动：{reason}', error);
     } finally {

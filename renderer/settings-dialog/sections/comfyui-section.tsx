@@ -26,10 +26,10 @@ function ManagedRootField() {
   const t = useTranslate();
   const { set, backend, sayFailure } = useSettings();
   const { comfyuiManagedRoot = '' } = useSettingsDraft();
-  const { selectModelDirectory } = backend() ?? {};
+  const { offers, selectModelDirectory } = backend();
   async function choose(): Promise<void> {
     try {
-      const folder = await selectModelDirectory!();
+      const folder = await selectModelDirectory();
       if (typeof folder === 'string' && folder !== '') set('comfyuiManagedRoot', folder);
     } catch (error) {
       sayFailure('connection', '选择文件夹失败：{reason}', failureOf(error));
@@ -44,7 +44,7 @@ function ManagedRootField() {
         actionId="settings-comfyui-root"
         onSettle={(value) => set('comfyuiManagedRoot', value)}
       />
-      {selectModelDirectory && (
+      {offers('selectModelDirectory') && (
         <Button actionId="settings-comfyui-choose" onClick={() => void choose()}>
           {t('选择文件夹')}
         </Button>
@@ -54,10 +54,10 @@ function ManagedRootField() {
 }
 
 function useReadyModels(): number {
-  const { modelCatalog } = useSettings().backend() ?? {};
+  const { modelCatalog } = useSettings().backend();
   const [count, setCount] = useState(0);
   useEffect(() => {
-    Promise.resolve(modelCatalog?.())
+    modelCatalog()
       .then((catalog) => {
         const ready = listOf(objectOf(catalog).models).filter((model) => {
           const { status, kind } = objectOf(objectOf(model).compatibility);

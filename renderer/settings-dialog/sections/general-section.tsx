@@ -113,12 +113,11 @@ function NotificationSettingsButton() {
   const t = useTranslate();
   const { backend, say } = useSettings();
   const openNotificationSettings = async () => {
-    const open = backend()?.openSystemNotificationSettings;
-    if (!open) {
+    const authority = backend();
+    if (!authority.offers('openSystemNotificationSettings'))
       return say('general', '当前 Web 运行环境不能打开系统通知设置，请在操作系统设置中手动打开。');
-    }
     try {
-      const { opened } = objectOf(await open());
+      const { opened } = objectOf(await authority.openSystemNotificationSettings());
       say('general', opened ? '已打开系统通知设置。' : '当前操作系统不支持从应用打开通知设置。');
     } catch (error) {
       say('general', '打开系统通知设置失败：{reason}', { reason: failureOf(error) });

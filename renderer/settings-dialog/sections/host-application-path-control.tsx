@@ -59,10 +59,13 @@ export function HostApplicationPathControl({
   const save = (given = path) =>
     run(
       async () => {
-        const store = backend?.saveHostApplicationPath;
-        if (!store) return { text: '保存失败：当前运行方式不支持保存应用目录' };
+        if (!backend.offers('saveHostApplicationPath'))
+          return { text: '保存失败：当前运行方式不支持保存应用目录' };
         const executablePath = given.trim();
-        const { applications } = (await store({ hostId: id, executablePath })) as Found;
+        const { applications } = (await backend.saveHostApplicationPath({
+          hostId: id,
+          executablePath,
+        })) as Found;
         setPath(applications.find((each) => each.id === id)?.manualPath ?? '');
         await onSaved?.(applications);
         return { text: executablePath ? '应用目录已保存并完成检查。' : '已恢复自动发现路径。' };
@@ -80,9 +83,8 @@ export function HostApplicationPathControl({
   const detect = () =>
     run(
       async () => {
-        const discover = backend?.hostApplications;
-        if (!discover) return { text: '自动检测失败：当前运行方式不支持自动检测' };
-        const { applications } = (await discover({ force: true })) as Found;
+        if (!backend.offers('hostApplications')) return { text: '自动检测失败：当前运行方式不支持自动检测' };
+        const { applications } = (await backend.hostApplications({ force: true })) as Found;
         await onSaved?.(applications);
         const isFound = applications.find((each) => each.id === id)?.available;
         return isFound
@@ -94,7 +96,7 @@ export function HostApplicationPathControl({
 
   async function pick(): Promise<void> {
     try {
-      const chosen = await backend?.selectHostApplicationExecutable?.();
+      const chosen = await backend.selectHostApplicationExecutable();
       if (typeof chosen !== 'string') return;
       setPath(chosen);
       await save(chosen);
@@ -119,7 +121,7 @@ export function HostApplicationPathControl({
           disabled={busy}
           onValueChange={setPath}
         />
-        {backend?.selectHostApplicationExecutable && (
+        {backend.offers('selectHostApplicationExecutable') && (
           <Button
             size="s"
             icon={FolderOpen}

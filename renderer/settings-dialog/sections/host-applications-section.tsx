@@ -16,14 +16,14 @@ interface Discovery {
 /** The other creative programs of this machine. */
 export function HostApplicationSettings() {
   const t = useTranslate();
-  const { hostApplications } = useSettings().backend() ?? {};
+  const { offers, hostApplications } = useSettings().backend();
   const [applications, setApplications] = useState<HostApplicationRecord[]>([]);
   const [feedback, setFeedback] = useState<Feedback>({ text: '' });
   const load = useCallback(
     async (force: boolean) => {
       setFeedback({ text: force ? '正在重新发现宿主软件…' : '正在读取宿主软件清单…' });
       try {
-        if (!hostApplications) return setFeedback({ text: '发现失败：当前运行时不支持宿主发现' });
+        if (!offers('hostApplications')) return setFeedback({ text: '发现失败：当前运行时不支持宿主发现' });
         const found = (await hostApplications({ force })) as Discovery;
         setApplications(found.applications);
         const isCached = found.source === 'cache';
@@ -34,7 +34,7 @@ export function HostApplicationSettings() {
         setFeedback({ text: '发现失败：{reason}', values: { reason: failureOf(error) } });
       }
     },
-    [hostApplications],
+    [offers, hostApplications],
   );
   useEffect(() => void load(false), [load]);
   return (

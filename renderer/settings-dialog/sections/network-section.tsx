@@ -22,11 +22,11 @@ export function NetworkSection() {
   const [isProbing, setProbing] = useState(false);
 
   async function probeConfiguredServices(): Promise<void> {
-    const { probeNetworkServices, mediaProviderSettings } = backend() ?? {};
-    if (!probeNetworkServices) return say('network', '当前 Web 运行环境不支持桌面服务探测。');
+    const { offers, probeNetworkServices, mediaProviderSettings } = backend();
+    if (!offers('probeNetworkServices')) return say('network', '当前 Web 运行环境不支持桌面服务探测。');
     setProbing(true);
     try {
-      const known = objectOf(await mediaProviderSettings?.()).providerBaseUrls;
+      const known = objectOf(await mediaProviderSettings()).providerBaseUrls;
       const { providers } = objectOf(await readSharedAgentProviderSettings(false));
       const spoken = listOf(providers)
         .map(objectOf)

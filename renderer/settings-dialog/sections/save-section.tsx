@@ -70,8 +70,8 @@ export function SaveSection({ projectId, requestBackup, onBackupNotice }: SaveSe
   async function validateDirectory(text = directoryInput): Promise<boolean> {
     const directory = text.trim();
     if (directory === autoSaveDirectory) return true;
-    const validate = backend()?.projectValidateBackupDirectory;
-    if (!validate) {
+    const { offers, projectValidateBackupDirectory: validate } = backend();
+    if (!offers('projectValidateBackupDirectory')) {
       say('当前后端无法验证保存目录，目录尚未更改。');
       return false;
     }
@@ -100,11 +100,12 @@ export function SaveSection({ projectId, requestBackup, onBackupNotice }: SaveSe
   });
 
   async function chooseDirectory(): Promise<void> {
-    const choose = backend()?.selectModelDirectory;
-    if (!choose) return say('当前运行环境不支持目录选择，请填写目录后按 Enter 验证。');
+    const authority = backend();
+    if (!authority.offers('selectModelDirectory'))
+      return say('当前运行环境不支持目录选择，请填写目录后按 Enter 验证。');
     const before = generation.current;
     try {
-      const directory = await choose();
+      const directory = await authority.selectModelDirectory();
       if (typeof directory !== 'string' || before !== generation.current) return;
       setDirectoryInput(directory);
       await validateDirectory(directory);

@@ -30,7 +30,7 @@ export interface SoftwareUpdateController {
 export function createSoftwareUpdateController({
   backend,
 }: {
-  backend(): LocalBackend | undefined;
+  backend(): LocalBackend;
 }): SoftwareUpdateController {
   const updateState = createStore<UpdateStatus>(() => INITIAL);
   /** So many own calls are on their way: what is read meanwhile is older than their answer. */
@@ -42,12 +42,12 @@ export function createSoftwareUpdateController({
   };
 
   async function ask(action: Action, meanwhile?: UpdateState, otherwise?: UpdateState): Promise<void> {
-    const call = backend()?.[action];
-    if (!call) return;
+    const host = backend();
+    if (!host.offers(action)) return;
     if (meanwhile) change(meanwhile);
     asked += 1;
     try {
-      updateState.setState(await call(), true);
+      updateState.setState(await host[action](), true);
     } catch (error) {
       change(otherwise ?? updateState.getState().status, messageOf(error));
     } finally {
@@ -63,7 +63,7 @@ export function createSoftwareUpdateController({
       async function read(): Promise<void> {
         clearTimeout(timer);
         try {
-          const found = await backend()?.updateStatus?.();
+          const found = await backend().updateStatus();
           if (!found || isLeft) return;
           if (asked === 0) updateState.setState(found, true);
           if (UNDER_WAY.includes(found.status)) timer = setTimeout(read, LOOK_AGAIN_MS);
@@ -81,7 +81,7 @@ export function createSoftwareUpdateController({
       };
     },
     async checkForUpdates() {
-      if (backend()?.checkForUpdates) return ask('checkForUpdates', 'checking', 'error');
+      if (backend().offers('checkForUpdates')) return ask('checkForUpdates', 'checking', 'error');
       const error = '当前 Web 环境不提供桌面更新。';
       updateState.setState({ ...INITIAL, status: 'unconfigured', error }, true);
     },

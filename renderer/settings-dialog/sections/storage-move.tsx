@@ -30,7 +30,7 @@ export function StorageMove({ plan }: { plan: StoragePlan }) {
     }
   }
 
-  const choose = backend()?.selectModelDirectory;
+  const { offers, selectModelDirectory: choose } = backend();
   return (
     <>
       <SettingsRow label={texts.label} description={texts.description}>
@@ -41,7 +41,7 @@ export function StorageMove({ plan }: { plan: StoragePlan }) {
           actionId={`settings.${line}.target`}
           onValueChange={(value) => patchDraft({ [field]: value })}
         />
-        {choose && (
+        {offers('selectModelDirectory') && (
           <Button actionId={`settings.${line}.choose`} onClick={() => void pick(choose)}>
             {t('选择文件夹')}
           </Button>

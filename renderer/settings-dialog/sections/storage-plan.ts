@@ -24,7 +24,7 @@ export interface StoragePlanOptions {
   texts: MoveTexts;
   /** The journal of the last move, and the folder in use. */
   read(backend: LocalBackend): Promise<{ journal: JsonObject; activeRoot: string } | undefined>;
-  schedule(backend: LocalBackend): ((request: { target: string }) => Promise<unknown>) | undefined;
+  schedule: 'scheduleStorageMigration' | 'scheduleAssetCenterMigration';
 }
 
 export type StoragePlan = ReturnType<typeof createStoragePlan>;
@@ -41,7 +41,7 @@ export function createStoragePlan(settings: SettingsController, options: Storage
     const backend = settings.backend();
     const before = target();
     try {
-      const found = backend && (await options.read(backend));
+      const found = await options.read(backend);
       if (!found) return;
       const { journal, activeRoot } = found;
       const isPending = journal.status === 'pending';
@@ -62,15 +62,15 @@ export function createStoragePlan(settings: SettingsController, options: Storage
   /** Answers whether the folder will move. */
   async function plan(): Promise<boolean> {
     const backend = settings.backend();
-    const schedule = backend && options.schedule(backend);
     const place = target().trim();
-    if (!schedule || !place) {
-      say(line, schedule ? texts.empty : texts.unsupported);
+    const isOffered = backend.offers(options.schedule);
+    if (!isOffered || !place) {
+      say(line, isOffered ? texts.empty : texts.unsupported);
       return false;
     }
     say(line, texts.checking);
     try {
-      const { files } = objectOf(await schedule({ target: place }));
+      const { files } = objectOf(await backend[options.schedule]({ target: place }));
       known = place;
       say(line, texts.planned, { files: Number(files) });
       return true;

@@ -24,9 +24,9 @@ const createProjectsPlan = (settings: SettingsController) =>
     line: 'storage',
     field: 'projectStorageDirectory',
     texts: TEXTS,
-    schedule: ({ scheduleStorageMigration }) => scheduleStorageMigration,
-    async read({ storageMigrationStatus }) {
-      if (!storageMigrationStatus) return undefined;
+    schedule: 'scheduleStorageMigration',
+    async read({ offers, storageMigrationStatus }) {
+      if (!offers('storageMigrationStatus')) return undefined;
       const journal = objectOf(await storageMigrationStatus());
       return { journal, activeRoot: textOf(journal.activeRoot) };
     },

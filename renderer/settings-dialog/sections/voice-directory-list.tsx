@@ -14,7 +14,7 @@ const readFolders = () => readCachedVoiceLibrary().directories;
 /** The folders whose recordings are voices. A voice that is gone from its folder is gone after the next look. */
 export function VoiceDirectoryList() {
   const t = useTranslate();
-  const { selectVoiceDirectory, scanVoiceDirectory } = useSettings().backend() ?? {};
+  const { offers, selectVoiceDirectory, scanVoiceDirectory } = useSettings().backend();
   const { status } = useVoiceLibrary();
   const directories = useSyncExternalStore(onVoiceChange, readFolders);
   useEffect(() => void refreshVoiceLibrary().catch(() => {}), []);
@@ -24,9 +24,9 @@ export function VoiceDirectoryList() {
   const scan = (known?: string) =>
     attempt(async () => {
       setFound(null);
-      const directory = known ?? (await selectVoiceDirectory!());
+      const directory = known ?? (await selectVoiceDirectory());
       if (!directory) return;
-      const entries = await scanVoiceDirectory!({ directory });
+      const entries = await scanVoiceDirectory({ directory });
       await updateVoiceLibrary({ action: 'replace-directory', directory, entries });
       setFound(entries.length);
     });
@@ -36,14 +36,14 @@ export function VoiceDirectoryList() {
       {directories.map((directory) => (
         <div key={directory} className="settings-block settings-actions">
           <TextField label="已添加的音色目录" hideLabel readOnly value={directory} onValueChange={() => {}} />
-          <Button disabled={isBusy || !scanVoiceDirectory} onClick={() => void scan(directory)}>
+          <Button disabled={isBusy || !offers('scanVoiceDirectory')} onClick={() => void scan(directory)}>
             {t('刷新')}
           </Button>
         </div>
       ))}
       <div className="settings-block settings-actions">
         <Button
-          disabled={isBusy || status === 'loading' || !selectVoiceDirectory || !scanVoiceDirectory}
+          disabled={isBusy || status === 'loading' || !offers('selectVoiceDirectory', 'scanVoiceDirectory')}
           actionId="settings.voice-library.add"
           onClick={() => void scan()}
         >

@@ -10,11 +10,10 @@ import { showToast } from '../../ui/notices/toasts.ts';
 /** A paired extension signs what it sends. Only a desktop can check that. */
 export function BrowserExtensionSettings() {
   const t = useTranslate();
-  const pairingCode = getLocalBackend()?.browserImportPairingCode;
-  if (!pairingCode) return null;
+  if (!getLocalBackend().offers('browserImportPairingCode')) return null;
   const copy = async () => {
     try {
-      const isCopied = await copyTextToClipboard(await pairingCode());
+      const isCopied = await copyTextToClipboard(await getLocalBackend().browserImportPairingCode());
       showToast(isCopied ? '配对码已复制，请粘贴到浏览器扩展中。' : '无法复制配对码。');
     } catch (error) {
       showToast(failureOf(error), { tone: 'error' });

@@ -83,12 +83,11 @@ export function BrowserImportDialog(props: BrowserImportDialogProps) {
     setPhase({ name: 'confirm' });
   };
   const approve = async (goToNode: boolean) => {
-    const approveImport = getLocalBackend()?.approveBrowserImport;
-    if (!current || !approveImport || !projectReady || isImporting) return;
+    if (!current || !projectReady || isImporting) return;
     setTaken(current);
     setPhase({ name: 'importing' });
     try {
-      const answer = await approveImport({
+      const answer = await getLocalBackend().approveBrowserImport({
         requestId: current.requestId,
         projectId,
         canvasId,
@@ -110,7 +109,7 @@ export function BrowserImportDialog(props: BrowserImportDialogProps) {
   const reject = async () => {
     if (!current) return;
     try {
-      await getLocalBackend()?.rejectBrowserImport?.({ requestId: current.requestId });
+      await getLocalBackend().rejectBrowserImport({ requestId: current.requestId });
       if (!isImporting) finish();
     } catch (error) {
       if (!isImporting) setPhase({ name: 'confirm', problem: failureOf(error) });

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { testBackend } from '../../backend/test-backend.ts';
 import { importBrowserRequestFromHash } from './hash-import.ts';
 
 test('an import in the address is queued, and then gone from it', async () => {
@@ -7,7 +8,7 @@ test('an import in the address is queued, and then gone from it', async () => {
   const shown: unknown[] = [];
   const read = (link: string, hash = `#fabrio-import=${encodeURIComponent(link)}`) =>
     importBrowserRequestFromHash(
-      { enqueueBrowserImport: async ({ url }) => ({ accepted: true, request: sent.push(url) as never }) },
+      testBackend({ enqueueBrowserImport: async ({ url }: { url: string }) => sent.push(url) }),
       { hash, pathname: '/p', search: '?q' },
       { state: 1, replaceState: (...entry) => shown.push(entry) },
     );

@@ -8,11 +8,11 @@ const MAX_LINK = 28_000;
 
 /** Whether there was something. What could not be queued stays in the address. */
 export async function importBrowserRequestFromHash(
-  backend: Pick<LocalBackend, 'enqueueBrowserImport'> | undefined,
+  backend: Pick<LocalBackend, 'offers' | 'enqueueBrowserImport'>,
   { hash, pathname, search }: Pick<Location, 'hash' | 'pathname' | 'search'>,
   history: Pick<History, 'state' | 'replaceState'>,
 ): Promise<boolean> {
-  if (!backend?.enqueueBrowserImport || !hash.startsWith(HASH)) return false;
+  if (!backend.offers('enqueueBrowserImport') || !hash.startsWith(HASH)) return false;
   if (hash.length > MAX_HASH) throw new Error('BROWSER_IMPORT_REQUEST_TOO_LARGE');
   const url = decoded(hash.slice(HASH.length));
   if (url.length > MAX_LINK || !url.startsWith(LINK)) throw new Error('BROWSER_IMPORT_PROTOCOL_INVALID');

@@ -11,15 +11,14 @@ export function usePendingImports(): readonly BrowserImportRequest[] {
   const [pending, setPending] = useState<readonly BrowserImportRequest[]>([]);
   useEffect(() => {
     const backend = getLocalBackend();
-    const list = backend?.browserImportPending;
-    if (!list) return undefined;
-    if (backend.onBrowserImportPending) {
-      list().then(setPending, () => {});
+    if (!backend.offers('browserImportPending')) return undefined;
+    if (backend.offers('onBrowserImportPending')) {
+      backend.browserImportPending().then(setPending, () => {});
       return backend.onBrowserImportPending(setPending);
     }
     let known = '';
     const poll = pollInForeground(async () => {
-      const found = await list();
+      const found = await backend.browserImportPending();
       const text = JSON.stringify(found);
       if (text === known) return false;
       known = text;

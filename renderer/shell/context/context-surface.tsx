@@ -258,7 +258,7 @@ function Diagnostics({
   const t = useTranslate();
   const [{ helpers, director }, setRuntimes] = useState<ShownRuntimes>({ helpers: [] });
   useEffect(() => {
-    void Promise.resolve(getLocalBackend()?.runtimeStatus?.())
+    void Promise.resolve(getLocalBackend().runtimeStatus())
       .then((answer) => setRuntimes(shownRuntimes(answer)))
       .catch(() => {});
   }, []);

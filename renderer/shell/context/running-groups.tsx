@@ -26,14 +26,14 @@ export function RunningGroups({ projectId, revision, titleOfNode, onShowNode }: 
   useEffect(() => {
     // The server may have begun anew since: it puts the groups back together.
     void getLocalBackend()
-      ?.canvasExecutionRecover?.({ projectId })
+      .canvasExecutionRecover({ projectId })
       .catch(() => {});
   }, [projectId]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: read anew when the project or what is stopped changes
   useEffect(() => {
     let isWanted = true;
     const read = async () => {
-      const { runs } = objectOf(await getLocalBackend()?.comfyRunList?.({ projectId }));
+      const { runs } = objectOf(await getLocalBackend().comfyRunList({ projectId }));
       if (isWanted) setGroups(runningGroups(listOf(runs) as ComfyRunReceipt[]));
     };
     read().catch(() => {});
@@ -47,7 +47,7 @@ export function RunningGroups({ projectId, revision, titleOfNode, onShowNode }: 
     try {
       // Also the one that ComfyUI is at.
       const request = { projectId, executionId, allowGlobalInterrupt: true };
-      await getLocalBackend()?.canvasExecutionCancel?.(request);
+      await getLocalBackend().canvasExecutionCancel(request);
     } catch (error) {
       showToast(thrown(error), { tone: 'error' });
     }

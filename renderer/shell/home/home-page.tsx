@@ -167,9 +167,13 @@ function useListed(view: LandingView) {
   useEffect(() => {
     let isCurrent = true;
     setListed(UNREAD);
-    const { skillCatalog, workflowCatalog } = getLocalBackend() ?? {};
+    const backend = getLocalBackend();
     const read =
-      view === 'skills' ? skillCatalog?.() : view === 'workflows' ? workflowCatalog?.() : undefined;
+      view === 'skills'
+        ? backend.skillCatalog()
+        : view === 'workflows'
+          ? backend.workflowCatalog()
+          : undefined;
     Promise.resolve(read).then(
       (answer) => {
         const { skills, workflows } = objectOf(answer);

@@ -4,7 +4,7 @@ import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
 export type CatalogKind = 'showcase' | 'projects' | 'skills' | 'workflows' | 'models';
 
 const CREATION: readonly (readonly [RegExp, string])[] = [
-  [/PROJECT_CREATE_AUTHORITY_UNAVAILABLE|不支持/i, '当前运行时不支持新建项目，请重启应用后重试。'],
+  [/operation_unavailable|不支持/i, '当前运行时不支持新建项目，请重启应用后重试。'],
   [/ENOSPC|no space/i, '磁盘空间不足，请清理空间后重试；已有项目不受影响。'],
   [/EACCES|EPERM|permission/i, '没有写入项目位置的权限，请更换项目目录或检查目录权限后重试。'],
   [

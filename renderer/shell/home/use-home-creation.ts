@@ -42,7 +42,7 @@ export function useHomeCreation(onStartCreation: StartCreation) {
       })
       .catch(() => {});
     void getLocalBackend()
-      ?.skillCatalog?.()
+      .skillCatalog()
       .then((answer) => {
         const known = listOf(objectOf(answer).skills).filter(isObject);
         setSkills(

@@ -11,13 +11,13 @@ import type { LandingCard } from './landing-card.tsx';
 export function useSampleProject(workspace: Workspace, onOpen: (projectId: string) => void): LandingCard[] {
   const { projects } = useProjectCatalog(workspace);
   const [isOpening, setOpening] = useState(false);
-  const openSample = getLocalBackend()?.projectOpenSample;
+  const backend = getLocalBackend();
   const isThere = projects.some(({ projectId }) => projectId.startsWith(SAMPLE_PROJECT_PREFIX));
-  if (!openSample || isThere) return [];
+  if (!backend.offers('projectOpenSample') || isThere) return [];
   const open = async () => {
     setOpening(true);
     try {
-      const { projectId } = await openSample();
+      const { projectId } = await backend.projectOpenSample();
       await workspace.catalog.load();
       onOpen(projectId);
     } catch (error) {

@@ -28,7 +28,7 @@ export function ModelPackageList({ models, isOpen }: { models: readonly ListedMo
   const action = usePageAction();
   const [records, setRecords] = useState<readonly ModelPackageRecord[]>([]);
   const read = useCallback(async () => {
-    const answer = objectOf(await getLocalBackend()?.modelPackages?.());
+    const answer = objectOf(await getLocalBackend().modelPackages());
     setRecords(listOf(answer.packages) as ModelPackageRecord[]);
   }, []);
   useEffect(() => {
@@ -62,22 +62,22 @@ function PackageRow({ entry: { root, name, record }, action, onChanged }: Packag
 
   const prepare = () =>
     action.run(root, async () => {
-      const { state, origin } = (await backend?.comfyState?.()) ?? {};
+      const { state, origin } = (await backend.comfyState()) ?? {};
       // What ComfyUI can load, only a running one tells.
-      if (state === 'ready' && origin) await backend?.comfySchemaCapture?.({ origin }).catch(() => {});
-      await backend?.modelPackagePrepare?.({ packageRoot: root });
+      if (state === 'ready' && origin) await backend.comfySchemaCapture({ origin }).catch(() => {});
+      await backend.modelPackagePrepare({ packageRoot: root });
       // Its line says what came of it.
       await onChanged();
       return undefined;
     });
   const check = () =>
     action.run(root, async () => {
-      const found = objectOf(await backend?.modelPackagePreflight?.({ packageName: record!.packageName }));
+      const found = objectOf(await backend.modelPackagePreflight({ packageName: record!.packageName }));
       return `${name}：${stateOf(String(found.status))}`;
     });
   const remove = () =>
     action.run(root, async () => {
-      await backend?.modelPackageRemove?.({ packageName: record!.packageName });
+      await backend.modelPackageRemove({ packageName: record!.packageName });
       await onChanged();
       return t('准备记录已移除；模型文件和工作流仍保留。');
     });

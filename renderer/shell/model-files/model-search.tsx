@@ -30,13 +30,12 @@ export function ModelSearch({ onDownloaded }: { onDownloaded(catalog: ModelCatal
   const action = usePageAction();
   const [query, setQuery] = useState('');
   const [found, setFound] = useState<readonly FoundModel[]>([]);
-  const { modelSourceSearch, modelSourceDownload } = getLocalBackend() ?? {};
-  if (!modelSourceSearch || !modelSourceDownload) return null;
+  if (!getLocalBackend().offers('modelSourceSearch', 'modelSourceDownload')) return null;
   const search = (event: FormEvent) => {
     event.preventDefault();
     if (query.trim().length < SHORTEST) return;
     void action.run('search', async () => {
-      const { results } = objectOf(await modelSourceSearch({ query }));
+      const { results } = objectOf(await getLocalBackend().modelSourceSearch({ query }));
       const models = listOf(results) as FoundModel[];
       setFound(models);
       return models.length === 0 ? t('没有找到模型，请换一个名称或粘贴模型页面的链接。') : undefined;
@@ -86,10 +85,10 @@ function FoundRow({ model, action, onDownloaded }: FoundRowProps) {
   const canFetch = !gated && (installRecipeId !== undefined || filename !== '');
   const fetchModel = () =>
     action.run(repoId, async () => {
-      const backend = getLocalBackend()!;
+      const backend = getLocalBackend();
       const wanted = installRecipeId ? { installRecipeId } : { repoId, revision, filename };
-      const answer = await backend.modelSourceDownload!({ ...wanted, licenseAccepted: true });
-      const catalog = objectOf(answer).catalog ?? (await backend.modelCatalog!());
+      const answer = await backend.modelSourceDownload({ ...wanted, licenseAccepted: true });
+      const catalog = objectOf(answer).catalog ?? (await backend.modelCatalog());
       onDownloaded(catalog as ModelCatalogView);
       return t('模型已下载，可以在卡片的模型菜单中选择。');
     });

@@ -28,8 +28,6 @@ export interface ModelSettingsModalProps {
   onSaved?(): void;
 }
 
-const NO_SERVICE = 'model_directories_unavailable';
-
 /** Where the model files of this machine lie, which there are, and how far each can be used. */
 export function ModelSettingsModal({ isOpen, onClose, onSaved }: ModelSettingsModalProps) {
   const t = useTranslate();
@@ -50,7 +48,7 @@ export function ModelSettingsModal({ isOpen, onClose, onSaved }: ModelSettingsMo
   useEffect(() => {
     if (!isOpen) return;
     void action.run('open', async () => {
-      const catalog = await backend?.modelCatalog?.(undefined, { indexOnly: true });
+      const catalog = await backend.modelCatalog(undefined, { indexOnly: true });
       if (catalog) setModels(catalog.models);
       setFolders((typed) => typed || (catalog?.config?.roots ?? []).join(';'));
       return undefined;
@@ -59,7 +57,6 @@ export function ModelSettingsModal({ isOpen, onClose, onSaved }: ModelSettingsMo
 
   const saveModelDirectories = () =>
     action.run('save', async () => {
-      if (!backend?.modelCatalogConfigure) throw failure(NO_SERVICE);
       const catalog = (await backend.modelCatalogConfigure({
         roots: foldersIn(folders),
       })) as ModelCatalogView;
@@ -70,7 +67,6 @@ export function ModelSettingsModal({ isOpen, onClose, onSaved }: ModelSettingsMo
     });
   const rescanModelDirectories = () =>
     action.run('scan', async () => {
-      if (!backend?.modelCatalog) throw failure(NO_SERVICE);
       const catalog = await backend.modelCatalog();
       take(catalog);
       const told =
@@ -81,7 +77,7 @@ export function ModelSettingsModal({ isOpen, onClose, onSaved }: ModelSettingsMo
     action.run(
       'add',
       async () => {
-        const folder = await backend?.selectModelDirectory?.();
+        const folder = await backend.selectModelDirectory();
         if (typeof folder !== 'string') return undefined;
         setFolders((typed) => joinedFolders([...foldersIn(typed), folder]));
         return t('已选择模型文件夹；点击“保存目录”后写入本地索引。');
@@ -104,7 +100,7 @@ export function ModelSettingsModal({ isOpen, onClose, onSaved }: ModelSettingsMo
         />
         <p className="model-files-hint">{t('多个文件夹用分号或换行分隔。')}</p>
         <div className="model-files-actions">
-          {backend?.selectModelDirectory && (
+          {backend.offers('selectModelDirectory') && (
             <Button icon={FolderPlus} disabled={isBusy} onClick={() => void addModelDirectory()}>
               {t('添加文件夹')}
             </Button>

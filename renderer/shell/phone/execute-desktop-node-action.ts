@@ -136,7 +136,6 @@ const ACTIONS: Partial<Record<RemoteNodeAction, Action>> = {
     const { runComfyNativeNode } = await import('../../media-generation/routes/comfy-native-node.ts');
     const { projectId, canvasId } = canvas;
     const backend = getLocalBackend({ projectId, canvasId });
-    if (!backend) throw failure('comfy_unavailable_here');
     return runComfyNativeNode(backend, { projectId, canvasId }, node, () => {});
   },
   async 'sound-library-add'({ command, canvas, node }) {
@@ -150,7 +149,7 @@ const ACTIONS: Partial<Record<RemoteNodeAction, Action>> = {
     const { method, fields } = command.payload ?? {};
     const known = nodeTextDocumentMethods.find((name) => name === method);
     const { projectId, canvasId } = canvas;
-    const run = known && getTextNodeDocuments({ projectId, canvasId }, node.id)?.[known];
+    const run = known && getTextNodeDocuments({ projectId, canvasId }, node.id)[known];
     if (!run) throw failure('remote_tool_missing');
     // Whatever the phone says, it speaks of this card.
     return run({ ...objectOf(fields), nodeId: node.id });
@@ -190,7 +189,7 @@ export function createDesktopNodeActions({ canvas: shown, cards }: DesktopNodeAc
 /** As it is stored now: what was typed on the phone a moment ago belongs to it. Nobody's view is moved for it. */
 async function canvasOf(projectId: string, canvasId: string, shown: CanvasStore) {
   if (shown.projectId === projectId && shown.canvasId === canvasId) {
-    const snapshot = await getLocalBackend()?.projectOpen?.({ projectId, canvasId });
+    const snapshot = await getLocalBackend().projectOpen({ projectId, canvasId });
     if (snapshot) shown.applyProjectChange({ ...snapshot, canvasId, kind: 'document' });
     return { canvas: shown, release: () => {} };
   }

@@ -12,7 +12,7 @@ const DesktopMobilePairingModal = lazy(async () => ({
 
 export function PhonePairingButton({ tooltipSide }: { tooltipSide?: 'right' }) {
   // A phone pairs no other one.
-  if (getLocalBackend()?.remoteDesktopNodeAction) return null;
+  if (getLocalBackend().offers('remoteDesktopNodeAction')) return null;
   return (
     <IconButton
       icon={Smartphone}

@@ -24,8 +24,8 @@ export function useRemoteDesktopNodeActions(executeCommand: Execute): void {
 
 function followRemoteNodeActions(execute: Execute): (() => void) | undefined {
   const backend = getLocalBackend();
-  const { agentBridgeOrigin: origin, getAgentBridgeSessionToken: readToken } = backend ?? {};
-  if (!backend || !hasDesktopAuthority(backend) || !origin || !readToken) return undefined;
+  const { agentBridgeOrigin: origin, getAgentBridgeSessionToken: readToken } = backend;
+  if (!hasDesktopAuthority(backend) || !origin) return undefined;
   const jobs = createRemoteNodeJobs({ send: bridgeFetch, execute });
   const streams = createProjectEventStreams({
     url: `${origin.replace(/^http/, 'ws').replace(/\/$/, '')}/api/events`,

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { callerText, type Failure, failure } from '../../../config/contracts/failure.ts';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { flushPersistenceScope, hasExitGuard } from '../../persistence/persistence-registry.ts';
 import { createPluginNodes } from './plugin-nodes.ts';
@@ -21,7 +21,7 @@ test('plug-ins come onto the canvas one after the other, and only an unknown end
       return answer;
     },
   } as unknown as CanvasStore;
-  const backend = {
+  const backend = testBackend({
     async pluginInstantiate({ pluginId, expectedRevision }: { pluginId: string; expectedRevision: number }) {
       seen.push(`${pluginId} ${expectedRevision}`);
       await new Promise((resolve) => setTimeout(resolve, 5));
@@ -29,7 +29,7 @@ test('plug-ins come onto the canvas one after the other, and only an unknown end
       if (pluginId === 'off') return { ok: false, error: 'plugin_disabled' };
       return { ok: true, revision: expectedRevision + 1, nodeId: `node-${pluginId}` };
     },
-  } as unknown as LocalBackend;
+  });
   const nodes = createPluginNodes(canvas, backend, ({ code, values }: Failure) =>
     told.push([code, values.reason && callerText(values.reason as Failure)].join(' ')),
   );

@@ -24,7 +24,7 @@ type Instantiated = StoredWrite & { nodeId?: string };
 
 export function createPluginNodes(
   canvas: Pick<CanvasStore, 'projectId' | 'getState' | 'writeInStore'>,
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
   alert: (problem: Failure) => unknown,
 ): PluginNodes {
   const queue = createQueue();
@@ -37,14 +37,15 @@ export function createPluginNodes(
     async handleInstantiatePlugin(pluginId, position, sourceNodeIds, trim) {
       const release = registerExitGuard('window_work_under_way');
       try {
-        const instantiate = backend?.pluginInstantiate;
         const { writeInStore } = canvas;
-        if (canvas.getState().status !== 'ready' || !writeInStore || !instantiate) {
+        if (canvas.getState().status !== 'ready' || !writeInStore || !backend.offers('pluginInstantiate')) {
           throw new Error('PLUGIN_SERVICE_UNAVAILABLE');
         }
         const request = { pluginId, position, sourceNodeIds, ...(trim !== undefined && { trim }) };
         const { nodeId } = await queue.enqueue(() =>
-          writeInStore(async (basis) => (await instantiate({ ...basis, ...request })) as Instantiated),
+          writeInStore(
+            async (basis) => (await backend.pluginInstantiate({ ...basis, ...request })) as Instantiated,
+          ),
         );
         return nodeId ? { nodeId } : undefined;
       } catch (error) {

@@ -95,7 +95,7 @@ function useAvailablePlugins(): ReadonlySet<string> {
   const [available, setAvailable] = useState<ReadonlySet<string>>(new Set());
   useEffect(() => {
     const read = () =>
-      Promise.resolve(getLocalBackend()?.pluginList?.())
+      Promise.resolve(getLocalBackend().pluginList())
         .then((answer) => setAvailable(new Set(answer?.plugins.map(({ id }) => id))))
         .catch(() => {});
     void read();

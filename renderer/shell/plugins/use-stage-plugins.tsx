@@ -56,12 +56,12 @@ function usePluginRegistry(projectId: string, isReady: boolean): void {
     refresh();
     window.addEventListener(PLUGINS_CHANGED, refresh);
     // Others may switch one on or off.
-    const unsubscribe = getLocalBackend()?.onProjectChanged?.(({ kind }) => {
+    const unsubscribe = getLocalBackend().onProjectChanged(({ kind }) => {
       if (kind === 'plugin') refresh();
     }, projectId);
     return () => {
       window.removeEventListener(PLUGINS_CHANGED, refresh);
-      unsubscribe?.();
+      unsubscribe();
     };
   }, [sync, projectId, isReady]);
 }

@@ -17,7 +17,7 @@ export function CanvasAssetsLibrary({ projectId, projectTitle, canvasId }: Canva
   const { snapshot, hasFailed } = useCanvasSnapshot(projectId, canvasId);
   const authority = getLocalBackend();
   if (hasFailed) return <EmptyState tone="error" title="画布加载失败，请返回后重试" />;
-  if (!snapshot || !authority) return <EmptyState tone="loading" title="正在读取画布资产…" />;
+  if (!snapshot) return <EmptyState tone="loading" title="正在读取画布资产…" />;
   const canvas: StoredCanvas = { authority, projectId, canvasId, ...snapshot };
   return (
     <CanvasAssetsPanel

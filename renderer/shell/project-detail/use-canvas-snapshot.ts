@@ -23,8 +23,8 @@ export function useCanvasSnapshot(
       newest += 1;
       const own = newest;
       try {
-        const opened = await backend?.projectCanvasOpen?.({ projectId, canvasId, activate: false });
-        const project = await backend?.projectDiagnostics?.({ projectId });
+        const opened = await backend.projectCanvasOpen({ projectId, canvasId, activate: false });
+        const project = await backend.projectDiagnostics({ projectId });
         if (!opened || !Number.isInteger(project?.revision)) throw new Error('canvas_unreadable');
         if (own !== newest) return;
         setSnapshot({ document: opened.document, revision: project!.revision });
@@ -33,11 +33,11 @@ export function useCanvasSnapshot(
         if (own === newest) setFailed(true);
       }
     };
-    const stop = backend?.onProjectChanged?.(() => void load(), projectId);
+    const stop = backend.onProjectChanged(() => void load(), projectId);
     void load();
     return () => {
       newest = -1;
-      stop?.();
+      stop();
     };
   }, [projectId, canvasId]);
   return { snapshot, hasFailed };

@@ -10,7 +10,7 @@ export const CANVAS_DIRECTORY_CHANGED_EVENT = 'quillion:canvas-directory-changed
 export const CANVAS_OPEN_EVENT = 'quillion:canvas-open';
 
 export interface CanvasDirectoryHost {
-  backend(): LocalBackend | undefined;
+  backend(): LocalBackend;
 }
 
 export interface CanvasDirectory {
@@ -28,10 +28,8 @@ export interface CanvasDirectory {
 
 export function createCanvasDirectory(host: CanvasDirectoryHost): CanvasDirectory {
   const state = createStore<{ lists: Record<string, CanvasList> }>(() => ({ lists: {} }));
-  const readList = (projectId: string): Promise<CanvasList> => {
-    const read = host.backend()?.projectCanvasList;
-    return read ? read({ projectId }) : Promise.reject(new Error('canvas_list_unavailable'));
-  };
+  const readList = (projectId: string): Promise<CanvasList> =>
+    host.backend().projectCanvasList({ projectId });
   const loader = createKeyedLoader(readList, (projectId, list) =>
     state.setState(({ lists }) => ({ lists: { ...lists, [projectId]: list } })),
   );
@@ -52,37 +50,31 @@ export function createCanvasDirectory(host: CanvasDirectoryHost): CanvasDirector
       if (kept.length < Object.keys(lists).length) state.setState({ lists: Object.fromEntries(kept) });
     },
     async createCanvas(projectId) {
-      const create = host.backend()?.projectCanvasCreate;
-      if (!create) throw new Error('canvas_create_unavailable');
       const list = await readList(projectId).catch(() => state.getState().lists[projectId]);
       const names = (list?.canvases ?? []).map((canvas) => canvas.displayName);
       const canvasId = newCanvasId(projectId);
-      await create({ projectId, canvasId, displayName: nextCanvasName(names) });
+      await host.backend().projectCanvasCreate({ projectId, canvasId, displayName: nextCanvasName(names) });
       await refresh(projectId, canvasId);
       return canvasId;
     },
     async renameCanvas(projectId, canvasId, displayName) {
-      const rename = host.backend()?.projectCanvasRename;
-      if (!rename) throw new Error('canvas_rename_unavailable');
-      const answer = await rename({ projectId, canvasId, displayName });
+      const backend = host.backend();
+      if (!backend.offers('projectCanvasRename')) throw new Error('canvas_rename_unavailable');
+      const answer = await backend.projectCanvasRename({ projectId, canvasId, displayName });
       if (!answer?.canvas) throw new Error('canvas_rename_unanswered');
       await refresh(projectId, canvasId);
     },
     async pinCanvas(projectId, canvasId, pinned) {
-      await host.backend()?.projectCanvasPin?.({ projectId, canvasId, pinned });
+      await host.backend().projectCanvasPin({ projectId, canvasId, pinned });
       await refresh(projectId, canvasId);
     },
     async deleteCanvas(projectId, canvasId) {
-      const remove = host.backend()?.projectCanvasDelete;
-      if (!remove) throw new Error('canvas_delete_unavailable');
-      await remove({ projectId, canvasId });
+      await host.backend().projectCanvasDelete({ projectId, canvasId });
       await refresh(projectId, canvasId);
     },
     async moveCanvas(projectId, canvasId, targetProjectId) {
-      const move = host.backend()?.projectCanvasMove;
-      if (!move) throw new Error('canvas_move_unavailable');
       try {
-        await move({ projectId, canvasId, targetProjectId });
+        await host.backend().projectCanvasMove({ projectId, canvasId, targetProjectId });
       } finally {
         // Also when it was cut short: the canvas may stand in either list.
         for (const changed of [projectId, targetProjectId]) await refresh(changed, canvasId);

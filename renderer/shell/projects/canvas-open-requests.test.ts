@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { testBackend } from '../../backend/test-backend.ts';
 import { createCanvasOpenRequests } from './canvas-open-requests.ts';
 import { isCancelled } from './project-failure.ts';
 import { createSaveBeforeLeaving } from './save-before-leaving.ts';
@@ -19,12 +20,13 @@ function openWindow(context: TestContext, { storeFails = false, leaves = false }
     state.unsaved = '';
   };
   const requests = createCanvasOpenRequests({
-    backend: () => ({
-      async projectCanvasOpen({ canvasId }) {
-        state.unsaved = storeFails ? state.unsaved : 'typed while it opened';
-        return { canvasId, document: { title: canvasId, nodes: [], edges: [] } } as never;
-      },
-    }),
+    backend: () =>
+      testBackend({
+        async projectCanvasOpen({ canvasId }: { canvasId: string }) {
+          state.unsaved = storeFails ? state.unsaved : 'typed while it opened';
+          return { canvasId, document: { title: canvasId, nodes: [], edges: [] } };
+        },
+      }),
     activeProjectId: () => state.active,
     setActiveProjectId: (projectId) => {
       state.active = projectId;

@@ -14,7 +14,7 @@ import { CANVAS_OPEN_EVENT } from './canvas-directory.ts';
 import { resolveProjectSwitch } from './project-switch.ts';
 
 export interface CanvasOpenHost {
-  backend(): LocalBackend | undefined;
+  backend(): LocalBackend;
   activeProjectId(): string;
   setActiveProjectId(projectId: string): void;
   shownCanvasId(): string;
@@ -77,7 +77,7 @@ export function createCanvasOpenRequests(host: CanvasOpenHost): CanvasOpenReques
     queue(projectId, async () => {
       if (!isCurrent() || (instead && instead !== host.shownCanvasId())) return;
       const isSaved = await host.saveBeforeLeaving();
-      const answer = await host.backend()?.projectCanvasOpen?.({ projectId, canvasId, activate: true });
+      const answer = await host.backend().projectCanvasOpen({ projectId, canvasId, activate: true });
       // What was written meanwhile belongs to the canvas that is left.
       if (isSaved && isCurrent()) await host.saveBeforeLeaving();
       if (!isCurrent()) return;

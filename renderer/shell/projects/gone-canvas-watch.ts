@@ -5,7 +5,7 @@ import { equalJson } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 
 export interface GoneCanvasHost {
-  backend(): Pick<LocalBackend, 'projectOpen'> | undefined;
+  backend(): Pick<LocalBackend, 'projectOpen'>;
   /** Nothing while it holds unsaved edits, which are only here, and while this window itself takes it elsewhere. */
   settledCanvas(): { projectId: string; canvasId: string } | undefined;
   leave(reason: 'canvas_not_found' | 'project_not_found'): void;
@@ -24,12 +24,14 @@ export function createGoneCanvasWatch(host: GoneCanvasHost, patienceMs = PATIENC
   let timer: ReturnType<typeof setTimeout> | undefined;
   async function leaveWhenGone(): Promise<void> {
     const open = host.settledCanvas();
-    const read = host.backend()?.projectOpen;
-    if (!open || !read) return;
-    const reason = await read(open).then(
-      () => undefined,
-      (error) => failureOf(error).code,
-    );
+    if (!open) return;
+    const reason = await host
+      .backend()
+      .projectOpen(open)
+      .then(
+        () => undefined,
+        (error) => failureOf(error).code,
+      );
     if (reason !== 'canvas_not_found' && reason !== 'project_not_found') return;
     if (equalJson(host.settledCanvas(), open)) host.leave(reason);
   }

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { messageFor } from '../../../config/contracts/messages/message-for.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { createOlderStateWatch } from './older-states.ts';
 
 test('an older state is told of once, whichever way its canvas opens', async () => {
@@ -16,12 +16,12 @@ test('an older state is told of once, whichever way its canvas opens', async () 
     currentCanvasId: 'b',
     restored: restored[(canvasId ?? 'b') as 'b' | 'c'],
   });
-  const backend = watch({ projectOpen: open, projectCanvasOpen: open } as unknown as LocalBackend)!;
-  await backend.projectOpen!({ projectId: 'film' });
-  await backend.projectCanvasOpen!({ projectId: 'film', canvasId: 'b', activate: true });
-  await backend.projectOpen!({ projectId: 'film', canvasId: 'a' });
+  const backend = watch(testBackend({ projectOpen: open, projectCanvasOpen: open }))!;
+  await backend.projectOpen({ projectId: 'film' });
+  await backend.projectCanvasOpen({ projectId: 'film', canvasId: 'b', activate: true });
+  await backend.projectOpen({ projectId: 'film', canvasId: 'a' });
   assert.equal(news.length, 1);
   assert.match(news[0]!, /minute 7/);
-  await backend.projectCanvasOpen!({ projectId: 'film', canvasId: 'c', activate: true });
+  await backend.projectCanvasOpen({ projectId: 'film', canvasId: 'c', activate: true });
   assert.equal(news.length, 2);
 });

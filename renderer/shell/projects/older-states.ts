@@ -1,7 +1,7 @@
 // Tells the user when a canvas comes back as an older state, because the newer one was damaged.
 import { type Failure, failure } from '../../../config/contracts/failure.ts';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { RestoredState } from '../../../config/contracts/project-answers.ts';
+import { type LocalBackend, withOperations } from '../../backend/local-backend.ts';
 
 interface Opened {
   projectId: string;
@@ -40,10 +40,9 @@ export function createOlderStateWatch({ notify, timeText }: OlderStateHost) {
       return answer;
     };
 
-  return (backend: LocalBackend | undefined): LocalBackend | undefined =>
-    backend && {
-      ...backend,
-      ...(backend.projectOpen && { projectOpen: watched(backend.projectOpen) }),
-      ...(backend.projectCanvasOpen && { projectCanvasOpen: watched(backend.projectCanvasOpen) }),
-    };
+  return (backend: LocalBackend): LocalBackend =>
+    withOperations(backend, {
+      projectOpen: watched(backend.projectOpen),
+      projectCanvasOpen: watched(backend.projectCanvasOpen),
+    });
 }

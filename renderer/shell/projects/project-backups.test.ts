@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { messageFor } from '../../../config/contracts/messages/message-for.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import type { SavingSettings } from '../../settings/saving-settings.ts';
 import { createProjectBackups } from './project-backups.ts';
@@ -21,7 +21,7 @@ function backupsOf(
   } as unknown as CanvasStore;
   const settings: SavingSettings = { autoSave: true, autoSaveDirectory: '', autoSaveIntervalMinutes: 5 };
   return createProjectBackups({
-    backend: () => ({ projectSaveBackup }) as unknown as LocalBackend,
+    backend: () => testBackend({ projectSaveBackup }),
     canvas: () => canvas,
     onChange: () => () => {},
     settings: { current: () => settings, change: () => {}, subscribe: () => () => {} },

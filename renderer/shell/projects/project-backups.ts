@@ -14,7 +14,7 @@ import type { SavingSettingsStore } from '../../settings/saving-settings.ts';
 import { HELD_SAVE_RECEIPT_EVENT } from '../stage/save-toast.ts';
 
 export interface ProjectBackupHost {
-  backend(): LocalBackend | undefined;
+  backend(): LocalBackend;
   /** That of the open project: another one for each time that a project is opened. */
   canvas(): CanvasStore;
   /** Called back whenever the open project, or its state, changes. */
@@ -113,8 +113,7 @@ export function createProjectBackups(host: ProjectBackupHost): ProjectBackups {
       const state = canvas.getState();
       const isReady = state.status === 'ready' || (isRequested && retryableSaveError(state));
       if (!isReady) throw new Error('project_not_ready');
-      const saveBackup = host.backend()?.projectSaveBackup;
-      if (!saveBackup) throw new Error('project_backup_unavailable');
+      if (!host.backend().offers('projectSaveBackup')) throw new Error('project_backup_unavailable');
       if (isRequested) await store(canvas, true);
       else await betweenGestures(() => store(canvas, false));
       const { autoSave, autoSaveDirectory } = settings.current();
@@ -124,7 +123,7 @@ export function createProjectBackups(host: ProjectBackupHost): ProjectBackups {
       const { projectRevision: revision } = canvas.getState();
       const signature = JSON.stringify([revision, directory, viewport]);
       if (!own.isManual && last?.canvas === canvas && last.signature === signature) return true;
-      const answer = await saveBackup({ projectId, directory, viewport });
+      const answer = await host.backend().projectSaveBackup({ projectId, directory, viewport });
       if (!isCurrent()) return false;
       if (!answer?.ok) throw new Error('project_backup_unwritten');
       // Who works on for hours need not read every few minutes what a backup holds.

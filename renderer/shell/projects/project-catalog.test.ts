@@ -4,11 +4,12 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { OfferedBackend } from '../../../config/contracts/local-backend-api.ts';
 import { callStore } from '../../../config/contracts/operations/carry-out.ts';
 import { PROJECTS } from '../../../config/contracts/operations/projects.ts';
 import { canvas, textNode } from '../../../local-backend/repositories/database/test-project.ts';
 import { createProjectStoreManager } from '../../../local-backend/repositories/manager/manager.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
 import { createProjectCatalog } from './project-catalog.ts';
 import { createActiveProject } from './project-switch.ts';
@@ -20,7 +21,7 @@ async function openCatalog(context: TestContext, ...projectIds: string[]) {
     manager.close();
     rmSync(root, { recursive: true, force: true });
   });
-  const backend: LocalBackend = Object.fromEntries(
+  const backend: OfferedBackend = Object.fromEntries(
     Object.entries(PROJECTS).map(([method, operation]) => [
       method,
       async (payload: unknown) => callStore(operation, manager, payload),
@@ -37,7 +38,7 @@ async function openCatalog(context: TestContext, ...projectIds: string[]) {
   };
   const active = createActiveProject(projectIds[0] ?? '', () => {});
   const catalog = createProjectCatalog({
-    backend: () => backend,
+    backend: () => testBackend(backend),
     active,
     authorityStatus: () => window.status,
     projectRevision: () => window.revision,
@@ -105,7 +106,7 @@ test('the window always has a project to work on', async (t) => {
 
 test('one new project takes the place of the last one, however often the list is read meanwhile', async (t) => {
   const { catalog, backend, active, window, now, titles } = await openCatalog(t);
-  const { projectCreate: create, projectList: list } = backend as Required<LocalBackend>;
+  const { projectCreate: create, projectList: list } = backend as Required<OfferedBackend>;
   const begun = Promise.withResolvers<void>();
   const go = Promise.withResolvers<void>();
   backend.projectCreate = async (payload) => {

@@ -4,8 +4,8 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import { createDefaultCanvasDocument } from '../../../config/canvas-model/document/default-canvas-document.ts';
 import { type Failure, failureOf, renamed, thrown } from '../../../config/contracts/failure.ts';
 import { UNGROUPED_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
-import type { LocalBackend, OperationMethods } from '../../../config/contracts/local-backend-api.ts';
 import type { ProjectArchiveAnswer, ProjectSummary } from '../../../config/contracts/project-answers.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
 import { UNTITLED_PROJECT } from '../../model/project/project-title.ts';
 import { withExitGuard } from '../../persistence/persistence-registry.ts';
@@ -20,7 +20,7 @@ export interface ProjectDeletions {
 }
 
 export interface ProjectCatalogHost {
-  backend(): LocalBackend | undefined;
+  backend(): LocalBackend;
   active: ActiveProject;
   authorityStatus(): CanvasPersistenceStatus;
   /** The newest revision that the window has seen of the active project. */
@@ -59,7 +59,6 @@ export interface ProjectCatalog {
 }
 
 const BUSY = 'window_project_busy';
-const DELETE_UNAVAILABLE = 'PROJECT_DELETE_UNAVAILABLE';
 /** The project is there: it is the other id that can't be had. */
 const OF_A_NEW_ID = { project_not_found: 'project_id_was_deleted' };
 
@@ -86,26 +85,14 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
   };
   const reloadProjectCatalog = () => state.setState(({ reloads }) => ({ reloads: reloads + 1 }));
 
-  /** The backend's operation, or the failure that says that there is none. */
-  function operation<Name extends keyof OperationMethods>(
-    name: Name,
-    absent: string,
-  ): NonNullable<LocalBackend[Name]> {
-    const call = host.backend()?.[name];
-    if (!call) throw new Error(absent);
-    return call;
-  }
-
   async function load(): Promise<void> {
     newestLoad += 1;
     const thisLoad = newestLoad;
-    const list = host.backend()?.projectList;
-    if (!list) {
-      state.setState({ projects: [], projectCatalogState: 'error' });
-      return;
-    }
     if (!hasLoaded) state.setState({ projects: [], projectCatalogState: 'loading' });
-    const answer: unknown = await list().catch(() => undefined);
+    const answer: unknown = await host
+      .backend()
+      .projectList()
+      .catch(() => undefined);
     if (thisLoad !== newestLoad) return;
     if (!Array.isArray(answer)) {
       if (!hasLoaded) state.setState({ projects: [], projectCatalogState: 'error' });
@@ -144,7 +131,6 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
     beside: readonly ProjectSummary[],
     options: { prompt?: string; agentProviderId?: string } = {},
   ): Promise<string> {
-    const create = operation('projectCreate', 'PROJECT_CREATE_AUTHORITY_UNAVAILABLE');
     const title =
       titleFromPrompt(options.prompt ?? '') ||
       nextFreeName(
@@ -154,7 +140,7 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
     const projectId = newProjectId(title);
     const { agentProviderId } = options;
     const initialDocument = createDefaultCanvasDocument(title, agentProviderId ? { agentProviderId } : {});
-    const created = await create({ projectId, initialDocument });
+    const created = await host.backend().projectCreate({ projectId, initialDocument });
     if (created?.projectId !== projectId || !(created.revision >= 1)) {
       throw new Error('PROJECT_CREATE_RESULT_INVALID');
     }
@@ -169,9 +155,10 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
   }
 
   async function deleteOnBackend(projectId: string): Promise<void> {
-    const remove = operation('projectDelete', DELETE_UNAVAILABLE);
     const send = (revision?: number) =>
-      remove({ projectId, ...(Number.isInteger(revision) && { expectedRevision: revision }) });
+      host
+        .backend()
+        .projectDelete({ projectId, ...(Number.isInteger(revision) && { expectedRevision: revision }) });
     let answer = await send(revisionOf(projectId));
     const newer = answer?.ok === false ? answer.current?.revision : undefined;
     if (newer !== undefined) answer = await send(newer);
@@ -227,10 +214,12 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
       const release = isActive ? host.holdInput() : () => {};
       try {
         if (isActive) await host.flushPendingChanges();
-        const move = operation('projectMove', 'PROJECT_MOVE_AUTHORITY_UNAVAILABLE');
-        const answer = await move({ projectId, nextProjectId }).catch((error) => {
-          throw listed(projectId) ? thrown(renamed(error, OF_A_NEW_ID)) : error;
-        });
+        const answer = await host
+          .backend()
+          .projectMove({ projectId, nextProjectId })
+          .catch((error) => {
+            throw listed(projectId) ? thrown(renamed(error, OF_A_NEW_ID)) : error;
+          });
         if (!answer?.ok || answer.projectId !== nextProjectId) throw new Error('PROJECT_MOVE_RESULT_INVALID');
         if (projectId === activeId()) active.setActiveProjectId(nextProjectId);
       } finally {
@@ -241,22 +230,19 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
     renameProject: guarded(async (projectId, displayName) => {
       let expectedRevision = revisionOf(projectId);
       if (!Number.isInteger(expectedRevision)) {
-        const fresh = (await host.backend()?.projectList?.()) ?? [];
+        const fresh = (await host.backend().projectList()) ?? [];
         expectedRevision = fresh.find((project) => project.projectId === projectId)?.revision;
       }
-      const rename = operation('projectRename', 'PROJECT_RENAME_UNAVAILABLE');
       await writeMetadata('PROJECT_RENAME', expectedRevision, (revision) =>
-        rename({ projectId, displayName, expectedRevision: revision }),
+        host.backend().projectRename({ projectId, displayName, expectedRevision: revision }),
       );
     }),
     setProjectGroup: guarded(async (projectId, groupName) => {
-      const setGroup = operation('projectSetGroup', 'PROJECT_GROUP_UNAVAILABLE');
       await writeMetadata('PROJECT_GROUP', revisionOf(projectId), (revision) =>
-        setGroup({ projectId, groupName, expectedRevision: revision }),
+        host.backend().projectSetGroup({ projectId, groupName, expectedRevision: revision }),
       );
     }),
     deleteProject: guarded(async (projectId) => {
-      operation('projectDelete', DELETE_UNAVAILABLE);
       if (projectId === activeId() && !(await confirmProjectTransition())) {
         throw new Error('PROJECT_DELETE_CANCELLED');
       }
@@ -264,7 +250,6 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
       await forget(new Set([projectId]));
     }),
     deleteProjects: guarded(async (projectIds) => {
-      operation('projectDelete', DELETE_UNAVAILABLE);
       const wanted = new Set(projectIds.map((id) => String(id ?? '')).filter(Boolean));
       const answer: ProjectDeletions = { deleted: [], failed: [] };
       if (wanted.size === 0) return answer;
@@ -283,12 +268,14 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
       return answer;
     }),
     restoreDeletedProject: guarded(async (deletionId) => {
-      await operation('projectRestoreDeleted', 'PROJECT_RESTORE_UNAVAILABLE')({ deletionId });
+      await host.backend().projectRestoreDeleted({ deletionId });
       reloadProjectCatalog();
     }),
     quarantineProject: guarded(async (projectId) => {
       try {
-        await operation('projectQuarantine', 'project_quarantine_unavailable')({ projectId });
+        const backend = host.backend();
+        if (!backend.offers('projectQuarantine')) throw new Error('project_quarantine_unavailable');
+        await backend.projectQuarantine({ projectId });
       } catch (error) {
         // It may be readable again.
         reloadProjectCatalog();
@@ -297,19 +284,20 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
       await forget(new Set([projectId]));
     }),
     archiveProject: guarded(async (projectId) => {
-      const archive = operation('projectArchive', 'PROJECT_ARCHIVE_AUTHORITY_UNAVAILABLE');
       if (projectId === activeId()) await host.flushPendingChanges();
-      const answer = await archive({ projectId });
+      const answer = await host.backend().projectArchive({ projectId });
       if (!answer?.ok || answer.projectId !== projectId || !answer.archivePath) {
         throw new Error('PROJECT_ARCHIVE_RESULT_INVALID');
       }
       return answer;
     }),
     restoreProjectArchive: guarded(async (archivePath) => {
-      const restore = operation('projectRestoreArchive', 'PROJECT_RESTORE_AUTHORITY_UNAVAILABLE');
-      const answer = await restore({ archivePath }).catch((error) => {
-        throw thrown(renamed(error, { ENOENT: 'project_archive_gone' }));
-      });
+      const answer = await host
+        .backend()
+        .projectRestoreArchive({ archivePath })
+        .catch((error) => {
+          throw thrown(renamed(error, { ENOENT: 'project_archive_gone' }));
+        });
       if (!answer?.ok || !answer.projectId) throw new Error('PROJECT_RESTORE_RESULT_INVALID');
       reloadProjectCatalog();
     }),

@@ -56,7 +56,7 @@ export function projectFileEntries({ operations, files, onSave }: ProjectFileEnt
       actionId: 'shell.file.restore-archive',
       async onSelect() {
         // Only the application learns where a picked file lies.
-        if (getLocalBackend()?.resolveSelectedFilePath) {
+        if (getLocalBackend().offers('resolveSelectedFilePath')) {
           document.getElementById(ARCHIVE_INPUT_ID)?.click();
           return;
         }
@@ -83,7 +83,7 @@ export function ProjectFileInputs({ files, operations }: Omit<ProjectFileEntries
     };
   };
   const restore = async (file: File) => {
-    const path = await getLocalBackend()?.resolveSelectedFilePath?.(file);
+    const path = await getLocalBackend().resolveSelectedFilePath(file);
     await operations.handleRestoreArchive(path ?? '');
   };
   return (

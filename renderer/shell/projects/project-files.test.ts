@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { messageFor } from '../../../config/contracts/messages/message-for.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { createProjectFiles } from './project-files.ts';
 
@@ -21,7 +21,7 @@ test('an import reads no file that is too large, and makes nothing once another 
   let open = one;
   const files = createProjectFiles({
     backend: () =>
-      ({
+      testBackend({
         async projectImportFile({ content }: { content: string }) {
           imported.push(content);
           if (content === 'old') throw new Error('project_file_version_unsupported');
@@ -33,7 +33,7 @@ test('an import reads no file that is too large, and makes nothing once another 
             currentCanvasId: 'scene',
           };
         },
-      }) as unknown as LocalBackend,
+      }),
     canvas: () => open,
     confirmProjectTransition: async () => true,
     openImported: async (...place) => void opened.push(place.join('/')),
@@ -75,7 +75,7 @@ test('a draft is made from the canvas that this window shows, whatever another w
     revealPath: async () => ({ ok: true }),
   };
   const files = createProjectFiles({
-    backend: () => backend as unknown as LocalBackend,
+    backend: () => testBackend(backend),
     canvas: () => canvas,
     confirmProjectTransition: async () => true,
     openImported: async () => {},
@@ -102,7 +102,7 @@ test('who exports a project is told of the media that the file leaves out', asyn
   });
   const told: string[] = [];
   const files = createProjectFiles({
-    backend: () => ({ projectExportFile }) as unknown as LocalBackend,
+    backend: () => testBackend({ projectExportFile }),
     canvas: () => canvas,
     confirmProjectTransition: async () => true,
     openImported: async () => {},

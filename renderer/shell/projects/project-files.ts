@@ -11,7 +11,7 @@ import { tellWhenLong } from '../../ui/notices/toasts.ts';
 import { flushWorkspaceForBackup } from './project-backups.ts';
 
 export interface ProjectFilesHost {
-  backend(): LocalBackend | undefined;
+  backend(): LocalBackend;
   canvas(): CanvasStore;
   confirmProjectTransition(): Promise<boolean>;
   openImported(projectId: string, canvasId: string): Promise<void>;
@@ -76,14 +76,12 @@ export function createProjectFiles(host: ProjectFilesHost): ProjectFiles {
     importFile: (file) =>
       exclusively('project_not_imported', async () => {
         if (file.size > MAX_PROJECT_FILE_BYTES) throw new Error('project_file_too_large');
-        const importProject = host.backend()?.projectImportFile;
-        if (!importProject) throw new Error('project_service_unavailable');
         const canvas = host.canvas();
         const content = await file.text();
         if (content === '') throw new Error('project_file_invalid');
         if (canvas.getState().status === 'ready') await store(canvas);
         requireCurrent(canvas, 'project_changed_while_importing');
-        const answer = await importProject({ content });
+        const answer = await host.backend().projectImportFile({ content });
         const { projectId, revision, document, currentCanvasId } = answer ?? {};
         if (!answer?.ok || !projectId || !Number.isInteger(revision) || !Array.isArray(document?.nodes)) {
           throw new Error('project_import_result_invalid');
@@ -94,8 +92,8 @@ export function createProjectFiles(host: ProjectFilesHost): ProjectFiles {
     async exportProject() {
       const canvas = host.canvas();
       const { projectId } = canvas;
-      const exportFile = host.backend()?.projectExportFile;
-      if (!exportFile || canvas.getState().status !== 'ready') {
+      const backend = host.backend();
+      if (!backend.offers('projectExportFile') || canvas.getState().status !== 'ready') {
         await host.alert('项目保存服务不可用，未导出工程。');
         return;
       }
@@ -104,7 +102,7 @@ export function createProjectFiles(host: ProjectFilesHost): ProjectFiles {
         requireCurrent(canvas, 'project_changed_while_exporting');
         const viewport = shownViewport(canvas);
         const activeCanvasId = canvas.getState().canvasId;
-        const answer = await exportFile({ projectId, activeCanvasId, viewport });
+        const answer = await backend.projectExportFile({ projectId, activeCanvasId, viewport });
         if (!answer?.ok || typeof answer.content !== 'string')
           throw new Error('project_export_result_invalid');
         const { fileName, missingAssetCount: count } = answer;
@@ -120,13 +118,13 @@ export function createProjectFiles(host: ProjectFilesHost): ProjectFiles {
         async () => {
           const canvas = host.canvas();
           if (canvas.getState().status !== 'ready') return;
-          const exportClip = host.backend()?.clipExport;
-          if (!exportClip) throw new Error('clip_timeline_unreadable');
           await store(canvas);
           const node = canvas.getDocument().nodes.find(({ id }) => id === nodeId);
           if (dataOf(node).pluginId !== 'clip-studio') throw new Error('clip_timeline_removed');
           const { projectId } = canvas;
-          const { draftDirectory, outputPath } = await exportClip({
+          const backend = host.backend();
+          if (!backend.offers('clipExport')) throw new Error('clip_timeline_unreadable');
+          const { draftDirectory, outputPath } = await backend.clipExport({
             projectId,
             canvasId: canvas.getState().canvasId,
             nodeId,
@@ -134,7 +132,8 @@ export function createProjectFiles(host: ProjectFilesHost): ProjectFiles {
             installJianyingDraft: true,
           });
           const folder = draftDirectory || outputPath.replace(/[/\\][^/\\]*$/, '');
-          const revealed = folder ? await host.backend()?.revealPath?.(folder) : undefined;
+          const revealed =
+            folder && backend.offers('revealPath') ? await backend.revealPath(folder) : undefined;
           if (!revealed?.ok)
             await host.alert({ code: 'project_draft_exported', values: { path: outputPath } });
         },

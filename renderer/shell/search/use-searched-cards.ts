@@ -32,11 +32,13 @@ export function useSearchedCards(workspace: Workspace, isSearching: boolean): re
       const one = { projectId: nextProject, canvasId: nextCanvas, nodes: found };
       if (isWanted) setRead((before) => new Map(before).set(`${nextProject} ${nextCanvas}`, one));
     };
-    Promise.resolve(backend()?.projectOpen?.({ projectId: nextProject, canvasId: nextCanvas })).then(
-      (snapshot) => take(snapshot?.document.nodes ?? []),
-      // One that can't be read has nothing to find.
-      () => take([]),
-    );
+    backend()
+      .projectOpen({ projectId: nextProject, canvasId: nextCanvas })
+      .then(
+        (snapshot) => take(snapshot?.document.nodes ?? []),
+        // One that can't be read has nothing to find.
+        () => take([]),
+      );
     return () => {
       isWanted = false;
     };

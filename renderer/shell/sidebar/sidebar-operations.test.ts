@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { messageOf } from '../../../config/contracts/failure.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { pageAlerts } from '../../ui/notices/alerts.ts';
 import type { Workspace } from '../workspace.ts';
 import { createSidebarOperations } from './sidebar-operations.ts';
@@ -9,7 +10,7 @@ test('whoever wants to see a new archive is told when its folder can’t be open
   const told: string[] = [];
   const workspace = {
     catalog: { archiveProject: async () => ({ archivePath: '/archives/film' }) },
-    backend: () => ({ revealPath: async () => ({ ok: false, error: 'path_reveal_unavailable' }) }),
+    backend: () => testBackend({ revealPath: async () => ({ ok: false, error: 'path_reveal_unavailable' }) }),
   };
   const { handleArchiveProject } = createSidebarOperations(
     workspace as unknown as Workspace,

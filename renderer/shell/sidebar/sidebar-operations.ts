@@ -45,14 +45,14 @@ export function createSidebarOperations(workspace: Workspace, run: ActionRunner)
   };
 
   async function reveal(path: string): Promise<void> {
-    const show = backend()?.revealPath;
-    if (!show) throw new Error('folder_opening_unsupported');
-    const answer = await show(path);
+    const authority = backend();
+    if (!authority.offers('revealPath')) throw new Error('folder_opening_unsupported');
+    const answer = await authority.revealPath(path);
     if (answer?.ok === false) throw thrown(answer.error ? answer : 'folder_opening_failed');
   }
 
   return Object.freeze<SidebarOperations>({
-    handleNewWindow: () => run('新建窗口', async () => backend()?.newWorkspaceWindow?.()),
+    handleNewWindow: () => run('新建窗口', async () => backend().newWorkspaceWindow()),
     handleCreateProject: () => run('新建项目', () => catalog.createProject()),
     handleDeleteProject: (projectId) => run('删除项目', () => catalog.deleteProject(projectId)),
     async handleDeleteProjects(projectIds) {
@@ -67,11 +67,11 @@ export function createSidebarOperations(workspace: Workspace, run: ActionRunner)
         groupName ? '移入项目' : '移出项目',
         groupName ? '已移入该项目。' : '已移出项目。',
         async () => {
-          const project = await backend()?.projectDiagnostics?.({ projectId });
+          const project = await backend().projectDiagnostics({ projectId });
           const expectedRevision = project?.revision;
           const answer =
             expectedRevision !== undefined &&
-            (await backend()?.projectSetGroup?.({ projectId, groupName, expectedRevision }));
+            (await backend().projectSetGroup({ projectId, groupName, expectedRevision }));
           if (!answer) throw new Error('project_group_unanswered');
           if (answer.ok === false) throw new Error('project_group_refused');
           catalog.reloadProjectCatalog();
@@ -79,7 +79,7 @@ export function createSidebarOperations(workspace: Workspace, run: ActionRunner)
       ),
     handleRevealProjectFolder: (projectId) =>
       runWithNotice('打开所在文件夹', '已在文件资源管理器中打开。', async () => {
-        const { projectDirectory } = { ...(await backend()?.projectDiagnostics?.({ projectId })) };
+        const { projectDirectory } = { ...(await backend().projectDiagnostics({ projectId })) };
         if (!projectDirectory) throw new Error('project_folder_unknown');
         await reveal(projectDirectory);
       }),
@@ -125,7 +125,7 @@ export function createSidebarOperations(workspace: Workspace, run: ActionRunner)
       if (!isDone) return false;
       const path = lastArchive;
       const text = finding('project_archived', { path });
-      if (!backend()?.revealPath) await showAlert(text, '归档项目');
+      if (!backend().offers('revealPath')) await showAlert(text, '归档项目');
       else {
         const labels = { confirmLabel: '打开所在文件夹', cancelLabel: '知道了' };
         const isWanted = await confirmAction({ title: '归档项目', text, ...labels });
@@ -137,7 +137,7 @@ export function createSidebarOperations(workspace: Workspace, run: ActionRunner)
       if (lastArchive) return lastArchive;
       const { projectId } = workspace.open.getState().canvas;
       const project = await backend()
-        ?.projectDiagnostics?.({ projectId })
+        .projectDiagnostics({ projectId })
         .catch(() => undefined);
       const [, root, separator] = /^(.*([/\\]))[^/\\]+$/.exec(project?.projectDirectory ?? '') ?? [];
       return root ? `${root}_archives${separator}` : '';

@@ -183,7 +183,7 @@ export function Sidebar(props: SidebarProps) {
       projectEntries(project, target) {
         const { projectId, unavailable, groupName } = project;
         const isPinned = pinned.has(projectId);
-        const canReveal = typeof workspace.backend()?.revealPath === 'function';
+        const canReveal = workspace.backend().offers('revealPath');
         return [
           {
             id: 'new',

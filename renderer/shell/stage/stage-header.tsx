@@ -54,7 +54,7 @@ export function StageHeader(props: StageHeaderProps) {
     // What tells one window from another in the system's list.
     document.title = [canvasTitle, projectTitle, 'Fabrio'].filter(Boolean).join(' – ');
   }, [canvasTitle, projectTitle]);
-  const opensWindows = workspace.backend()?.newWorkspaceWindow !== undefined;
+  const opensWindows = workspace.backend().offers('newWorkspaceWindow');
   const entries: MenuEntry[] = [
     ...props.fileEntries,
     ...(opensWindows

@@ -97,7 +97,9 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const { clips } = generation;
   const [cardHost] = useState(() =>
     // On a phone, in whatever layout, the desktop does the work.
-    workspace.backend()?.remoteDesktopNodeAction ? createPhoneCardHost(workspace.open) : generation.cardHost,
+    workspace.backend().offers('remoteDesktopNodeAction')
+      ? createPhoneCardHost(workspace.open)
+      : generation.cardHost,
   );
   const agents = useStageAgents(workspace, cardHost);
   useDesktopNodeActions(workspace.open, cardHost);

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { testBackend } from '../../backend/test-backend.ts';
 import { createCompletionAnnouncer, readCompletionPreferences } from './task-completion.ts';
 
 type Host = Record<string, unknown> | Error | undefined;
@@ -13,7 +14,7 @@ function announcer(host: Host, settings = {}) {
   };
   const completion = createCompletionAnnouncer({
     preferences: () => readCompletionPreferences(settings),
-    backend: () => (host ? { notifyTaskCompletion } : {}),
+    backend: () => testBackend(host ? { notifyTaskCompletion } : {}),
     chime: async () => {
       heard.push('chime');
       throw new Error('no permission');

@@ -26,7 +26,7 @@ const MOST_REMEMBERED = 512;
  */
 export function createCompletionAnnouncer(collaborators: {
   preferences: () => CompletionPreferences;
-  backend: () => LocalBackend | undefined;
+  backend: () => LocalBackend;
   chime: () => Promise<void>;
 }): CompletionAnnouncer {
   const announced = new Set<string>();
@@ -43,7 +43,7 @@ export function createCompletionAnnouncer(collaborators: {
   };
   const askHost = async ({ result: _, ...notice }: TaskCompletionNotice, notification: boolean) => {
     try {
-      const answer = await collaborators.backend()?.notifyTaskCompletion?.({ ...notice, notification });
+      const answer = await collaborators.backend().notifyTaskCompletion({ ...notice, notification });
       return { accepted: answer?.accepted ?? true, inApp: answer?.inApp ?? true };
     } catch {
       return { accepted: true, inApp: true };

@@ -1,8 +1,7 @@
 // The voices that the user has collected, read once for all who choose among them.
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { VoiceLibraryEntry } from '../../../config/contracts/media/voice-library.ts';
-import { getLocalBackend } from '../../backend/local-backend.ts';
+import { getLocalBackend, type LocalBackend } from '../../backend/local-backend.ts';
 import { onVoiceChange, readCachedVoiceLibrary } from './cached-library.ts';
 import { refreshVoiceLibrary } from './voice-library.ts';
 
@@ -62,7 +61,7 @@ const stores = new WeakMap<LocalBackend, VoiceLibraryStore>();
 
 export function currentVoiceLibraryStore(): VoiceLibraryStore | undefined {
   const backend = getLocalBackend();
-  if (!backend?.voiceLibraryList || !backend.voiceLibraryUpdate) return undefined;
+  if (!backend.offers('voiceLibraryList', 'voiceLibraryUpdate')) return undefined;
   const known = stores.get(backend);
   if (known) return known;
   const store = createVoiceLibraryStore(async () => {

@@ -28,16 +28,13 @@ import {
   type VerifiedVoice,
 } from './voice-proof.ts';
 
-type ConnectedLibrary = LocalBackend &
-  Required<Pick<LocalBackend, 'voiceLibraryList' | 'voiceLibraryUpdate'>>;
-
 interface Preparations {
   readonly pending: Map<string, Promise<VoiceLibraryEntry>>;
   readonly failures: Map<string, string>;
 }
 
 const preparations = new WeakMap<object, Preparations>();
-let connected: ConnectedLibrary | undefined;
+let connected: LocalBackend;
 /** Answers come back in the order of their questions, so that none overtakes a newer one. */
 let section: Promise<unknown> = Promise.resolve();
 /** Models that listen are large: one recording after the other. */
@@ -63,12 +60,9 @@ function preparationsOf(backend: object): Preparations {
   return found;
 }
 
-async function connect(prepareExisting = false): Promise<ConnectedLibrary> {
-  const backend = getLocalBackend();
-  if (!backend?.voiceLibraryList || !backend.voiceLibraryUpdate) {
-    throw failure('voice_library_unconnected');
-  }
-  const library = backend as ConnectedLibrary;
+async function connect(prepareExisting = false): Promise<LocalBackend> {
+  const library = getLocalBackend();
+  if (!library.offers('voiceLibraryList', 'voiceLibraryUpdate')) throw failure('voice_library_unconnected');
   if (connected === library) return library;
   const { entries, updatedAt } = readCachedVoiceLibrary();
   // A list that came from the library may name voices that were removed since: only one from before it is brought in.
@@ -100,15 +94,11 @@ export async function refreshVoiceLibrary({ prepareExisting = false } = {}): Pro
 }
 
 /** Why the voice could not be written down the last time. */
-export function voicePreparationFailure(entry: VoiceLibraryEntry): string | undefined {
-  const backend = getLocalBackend();
-  return backend && preparationsOf(backend).failures.get(keyOf(entry));
-}
+export const voicePreparationFailure = (entry: VoiceLibraryEntry): string | undefined =>
+  preparationsOf(getLocalBackend()).failures.get(keyOf(entry));
 
-export function isPreparingVoice(entry: VoiceLibraryEntry): boolean {
-  const backend = getLocalBackend();
-  return backend !== undefined && preparationsOf(backend).pending.has(keyOf(entry));
-}
+export const isPreparingVoice = (entry: VoiceLibraryEntry): boolean =>
+  preparationsOf(getLocalBackend()).pending.has(keyOf(entry));
 
 export const needsPreparation = (entry: VoiceLibraryEntry): boolean =>
   isRecordingEntry(entry) && !isVerifiedVoiceReference(entry);
@@ -126,7 +116,7 @@ export function prepareVoiceReference(
     try {
       const verified = await requestVoiceReferenceTranscription(backend, entry);
       await inSection(async () => {
-        if (getLocalBackend() === backend) keep(await backend.voiceLibraryList!({}));
+        if (getLocalBackend() === backend) keep(await backend.voiceLibraryList({}));
       });
       return verified;
     } catch (error) {
@@ -197,9 +187,8 @@ export async function saveVoiceRecordingToLibrary(
 ): Promise<VoiceRecordingSaved> {
   const { library, answer, entry } = await inSection(async () => {
     const connection = await connect();
-    const { projectSaveVoiceRecording } = connection;
-    if (!projectSaveVoiceRecording) throw failure('voice_recording_storage_unavailable');
-    const saved = await projectSaveVoiceRecording(payload);
+    if (!connection.offers('projectSaveVoiceRecording')) throw failure('voice_recording_storage_unavailable');
+    const saved = await connection.projectSaveVoiceRecording(payload);
     if (!isSavedRecording(saved, payload.projectId)) throw failure('voice_recording_answer_invalid');
     const listed =
       saved.library ?? (await connection.voiceLibraryUpdate({ action: 'upsert', entries: [saved.entry] }));

@@ -30,11 +30,11 @@ export const isProvenText = ({ referenceText = '', referenceTranscription }: Voi
   sha256Hex(referenceText) === referenceTranscription?.textSha256;
 
 export async function requestVoiceReferenceTranscription(
-  { mediaTransform }: Pick<LocalBackend, 'mediaTransform'>,
+  { offers, mediaTransform }: Pick<LocalBackend, 'offers' | 'mediaTransform'>,
   { id }: VoiceLibraryEntry,
   verifyOnly = false,
 ): Promise<VerifiedVoice> {
-  if (!mediaTransform) throw failure('voice_recogniser_unavailable');
+  if (!offers('mediaTransform')) throw failure('voice_recogniser_unavailable');
   const request = { actionId: 'audio.transcribe', voiceId: id, ...(verifyOnly && { verifyOnly }) };
   // A voice belongs to no project.
   const answer = objectOf(await mediaTransform(request));

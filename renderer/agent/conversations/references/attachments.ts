@@ -56,13 +56,13 @@ export async function importChatAttachments(given: AttachmentImport): Promise<Co
 export async function importAgentAttachments(
   projectId: string,
   canvasId: string,
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
   files: readonly File[],
   now = Date.now(),
 ): Promise<ComposerReference[]> {
-  const diagnosed = objectOf(await backend?.projectDiagnostics?.({ projectId }));
+  const diagnosed = objectOf(await backend.projectDiagnostics({ projectId }));
   const { revision: expectedRevision } = diagnosed;
-  if (!backend || !isWholeNumber(expectedRevision)) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
+  if (!isWholeNumber(expectedRevision)) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
   const items = files.map((file, index) => ({
     file,
     kind: kindOfFile(file),

@@ -19,7 +19,7 @@ import {
 export interface MentionablesHost {
   readonly projectId: string;
   readonly sessionId: string;
-  backend(): LocalBackend | undefined;
+  backend(): LocalBackend;
   nodes(): readonly CanvasNode[];
   messages(): readonly AgentChatMessage[];
 }
@@ -42,10 +42,10 @@ export function createMentionables(host: MentionablesHost): Mentionables {
   const { projectId, sessionId, backend, nodes, messages } = host;
 
   async function structured(): Promise<StructuredReference[]> {
-    const { connectorList, workflowCatalog } = backend() ?? {};
+    const { connectorList, workflowCatalog } = backend();
     const [connectors, workflows] = await Promise.all([
-      connectorList?.().catch(() => undefined),
-      workflowCatalog?.().catch(() => undefined),
+      connectorList().catch(() => undefined),
+      workflowCatalog().catch(() => undefined),
     ]);
     return [
       ...agentStructuredReferenceRegistry.list(projectId),
@@ -57,7 +57,7 @@ export function createMentionables(host: MentionablesHost): Mentionables {
 
   return Object.freeze<Mentionables>({
     async candidates() {
-      const { assets = {} } = (await backend()?.projectReadModels?.({ projectId })) ?? {};
+      const { assets = {} } = (await backend().projectReadModels({ projectId })) ?? {};
       return buildReferenceCandidates({
         projectId,
         nodes: nodes(),

@@ -12,7 +12,7 @@ export interface AwaitedOrdersHost {
   readonly projectId: string;
   readonly conversation: AgentConversationStore;
   readonly ledger: Pick<ProviderRequestLedger, 'recordAction' | 'readAction'>;
-  backend(): LocalBackend | undefined;
+  backend(): LocalBackend;
 }
 
 const WAITING = '正在等待生成结果…';

@@ -22,7 +22,7 @@ export interface ForsakenWorkHost {
   conversation: AgentConversationStore;
   lock: ConversationLock;
   ledger: ProviderRequestLedger;
-  backend(): LocalBackend | undefined;
+  backend(): LocalBackend;
   readonly checkpointController: CheckpointController;
   /** Ends what its provider may still be at. */
   cancelProvider(requestId: string, projectId: string): Promise<unknown>;

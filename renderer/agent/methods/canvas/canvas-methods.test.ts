@@ -12,7 +12,8 @@ import { canvas, textNode } from '../../../../local-backend/repositories/databas
 import { createProjectStoreManager } from '../../../../local-backend/repositories/manager/manager.ts';
 import { createCanvasService } from '../../../../local-backend/services/projects/canvas-service.ts';
 import { createProjectEventBus } from '../../../../local-backend/services/projects/project-event-bus.ts';
-import type { LocalBackend } from '../../../backend/local-backend.ts';
+import { withOperations } from '../../../backend/local-backend.ts';
+import { testBackend } from '../../../backend/test-backend.ts';
 import { readSurfaceEvidence } from '../../actions/surface-evidence.ts';
 import type { AgentMethod, MethodCall } from '../agent-method.ts';
 import { applyCanvasOperations } from './apply-operations.ts';
@@ -47,11 +48,11 @@ async function openTestCanvas(context: TestContext, document: CanvasDocument) {
   });
   await manager.createProject('film', document);
   const service = createCanvasService(manager, createProjectEventBus());
-  const backend = {
+  const backend = testBackend({
     projectOpen: ({ canvasId }: JsonObject) => manager.openProject('film', { canvasId } as never),
     projectCanonicalPatch: (request: never) => manager.canonicalPatch('film', request),
     canvasTextApplyEdits: (request: never) => service.applyTextEdits(request),
-  } as unknown as LocalBackend;
+  });
   let actions = 0;
 
   async function record(action: AgentAction): Promise<unknown> {
@@ -183,14 +184,13 @@ test('who agrees to a deletion knows all that goes, and nothing else is deleted'
   const again = await preview(edit, { operations });
   // Others write to the project between reading and writing: a conversation, say. The canvas is the same.
   let isFirst = true;
-  const busy = {
-    ...backend,
-    async projectCanonicalPatch(request: never) {
-      if (!isFirst) return backend.projectCanonicalPatch!(request);
+  const busy = withOperations(backend, {
+    async projectCanonicalPatch(request) {
+      if (!isFirst) return backend.projectCanonicalPatch(request);
       isFirst = false;
-      return { ok: false, error: 'revision_conflict' };
+      return { ok: false, error: 'revision_conflict' } as never;
     },
-  } as never;
+  });
   const answer = await call(edit, { operations }, { documentHash: again.documentHash, backend: busy });
   assert.deepEqual(answer.removedNodeIds, ['g', 'a', 'b', 'c']);
   assert.deepEqual(

@@ -25,10 +25,10 @@ const HEAD =
 
 /** What a model is told of the canvas before it asks; nothing where the canvas can't be read. */
 export async function canvasNote(
-  backend: LocalBackend | undefined,
+  backend: LocalBackend,
   place: { readonly projectId: string; readonly canvasId: string },
 ): Promise<string> {
-  const opened = await backend?.projectOpen?.(place).catch(() => undefined);
+  const opened = await backend.projectOpen(place).catch(() => undefined);
   if (!opened) return '';
   // The same canvas reads the same, whatever was said or looked at since.
   const { viewport: _, ...document } = opened.document;

@@ -54,7 +54,6 @@ export const canvasTextEdits = ownMethod({
   async execute(params, call) {
     const { projectId, canvasId } = call.place;
     const { canvasTextApplyEdits: apply } = call.backend;
-    if (!apply) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
     const { nodeId, field, expectedContentHash, edits } = params as never;
     const open = () => openCanvas(call);
     const write = async ({ document, revision: expectedRevision }: Awaited<ReturnType<typeof open>>) => {

@@ -22,7 +22,6 @@ export interface CanvasChange {
 /** As the project has it now; refused when it isn't the one that the call was allowed for. */
 export async function openCanvas(call: MethodCall) {
   const { projectId, canvasId } = call.place;
-  if (!call.backend.projectOpen) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
   const { document, revision } = await call.backend.projectOpen({ projectId, canvasId });
   const isOther = call.documentHash !== undefined && call.documentHash !== (await hashOf(document, call));
   if (isOther) throw failure('STALE_PROJECT_AUTHORITY');
@@ -41,7 +40,6 @@ export async function writeCanvas(change: CanvasChange, call: MethodCall): Promi
   const { place, actionId, signal, backend } = call;
   const { projectId, canvasId } = place;
   const { projectCanonicalPatch: write } = backend;
-  if (!write) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
   let isContested = call.documentHash !== undefined;
   const open = () => openCanvas(call);
   const written = await onNewest(

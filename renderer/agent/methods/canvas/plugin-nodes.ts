@@ -60,9 +60,6 @@ function freePlace(document: CanvasDocument, { pluginId, sourceNodeIds }: Plugin
 export async function instantiatePluginNode(params: JsonObject, call: MethodCall) {
   const { projectId, canvasId } = call.place;
   const { pluginInstantiate } = call.backend;
-  if (!pluginInstantiate || !call.backend.projectOpen) {
-    throw failure('PLUGIN_INSTANTIATION_AUTHORITY_UNAVAILABLE');
-  }
   const open = () => openCanvas(call);
   const answer = await onNewest(
     open,

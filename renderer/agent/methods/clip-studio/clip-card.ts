@@ -86,7 +86,7 @@ export async function readyForEdits(
   card: ClipCard,
   { backend, place: { projectId } }: MethodCall,
 ): Promise<CanvasDocument> {
-  const models = await backend.projectReadModels?.({ projectId });
+  const models = await backend.projectReadModels({ projectId });
   const assets = objectOf(models?.assets);
   const nodes = card.document.nodes.map((node) => {
     if (node.id === card.nodeId) return withFrame(node, `${projectId}:${node.id}`);
@@ -114,7 +114,6 @@ export async function commitTimeline(
   { place, actionId, signal, backend }: MethodCall,
 ): Promise<ClipEditCommitted> {
   const { pluginStateBaseline: look, pluginCommitState: write } = backend;
-  if (!look || !write) return { ok: false, error: 'PROJECT_AUTHORITY_UNAVAILABLE' };
   const where = { ...pick(place, ['projectId', 'canvasId']), pluginId: CLIPS, nodeId };
   const [before, operations] = [await pluginStateHash(held), createJSONDelta(held, data)];
   const change = operations ? { stateDelta: { version: 1, operations } } : { state: data };

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import { defaultClipState } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
-import type { LocalBackend } from '../../../backend/local-backend.ts';
+import { testBackend } from '../../../backend/test-backend.ts';
 import { exportAssetMetadata, exportClipTimeline } from './clip-export.ts';
 
 const SHA = 'A1'.repeat(32);
@@ -29,7 +29,7 @@ function timeline(id: string, names: readonly string[]): CanvasNode {
 async function exported(params: JsonObject, canvases: CanvasNode[][], members: JsonObject = {}) {
   const asked: JsonObject = {};
   let opened = 0;
-  const backend = {
+  const backend = testBackend({
     async projectOpen() {
       const nodes = canvases[Math.min(opened, canvases.length - 1)]!;
       opened += 1;
@@ -46,7 +46,7 @@ async function exported(params: JsonObject, canvases: CanvasNode[][], members: J
       return { ok: true, ...request, revision: 50, ledgerId: 6, artifactPath: '/kept.mp4' };
     },
     ...members,
-  } as unknown as LocalBackend;
+  });
   const place = { projectId: 'p', canvasId: 'p', threadKey: 't', requestId: 'r', provider: 'local' };
   const call = { place, actionId: 'action', signal: new AbortController().signal, backend };
   return { asked, data: objectOf((await exportClipTimeline(params, call)).data) };

@@ -62,14 +62,16 @@ const refused = (code: string, text: string) => failure(code, { text: `${code}: 
 export async function exportClipTimeline(params: JsonObject, call: MethodCall): Promise<MethodResult> {
   const { place, actionId, backend, signal } = call;
   const { projectId, canvasId } = place;
-  const { clipExport: render, projectOpen: open, projectImportAsset: put } = backend;
-  if (!render || !open || !put) throw failure('CLIP_EXPORT_AUTHORITY_UNAVAILABLE');
+  const { offers, clipExport: render, projectOpen: open, projectImportAsset: put } = backend;
+  // Looked for first: what can't be taken in isn't rendered.
+  if (!offers('clipExport', 'projectOpen', 'projectImportAsset'))
+    throw failure('CLIP_EXPORT_AUTHORITY_UNAVAILABLE');
   const { document, node } = await timelineFor(params, call);
   requireUnlocked(document);
   const nodeId = node.id;
   const timeline = workingCopy({ ...defaultClipState(), ...readPluginNodeState(node, 'clip-studio') });
   const isSized = params.width !== undefined && params.height !== undefined;
-  const models = isSized ? undefined : await backend.projectReadModels?.({ projectId });
+  const models = isSized ? undefined : await backend.projectReadModels({ projectId });
   const size = exportDimensions(params, timeline, sizesIn(models?.assets));
   const fps = within(Math.round(finite(params.fps, FPS.usual)), FPS.least, FPS.most);
   signal.throwIfAborted();
@@ -119,7 +121,7 @@ async function timelineFor(
   call: MethodCall,
 ): Promise<{ document: CanvasDocument; node: CanvasNode }> {
   const { projectId, canvasId } = call.place;
-  const opened = async () => (await call.backend.projectOpen!({ projectId, canvasId })).document;
+  const opened = async () => (await call.backend.projectOpen({ projectId, canvasId })).document;
   const hadTimelines = clipCardsIn(await opened()).length > 0;
   if (sourceNodeIds !== undefined && (surfaceNodeId !== undefined || hadTimelines)) {
     throw refused('CLIP_EXPORT_SOURCE_SCOPE_CONFLICT', 'use the selected timeline or edit its sources first');

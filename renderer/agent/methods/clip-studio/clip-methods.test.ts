@@ -16,7 +16,7 @@ import {
 } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { canvas } from '../../../../local-backend/repositories/database/test-project.ts';
 import { createProjectStoreManager } from '../../../../local-backend/repositories/manager/manager.ts';
-import type { LocalBackend } from '../../../backend/local-backend.ts';
+import { testBackend } from '../../../backend/test-backend.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { createClipMethods } from './clip-methods.ts';
 import { TIMELINE_OPERATIONS } from './timeline-operations.ts';
@@ -63,12 +63,13 @@ async function openCards(context: TestContext, nodes: CanvasNode[], members: obj
     rmSync(root, { recursive: true, force: true });
   });
   await manager.createProject('film', canvas(...nodes));
-  const backend = {
+  const backend = testBackend({
     projectOpen: () => manager.openProject('film'),
+    projectReadModels: () => manager.readModels('film'),
     pluginStateBaseline: (request: never) => manager.clipStateBaseline('film', request),
     pluginCommitState: (request: never) => manager.commitClipState('film', request),
     ...members,
-  } as unknown as LocalBackend;
+  });
   let calls = 0;
   const callOf = (more: Partial<MethodCall> = {}): MethodCall => {
     calls += 1;

@@ -79,7 +79,7 @@ async function carriedOut(edit: OpenedEdit, params: JsonObject, call: MethodCall
     nodeId: card.nodeId,
     params: { ...own, operations, __timelineIdentitySeed: seed, __agentActionId: call.actionId },
     signal: call.signal,
-    analyzeSilences: call.backend.analyzeSilences,
+    analyzeSilences: call.backend.offers('analyzeSilences') ? call.backend.analyzeSilences : undefined,
     commit,
     fallbackRevision: card.revision,
   });
@@ -154,8 +154,8 @@ async function stepped({ action, steps, ...params }: JsonObject, call: MethodCal
 
 /** Files of the project are known to it by their asset, and others by where they lie. */
 async function observationsOf(inputs: readonly string[], { backend, place }: MethodCall): Promise<unknown[]> {
-  const { checkMediaReadability: look } = backend;
-  if (!look) {
+  const { offers, checkMediaReadability: look } = backend;
+  if (!offers('checkMediaReadability')) {
     throw failure('MEDIA_AUTHORITY_UNAVAILABLE', {
       text: 'MEDIA_AUTHORITY_UNAVAILABLE: project.diagnostics requires byte-read authority',
     });
@@ -204,7 +204,7 @@ export function createClipMethods(editors: EditorHost = NO_EDITORS): readonly Ag
       description,
       inputSchema: PREVIEW_SCHEMAS[method] ?? (inputSchema as JsonObject),
       async nodeOf({ surfaceNodeId }, { projectId, canvasId }, backend) {
-        const opened = await backend.projectOpen?.({ projectId, canvasId });
+        const opened = await backend.projectOpen({ projectId, canvasId });
         return opened && clipCardIn(opened.document, surfaceNodeId)?.id;
       },
       ...methods[method]!,

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { canvas, textNode } from '../../../../local-backend/repositories/database/test-project.ts';
+import { testBackend } from '../../../backend/test-backend.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { MOTION_METHODS, motionTitle } from './agentMotionRender.ts';
 
@@ -25,10 +26,10 @@ test('a script that can’t be filmed is refused before anything is written', as
   const bound = { ...drawing, data: { ...drawing.data, motionProject: { assetId: 'old', name: 'old' } } };
   const filmed = (params: object, { canvasLocked = false, node = drawing, isDesktop = true } = {}) => {
     const document = { ...canvas(node, textNode('text')), canvasLocked };
-    const backend = {
+    const backend = testBackend({
       projectOpen: async () => ({ document, revision: 1 }),
       ...(isDesktop && { renderMotionScript: async () => ({ ok: true }) }),
-    };
+    });
     const place = { projectId: 'film', canvasId: 'film' };
     const call = { place, actionId: 'a', signal: new AbortController().signal, backend };
     return method!.execute({ ...WANTED, ...params }, call as unknown as MethodCall);

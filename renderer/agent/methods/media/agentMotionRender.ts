@@ -39,9 +39,8 @@ async function renderAgentMotion(params: JsonObject, call: MethodCall) {
   if (document.canvasLocked) throw failure('CANVAS_LOCKED', { text: LOCKED });
   const node = nodesById(document).get(String(sourceNodeId));
   if (!node || !isDrawingAnimationNode(node)) throw failure('MOTION_RENDER_DRAWING_NODE_REQUIRED');
-  const render = backend.renderMotionScript;
-  if (!render) throw failure('MOTION_RENDER_DESKTOP_REQUIRED');
   const runtime = RUNTIMES.find((known) => known === params.runtime);
+  if (!backend.offers('renderMotionScript')) throw failure('MOTION_RENDER_DESKTOP_REQUIRED');
   const title = motionTitle(params.title);
   const isSound = isNonBlank(source) && source.length <= MAX_SOURCE;
   if (!runtime || !isSound) throw failure('MOTION_RENDER_INPUT_INVALID');
@@ -68,7 +67,7 @@ async function renderAgentMotion(params: JsonObject, call: MethodCall) {
       { canSave: () => !signal.aborted, expectedBinding: bound ? { assetId: bound } : {} },
     );
     signal.throwIfAborted();
-    const { ok, assetId, nodeId, revision, ledgerId } = await render({
+    const { ok, assetId, nodeId, revision, ledgerId } = await backend.renderMotionScript({
       projectId,
       canvasId,
       sourceNodeId: node.id,

@@ -32,7 +32,7 @@ export type StyleExample = { readonly label: string } & (
 
 export interface StyleExamplesHost {
   readonly projectId: string;
-  readonly backend: VideoReader | undefined;
+  readonly backend: VideoReader;
   readonly signal: AbortSignal;
   readonly shown: Pick<ShownTurn, 'change'>;
 }
@@ -70,10 +70,9 @@ const LINK = /https?:\/\/\S+/gi;
 const SAMPLE = /风格示例视频：(https?:\/\/[^\s。]+)/g;
 
 async function analyzed(
-  backend: VideoReader | undefined,
+  backend: VideoReader,
   request: VexloVideoAnalysisRequest,
 ): Promise<VexloVideoAnalysisReport> {
-  if (!backend?.mediaAnalyzeVideo) throw failure('VEXLO_VIDEO_RUNTIME_UNAVAILABLE');
   const answer = await backend.mediaAnalyzeVideo(request);
   const { ok, engine, error }: JsonObject = objectOf(answer);
   if (ok !== true || engine !== 'vexlo-video') {

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { CanvasEdge, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { canvas, textNode } from '../../../../local-backend/repositories/database/test-project.ts';
+import { testBackend } from '../../../backend/test-backend.ts';
 import { checkLocalAudioGeneration } from './local-audio-checks.ts';
 
 const route = { source: 'local', providerId: 'local-adapter', modelId: 'reader' } as const;
@@ -47,11 +48,11 @@ test('what keeps a text from being spoken is told before anything is made', asyn
       { id: 'friend', filePath: '/voices/friend.wav' },
       { id: 'weight', filePath: '/voices/weight.pth' },
     ];
-    const backend = {
+    const backend = testBackend({
       voiceLibraryList: async () => ({ entries, directories: [], updatedAt: 1 }),
       ...(hasCatalog && { audioVoiceCatalog: async () => CATALOG }),
-    };
-    return checkLocalAudioGeneration(document, context, params, backend as never);
+    });
+    return checkLocalAudioGeneration(document, context, params, backend);
   };
   const text = { text: 'Good night.' };
   const change = { operation: 'voice-change' };

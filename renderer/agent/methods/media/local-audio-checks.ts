@@ -27,7 +27,7 @@ export interface AudioGenerationContext {
   readonly route: MediaRoute;
 }
 
-type VoiceServices = Pick<LocalBackend, 'audioVoiceCatalog' | 'voiceLibraryList'>;
+type VoiceServices = Pick<LocalBackend, 'offers' | 'audioVoiceCatalog' | 'voiceLibraryList'>;
 
 const ADAPTER = 'local-adapter';
 const NO_TEXT = '请为音频节点填写口播正文或连接可读取的文本。';
@@ -39,7 +39,7 @@ export async function checkLocalAudioGeneration(
   backend: VoiceServices,
 ): Promise<void> {
   if (operation === 'voice-change' && isText(voiceId)) {
-    const { entries = [] } = (await backend.voiceLibraryList?.({})) ?? {};
+    const { entries = [] } = (await backend.voiceLibraryList({})) ?? {};
     if (!entries.some(({ id, filePath }) => id === voiceId && isReferenceRecording(filePath))) {
       throw failure('AUDIO_CONVERSION_VOICE_NOT_REGISTERED');
     }
@@ -58,7 +58,7 @@ export async function checkLocalAudioGeneration(
     throw failure('MEDIA_PROMPT_REQUIRED', { text: NO_TEXT });
   const isRecording = isReferenceRecording(path);
   const isReferenced = isRecording || (!path && !voice && connectedReferenceAudio(inputs) !== undefined);
-  if (!backend.audioVoiceCatalog) {
+  if (!backend.offers('audioVoiceCatalog')) {
     if (isReferenced) throw failure('voice_imitation_unavailable');
     return;
   }

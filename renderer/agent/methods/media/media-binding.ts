@@ -48,7 +48,7 @@ export async function mediaBindingFor(
     /"(?:assetId|url|audioUrl|videoUrl)":/.test(JSON.stringify(operation)),
   );
   if (!isAboutMedia) return undefined;
-  const models = await backend.projectReadModels?.({ projectId });
+  const models = await backend.projectReadModels({ projectId });
   return boundNode(createMediaAssetBinder(models?.assets));
 }
 

@@ -127,7 +127,7 @@ async function status(_params: JsonObject, call: MethodCall) {
   const { projectId } = call.place;
   const [{ document }, models] = await Promise.all([
     openCanvas(call),
-    call.backend.projectReadModels?.({ projectId }),
+    call.backend.projectReadModels({ projectId }),
   ]);
   return {
     data: mediaStatusSnapshot(document, models?.assets, projectId, currentMediaModelRoutes()?.lastUsed),
@@ -136,7 +136,6 @@ async function status(_params: JsonObject, call: MethodCall) {
 
 async function inspect({ nodeId, assetId: named, ...look }: JsonObject, call: MethodCall) {
   const { place, backend } = call;
-  if (!backend.mediaInspect) throw failure('MEDIA_INSPECTION_UNAVAILABLE');
   let assetId = named;
   if (isNonEmptyText(nodeId)) {
     const node = nodesById((await openCanvas(call)).document).get(nodeId);

@@ -100,7 +100,6 @@ export async function applyAudioGenerationParams(
     return document;
   }
   const { projectOpen } = backend;
-  if (!projectOpen) throw failure('MEDIA_AUDIO_CANONICAL_AUTHORITY_UNAVAILABLE');
   const stored = async () => {
     const opened = await projectOpen({ projectId, canvasId });
     const { settings } = document;

@@ -70,7 +70,6 @@ async function write(
   { projectId, canvasId }: Pick<Place, 'projectId' | 'canvasId'>,
   { projectOpen, projectCanonicalPatch }: Writer,
 ): Promise<CommittedSoundSettings | undefined> {
-  if (!projectOpen || !projectCanonicalPatch) throw failure('MEDIA_AUDIO_CANONICAL_AUTHORITY_UNAVAILABLE');
   const { nodeId, revision: canonicalRevision } = made;
   const open = () => projectOpen({ projectId, canvasId });
   const written = await onNewest(open, async (opened) => {

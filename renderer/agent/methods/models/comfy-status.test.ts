@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
+import { testBackend } from '../../../backend/test-backend.ts';
 import { answerComfyStatusMethod, summarizeComfyRuns } from './comfy-status.ts';
 
 test('the films of ComfyUI are listed page by page, and no pictures among them', () => {
@@ -22,18 +23,9 @@ test('the films of ComfyUI are listed page by page, and no pictures among them',
   assert.equal((page({ offset: 62 }).runs as unknown[]).length, 1);
 });
 
-test('who can’t read how ComfyUI is doing says why, and nothing is made here', async () => {
-  const ask = (method: string, backend: object | undefined, params: JsonObject = {}) =>
-    answerComfyStatusMethod(method, { nodes: [] }, params, 'film', backend as never);
-  const cases: [method: string, backend: object | undefined, params: JsonObject, message: string][] = [
-    ['backend.status', undefined, {}, 'Media backend authority unavailable'],
-    ['backend.status', {}, {}, 'runtime status authority unavailable'],
-    ['video.status', {}, { runId: 'r' }, 'ComfyUI run status authority unavailable'],
-    ['video.status', {}, { runId: ' ' }, 'ComfyUI run-list authority unavailable'],
-  ];
-  for (const [method, backend, params, message] of cases) {
-    await assert.rejects(ask(method, backend, params), { code: 'PROJECT_AUTHORITY_UNAVAILABLE', message });
-  }
+test('one run is read by its id, and nothing is made here', async () => {
+  const ask = (method: string, backend: object, params: JsonObject = {}) =>
+    answerComfyStatusMethod(method, { nodes: [] }, params, 'film', testBackend(backend));
   await assert.rejects(ask('video.generate', {}), { code: 'MEDIA_ROUTE_REQUIRED' });
   const backend = {
     comfyRunStatus: async ({ runId }: { runId: string }) => ({ runId, workflowId: 'paint' }),

@@ -87,34 +87,24 @@ export function summarizeComfyRuns(
   return { projectId, total: found.length, offset, limit, runs: page };
 }
 
-const unavailable = (what: string) =>
-  failure('PROJECT_AUTHORITY_UNAVAILABLE', { text: `${what} authority unavailable` });
-
 /** Films are ordered at their cards, never here. */
 export async function answerComfyStatusMethod(
   method: string,
   document: Pick<CanvasDocument, 'nodes'>,
   params: JsonObject,
   projectId: string,
-  backend: ComfyReads | undefined,
+  { runtimeStatus, comfyRunStatus, comfyRunList }: ComfyReads,
 ): Promise<{ readonly method: string; readonly data: unknown }> {
-  if (!backend) throw unavailable('Media backend');
-  const { runtimeStatus, comfyRunStatus, comfyRunList } = backend;
-  if (method === 'backend.status') {
-    if (!runtimeStatus) throw unavailable('runtime status');
-    return { method, data: await runtimeStatus() };
-  }
+  if (method === 'backend.status') return { method, data: await runtimeStatus() };
   if (method !== 'video.status') {
     const text = 'Video generation uses the selected canvas media route';
     throw failure('MEDIA_ROUTE_REQUIRED', { text });
   }
   const runId = textOf(params.runId).trim();
   if (runId) {
-    if (!comfyRunStatus) throw unavailable('ComfyUI run status');
     const run = await comfyRunStatus({ projectId, runId });
     return { method, data: summarizeComfyRuns({ ...run }, params, document) };
   }
-  if (!comfyRunList) throw unavailable('ComfyUI run-list');
   return { method, data: summarizeComfyRuns(await comfyRunList({ projectId }), params, document) };
 }
 

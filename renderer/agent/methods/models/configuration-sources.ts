@@ -36,12 +36,6 @@ export interface ConfigurationState {
   update(changes: readonly unknown[]): Promise<JsonObject>;
 }
 
-function operationOf<Name extends keyof LocalBackend>(backend: LocalBackend, name: Name) {
-  const operation = backend[name];
-  if (!operation) throw failure('CONFIGURATION_RESOURCE_UNAVAILABLE');
-  return operation as NonNullable<LocalBackend[Name]>;
-}
-
 /** What was refused arrives as an answer or as an error. */
 function taken(answer: unknown): JsonObject {
   const given = objectOf(answer);
@@ -57,7 +51,7 @@ export async function readConfiguration(
   if (resource === 'node') return readCard(context, call);
   if (HOST_RESOURCES.includes(resource)) return readHost(resource, context, call.backend);
   const { backend } = call;
-  const read = taken(await operationOf(backend, 'configurationRead')({ resource, context }));
+  const read = taken(await backend.configurationRead({ resource, context }));
   const snapshotRef = textOf(read.snapshotRef);
   return {
     snapshotRef,
@@ -69,7 +63,7 @@ export async function readConfiguration(
     baselineProtection: textOf(read.baselineProtection),
     protectedPaths: listOf(read.protectedPaths).filter(isText),
     update: async (changes) => {
-      const update = operationOf(backend, 'configurationUpdate');
+      const update = backend.configurationUpdate;
       return taken(await update({ resource, context, snapshotRef, changes }));
     },
   };
@@ -96,7 +90,7 @@ async function readHost(
   context: JsonObject,
   backend: LocalBackend,
 ): Promise<ConfigurationState> {
-  const answer = objectOf(await operationOf(backend, 'configurationNativeRead')({ resource } as never));
+  const answer = objectOf(await backend.configurationNativeRead({ resource } as never));
   const { value, protectedPaths } = redactConfigurationValue(recordFor(resource, answer.value, context));
   const writableKeys = listOf(answer.writableKeys).filter(isText);
   return {
@@ -124,7 +118,7 @@ async function readHost(
         writableKeys.filter((name) => name in next && isWanted(name)),
       );
       const request = { resource, value: written, expectedDigest: answer.digest };
-      const saved = taken(await operationOf(backend, 'configurationNativeUpdate')(request as never));
+      const saved = taken(await backend.configurationNativeUpdate(request as never));
       const stored = recordFor(resource, saved.value, context);
       const verified = configurationChangesMatch(stored, next, changes as never);
       return { ok: true, saved: true, verified, unknown: !verified };
@@ -172,12 +166,10 @@ export async function listConfiguration(
     return cards.list('', { projectId, canvasId, ...context });
   }
   const ofServer = async () =>
-    listOf(
-      objectOf(await operationOf(backend, 'configurationCatalog')({ ...(resource && { resource }) }))
-        .resources,
-    );
+    listOf(objectOf(await backend.configurationCatalog({ ...(resource && { resource }) })).resources);
   if (resource && !HOST_RESOURCES.includes(resource)) return { resources: await ofServer() };
-  const native = objectOf(await backend.configurationNativeCatalog?.());
+  const { offers, configurationNativeCatalog } = backend;
+  const native = offers('configurationNativeCatalog') ? objectOf(await configurationNativeCatalog()) : {};
   const ofHost = listOf(native.resources)
     .map(objectOf)
     .filter(({ id }) => !resource || id === resource)

@@ -26,7 +26,6 @@ interface Candidate {
 }
 
 async function readConnection({ comfyConnectionRead, comfyManagedRootRead }: LocalBackend) {
-  if (!comfyConnectionRead || !comfyManagedRootRead) throw failure('COMFY_CONNECTION_AUTHORITY_UNAVAILABLE');
   const [connection, managed] = await Promise.all([comfyConnectionRead(), comfyManagedRootRead()]);
   const { root, candidates } = objectOf(managed);
   const known = listOf(candidates)
@@ -40,11 +39,12 @@ async function readConnection({ comfyConnectionRead, comfyManagedRootRead }: Loc
 
 async function connectionOf(backend: LocalBackend): Promise<JsonObject> {
   const { configured, ...connection } = await readConnection(backend);
-  const launch = backend.comfyLaunchArgsRead && objectOf(await backend.comfyLaunchArgsRead());
+  const launch = objectOf(await backend.comfyLaunchArgsRead());
   return {
     ...connection,
     configured: configured === true,
-    ...(launch && { launchArgs: launch.text, launchArgsEffectiveAt: 'next-managed-start' }),
+    launchArgs: launch.text,
+    launchArgsEffectiveAt: 'next-managed-start',
   };
 }
 
@@ -67,7 +67,6 @@ async function changeArguments(
     MANAGED_ADDRESS.test(now.localComfyUrl);
   if (!isManaged) throw failure('COMFY_LAUNCH_ARGS_REQUIRE_MANAGED_CONNECTION');
   const { comfyLaunchArgsRead: read, comfyLaunchArgsWrite: write } = backend;
-  if (!read || !write) throw failure('COMFY_LAUNCH_ARGS_AUTHORITY_UNAVAILABLE');
   const textNow = async () => objectOf(await read()).text;
   if ((await textNow()) !== expectedLaunchArgs) throw failure('COMFY_LAUNCH_ARGS_CHANGED_RECHECK');
   const written = objectOf(await write({ text: launchArgs, expectedText: expectedLaunchArgs })).text;
@@ -104,11 +103,11 @@ function addressOf({ localComfyUrl }: JsonObject, now: Connection): string {
 async function changeRoot(backend: LocalBackend, params: JsonObject, now: Connection): Promise<JsonObject> {
   const { root, source } = chosenCandidate(params, now);
   const localComfyUrl = addressOf(params, now);
-  const writeRoot = backend.comfyManagedRootWrite!;
+  const writeRoot = backend.comfyManagedRootWrite;
   const written = objectOf(await writeRoot({ root }));
   try {
     if (written.root !== root) throw failure('COMFY_ROOT_WRITE_MISMATCH');
-    await backend.comfyConnectionWrite!({ inferenceServiceMode: LOCAL, localComfyUrl });
+    await backend.comfyConnectionWrite({ inferenceServiceMode: LOCAL, localComfyUrl });
     const stored = await readConnection(backend);
     const isStored =
       stored.mode === LOCAL && stored.localComfyUrl === localComfyUrl && stored.managedRoot === root;
@@ -125,9 +124,6 @@ async function changeRoot(backend: LocalBackend, params: JsonObject, now: Connec
 
 async function configure(backend: LocalBackend, params: JsonObject): Promise<JsonObject> {
   const now = await readConnection(backend);
-  if (!backend.comfyConnectionWrite || !backend.comfyManagedRootWrite) {
-    throw failure('COMFY_CONNECTION_WRITE_UNAVAILABLE');
-  }
   if (params.mode !== LOCAL) throw failure('COMFY_AGENT_LOCAL_MODE_ONLY');
   if (params.expectedMode !== now.mode) throw failure('COMFY_CONNECTION_CHANGED_RECHECK');
   return (params.launchArgs === undefined ? changeRoot : changeArguments)(backend, params, now);

@@ -51,19 +51,17 @@ export async function checkModelRuntimeComponents(
   const { requirements = [] } = product.executionProfile.runtimePolicy ?? {};
   const loaders = [...new Set(requirements.flatMap((rule) => rule.loaders ?? []))];
   if (loaders.length === 0 && !invocation) throw refuse('这个模型还没有声明需要检查的加载组件。');
-  const connection = await bridge.comfyConnectionRead?.();
+  const connection = await bridge.comfyConnectionRead();
   const { comfyProxyRequest: ask } = bridge;
-  if (!connection || !ask || connection.inferenceServiceMode === 'local-adapter') {
+  if (connection.inferenceServiceMode === 'local-adapter') {
     throw refuse('请先在模型设置中选择 ComfyUI 生成后端。');
   }
   const { serviceId, inferenceServiceMode, localComfyUrl } = connection;
   const url = inferenceServiceMode === 'local-comfyui' ? URL.parse(localComfyUrl) : null;
   const isManaged = url?.port === MANAGED_PORT && LOCAL_HOSTS.includes(url.hostname);
   const { runtimeEnsure, runtimeRelease } = bridge;
-  if (enable && !(isManaged && runtimeEnsure && runtimeRelease)) {
-    throw refuse('只能为Fabrio托管的本机服务启用随附组件。');
-  }
-  if (enable) await runtimeEnsure!({ kind: 'comfyui' });
+  if (enable && !isManaged) throw refuse('只能为Fabrio托管的本机服务启用随附组件。');
+  if (enable) await runtimeEnsure({ kind: 'comfyui' });
   try {
     const request = { ...(serviceId && { serviceId }), ...(url && { expectedOrigin: url.origin }) };
     const answer = await ask({ ...request, path: '/object_info' }).catch((error: unknown) => {
@@ -107,7 +105,7 @@ export async function checkModelRuntimeComponents(
       message: readyMessage(product, templateOnly, invocation),
     };
   } finally {
-    if (enable) await runtimeRelease!({ kind: 'comfyui' });
+    if (enable) await runtimeRelease({ kind: 'comfyui' });
   }
 }
 
@@ -142,7 +140,6 @@ export async function inspectModelExecutionTemplates(
   invocation?: ModelInvocation,
 ): Promise<{ issues: TemplateIssue[]; templateOnly: boolean }> {
   const { workflowDetail } = bridge;
-  if (!workflowDetail) throw refuse('当前服务暂不支持读取模型的执行模板。');
   const inspected = new Set<string>();
   const issues: TemplateIssue[] = [];
   for (const mode of capabilityProfile.modes) {

@@ -7,7 +7,7 @@ import {
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import type { ModelProduct } from '../../../../config/contracts/models/product-projection.ts';
 import { exampleRegistry } from '../../../../config/contracts/models/registry/example-registry.ts';
-import type { LocalBackend } from '../../../backend/local-backend.ts';
+import { testBackend } from '../../../backend/test-backend.ts';
 import { checkModelRuntimeComponents } from './model-components.ts';
 import { modelProductConfigurationWindow } from './model-configuration-window.ts';
 
@@ -65,7 +65,7 @@ test('what a model lacks in ComfyUI is named, and the own one is started for it'
   );
   const leases: string[] = [];
   const bridge = (json: object | undefined, localComfyUrl = 'http://127.0.0.1:18188') =>
-    ({
+    testBackend({
       comfyConnectionRead: async () => ({ inferenceServiceMode: 'local-comfyui', localComfyUrl }),
       comfyProxyRequest: async () => {
         if (!json) throw new Error('connect ECONNREFUSED');
@@ -74,7 +74,7 @@ test('what a model lacks in ComfyUI is named, and the own one is started for it'
       workflowDetail: async () => ({ source_sha256: 'a'.repeat(64), graph }),
       runtimeEnsure: async () => leases.push('ensure'),
       runtimeRelease: async () => leases.push('release'),
-    }) as unknown as LocalBackend;
+    });
 
   const ready = await checkModelRuntimeComponents(bridge(whole), product, false);
   assert.equal(ready.status, 'ready', JSON.stringify(ready));

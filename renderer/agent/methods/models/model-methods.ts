@@ -24,16 +24,13 @@ const FLAG = { type: 'boolean' };
 const COUNT = { type: 'integer', minimum: 0 };
 const OBJECT = { type: 'object' };
 
-type Backend = Required<LocalBackend>;
-
 /** What it changes, it changes on this machine and not in the project, so its receipt is the proof. */
 function row(
   method: ToolName,
   description: string,
   properties: JsonObject,
   required: readonly string[],
-  needs: readonly (keyof LocalBackend)[],
-  execute: (params: JsonObject, backend: Backend, call: MethodCall) => unknown,
+  execute: (params: JsonObject, backend: LocalBackend, call: MethodCall) => unknown,
 ): AgentMethod {
   return ownMethod({
     method,
@@ -43,8 +40,7 @@ function row(
       preview: async (params) => ({ data: { status: 'validation_only', ...params } }),
     }),
     async execute(params, call) {
-      if (needs.some((name) => !call.backend[name])) throw failure('MODEL_AUTHORITY_UNAVAILABLE');
-      return { data: await execute(params, call.backend as Backend, call) };
+      return { data: await execute(params, call.backend, call) };
     },
   });
 }
@@ -65,7 +61,7 @@ function withoutRecords(answer: unknown): JsonObject {
   return withoutAbsent({ ok, status, historyRef, restoredFrom, revision, sourceDigest, diagnostics });
 }
 
-async function productOf({ modelCatalog }: Backend, productId: unknown) {
+async function productOf({ modelCatalog }: LocalBackend, productId: unknown) {
   const view = await modelCatalog(undefined, { productId: String(productId) });
   const product = view.productRegistry?.products.find(({ id }) => id === productId);
   if (!product) throw failure('MODEL_PRODUCT_NOT_FOUND');
@@ -80,7 +76,6 @@ const rows: readonly AgentMethod[] = [
     'List the models of this machine. Without parameters it is an index; name a category (image, video, audio, 3d, llm), a productId or a modelId for what there is to know of them.',
     { category: TEXT, productId: TEXT, modelId: TEXT },
     [],
-    ['modelCatalog'],
     async ({ category, productId, modelId }, { modelCatalog }) => {
       const kind = isNonEmptyText(category) ? category : undefined;
       if (isNonEmptyText(productId)) return modelCatalog(kind, { productId });
@@ -93,7 +88,6 @@ const rows: readonly AgentMethod[] = [
     'List the voices that a speech model has, or with modelId "voice-library" the recorded voices that others can imitate.',
     { modelId: TEXT, voicePath: TEXT },
     ['modelId'],
-    ['audioVoiceCatalog', 'voiceLibraryList'],
     async ({ modelId, voicePath }, { audioVoiceCatalog, voiceLibraryList }) => {
       if (modelId !== 'voice-library') {
         return audioVoiceCatalog({ modelId: String(modelId), ...textOrNothing('voicePath', voicePath) });
@@ -107,7 +101,6 @@ const rows: readonly AgentMethod[] = [
     'Tell whether the Codex program is signed in, and list the picture models that it brings along. They depend neither on the model of the chat nor on any cloud service.',
     {},
     [],
-    ['codexImageCatalog'],
     (_params, { codexImageCatalog }) => codexImageCatalog(),
   ),
   row(
@@ -115,7 +108,6 @@ const rows: readonly AgentMethod[] = [
     'Read a text file that lies with a model, such as its description or its settings.',
     { modelId: TEXT, path: TEXT },
     ['modelId', 'path'],
-    ['modelReadText'],
     ({ modelId, path }, { modelReadText }) => modelReadText({ modelId: String(modelId), path: String(path) }),
   ),
   row(
@@ -131,7 +123,6 @@ const rows: readonly AgentMethod[] = [
       runtimeCheck: FLAG,
     },
     [],
-    ['modelProductInspect'],
     (params, { modelProductInspect }) => modelProductInspect(params as never),
   ),
   row(
@@ -139,7 +130,6 @@ const rows: readonly AgentMethod[] = [
     `Read how models are set up. Without parameters it tells the places; with a JSON pointer such as "/configuration/executionProfiles", and perhaps a recordId, it reads up to ${MODEL_CONFIGURATION_WINDOW_MAX_LENGTH} characters from offset on.`,
     { pointer: TEXT, recordId: TEXT, offset: COUNT, length: COUNT, expectedDigest: TEXT },
     [],
-    ['modelProductConfiguration'],
     async (params, { modelProductConfiguration }) =>
       modelProductConfigurationWindow(overviewOf(await modelProductConfiguration(), params), params),
   ),
@@ -148,7 +138,6 @@ const rows: readonly AgentMethod[] = [
     'Change how models are set up, on the state that was read: recordPatches [{collection, recordId, path, op: set | remove | copy-bundled, value}].',
     { ...STATE, recordPatches: { type: 'array', items: OBJECT, minItems: 1 } },
     ['expectedRevision', 'expectedDigest', 'recordPatches'],
-    ['modelProductConfigure'],
     async (params, { modelProductConfigure }) =>
       withoutRecords(done(await modelProductConfigure(params as never))),
   ),
@@ -157,7 +146,6 @@ const rows: readonly AgentMethod[] = [
     'Bring back an earlier state of how models are set up, by the historyRef that a change has answered.',
     { ...STATE, historyRef: TEXT },
     ['expectedRevision', 'expectedDigest', 'historyRef'],
-    ['modelProductConfigure'],
     async ({ historyRef, ...state }, { modelProductConfigure }) =>
       withoutRecords(done(await modelProductConfigure({ ...state, restoreHistoryRef: historyRef } as never))),
   ),
@@ -166,7 +154,6 @@ const rows: readonly AgentMethod[] = [
     'Check whether a model would take these settings, without running it.',
     MODEL_PRODUCT_INVOCATION_SCHEMA.properties as JsonObject,
     ['productId', 'modeId'],
-    ['modelProductCompile'],
     (params, { modelProductCompile }) => modelProductCompile(params),
   ),
   row(
@@ -174,7 +161,6 @@ const rows: readonly AgentMethod[] = [
     'Start the ComfyUI that this program manages, with the components that a model needs, and check them.',
     { productId: TEXT },
     ['productId'],
-    ['modelCatalog'],
     async ({ productId }, backend) => ({
       ...(await checkModelRuntimeComponents(backend, await productOf(backend, productId), true)),
     }),
@@ -184,7 +170,6 @@ const rows: readonly AgentMethod[] = [
     'Look for models that can be downloaded.',
     { query: TEXT },
     ['query'],
-    ['modelSourceSearch'],
     ({ query }, { modelSourceSearch }) => modelSourceSearch({ query: String(query) }),
   ),
   row(
@@ -192,7 +177,6 @@ const rows: readonly AgentMethod[] = [
     'Download a model: by its installRecipeId, or a file of a repository at a fixed revision.',
     { installRecipeId: TEXT, repoId: TEXT, revision: TEXT, filename: TEXT, licenseAccepted: FLAG },
     [],
-    ['modelSourceDownload'],
     async (params, { modelSourceDownload }) => done(await modelSourceDownload(params)),
   ),
   row(
@@ -200,7 +184,6 @@ const rows: readonly AgentMethod[] = [
     'Ask the program behind a model whether it can run it.',
     { modelId: TEXT, operation: TEXT, runProbe: FLAG, prepareSpeech: FLAG },
     ['modelId'],
-    ['modelAdapterPreflight'],
     (params, { modelAdapterPreflight }) => modelAdapterPreflight(params as never),
   ),
   row(
@@ -208,7 +191,6 @@ const rows: readonly AgentMethod[] = [
     'Register a program that runs models which nothing here can run yet.',
     { manifest: OBJECT, expectedSourceDigest: TEXT, prepareModelId: TEXT },
     ['manifest'],
-    ['modelAdapterRegister'],
     async (params, { modelAdapterRegister }) => done(await modelAdapterRegister(params)),
   ),
   row(
@@ -216,7 +198,6 @@ const rows: readonly AgentMethod[] = [
     'Set the folders in which models are looked for.',
     { roots: { type: 'array', items: { anyOf: [TEXT, OBJECT] } } },
     ['roots'],
-    ['modelCatalogConfigure'],
     async ({ roots }, { modelCatalogConfigure }) => done(await modelCatalogConfigure({ roots })),
   ),
 ];

@@ -1,6 +1,5 @@
 import { Play, Replace, Workflow } from 'lucide-react';
 import { useMemo, useState } from 'react';
-import { failure } from '../../../../config/contracts/failure.ts';
 import { dataOf, type NodeData } from '../../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
@@ -72,11 +71,9 @@ export function ComfyNativeNodeCard(props: NodeCardProps) {
     attempt(async () => {
       const backend = getLocalBackend({ projectId, canvasId });
       setMade(undefined);
-      if (!backend) throw failure('comfy_unavailable_here');
-      const { remoteDesktopNodeAction: askDesktop } = backend;
-      if (askDesktop) {
+      if (backend.offers('remoteDesktopNodeAction')) {
         const action = { projectId, canvasId, nodeId: node.id, action: 'comfy-node-run' };
-        setMade(Number(await askDesktop(action)));
+        setMade(Number(await backend.remoteDesktopNodeAction(action)));
         return;
       }
       const current = editing.getDocument().nodes.find(({ id }) => id === node.id) ?? node;

@@ -16,24 +16,24 @@ let known: ComfyNodes = {};
 let reading: Promise<ComfyNodes> | undefined;
 
 const askForNodes = async (): Promise<ComfyNodes> => {
-  const askDesktop = getLocalBackend()?.remoteDesktopNodeAction;
-  if (askDesktop) {
-    const catalog = await askDesktop({ projectId: DEFAULT_PROJECT_ID, action: 'comfy-node-catalog' });
-    return { catalog: catalog as readonly ComfyNodeCatalogEntry[] };
+  const backend = getLocalBackend();
+  if (backend.offers('remoteDesktopNodeAction')) {
+    const action = { projectId: DEFAULT_PROJECT_ID, action: 'comfy-node-catalog' };
+    return { catalog: (await backend.remoteDesktopNodeAction(action)) as readonly ComfyNodeCatalogEntry[] };
   }
-  const answer = await getLocalBackend()?.comfyProxyRequest?.({ path: '/object_info' });
-  if (!answer) throw failure('comfy_unavailable_here');
+  if (!backend.offers('comfyProxyRequest')) throw failure('comfy_unavailable_here');
+  const answer = await backend.comfyProxyRequest({ path: '/object_info' });
   return { catalog: comfyNodeCatalog((answer as { json?: unknown }).json) };
 };
 
 /** ComfyUI rests while nobody needs it. */
 async function askStarted(): Promise<ComfyNodes> {
-  const { runtimeEnsure, runtimeRelease } = getLocalBackend() ?? {};
-  await runtimeEnsure?.({ kind: 'comfyui' });
+  const { runtimeEnsure, runtimeRelease } = getLocalBackend();
+  await runtimeEnsure({ kind: 'comfyui' });
   try {
     return await askForNodes();
   } finally {
-    await Promise.resolve(runtimeRelease?.({ kind: 'comfyui' })).catch(() => {});
+    await runtimeRelease({ kind: 'comfyui' }).catch(() => {});
   }
 }
 

@@ -15,11 +15,12 @@ export function drawingFilmOf(
 ): ((scene: DrawingScene) => Promise<void>) | undefined {
   if (!cards.host.onGenerateMedia) return undefined;
   const { projectId, canvasId } = cards.editing;
-  const askDesktop = getLocalBackend()?.remoteDesktopNodeAction;
+  const backend = getLocalBackend();
   return async (scene) => {
-    if (askDesktop) {
+    if (backend.offers('remoteDesktopNodeAction')) {
       // On the phone the drawing is only seen: the stored one is meant.
-      await askDesktop({ projectId, canvasId, nodeId: node.id, action: 'render-stored-motion' });
+      const action = { projectId, canvasId, nodeId: node.id, action: 'render-stored-motion' };
+      await backend.remoteDesktopNodeAction(action);
       return;
     }
     // Who has put it over a film means to see both.

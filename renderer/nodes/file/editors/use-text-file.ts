@@ -45,17 +45,17 @@ export function useTextFile(node: CanvasNode, sentences: TextFileSentences): Ope
       failureText: sentences.failure,
       read: async () => {
         const asset = parseProjectAssetKey(projectId, assetKey);
-        if (!backend?.projectFileContentRead) throw new Error(sentences.unavailable);
+        if (!backend.offers('projectFileContentRead')) throw new Error(sentences.unavailable);
         return backend.projectFileContentRead(asset);
       },
       async write(content, expectedSha256) {
         const { assetId } = parseProjectAssetKey(projectId, assetKey);
-        const write = backend?.projectFileContentWrite;
-        if (!write || !editing.writeInStore) throw new Error(sentences.unavailable);
+        const isOffered = backend.offers('projectFileContentWrite');
+        if (!isOffered || !editing.writeInStore) throw new Error(sentences.unavailable);
         if (!isHere()) throw new Error(sentences.locked);
         await editing.writeInStore((basis) => {
           if (!isHere()) throw new Error(sentences.changed);
-          return write({ ...basis, assetId, expectedSha256, content });
+          return backend.projectFileContentWrite({ ...basis, assetId, expectedSha256, content });
         });
       },
     });

@@ -23,10 +23,10 @@ export async function openModelStoryboard(
   const href = resourceAssetHref(assetId, projectId, name);
   const request = modelStoryboardPreview(projectId, node, assetId, href, settings);
   const plan = objectOf(request.storyboardSettings);
-  const askDesktop = getLocalBackend({ projectId, canvasId })?.remoteDesktopNodeAction;
-  if (askDesktop) {
+  const backend = getLocalBackend({ projectId, canvasId });
+  if (backend.offers('remoteDesktopNodeAction')) {
     const action = { projectId, canvasId, nodeId: node.id, action: 'open-model-storyboard' };
-    await askDesktop({ ...action, payload: { assetId, settings: plan } });
+    await backend.remoteDesktopNodeAction({ ...action, payload: { assetId, settings: plan } });
     return;
   }
   keep(plan);

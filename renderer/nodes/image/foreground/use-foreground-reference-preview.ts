@@ -45,10 +45,8 @@ export function useForegroundReferencePreview(
 
 async function referenceOf(key: string): Promise<Blob> {
   const [projectId, assetId, stateId, sha256] = JSON.parse(key) as [string, string, string, string];
-  const inspect = getLocalBackend()?.mediaInspect;
-  if (!inspect) throw new Error('REFERENCE_UNAVAILABLE');
   const foregroundReference = { assetId: stateId, sha256 };
-  const answer = objectOf(await inspect({ projectId, assetId, foregroundReference }));
+  const answer = objectOf(await getLocalBackend().mediaInspect({ projectId, assetId, foregroundReference }));
   const [asset, state, reference] = [answer.asset, answer.state, answer.reference].map(objectOf);
   const isSame =
     answer.ok === true &&

@@ -69,12 +69,12 @@ export const TOOLS_AT_ONCE: OfferedTools = new Map(
 );
 
 export async function offeredImageTools(
-  backend: Pick<LocalBackend, 'modelCatalog'> | undefined,
+  backend: Pick<LocalBackend, 'modelCatalog'>,
   route: MediaRoute | undefined,
   data: NodeData,
 ): Promise<OfferedTools> {
   const offered = new Map<string, OfferedTool>(TOOLS_AT_ONCE);
-  const { imageOperations } = (await backend?.modelCatalog?.('image')) ?? {};
+  const { imageOperations } = (await backend.modelCatalog('image')) ?? {};
   const known = listOf(imageOperations).map(objectOf);
   const installed = known.filter(({ available }) => available === true) as unknown as ImageBackend[];
   const unready = known.filter(
@@ -89,8 +89,8 @@ export async function offeredImageTools(
       ...(lacking.length > 0 && { lacking }),
     });
   }
-  const catalog = backend?.modelCatalog?.();
-  const once = catalog && { modelCatalog: () => catalog };
+  const catalog = backend.modelCatalog();
+  const once = { offers: () => true, modelCatalog: () => catalog };
   for (const edit of EDITS.filter((each) => each.product)) {
     const tool = toolOf(edit);
     const product = await resolveRegisteredActionProduct(once, 'image', edit.id, route, data);

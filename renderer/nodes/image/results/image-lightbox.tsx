@@ -37,7 +37,7 @@ export function ImageLightbox({ node, projectId, url, onClose }: ImageLightboxPr
   const assetId = currentProjectMediaAssetId(node);
   const { slots = [], title } = dataOf(node);
   const results = slots.flatMap(({ assetId }) => assetId || []);
-  const reveal = getLocalBackend()?.projectRevealAsset;
+  const backend = getLocalBackend();
 
   const told = (work: () => Promise<unknown>) => () =>
     void work().catch((error) => showAlert(failureOf(error)));
@@ -79,7 +79,11 @@ export function ImageLightbox({ node, projectId, url, onClose }: ImageLightboxPr
                 })
               : undefined
           }
-          onShowInFolder={reveal && told(() => reveal({ projectId, assetId }))}
+          onShowInFolder={
+            backend.offers('projectRevealAsset')
+              ? told(() => backend.projectRevealAsset({ projectId, assetId }))
+              : undefined
+          }
         />
       )}
     </Scrim>

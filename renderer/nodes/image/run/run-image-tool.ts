@@ -121,7 +121,7 @@ async function storyboardSource({ node, place }: ImageToolRun, settings: JsonObj
   const { projectId } = place;
   const { kind, assetId } = resolveStoryboardSource(settings, imageActionSourceAssetId(node));
   if (!projectId) throw failure('storyboard_project_required');
-  const models = await getLocalBackend(place)?.projectReadModels?.({ projectId });
+  const models = await getLocalBackend(place).projectReadModels({ projectId });
   const asset = models?.assets[assetId] as ProjectAsset | undefined;
   if (!asset || asset.tombstoned || asset.hidden || asset.kind !== kind) {
     throw failure('storyboard_source_changed');

@@ -57,8 +57,8 @@ export async function exportVideoWithSubtitles(
 ): Promise<Blob> {
   // What is being written in the subtitle editor belongs to them.
   await flushPersistenceScope({ projectId, resource: textFileResource(link.assetId) });
-  const transform = getLocalBackend({ projectId, canvasId })?.mediaTransform;
-  if (!transform) throw failure('subtitle_film_export_unavailable');
+  const backend = getLocalBackend({ projectId, canvasId });
+  if (!backend.offers('mediaTransform')) throw failure('subtitle_film_export_unavailable');
   const request = {
     projectId,
     sourceNodeId: node.id,
@@ -67,7 +67,8 @@ export async function exportVideoWithSubtitles(
     settings: { subtitleAssetId: link.assetId, subtitleRenderMode: 'burn', subtitleOutput: 'attachment' },
   };
   const burnt = await withExitGuard(
-    () => transform(request).catch((error) => ({ ok: false as const, failure: failureOf(error) })),
+    () =>
+      backend.mediaTransform(request).catch((error) => ({ ok: false as const, failure: failureOf(error) })),
     '字幕视频正在导出，请完成后再退出。',
   )();
   const film = burnt.ok ? attachedFilm(burnt) : undefined;

@@ -107,17 +107,14 @@ export function createAssetCenterOperations(canvas: CanvasStore, assets: () => r
       if (!(await onUpdateAsset(subjectId, { attachments }))) throw new Error('asset_info_not_saved');
     },
     async changeFolders(
-      change: (basis: {
-        projectId: string;
-        expectedRevision: number;
-      }) => Promise<{ ok: boolean }> | undefined,
+      change: (basis: { projectId: string; expectedRevision: number }) => Promise<{ ok: boolean }>,
       explain: (code: string) => string,
     ): Promise<void> {
       const backend = getLocalBackend();
-      if (!backend?.projectOpen) throw new Error('asset_folders_unsupported');
+      if (!backend.offers('projectOpen', 'projectAssetFolderCreate'))
+        throw new Error('asset_folders_unsupported');
       const { revision } = await backend.projectOpen({ projectId });
       const answer = await change({ projectId, expectedRevision: revision });
-      if (!answer) throw new Error('asset_folders_unsupported');
       if (!answer.ok) throw new Error(explain(failureOf(answer).code));
     },
   });

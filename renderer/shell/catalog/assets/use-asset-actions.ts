@@ -86,8 +86,8 @@ export function useAssetActions(context: AssetActionsContext) {
       await operations.changeFolders(
         (basis) =>
           folder
-            ? backend?.projectAssetFolderRename?.({ ...basis, folderId: folder.folderId, name })
-            : backend?.projectAssetFolderCreate?.({ ...basis, folderId: newFolderId(name), name }),
+            ? backend.projectAssetFolderRename({ ...basis, folderId: folder.folderId, name })
+            : backend.projectAssetFolderCreate({ ...basis, folderId: newFolderId(name), name }),
         folderFault,
       );
       return t(folder ? '已重命名文件夹' : '已新建文件夹');
@@ -210,7 +210,7 @@ export function useAssetActions(context: AssetActionsContext) {
       }).then((isDone) => isDone && reload()),
     exportFiles: (chosen: readonly ProjectAsset[]) =>
       run('export', async () => {
-        if (!getLocalBackend()?.projectReadWebFile) throw new Error('asset_export_unavailable');
+        if (!getLocalBackend().offers('projectReadWebFile')) throw new Error('asset_export_unavailable');
         try {
           for (const asset of chosen) {
             saveFile(await readWrittenAssetBlob({ projectId, assetKey: asset.assetId }), labelOf(asset));
@@ -309,16 +309,17 @@ export function useAssetActions(context: AssetActionsContext) {
       }).finally(reload),
     deleteFolder: ({ folderId }: AssetFolder) =>
       run('folder', async () => {
-        const remove = getLocalBackend()?.projectAssetFolderDelete;
-        await operations.changeFolders((basis) => remove?.({ ...basis, folderId }), fileFolderFault);
+        await operations.changeFolders(
+          (basis) => getLocalBackend().projectAssetFolderDelete({ ...basis, folderId }),
+          fileFolderFault,
+        );
         return t('已删除文件夹');
       }).finally(reload),
     moveToFolder: (chosen: readonly ProjectAsset[], folderId: string | null) =>
       run('folder', async () => {
-        const assign = getLocalBackend()?.projectAssetSetFolder;
         for (const { assetId } of chosen) {
           await operations.changeFolders(
-            (basis) => assign?.({ ...basis, assetId, folderId }),
+            (basis) => getLocalBackend().projectAssetSetFolder({ ...basis, assetId, folderId }),
             fileFolderFault,
           );
         }

@@ -21,13 +21,13 @@ export function useFiling(projectId: string) {
     const backend = getLocalBackend();
     const keep = (part: Partial<Filing>) => isNewest() && setFiling((now) => ({ ...now, ...part }));
     void backend
-      ?.projectReadModels?.({ projectId })
+      .projectReadModels({ projectId })
       .then(({ assetFolders, assetFolderAssignments }) =>
         keep({ folders: foldersIn(listOf(assetFolders)), assignments: objectOf(assetFolderAssignments) }),
       )
       .catch(() => {});
     void backend
-      ?.projectLedger?.({ projectId, limit: LEDGER_LIMIT })
+      .projectLedger({ projectId, limit: LEDGER_LIMIT })
       .then((ledger) => keep({ promotions: promotionCounts(ledger) }))
       .catch(() => {});
   }, [projectId, newest]);

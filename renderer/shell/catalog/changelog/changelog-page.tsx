@@ -142,28 +142,23 @@ function Support() {
   const backend = getLocalBackend();
   return (
     <div className="catalog-tools">
-      {SUPPORT.map(({ name, label }) => {
-        const open = backend?.[name] as (() => Promise<unknown>) | undefined;
-        return (
-          open && (
-            <Button
-              key={name}
-              size="s"
-              busy={action.busy === name}
-              disabled={action.busy !== ''}
-              actionId={`catalog.changelog.${name}`}
-              onClick={() =>
-                void action.run(name, async () => {
-                  await open();
-                  return undefined;
-                })
-              }
-            >
-              {t(label)}
-            </Button>
-          )
-        );
-      })}
+      {SUPPORT.filter(({ name }) => backend.offers(name)).map(({ name, label }) => (
+        <Button
+          key={name}
+          size="s"
+          busy={action.busy === name}
+          disabled={action.busy !== ''}
+          actionId={`catalog.changelog.${name}`}
+          onClick={() =>
+            void action.run(name, async () => {
+              await backend[name]();
+              return undefined;
+            })
+          }
+        >
+          {t(label)}
+        </Button>
+      ))}
       <PageMessages action={action} />
     </div>
   );

@@ -29,12 +29,12 @@ export function CanvasCover(props: CanvasCoverProps) {
   useEffect(() => {
     const [project, canvas, isFirst, revision] = JSON.parse(key) as [string, string, boolean, string];
     const backend = getLocalBackend();
-    if (!isNear || !backend?.projectReadWebFile) return undefined;
+    if (!isNear || !backend.offers('projectReadWebFile')) return undefined;
     let isOver = false;
     const open = async () => {
       const answer = (await (isFirst
-        ? backend.projectOpen?.({ projectId: project })
-        : backend.projectCanvasOpen?.({ projectId: project, canvasId: canvas, activate: false }))) as
+        ? backend.projectOpen({ projectId: project })
+        : backend.projectCanvasOpen({ projectId: project, canvasId: canvas, activate: false }))) as
         | { document?: CanvasDocument }
         | undefined;
       if (!isOver) setCandidates(canvasCoverCandidates(answer?.document, revision));

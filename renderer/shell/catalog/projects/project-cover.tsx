@@ -53,7 +53,7 @@ function useCoverImages(projectId: string, revision: number | undefined, isWante
     const read: CoverImage[] = [];
     const load = async () => {
       const backend = getLocalBackend();
-      if (!backend?.projectCoverAssets || !backend.projectReadWebFile) return;
+      if (!backend.offers('projectCoverAssets', 'projectReadWebFile')) return;
       const assets = await backend.projectCoverAssets({ projectId });
       for (const { assetId } of assets.slice(0, MOST_IMAGES)) {
         if (reading.signal.aborted) return;

@@ -43,10 +43,15 @@ export function ModelPanel({ workflowId, onSaved }: { workflowId: string; onSave
       'save',
       async () => {
         const { graph, digest, slots } = loaded!;
-        const update = getLocalBackend()?.workflowUpdateGraph;
-        if (!update) throw new Error('workflow_saving_unavailable');
+        if (!getLocalBackend().offers('workflowUpdateGraph')) throw new Error('workflow_saving_unavailable');
         const next = withModels(graph, slots, chosen);
-        const answer = objectOf(await update({ id: workflowId, expectedSourceSha256: digest, graph: next }));
+        const answer = objectOf(
+          await getLocalBackend().workflowUpdateGraph({
+            id: workflowId,
+            expectedSourceSha256: digest,
+            graph: next,
+          }),
+        );
         if (answer.ok === false) throw thrown(answer);
         const saved = objectOf(answer.workflow);
         const isConfirmed = saved.id === workflowId && JSON.stringify(saved.graph) === JSON.stringify(next);
@@ -100,9 +105,8 @@ const explained = (error: unknown): Said =>
 
 async function load(workflowId: string): Promise<Loaded> {
   const backend = getLocalBackend();
-  if (!backend?.workflowDetail || !backend.comfyProxyRequest || !backend.workflowUpdateGraph) {
+  if (!backend.offers('workflowDetail', 'comfyProxyRequest', 'workflowUpdateGraph'))
     throw new Error('workflow_models_unavailable');
-  }
   const detail = (await backend.workflowDetail({ id: workflowId, includeGraph: true })) as WorkflowDetail;
   const { source, source_sha256: digest, graph } = detail;
   if (source !== 'user' || !digest || !graph) throw new Error('workflow_not_own');

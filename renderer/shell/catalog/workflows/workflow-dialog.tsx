@@ -73,9 +73,7 @@ function WorkflowDetails(props: WorkflowDialogProps & { onTitle(title: string): 
     setNotice(CHECKING);
     let outcome: Notice;
     try {
-      const check = getLocalBackend()?.comfyRunPreflight;
-      if (!check) throw new Error('comfy_preflight_unavailable');
-      outcome = noticeOf(await check({ projectId, workflowId }));
+      outcome = noticeOf(await getLocalBackend().comfyRunPreflight({ projectId, workflowId }));
     } catch (error) {
       outcome = { role: 'alert', text: failureOf(error) };
     }
@@ -97,9 +95,7 @@ function WorkflowDetails(props: WorkflowDialogProps & { onTitle(title: string): 
   const open = useCallback(async () => {
     const isNewest = newestDetail();
     try {
-      const read = getLocalBackend()?.workflowDetail;
-      if (!read) throw new Error('workflow_detail_authority_unavailable');
-      const found = (await read({ id: workflowId })) as WorkflowDetail;
+      const found = (await getLocalBackend().workflowDetail({ id: workflowId })) as WorkflowDetail;
       if (!isNewest()) return;
       take(found);
       if (found.executable) void preflight();
@@ -126,15 +122,19 @@ function WorkflowDetails(props: WorkflowDialogProps & { onTitle(title: string): 
 
   const save = () =>
     run('save', async () => {
-      const update = getLocalBackend()?.workflowUpdateMetadata;
-      if (!update) throw new Error('workflow_metadata_authority_unavailable');
-      take((await update({ id: workflowId, title, description })) as WorkflowDetail);
+      take(
+        (await getLocalBackend().workflowUpdateMetadata({
+          id: workflowId,
+          title,
+          description,
+        })) as WorkflowDetail,
+      );
       onChanged();
       return t('工作流信息已保存。');
     });
   const copy = () =>
     run('copy', async () => {
-      const detail = await getLocalBackend()?.workflowDetail?.({ id: workflowId, includeGraph: true });
+      const detail = await getLocalBackend().workflowDetail({ id: workflowId, includeGraph: true });
       const { graph } = objectOf(detail);
       if (!graph) throw new Error('workflow_graph_unavailable');
       const name = t('{name} 副本', { name: workflow.title }).slice(0, 80);
@@ -143,7 +143,7 @@ function WorkflowDetails(props: WorkflowDialogProps & { onTitle(title: string): 
     });
   const queue = () =>
     run('queue', async () => {
-      const answer = await getLocalBackend()?.comfyRunQueue?.({ projectId, workflowId });
+      const answer = await getLocalBackend().comfyRunQueue({ projectId, workflowId });
       if (answer?.ok !== true) {
         throw answer && 'error' in answer ? thrown(answer) : new Error('comfy_queue_failed');
       }
@@ -158,7 +158,7 @@ function WorkflowDetails(props: WorkflowDialogProps & { onTitle(title: string): 
     });
     if (!isSure) return;
     const isDone = await run('remove', async () => {
-      await getLocalBackend()?.workflowRemove?.({ id: workflowId });
+      await getLocalBackend().workflowRemove({ id: workflowId });
       return undefined;
     });
     if (!isDone) return;
@@ -167,7 +167,7 @@ function WorkflowDetails(props: WorkflowDialogProps & { onTitle(title: string): 
   };
   const setAgent = (enabled: boolean) =>
     run('agent', async () => {
-      await getLocalBackend()?.workflowSetAgentEnabled?.({ id: workflowId, enabled });
+      await getLocalBackend().workflowSetAgentEnabled({ id: workflowId, enabled });
       setWorkflow({ ...workflow, agent_enabled: enabled });
       return undefined;
     });

@@ -46,10 +46,10 @@ export function WorkflowLibrary({ workspace }: { workspace: Workspace }) {
     const isNewest = newestList();
     const backend = getLocalBackend();
     try {
-      const answer = await backend?.workflowCatalog?.({});
+      const answer = await backend.workflowCatalog({});
       if (!answer) throw new Error('workflow_catalog_unavailable');
       if (isNewest()) setWorkflows(answer.workflows);
-      const known = (await backend?.workflowDirectories?.()) as
+      const known = (await backend.workflowDirectories()) as
         | { directories: WorkflowDirectoryStatus[] }
         | undefined;
       if (isNewest()) setFolders(known?.directories ?? []);
@@ -62,10 +62,12 @@ export function WorkflowLibrary({ workspace }: { workspace: Workspace }) {
   useEffect(() => void read(), [read]);
 
   async function importFile(filename: string, content: Blob | string, into = ''): Promise<string> {
-    const take = getLocalBackend()?.workflowImport;
-    if (!take) throw new Error('workflow_import_authority_unavailable');
     const dataBase64 = await toBase64(content);
-    const answer = await take({ filename, dataBase64, ...(into && { directory: into }) });
+    const answer = await getLocalBackend().workflowImport({
+      filename,
+      dataBase64,
+      ...(into && { directory: into }),
+    });
     setView('mine');
     await read();
     return (answer as { workflow: WorkflowDetail }).workflow.id;
@@ -73,7 +75,7 @@ export function WorkflowLibrary({ workspace }: { workspace: Workspace }) {
   /** What the page makes by itself has a name for people beside that of its file. */
   async function importNamed(filename: string, content: string, title: string): Promise<void> {
     const id = await importFile(filename, content);
-    await getLocalBackend()?.workflowUpdateMetadata?.({ id, title });
+    await getLocalBackend().workflowUpdateMetadata({ id, title });
     await read();
   }
   const picker = useFilePicker(([file]) => {
@@ -215,7 +217,7 @@ export function WorkflowLibrary({ workspace }: { workspace: Workspace }) {
         actionId="catalog.workflow.folders"
         onConfirm={() =>
           void changeFolders('add', () =>
-            getLocalBackend()?.workflowDirectoryAdd?.({ directory: newFolder.trim() }),
+            getLocalBackend().workflowDirectoryAdd({ directory: newFolder.trim() }),
           ).then((isDone) => isDone && setNewFolder(''))
         }
         onClose={() => setManaging(false)}
@@ -235,7 +237,7 @@ export function WorkflowLibrary({ workspace }: { workspace: Workspace }) {
                   disabled={isBusy}
                   onClick={() =>
                     void changeFolders('remove', () =>
-                      getLocalBackend()?.workflowDirectoryRemove?.({ directory: folder.directory }),
+                      getLocalBackend().workflowDirectoryRemove({ directory: folder.directory }),
                     )
                   }
                 >

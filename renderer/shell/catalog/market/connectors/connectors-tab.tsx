@@ -61,12 +61,10 @@ export function ConnectorsTab() {
   });
   const create = () =>
     run('create', async () => {
-      const add = getLocalBackend()?.connectorCreate;
-      if (!add) throw new Error('connector_authority_unavailable');
       const { draft, enabled, scriptPath, args } = form!;
       const url = draft.transport === 'stdio' ? '' : draft.url.trim();
       const given = [...(scriptPath ? [scriptPath] : []), ...linesOf(args)];
-      await add({ ...draft, id: draft.id.trim(), args: given, url, enabled });
+      await getLocalBackend().connectorCreate({ ...draft, id: draft.id.trim(), args: given, url, enabled });
       await read();
       return undefined;
     }).then((isDone) => isDone && setForm(null));
@@ -176,7 +174,7 @@ export function ConnectorsTab() {
                 disabled={isBusy}
                 onClick={() =>
                   void change('toggle', () =>
-                    getLocalBackend()?.connectorToggle?.({ id: shown.id, enabled: !shown.enabled }),
+                    getLocalBackend().connectorToggle({ id: shown.id, enabled: !shown.enabled }),
                   )
                 }
               >
@@ -191,7 +189,7 @@ export function ConnectorsTab() {
                   disabled={isBusy}
                   actionId="catalog.connector.remove"
                   onClick={() =>
-                    void change('remove', () => getLocalBackend()?.connectorRemove?.({ id: shown.id }))
+                    void change('remove', () => getLocalBackend().connectorRemove({ id: shown.id }))
                   }
                 >
                   {t('移除')}

@@ -44,13 +44,13 @@ export function useConnectors() {
       const isNewest = newest();
       setMessage('');
       const backend = getLocalBackend();
-      const searching = Promise.resolve(backend?.hostApplications?.({ force }))
+      const searching = Promise.resolve(backend.hostApplications({ force }))
         .then((answer) => (answer as { applications?: HostApplication[] } | undefined)?.applications ?? [])
         .catch(() => []);
       let connectors: readonly ConnectorSummary[] | undefined;
       for (let attempt = 1; attempt <= ATTEMPTS && !connectors && isNewest(); attempt += 1) {
         try {
-          const answer = await backend!.connectorList!();
+          const answer = await backend.connectorList();
           connectors = (answer as { connectors: ConnectorSummary[] }).connectors;
         } catch (error) {
           if (attempt === ATTEMPTS) console.error('connector catalog unavailable', error);
@@ -84,7 +84,7 @@ export function useConnectors() {
     }
     tell('testing', '正在测试连接…');
     try {
-      const answer = await getLocalBackend()?.connectorInvoke?.({
+      const answer = await getLocalBackend().connectorInvoke({
         connectorId: id,
         method: method.name,
         arguments: {},

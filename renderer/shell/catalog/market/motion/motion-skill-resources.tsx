@@ -71,9 +71,7 @@ export function MotionSkillResources({ target, onDone }: { target: MotionTarget;
   useEffect(() => {
     let isOver = false;
     const load = async () => {
-      const answer = (await getLocalBackend()?.skillCatalog?.()) as
-        | { skills: { name: string }[] }
-        | undefined;
+      const answer = (await getLocalBackend().skillCatalog()) as { skills: { name: string }[] } | undefined;
       const installed = (answer?.skills ?? []).filter(({ name }) => isMotionSkill(name));
       const found = await Promise.allSettled(
         installed.map(async ({ name }) =>

@@ -54,14 +54,14 @@ export function PluginsTab({ projectId }: { projectId: string }) {
     const isNewest = newest();
     const backend = getLocalBackend();
     try {
-      if (!backend?.pluginList) throw new Error('plugin_list_unavailable');
+      if (!backend.offers('pluginList')) throw new Error('plugin_list_unavailable');
       const { plugins: found } = await backend.pluginList();
       if (!isNewest()) return;
       keepSnapshot('capability:plugins', found);
       setPlugins(found);
       const states = await Promise.all(
         found.filter(isSwitched).map(async ({ id }) => {
-          const state = await backend.projectPluginState?.({ projectId, pluginId: `plugin:${id}` });
+          const state = await backend.projectPluginState({ projectId, pluginId: `plugin:${id}` });
           return [id, state?.enabled !== false] as const;
         }),
       );
@@ -80,9 +80,7 @@ export function PluginsTab({ projectId }: { projectId: string }) {
   const setInProject = ({ id }: ListedPluginPackage, isOn: boolean) =>
     run(id, async () => {
       const backend = getLocalBackend();
-      if (!backend?.projectSetPluginEnabled || !backend.projectOpen || !projectId) {
-        throw new Error('plugin_authority_unavailable');
-      }
+      if (!projectId) throw new Error('plugin_authority_unavailable');
       const { revision: expectedRevision } = await backend.projectOpen({ projectId });
       const pluginId = `plugin:${id}`;
       const answer = await backend.projectSetPluginEnabled({
@@ -98,9 +96,7 @@ export function PluginsTab({ projectId }: { projectId: string }) {
     });
   const uninstall = ({ id }: ListedPluginPackage) =>
     run(id, async () => {
-      const remove = getLocalBackend()?.pluginRemove;
-      if (!remove) throw new Error('plugin_authority_unavailable');
-      await remove({ id });
+      await getLocalBackend().pluginRemove({ id });
       told('remove', id);
       await read();
       return t('已卸载插件 {id}', { id });
@@ -108,10 +104,8 @@ export function PluginsTab({ projectId }: { projectId: string }) {
   const importWorkflow = ({ id, workflowTemplates: [template] }: ListedPluginPackage) =>
     template &&
     run(`workflow ${id}`, async () => {
-      const take = getLocalBackend()?.workflowImport;
-      if (!take) throw new Error('workflow_import_authority_unavailable');
       const filename = template.path.split('/').at(-1) || `${id}-workflow.json`;
-      await take({ filename, dataBase64: await toBase64(template.content) });
+      await getLocalBackend().workflowImport({ filename, dataBase64: await toBase64(template.content) });
       return t('已导入 {id} 的工作流模板', { id });
     });
   const install = () =>
@@ -120,9 +114,7 @@ export function PluginsTab({ projectId }: { projectId: string }) {
       const [id, name, command] = [typed.id.trim(), typed.name.trim(), typed.command.trim()];
       if (!id || !name || !command) throw new Error('plugin_form_incomplete');
       const tools = kind === 'cli' ? parseCliToolLines(methods) : undefined;
-      const add = getLocalBackend()?.pluginInstall;
-      if (!add) throw new Error('plugin_install_unavailable');
-      await add({
+      await getLocalBackend().pluginInstall({
         id,
         kind,
         name,

@@ -23,9 +23,7 @@ export function MarketSources({ sources, count, action, onChanged }: MarketSourc
   const isBusy = action.busy !== '';
   const change = (wanted: { addIndexUrl: string } | { removeIndexUrl: string }) =>
     action.run('market', async () => {
-      const configure = getLocalBackend()?.skillMarketConfigure;
-      if (!configure) throw new Error('skill_market_unavailable');
-      await configure(wanted);
+      await getLocalBackend().skillMarketConfigure(wanted);
       setAddress('');
       await onChanged();
       return undefined;

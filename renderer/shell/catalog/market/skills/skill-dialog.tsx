@@ -50,13 +50,12 @@ function SkillDetails(props: SkillDialogProps & { skill: SkillCatalogEntry }) {
     const isNewest = newest();
     const load = async () => {
       const backend = getLocalBackend();
-      if (!backend?.skillFiles) throw new Error('skill_detail_authority_unavailable');
       const found = listOf(objectOf(await backend.skillFiles({ name })).files).map(textOf);
       if (!isNewest()) return;
       setFiles(found);
       if (!found.includes('SKILL.md')) return;
       // Without it, there is still the rest.
-      const text = await backend.skillFileContent?.({ name, path: 'SKILL.md' }).catch(() => undefined);
+      const text = await backend.skillFileContent({ name, path: 'SKILL.md' }).catch(() => undefined);
       if (isNewest()) setPreview(skillPreview(textOf(objectOf(text).content)));
     };
     load().catch((error) => {
@@ -108,7 +107,7 @@ function SkillDetails(props: SkillDialogProps & { skill: SkillCatalogEntry }) {
           disabled={isBusy}
           onClick={() =>
             void action.run('toggle', async () => {
-              await getLocalBackend()?.skillToggle?.({ name, enabled: !enabled });
+              await getLocalBackend().skillToggle({ name, enabled: !enabled });
               await onToggled();
               return undefined;
             })

@@ -40,9 +40,7 @@ export async function renamedPackage({ files }: SkillPackage, name: string): Pro
 type SkillReads = Pick<LocalBackend, 'skillFiles' | 'skillFileContent'>;
 
 /** All files of a skill, byte for byte. */
-export async function exportedPackage(backend: SkillReads | undefined, name: string): Promise<SkillPackage> {
-  if (!backend?.skillFileContent || !backend.skillFiles)
-    throw new Error('skill_export_authority_unavailable');
+export async function exportedPackage(backend: SkillReads, name: string): Promise<SkillPackage> {
   const paths = listOf(objectOf(await backend.skillFiles({ name })).files).map(textOf);
   const files: SkillPackage['files'] = [];
   for (const path of paths) {

@@ -50,10 +50,7 @@ export function SkillsTab({ handOver }: { handOver(prompt: string): void }) {
     const isNewest = newest();
     const backend = getLocalBackend();
     try {
-      const [found, kept] = await Promise.all([
-        backend?.skillCatalog?.(),
-        backend?.skillCatalogOperations?.(),
-      ]);
+      const [found, kept] = await Promise.all([backend.skillCatalog(), backend.skillCatalogOperations()]);
       if (!isNewest()) return;
       setSkills((found as { skills: SkillCatalogEntry[] } | undefined)?.skills ?? []);
       if (kept) setLists(kept as SkillCatalogOperations);
@@ -66,9 +63,7 @@ export function SkillsTab({ handOver }: { handOver(prompt: string): void }) {
   useEffect(() => void read(), [read]);
 
   const importPackage = async (given: SkillPackage) => {
-    const take = getLocalBackend()?.skillImport;
-    if (!take) throw new Error('skill_import_unavailable');
-    await take(given);
+    await getLocalBackend().skillImport(given);
     await read();
   };
   const picker = useFilePicker(([file]) => {
@@ -89,7 +84,7 @@ export function SkillsTab({ handOver }: { handOver(prompt: string): void }) {
     run('conflict', async () => {
       const { given, name: typed } = conflict!;
       if (isOverwriting) {
-        await getLocalBackend()?.skillImport?.({ ...given, replace: true });
+        await getLocalBackend().skillImport({ ...given, replace: true });
         await read();
         return t('已覆盖同名 Skill');
       }
@@ -98,17 +93,13 @@ export function SkillsTab({ handOver }: { handOver(prompt: string): void }) {
       return t('已改名为 {name} 导入', { name });
     }).then((isDone) => isDone && setConflict(null));
   const saveLists = async (next: SkillCatalogOperations) => {
-    const save = getLocalBackend()?.skillCatalogSaveOperations;
-    if (!save) throw new Error('skill_catalog_hide_authority_unavailable');
-    await save(next);
+    await getLocalBackend().skillCatalogSaveOperations(next);
     setLists(next);
   };
   const remove = ({ name, source }: SkillCatalogEntry) =>
     run('remove', async () => {
       if (source === 'user') {
-        const take = getLocalBackend()?.skillRemove;
-        if (!take) throw new Error('skill_remove_unavailable');
-        await take({ name });
+        await getLocalBackend().skillRemove({ name });
       } else await saveLists({ ...lists, hidden: [...new Set([...lists.hidden, name])] });
       await Promise.all([read(), market.read()]);
       return undefined;
@@ -116,7 +107,7 @@ export function SkillsTab({ handOver }: { handOver(prompt: string): void }) {
   const install = ({ name, sourceUrl }: SkillMarketListing) => {
     setOffered(null);
     void run('install', async () => {
-      await getLocalBackend()?.skillMarketInstall?.({ name, sourceUrl });
+      await getLocalBackend().skillMarketInstall({ name, sourceUrl });
       await Promise.all([read(), market.read()]);
       return t('已安装 {name}', { name });
     });

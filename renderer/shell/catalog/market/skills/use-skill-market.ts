@@ -31,13 +31,14 @@ export function useSkillMarket() {
       setMarket((now) => ({ ...now, state: now.skills.length > 0 ? 'ready' : state }));
       setMessage(said);
     };
-    const list = getLocalBackend()?.skillMarketCatalog;
-    if (!list) return settle('not-configured', '');
+    if (!getLocalBackend().offers('skillMarketCatalog')) return settle('not-configured', '');
     if (!navigator.onLine) return settle('error', OFFLINE);
     setMarket((now) => (now.skills.length > 0 ? now : { ...now, state: 'loading' }));
     setMessage('');
     try {
-      const answer = (await list()) as SkillMarketCatalog & { error?: string };
+      const answer = (await getLocalBackend().skillMarketCatalog()) as SkillMarketCatalog & {
+        error?: string;
+      };
       if (!isNewest()) return;
       const { indexUrls, indexUrl } = answer.config;
       const sources = indexUrls ?? (indexUrl ? [indexUrl] : []);
