@@ -1,4 +1,5 @@
 // Long answers beside the canvas: how they grow, how one reads them, and what becomes of what a stranger's text wants.
+
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
@@ -9,6 +10,7 @@ import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ElementHandle } from 'puppeteer-core';
 import type { AgentChatMessage } from '../config/contracts/agents/chat-message.ts';
+import { onNewest } from '../config/contracts/on-newest.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { type Piece, SILENCE } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
@@ -25,7 +27,7 @@ import {
 } from './chat.ts';
 import { action } from './page-actions.ts';
 import { lowContrastTexts } from './page-inspection.ts';
-import { type EditAnswer, editNewest, openedProject } from './stored-edit.ts';
+import { type EditAnswer, openedProject } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const LONG_TALK = 'A long talk';
@@ -402,7 +404,7 @@ async function writeTurns(count: number): Promise<void> {
     status: 'open',
     messages,
   };
-  const answer = await editNewest(
+  const answer = await onNewest(
     () => openedProject(page),
     ({ revision: expectedRevision }) =>
       page.evaluate(

@@ -1,4 +1,5 @@
 // The workspace in a plain browser: a local server on a folder of its own, and a page that is signed in to it.
+
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync } from 'node:fs';
@@ -6,13 +7,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Browser, Page, Viewport } from 'puppeteer-core';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
+import { onNewest } from '../config/contracts/on-newest.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { freePort } from '../local-backend/processes/free-port.ts';
 import { readAgentBridgeCredential } from '../local-backend/runtime/agent-bridge-credential.ts';
 import { buildApplication } from '../scripts/build-application.ts';
 import { openHiddenBrowser } from '../scripts/hidden-browser.ts';
 import { removeFolder } from './remove-folder.ts';
-import { type EditAnswer, editNewest } from './stored-edit.ts';
+import type { EditAnswer } from './stored-edit.ts';
 import { showTextChanges } from './text-changes.ts';
 import { PATIENCE_MS, until } from './until.ts';
 
@@ -134,7 +136,7 @@ export async function openBrowserSetup(
     },
     request,
     edit: (path, change, projectId = 'default') =>
-      editNewest(
+      onNewest(
         () => request(`/api/projects/${projectId}`) as Promise<ProjectSnapshot>,
         ({ revision: expectedRevision, document }) => {
           const asked = typeof change === 'function' ? change(document) : change;

@@ -1,13 +1,15 @@
 // A drawing in the running application: drawn, moved, taken back, shared by two windows, and there after the next start.
+
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 import type { DrawingScene } from '../config/contracts/drawingAnimation.ts';
+import { onNewest } from '../config/contracts/on-newest.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
 import { takeShot } from './page-actions.ts';
-import { type EditAnswer, editNewest } from './stored-edit.ts';
+import type { EditAnswer } from './stored-edit.ts';
 import { until } from './until.ts';
 
 let setup: ApplicationSetup;
@@ -48,7 +50,7 @@ async function ask(path: string, body?: object): Promise<unknown> {
 }
 const canvas = async () => (await ask('/projects/default')) as ProjectSnapshot;
 const edit = (path: string, change: (newest: { document: CanvasDocument }) => object) =>
-  editNewest(canvas, (newest) => {
+  onNewest(canvas, (newest) => {
     const place = { projectId: 'default', expectedRevision: newest.revision };
     return ask(path, { ...place, ...change(newest) }) as Promise<EditAnswer>;
   });

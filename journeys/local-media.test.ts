@@ -1,4 +1,5 @@
 // Films and sounds of this machine, outside of any project: joined, drawn, chosen by the user and read back.
+
 import assert from 'node:assert/strict';
 import {
   copyFileSync,
@@ -15,11 +16,11 @@ import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
+import { onNewest } from '../config/contracts/on-newest.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { applicationCanvas } from './canvas-page.ts';
 import { action } from './page-actions.ts';
-import { editNewest } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
@@ -143,7 +144,7 @@ test('who quits while films are queued is told to stop the queue first', async (
       data: { title: id, status: 'idle', slots: [], currentSlotIndex: 0, prompt: 'a fox', mediaRoute },
     },
   }));
-  const added = await editNewest(
+  const added = await onNewest(
     () => ask('projectOpen', { projectId }),
     ({ revision: expectedRevision }) => ask('projectCanonicalPatch', { projectId, expectedRevision, patch }),
   );

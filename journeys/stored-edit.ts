@@ -2,25 +2,11 @@
 import assert from 'node:assert/strict';
 import type { Page } from 'puppeteer-core';
 import type { CanvasDocument, CanvasNode } from '../config/contracts/canvas-document.ts';
+import { onNewest } from '../config/contracts/on-newest.ts';
 
-interface Newest {
-  readonly revision: number;
-  readonly document: CanvasDocument;
-}
 export interface EditAnswer {
   readonly ok: boolean;
   readonly error?: unknown;
-}
-
-/** What was overtaken by another edit is asked again on top of that one, as every other program has to. */
-export async function editNewest<Answer extends EditAnswer, Project extends Newest>(
-  open: () => Promise<Project>,
-  write: (newest: Project) => Promise<Answer>,
-): Promise<Answer> {
-  for (;;) {
-    const answer = await write(await open());
-    if (answer.ok || answer.error !== 'revision_conflict') return answer;
-  }
 }
 
 const projectId = 'default';
@@ -37,7 +23,7 @@ export async function changeCanvas(
   change: (document: CanvasDocument) => Partial<CanvasDocument>,
 ): Promise<void> {
   const edit = { projectId, action: 'test.cards', summary: 'cards' };
-  const answer = await editNewest(
+  const answer = await onNewest(
     () => openedProject(page),
     ({ revision: expectedRevision, document }) =>
       page.evaluate((request) => window.localBackend!.projectTransact!(request), {

@@ -1,17 +1,18 @@
 // A saved web page on the canvas: shown live, adjusted, and taken apart.
+
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { after, afterEach, test } from 'node:test';
 import type { Frame, HTTPRequest } from 'puppeteer-core';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
+import { onNewest } from '../config/contracts/on-newest.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import type { WebPageCreated } from '../config/contracts/web-page-answers.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { openApplicationSetup } from './application-setup.ts';
 import type { BrowserSetup } from './browser-setup.ts';
 import { browserCanvas, type CanvasPage } from './canvas-page.ts';
-import { editNewest } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const internet = enterSmallInternet({ addresses: ['11.0.0.1'], hosts: [['site.test', '11.0.0.1']] });
@@ -468,7 +469,7 @@ test('the desktop’s own window shows and keeps a page in the same way', option
   await page.waitForSelector('.canvas-view');
   const create = (path: string, x: number) => {
     const source = { kind: 'url', url: `http://site.test${path}` } as const;
-    return editNewest(
+    return onNewest(
       () => page.evaluate(() => window.localBackend!.projectOpen!({ projectId: 'default' })),
       ({ projectId, revision: expectedRevision }) =>
         page.evaluate((asked) => window.localBackend!.webPageCreate!(asked), {
