@@ -73,12 +73,6 @@ export const where = <T>(schema: Schema<T>, rule: (value: T) => boolean, json?: 
   json: { ...schema.json, ...json },
 });
 
-/** Told to whoever has to fill it in. */
-export const described = <Said extends Schema<unknown>>(schema: Said, description: string): Said => ({
-  ...schema,
-  json: { ...schema.json, description },
-});
-
 export const textUpTo = (most: number, least = 0): Schema<string> =>
   where(text, ({ length }) => length >= least && length <= most, {
     ...(least > 0 && { minLength: least }),
