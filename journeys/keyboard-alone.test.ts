@@ -17,6 +17,7 @@ const card = (type: string) => `.native-canvas-active[data-node-type="${type}"]:
 
 /** Past all tools of all cards. */
 const MOST_STEPS = 200;
+const PRESS_AGAIN_MS = 5000;
 
 async function press(...keys: KeyInput[]): Promise<void> {
   for (const key of keys.slice(0, -1)) await page.keyboard.down(key);
@@ -32,15 +33,17 @@ async function go(key: KeyInput, selector: string): Promise<void> {
     const before = await page.evaluateHandle(() => window.document.activeElement);
     await press(key);
     // A card out of sight comes into it first; meanwhile the focus stays where it was, or on the canvas around the cards.
-    await page.waitForFunction(
+    // Where a key leads nowhere, because what had the focus was just replaced, one presses it again.
+    const hasMoved = page.waitForFunction(
       (last) => {
         const { activeElement: now } = window.document;
         const isOnTheWay = now?.matches('.native-canvas:has(.native-canvas-active)');
         return now !== last && !isOnTheWay;
       },
-      {},
+      { timeout: PRESS_AGAIN_MS },
       before,
     );
+    await hasMoved.catch(() => {});
     await drawn();
     if (await page.$(`${selector}:focus`)) return;
   }
