@@ -124,3 +124,15 @@ test('a conversation answers one message at a time, and a program that only prom
   );
   assert.equal(dataOf(await running, 'error').error, 'Agent CLI 请求超时');
 });
+
+test('nothing that a caller sends becomes a switch of the program', async () => {
+  const started = programs().length;
+  const conversationId = '--dangerously-skip-permissions';
+  const refused = await server.ask('/agent/run', { provider, prompt: 'a cat', conversationId });
+  assert.equal(refused.error, '对话标识无效');
+  assert.equal(programs().length, started);
+
+  const prompt = '--add-dir=/';
+  assert.equal((await server.ask('/agent/run', { provider, prompt })).text, `You said: ${prompt}`);
+  assert.ok(!programs().at(-1).args.includes(prompt));
+});

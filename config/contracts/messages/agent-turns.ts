@@ -10,6 +10,7 @@ export const AGENT_TURN_WORDS: MessageTable = {
     '当前对话已有 Agent 请求正在运行',
     'The agent is still answering in this conversation',
   ],
+  AGENT_CONVERSATION_ID_INVALID: ['对话标识无效', 'No conversation has such a name'],
   AGENT_CONTEXT_HOST_MANAGED: [
     '当前 CLI Provider 由宿主自行管理上下文压缩。',
     'This program looks after the length of its conversations itself.',

@@ -31,8 +31,8 @@ export const antigravityDriver: ProviderDriver = Object.freeze({
   buildPlan(definition, prompt, conversationId, options = {}) {
     const { id, command, model, agent, reasoningEffort, timeoutMs, proxyUrl, credential } = definition;
     const isPersistent = options.persistent === true;
-    // A long one doesn't fit on a command line, which others could read as well.
-    const isSpoken = isPersistent || prompt.length > MAX_ARGUMENT;
+    // A long one doesn't fit on a command line, which others could read as well. One that begins like a switch could be one.
+    const isSpoken = isPersistent || prompt.length > MAX_ARGUMENT || prompt.startsWith('-');
     const args = [
       ...['--output-format', 'stream-json'],
       ...(isSpoken ? ['--input-format', 'stream-json'] : []),

@@ -63,6 +63,9 @@ const NO_CAPABILITIES: DriverCapabilities = Object.freeze({
   source: 'unknown',
 });
 
+/** It becomes an argument of a program, which must not take it for a switch. */
+const PROGRAM_CONVERSATION = /^[A-Za-z0-9][\w.:-]*$/;
+
 const isProgram = ({ kind }: AgentProviderDefinition) => kind === 'cli';
 const isConfigured = (item: AgentProviderDefinition) =>
   isProgram(item) || Boolean(item.baseUrl && item.model);
@@ -226,6 +229,9 @@ export function createProviderAdapter(options: ProviderAdapterOptions = {}): Pro
     },
     planTurn({ provider, prompt, conversationId, persistent, model }: TurnRequest) {
       const { driver, definition } = resolve(provider, model);
+      if (conversationId && isProgram(definition) && !PROGRAM_CONVERSATION.test(conversationId)) {
+        throw failure('AGENT_CONVERSATION_ID_INVALID');
+      }
       return driver.buildPlan(definition, prompt, conversationId, { persistent });
     },
     parseFinal: (plan: ProviderTurnPlan, output: unknown, fallback?: string) =>
