@@ -135,6 +135,8 @@ export interface ProjectFileExport {
   missingAssetCount: number;
   /** Older chats that no longer fit. */
   omittedChatCount?: number;
+  /** Damaged chats. */
+  unreadableChatCount?: number;
 }
 
 export interface ProjectFileImport extends ProjectSnapshot {

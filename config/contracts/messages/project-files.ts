@@ -37,7 +37,6 @@ export const PROJECT_FILE_MESSAGES: MessageTable = {
     'The project changed meanwhile, and the old backup stays. Save again.',
   ],
   project_backup_not_saved: ['工程备份保存失败：{reason}', 'No backup was saved: {reason}'],
-  project_backup_notice: ['{done}{media}{chats}', '{done}{media}{chats}'],
   project_backup_saved: ['工程备份已保存', 'Backup saved'],
   project_backup_saved_in_time: ['工程备份已自动保存', 'Backup saved automatically'],
   project_backup_unavailable: [
@@ -47,10 +46,6 @@ export const PROJECT_FILE_MESSAGES: MessageTable = {
   project_backup_unwritten: [
     '工程备份未写入，请检查保存目录后重试。',
     'The backup was not written. Look at its folder and try again.',
-  ],
-  project_backup_without_chats: [
-    '；仅包含最近的对话，另有 {count} 个较早的对话未包含。',
-    '. Older chats left out: {count}.',
   ],
   project_backup_without_media: [
     '；备份未包含 {count} 项素材文件，请另行保留。',
@@ -81,6 +76,7 @@ export const PROJECT_FILE_MESSAGES: MessageTable = {
     '项目中有内容嵌套过深，无法写入工程文件。',
     'Something in the project is nested too deeply for a project file.',
   ],
+  project_file_notice: ['{done}{chats}{damaged}{media}', '{done}{chats}{damaged}{media}'],
   project_file_of_other_version: [
     '此工程文件版本暂不支持，请使用兼容版本。',
     'This file is of another version of Fabrio.',
@@ -93,14 +89,19 @@ export const PROJECT_FILE_MESSAGES: MessageTable = {
     '工程文件超过 32 MB，请减少文字内容后重试。',
     'The project file is larger than 32 MB. Shorten its texts and try again.',
   ],
+  project_file_without_damaged_chats: ['；{count} 个对话已损坏，未包含', '. Damaged chats left out: {count}'],
+  project_file_without_older_chats: [
+    '；仅包含最近的对话，另有 {count} 个较早的对话未包含',
+    '. Older chats left out: {count}',
+  ],
   project_files_busy: [
     '工程导入或导出仍在进行，请完成后重试退出。',
     'A project is still being imported or exported.',
   ],
   project_exported: ['已导出到下载文件夹：{name}', 'In your downloads now: {name}'],
   project_exported_without_media: [
-    '已导出到下载文件夹：{name}。其中未包含 {count} 项素材文件，请另行保留。',
-    'In your downloads now: {name}. Media files not in it: {count}. Keep them elsewhere too.',
+    '。其中未包含 {count} 项素材文件，请另行保留。',
+    '. Media files not in it: {count}. Keep them elsewhere too.',
   ],
   project_not_exported: ['工程导出失败：{reason}', 'The project was not exported: {reason}'],
   project_not_imported: ['工程导入失败：{reason}', 'The project was not imported: {reason}'],

@@ -13,10 +13,14 @@ import { DATABASE_NAME } from '../database/database-image.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { exportProjectFile, type ProjectExportOptions } from './project-export.ts';
 
-/** By the code or the system's own code of what went wrong. */
-const FAILURES: Readonly<Record<string, string>> = {
+/** Why a project can't be read now. */
+const PROJECT_FAILURES: Readonly<Record<string, string>> = {
   project_file_revision_conflict: 'project_backup_outdated',
   project_file_canvas_transition_pending: 'project_backup_canvas_changing',
+};
+
+/** What is wrong with the folder, by the system's own code. */
+const FOLDER_FAILURES: Readonly<Record<string, string>> = {
   ENOENT: 'project_backup_directory_missing',
   EACCES: 'project_backup_directory_read_only',
   EPERM: 'project_backup_directory_read_only',
@@ -31,8 +35,9 @@ export function saveProjectBackup(
   options: ProjectExportOptions & { directory?: unknown } = {},
 ): ProjectBackup {
   const { directory } = resolveBackupDirectory(options.directory, store);
+  const exporting = () => exportProjectFile(store, options);
+  const { content, fileName: _, ...exported } = namingFailures(exporting, PROJECT_FAILURES);
   return namingFailures(() => {
-    const { content, fileName: _, ...exported } = exportProjectFile(store, options);
     const fileName = backupName(store.projectId);
     const filePath = join(directory, fileName);
     const found = lstatSync(filePath, { throwIfNoEntry: false });
@@ -94,12 +99,12 @@ function requireWritable(directory: string): void {
   rmSync(probe);
 }
 
-function namingFailures<Answer>(work: () => Answer): Answer {
+function namingFailures<Answer>(work: () => Answer, names = FOLDER_FAILURES): Answer {
   try {
     return work();
   } catch (error) {
     const reason = failureOf(error);
-    const code = FAILURES[errorCode(error) ?? ''] ?? FAILURES[reason.code];
+    const code = names[errorCode(error) ?? ''] ?? names[reason.code];
     throw code
       ? failure(code, {}, { cause: error })
       : failure('project_backup_failed', { reason }, { cause: error });

@@ -16,6 +16,7 @@ import { isWholeNumber, type JsonObject, textOf } from '../../../config/contract
 import { MAX_PROJECT_FILE_BYTES } from '../../../config/contracts/limits.ts';
 import type { ProjectFileExport } from '../../../config/contracts/project-answers.ts';
 import { isInside, passesLink } from '../../files/contained-path.ts';
+import { unlessDamaged } from '../agents/conversation-checkpoints.ts';
 import { readModels } from '../assets/asset-views.ts';
 import { type CanvasDirectoryIndex, indexPath } from '../canvases/canvas-directory.ts';
 import { soundIndex } from '../canvases/canvas-directory-repair.ts';
@@ -79,7 +80,7 @@ export function exportProjectFile(
     ...nodes.flatMap(collectProjectMediaReferences),
     ...pluginDocuments.flatMap(({ value }) => pluginValueReferences(value)),
   ];
-  const { conversations, omittedChatCount } = newestConversations(store);
+  const { conversations, omittedChatCount, unreadableChatCount } = exportedConversations(store);
   const file = normalizeProjectFile({
     format: PROJECT_FILE_FORMAT,
     version: PROJECT_FILE_VERSION,
@@ -105,6 +106,7 @@ export function exportProjectFile(
     bytes,
     missingAssetCount: file.assets.filter(({ contentText }) => contentText === undefined).length,
     ...(omittedChatCount > 0 && { omittedChatCount }),
+    ...(unreadableChatCount > 0 && { unreadableChatCount }),
   };
 }
 
@@ -200,15 +202,26 @@ function controlledTextAsset(store: ProjectStore, { kind, artifactPath, label }:
   }
 }
 
-/** A project file holds so many chats at most: a project with more must still be kept. */
-function newestConversations({ image, payloadFiles }: ProjectStore) {
-  const columns = image.db.all<{ column: string }>(
-    'SELECT conversation_json AS column FROM agent_conversations ORDER BY updated_at DESC',
-  );
+/** A project file holds so many chats at most, and none that is damaged: a project that has them must still be kept. */
+function exportedConversations({ image, payloadFiles }: ProjectStore) {
+  const columns = image.db
+    .all<{ column: string }>(
+      'SELECT conversation_json AS column FROM agent_conversations ORDER BY updated_at DESC',
+    )
+    .map(({ column }) => column);
+  const conversations: unknown[] = [];
+  let read = 0;
+  for (; read < columns.length && conversations.length < MAX_PORTABLE_CHAT_CONVERSATIONS; read += 1) {
+    const readable = () => {
+      const conversation = payloadFiles.readConversation(columns[read]!);
+      summarizePortableConversations([conversation]);
+      return [conversation];
+    };
+    conversations.push(...unlessDamaged(readable, []));
+  }
   return {
-    conversations: columns
-      .slice(0, MAX_PORTABLE_CHAT_CONVERSATIONS)
-      .map(({ column }) => payloadFiles.readConversation(column)),
-    omittedChatCount: Math.max(0, columns.length - MAX_PORTABLE_CHAT_CONVERSATIONS),
+    conversations,
+    omittedChatCount: columns.length - read,
+    unreadableChatCount: read - conversations.length,
   };
 }

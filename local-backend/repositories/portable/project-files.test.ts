@@ -1,10 +1,13 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { canvas, openTestProject, textNode } from '../database/test-project.ts';
 import { canvasOf, killedAt, launcher, makeFilm, openTestManager, projectsIn } from '../manager/test-film.ts';
+import { listAgentConversations } from '../projects/diagnostics.ts';
+import type { ProjectStore } from '../projects/project-store.ts';
+import { saveProjectBackup } from './project-backups.ts';
 import { exportProjectFile } from './project-export.ts';
 
 const pins = (key: string) => ({ nodeId: 'board', pluginId: 'plugin:moodboard', key, value: 1 });
@@ -227,25 +230,46 @@ test('a project whose title is no text is kept and can be imported', async (t) =
   assert.equal((await manager.importProjectFile({ content })).document.nodes[0]?.id, 'a');
 });
 
+/** Chats in the order of their age, each with its time for a title; answers their columns. */
+function addChats(store: ProjectStore, count: number): string[] {
+  return Array.from({ length: count }, (_, at) => {
+    const chat = { id: `chat-${at}`, projectId: 'film', title: `${at}`, createdAt: at, updatedAt: at };
+    const column = store.payloadFiles.putConversation({ ...chat, messages: [] });
+    const { db } = store.image;
+    db.run('INSERT INTO agent_conversations VALUES (?, ?, ?)', chat.id, column, at);
+    return column;
+  });
+}
+
+const titlesIn = (content: string) =>
+  JSON.parse(content).chatSummaries.map(({ title }: { title: string }) => title);
+
 test('a project with more chats than a file holds is still backed up, with the newest', (t) => {
   const store = openTestProject(t);
-  for (let at = 1; at <= 101; at += 1) {
-    const chat = {
-      id: `chat-${at}`,
-      projectId: 'film',
-      title: `${at}`,
-      createdAt: at,
-      updatedAt: at,
-      messages: [],
-    };
-    store.image.db.run(
-      'INSERT INTO agent_conversations (conversation_id, conversation_json, updated_at) VALUES (?, ?, ?)',
-      chat.id,
-      store.payloadFiles.putConversation(chat),
-      at,
-    );
-  }
+  addChats(store, 101);
   const { content, omittedChatCount } = exportProjectFile(store);
-  const titles = JSON.parse(content).chatSummaries.map(({ title }: { title: string }) => title);
-  assert.deepEqual([omittedChatCount, titles.length, titles.includes('1')], [1, 100, false]);
+  const titles = titlesIn(content);
+  assert.deepEqual([omittedChatCount, titles.length, titles.includes('0')], [1, 100, false]);
+});
+
+test('a chat that is damaged keeps no other one from a backup, and is counted', (t) => {
+  const store = openTestProject(t);
+  const [gone, torn] = addChats(store, 4).map((column) => {
+    const { path } = JSON.parse(column).filePayload;
+    return store.payloadFiles.folder(path);
+  });
+  rmSync(gone!);
+  writeFileSync(torn!, '{');
+  const untitled = JSON.stringify({ id: 'chat-2', projectId: 'film', messages: [] });
+  store.image.db.run(
+    "UPDATE agent_conversations SET conversation_json = ? WHERE conversation_id = 'chat-2'",
+    untitled,
+  );
+  const { unreadableChatCount, filePath } = saveProjectBackup(store);
+  assert.equal(unreadableChatCount, 3);
+  assert.deepEqual(titlesIn(readFileSync(filePath, 'utf8')), ['3']);
+  assert.deepEqual(
+    listAgentConversations(store).map(({ id }) => id),
+    ['chat-3', 'chat-2'],
+  );
 });

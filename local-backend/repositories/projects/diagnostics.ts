@@ -8,6 +8,7 @@ import { DEFAULT_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { LedgerEntry } from '../../../config/contracts/project-answers.ts';
 import { isInside } from '../../files/contained-path.ts';
+import { unlessDamaged } from '../agents/conversation-checkpoints.ts';
 import { nodeAssetId } from '../assets/asset-rows.ts';
 import { readSnapshot, requireSnapshot } from '../canvases/snapshots.ts';
 import { SCHEMA_VERSION } from './project-sidecar.ts';
@@ -79,7 +80,11 @@ export function listAgentConversations(store: ProjectStore, limit?: unknown): Js
     clampLimit(limit, 30, 100),
   );
   return rows.flatMap((row) => {
-    const conversation = store.payloadFiles.readConversation(row.conversation_json) as JsonObject;
+    const conversation = unlessDamaged(
+      () => store.payloadFiles.readConversation(row.conversation_json) as JsonObject,
+      null,
+    );
+    if (!conversation) return [];
     // Conversations from before there were several projects name none; they belong to the default one.
     const owner = conversation.projectId ?? DEFAULT_PROJECT_ID;
     return owner === store.projectId ? [{ ...conversation, projectId: owner }] : [];

@@ -1,5 +1,5 @@
 // Writes the open project into its backup file: whenever the user saves, and every few minutes while there is something new.
-import { type Failure, type FailureValues, failureOf, finding } from '../../../config/contracts/failure.ts';
+import { failureOf, finding } from '../../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { ProjectBackup } from '../../../config/contracts/project-answers.ts';
 import { retryableSaveError } from '../../model/canvas-state.ts';
@@ -12,6 +12,7 @@ import { type LoadConversations, withoutConversations } from '../../persistence/
 import { flushPersistenceScope, isPersistencePreparing } from '../../persistence/persistence-registry.ts';
 import type { SavingSettingsStore } from '../../settings/saving-settings.ts';
 import { HELD_SAVE_RECEIPT_EVENT } from '../stage/save-toast.ts';
+import { projectFileNotice } from './project-file-notice.ts';
 
 export interface ProjectBackupHost {
   backend(): LocalBackend;
@@ -175,14 +176,13 @@ export function createProjectBackups(host: ProjectBackupHost): ProjectBackups {
 }
 
 function announceBackup(answer: ProjectBackup, isManual: boolean): void {
-  const { projectId, revision, missingAssetCount, omittedChatCount = 0 } = answer;
-  const perhaps = (count: number, code: string): Failure | '' => (count > 0 ? finding(code, { count }) : '');
-  const values: FailureValues = {
-    done: finding(isManual ? 'project_backup_saved' : 'project_backup_saved_in_time'),
-    media: perhaps(missingAssetCount, 'project_backup_without_media'),
-    chats: perhaps(omittedChatCount, 'project_backup_without_chats'),
+  const { projectId, revision } = answer;
+  const done = finding(isManual ? 'project_backup_saved' : 'project_backup_saved_in_time');
+  const detail = {
+    projectId,
+    revision,
+    message: projectFileNotice(done, 'project_backup_without_media', answer),
   };
-  const detail = { projectId, revision, message: finding('project_backup_notice', values) };
   // What the user asked for he wants to read to its end; what comes by the clock must not be in his way.
   window.dispatchEvent(new CustomEvent(isManual ? HELD_SAVE_RECEIPT_EVENT : SAVE_RECEIPT_EVENT, { detail }));
 }

@@ -86,20 +86,15 @@ test('a draft is made from the canvas that this window shows, whatever another w
   assert.deepEqual(asked, [['film-c2', 'cut']]);
 });
 
-test('who exports a project is told of the media that the file leaves out', async () => {
+test('who exports a project is told of the media and chats that the file leaves out', async () => {
   const canvas = {
     projectId: 'film',
     getState: () => ({ status: 'ready', canvasId: 'film' }),
     getDocument: () => ({ nodes: [], edges: [] }),
     flushPendingChanges: async () => {},
   } as unknown as CanvasStore;
-  let missingAssetCount = 2;
-  const projectExportFile = async () => ({
-    ok: true,
-    fileName: 'film.fbos',
-    content: '{}',
-    missingAssetCount,
-  });
+  let left: object = { missingAssetCount: 2, unreadableChatCount: 1 };
+  const projectExportFile = async () => ({ ok: true, fileName: 'film.fbos', content: '{}', ...left });
   const told: string[] = [];
   const files = createProjectFiles({
     backend: () => testBackend({ projectExportFile }),
@@ -110,8 +105,8 @@ test('who exports a project is told of the media that the file leaves out', asyn
     download: (_name, _content, notice) => void told.push(messageFor(notice, 'en')),
   });
   await files.exportProject();
-  missingAssetCount = 0;
+  left = { missingAssetCount: 0 };
   await files.exportProject();
-  assert.match(told[0]!, /film\.fbos\. Media files not in it: 2\./);
+  assert.match(told[0]!, /film\.fbos\. Damaged chats left out: 1\. Media files not in it: 2\./);
   assert.equal(told[1], 'In your downloads now: film.fbos');
 });

@@ -9,6 +9,7 @@ import { shownViewport } from '../../model/viewport/canvas-camera.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { tellWhenLong } from '../../ui/notices/toasts.ts';
 import { flushWorkspaceForBackup } from './project-backups.ts';
+import { projectFileNotice } from './project-file-notice.ts';
 
 export interface ProjectFilesHost {
   backend(): LocalBackend;
@@ -105,10 +106,10 @@ export function createProjectFiles(host: ProjectFilesHost): ProjectFiles {
         const answer = await backend.projectExportFile({ projectId, activeCanvasId, viewport });
         if (!answer?.ok || typeof answer.content !== 'string')
           throw new Error('project_export_result_invalid');
-        const { fileName, missingAssetCount: count } = answer;
-        // Who takes the file to another computer would miss them there.
-        const notice = count > 0 ? 'project_exported_without_media' : 'project_exported';
-        host.download(fileName, answer.content, finding(notice, { name: fileName, count }));
+        const { fileName, content } = answer;
+        // Who takes the file to another computer would miss there what it leaves out.
+        const done = finding('project_exported', { name: fileName });
+        host.download(fileName, content, projectFileNotice(done, 'project_exported_without_media', answer));
       });
     },
 
