@@ -260,6 +260,18 @@ test('a text is changed by content, and not at all when the place is unclear', a
   await assert.rejects(change(1), { message: 'canvas_text_content_conflict' });
 });
 
+test('what an agent changes in a text reaches its document, also once an undo has parted the two', async (context) => {
+  const { manager, service, edit } = await openService(context, canvas(textNode('a')));
+  const document = { documentId: 'text-document:a', nodeId: 'a' };
+  await manager.writeTextDocument('film', { ...document, text: 'by hand', nodeData: {} });
+  const { revision: expectedRevision } = await manager.openProject('film');
+  await manager.canvasHistoryStep('film', { action: 'undo', expectedRevision });
+  const { contentHash, totalLength } = await service.readText({ projectId: 'film', nodeId: 'a' });
+  const edits = [{ start: 0, end: totalLength, text: 'by the agent' }];
+  await edit('applyTextEdits', { nodeId: 'a', expectedContentHash: contentHash, edits });
+  assert.equal((await manager.readTextDocument('film', document))?.text, 'by the agent');
+});
+
 test('a text that an agent gives a node is the newest version of its document', async (context) => {
   const { manager, edit } = await openService(context, canvas(textNode('a'), textNode('b')));
   const document = { documentId: 'text-document:a', nodeId: 'a' };

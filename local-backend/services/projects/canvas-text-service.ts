@@ -66,7 +66,6 @@ export function createCanvasTextService(repository: ProjectStoreManager) {
           ...(actionId !== undefined && { actionId, editsHash: canvasTextEditRequestHash(request) }),
         },
         canvasUpdate: { ...canvasUpdate },
-        textDocumentWrites: backingDocumentWrites(document, nodeId, fieldOf(request)),
       });
       return answer.ok ? { ...answer, contentHash, canvasUpdate, ...details } : answer;
     },
@@ -91,13 +90,6 @@ function isAnchored(edits: unknown): boolean {
     Array.isArray(edits) &&
     edits.some((edit) => isObject(edit) && ('exact' in edit || 'annotationId' in edit))
   );
-}
-
-/** A text node's document with its versions follows the node in the same commit. */
-function backingDocumentWrites(document: CanvasDocument, nodeId: string, field: string) {
-  const data = document.nodes.find(({ id }) => id === nodeId)?.data;
-  const documentId = data?.backingDocumentId;
-  return field === 'text' && isNonEmptyText(documentId) ? [{ documentId, nodeId, text: data?.text }] : [];
 }
 
 function fieldOf({ field }: { field?: string }): string {
