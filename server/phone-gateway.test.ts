@@ -6,17 +6,23 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { freePort } from '../local-backend/processes/free-port.ts';
-import { startTestServer, type TestServer } from './test-server.ts';
+import { startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
+import type { TestServer } from './test-server.ts';
 
+let host: TestMediaServer;
 let server: TestServer;
 let port = 0;
 before(async () => {
   port = await freePort();
-  server = await startTestServer({ QUILLION_REMOTE_HOST: '127.0.0.1', QUILLION_REMOTE_PORT: String(port) });
+  host = await startTestMediaServer({
+    QUILLION_REMOTE_HOST: '127.0.0.1',
+    QUILLION_REMOTE_PORT: String(port),
+  });
+  ({ server } = host);
 });
 after(async () => {
   await server.stop();
-  server.remove();
+  host.remove();
 });
 
 const pair = async (options: object = {}) => server.ask('/api/remote-mobile/open-pairing', options);
@@ -113,6 +119,25 @@ test('a phone’s page and what is shown in it are kept apart', async () => {
   ]) {
     assert.equal(statusOf(await raw(`GET ${path} HTTP/1.1\r\nHost: a\r\n\r\n`)), 401, path);
   }
+});
+
+test('a phone that was removed reads no more of the films that it was shown', async () => {
+  const { assetId } = await host.imported('video', host.media.film('film.mp4'));
+  const { token } = await pair();
+  const door = `http://127.0.0.1:${port}`;
+  const asked = await fetch(`${door}/api/media/project-streams`, {
+    method: 'POST',
+    headers: { 'X-Quillion-Token': token, 'Content-Type': 'application/json' },
+    body: JSON.stringify({ projectId: host.projectId, assetId }),
+  });
+  const { streamPath } = await asked.json();
+  const read = async () => (await fetch(door + streamPath, { headers: { Range: 'bytes=0-9' } })).status;
+  assert.equal(await read(), 206);
+  await server.ask('/api/remote-mobile/stop', {});
+  await pair();
+  assert.equal(await read(), 206, 'it is still paired');
+  await pair({ rotateToken: true });
+  assert.equal(await read(), 404);
 });
 
 test('as a program of its own it finds the server, and a server that started again', async (context) => {

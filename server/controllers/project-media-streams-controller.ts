@@ -10,6 +10,7 @@ import type { ProjectMediaStreamAuthority } from '../../local-backend/media/deli
 import { byteRange, sendContent } from '../binary-response.ts';
 import { json } from '../json-answer.ts';
 import { readBody } from '../read-body.ts';
+import { phoneOf } from '../remote-mobile/phone-mark.ts';
 import type { RequestTarget } from '../request-target.ts';
 
 export interface MediaStreamController {
@@ -43,14 +44,18 @@ export function createMediaStreamController(
     const mediaType = mimeEssence(req.headers['content-type']);
     if (mediaType !== 'application/json') return json(res, 415, refusal('project_media_json_required'));
     const payload = JSON.parse(await readBody(req, MAX_BODY_BYTES));
-    json(res, 200, method === 'POST' ? await streams.acquire(payload) : streams.release(payload));
+    json(
+      res,
+      200,
+      method === 'POST' ? await streams.acquire(payload, phoneOf(req)) : streams.release(payload),
+    );
   }
 
   async function answerRead({ req, res, method, path, isExact }: MediaStreamRequest): Promise<void> {
     if (!isExact) throw new Error('project_media_stream_unavailable');
     if (method !== 'GET' && method !== 'HEAD') return json(res, 405, refusal('method_not_allowed'));
     const streamId = mediaStreamIdOf(path)!;
-    const { filePath, version, mimeType } = await streams.resolve(streamId);
+    const { filePath, version, mimeType } = await streams.resolve(streamId, phoneOf(req));
     const file = await open(filePath);
     try {
       // It may have been replaced since it was looked at: what is sent is the open file.

@@ -15,6 +15,7 @@ import { BACKEND_PATH, PLUGIN_STATIC_PATH } from '../request-pipeline.ts';
 import { type RequestTarget, readTarget } from '../request-target.ts';
 import { drawToken, isToken } from './pairing-token.ts';
 import { createPhoneClients, type PhoneClientChange, type PhoneClientStats } from './phone-clients.ts';
+import { PHONE_MARK, phoneMarkOf } from './phone-mark.ts';
 import { WEB_APP_MANIFEST } from './phone-page.ts';
 import { createPhonePages } from './phone-pages.ts';
 import { proxyTo } from './proxy-request.ts';
@@ -51,6 +52,7 @@ const ANDROID_PAIRING_ORIGIN = 'https://localhost';
 export function createRemoteMobileGateway(options: RemoteMobileGatewayOptions): RemoteMobileGateway {
   const { remoteToken, preferredBridgePort, uiUpstreamUrl, isRemoteClient = () => false } = options;
   const sessionToken = isToken(remoteToken) ? remoteToken : drawToken();
+  const mark = phoneMarkOf(sessionToken);
   const clients = createPhoneClients(options.onClientChange);
   const agent = new Agent({ keepAlive: true });
   const pages = createPhonePages({ distDir: options.distDir, uiUpstreamUrl, agent });
@@ -107,7 +109,11 @@ export function createRemoteMobileGateway(options: RemoteMobileGatewayOptions): 
     await proxyTo(req, res, {
       origin,
       path: url.pathname + url.search,
-      headers: { origin: origin.origin, 'x-quillion-token': isOpen ? undefined : server.sessionToken },
+      headers: {
+        origin: origin.origin,
+        'x-quillion-token': isOpen ? undefined : server.sessionToken,
+        [PHONE_MARK]: mark,
+      },
       agent,
     });
   }

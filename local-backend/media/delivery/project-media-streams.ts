@@ -17,6 +17,8 @@ export interface ProjectMediaStreamHandle {
 }
 
 interface Entry {
+  /** The phone that it was given to, and nothing for this machine. Nobody else reads it. */
+  phone: string | undefined;
   projectId: string;
   assetId: string;
   filePath: string;
@@ -64,7 +66,7 @@ export function createProjectMediaStreamAuthority(
   }
 
   return Object.freeze({
-    async acquire(payload: unknown): Promise<ProjectMediaStreamHandle> {
+    async acquire(payload: unknown, phone?: string): Promise<ProjectMediaStreamHandle> {
       for (const [streamId, { expiresAt }] of entries) if (expiresAt <= now()) remove(streamId);
       const refuseTooMany = () => {
         if (entries.size >= maxStreams) throw new Error('project_media_stream_limit');
@@ -79,7 +81,7 @@ export function createProjectMediaStreamAuthority(
         throw new Error('project_media_stream_id_invalid');
       }
       const expiresAt = now() + idleMs;
-      entries.set(streamId, { projectId, assetId, filePath, version, expiresAt, readers: new Set() });
+      entries.set(streamId, { phone, projectId, assetId, filePath, version, expiresAt, readers: new Set() });
       return {
         projectId,
         assetId,
@@ -92,8 +94,9 @@ export function createProjectMediaStreamAuthority(
     },
 
     /** The file as it is now, for one read. */
-    async resolve(streamId: string): Promise<MediaStreamDescriptor> {
+    async resolve(streamId: string, phone?: string): Promise<MediaStreamDescriptor> {
       const entry = live(streamId);
+      if (entry.phone !== phone) throw new Error('project_media_stream_unavailable');
       const { projectId, assetId } = entry;
       const described = await mediaService.streamDescriptor({ projectId, assetId });
       if (entries.get(streamId) !== entry) throw new Error('project_media_stream_unavailable');
