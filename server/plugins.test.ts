@@ -137,6 +137,8 @@ test('a page gets its files without an origin of its own, and no link leads out 
   writeFileSync(join(folder, 'index.html'), 'page');
   writeFileSync(join(folder, '../secret.txt'), 'secret');
   symlinkSync(join(folder, '../secret.txt'), join(folder, 'link.txt'));
+  mkdirSync(join(folder, '.git'));
+  for (const name of ['.env', '.git/config']) writeFileSync(join(folder, name), 'secret');
 
   const { staticEntryUrl } = (await server.ask('/api/plugins')).plugins.find(
     ({ id }: Answer) => id === 'page',
@@ -144,7 +146,7 @@ test('a page gets its files without an origin of its own, and no link leads out 
   const page = await fetch(server.origin + staticEntryUrl, { headers: { Origin: 'null' } });
   assert.equal(await page.text(), 'page');
   assert.match(page.headers.get('content-security-policy')!, /^sandbox /);
-  for (const path of ['link.txt', '%2e%2e%2fsecret.txt', 'none.txt']) {
+  for (const path of ['link.txt', '%2e%2e%2fsecret.txt', 'none.txt', '.env', 'a/..%5C.env', '.git/config']) {
     assert.equal((await fetch(`${server.origin}/api/plugins/page/static/${path}`)).status, 404, path);
   }
 

@@ -43,6 +43,8 @@ export const MAX_PLUGIN_DATA_BYTES = 32 * 1024 * 1024;
 const MAX_TEMPLATE_BYTES = 256 * 1024;
 const MANIFEST = 'manifest.json';
 const FIRST_VERSION = '1.0.0';
+/** What tools keep beside a page, such as keys and old versions. No page names it. */
+const HIDDEN = /(?:^|[\\/])\./;
 
 export function createPluginPackageRepository(
   root: string,
@@ -164,7 +166,8 @@ export function createPluginPackageRepository(
       if (!found) return null;
       // Anybody may ask for these files, also in the network once phones are let in. A program keeps its keys beside itself.
       const isOpen = found.kind === 'ui' || found.screenshots.includes(String(relativePath));
-      return isOpen ? describe(found.rootDirectory, relativePath) : null;
+      const isHidden = HIDDEN.test(String(relativePath));
+      return isOpen && !isHidden ? describe(found.rootDirectory, relativePath) : null;
     },
 
     writeData(value: unknown, relativePath: unknown, bytes: Uint8Array) {
