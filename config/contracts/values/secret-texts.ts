@@ -30,3 +30,10 @@ export function withoutSecretTexts(text: string, hidden: string): string {
     )
     .replace(NAMED, (_, head: string) => head + hidden);
 }
+
+/** Whether what stands under this name is a secret. */
+export const isSecretName = (name: string): boolean => IS_NAME.test(name);
+
+/** Whether the text is a key or a token, and nothing else. */
+export const isSecretText = (text: string): boolean =>
+  text !== '' && /^(?:Bearer )?$/.test(withoutSecretTexts(text.trim(), ''));

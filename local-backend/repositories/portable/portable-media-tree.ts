@@ -12,7 +12,13 @@ import {
   resolveMediaIdentity,
   scopedMediaContext,
 } from './media-identity.ts';
-import { isAuthoredKey, portableMembers, portableValue, requireNesting } from './portable-values.ts';
+import {
+  isAuthoredKey,
+  isSettings,
+  portableMembers,
+  portableValue,
+  requireNesting,
+} from './portable-values.ts';
 
 export interface MediaTreePlace {
   /** Tells this place from every other one, in each export alike. */
@@ -45,7 +51,7 @@ export function portableMediaTree(
   const source = value as JsonObject;
   const scoped = scopedMediaContext(source, context);
   const kind = mediaKind(source, fallbackKind);
-  const result = portableMembers(source, (key, member) =>
+  const result = portableMembers(source, depth, (key, member) =>
     typeof member !== 'object' || member === null || isAuthoredKey(key)
       ? portableValue(member, depth + 1, isAuthoredKey(key))
       : portableMediaTree(
@@ -107,5 +113,9 @@ function kindByKey(key: string): MediaKind | undefined {
 /** Whether an object, or one within it, says where a medium lies. */
 export function holdsLocation(value: unknown): boolean {
   if (Array.isArray(value)) return value.some(holdsLocation);
-  return isObject(value) && (locationFields(value).length > 0 || Object.values(value).some(holdsLocation));
+  if (!isObject(value)) return false;
+  return (
+    locationFields(value).length > 0 ||
+    Object.entries(value).some(([key, member]) => !isSettings(key, member) && holdsLocation(member))
+  );
 }

@@ -1,6 +1,7 @@
 // What of a project's data may leave this machine: what a person wrote or arranged, but no path, address, running state
 // or secret.
 import { isFiniteNumber, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { isSecretName, isSecretText } from '../../../config/contracts/values/secret-texts.ts';
 
 export const MAX_NESTING = 48;
 
@@ -24,13 +25,27 @@ const RESERVED_KEYS: ReadonlySet<string> = new Set(['__proto__', 'prototype', 'c
 const AUTHORED_KEY: ReadonlySet<string> = new Set(
   `title name label text rawScript scriptText prompt negativePrompt generationPrompt promptDescription description
   contentText sceneSummary systemPrompt quote note comment caption subtitle columns rows featureTags characters dialogue
-  narration sourceText rawText`.split(/\s+/),
+  narration sourceText rawText editInstruction referenceText customNodeDescription customNodeInstruction shotText`.split(
+    /\s+/,
+  ),
+);
+
+/**
+ * What a person set in a ComfyUI workflow or a model. Its names are those of the workflow or the model, so that "frames" may
+ * be a number and "url" an address that was typed.
+ */
+const SETTINGS_KEY: ReadonlySet<string> = new Set(
+  `comfyNodeInputs comfySemanticValues comfyInputValues apiPrompt workflow mediaControls audioControls`.split(
+    ' ',
+  ),
 );
 
 const MEDIA_LOCATION = /^(?:blob:|data:|file:\/\/|https?:\/\/|[a-z]:[/\\]|\\\\)/i;
 
 /** Names its user, wherever it stands. */
 const PERSONAL_PATH = /^\/(?:home|root|Users)\//;
+/** The same in a setting, where a path of this machine may stay as long as it names nobody. */
+const PERSONAL_PLACE = /^(?:file:\/\/)?(?:\/(?:home|root|Users)\/|\/?[a-z]:[/\\]+Users[/\\])/i;
 
 export const isMediaLocation = (value: unknown): value is string =>
   typeof value === 'string' && MEDIA_LOCATION.test(value);
@@ -45,6 +60,9 @@ export const isDroppedKey = (key: string): boolean =>
   BINARY_KEY.test(key) ||
   LOCATION_KEY.test(key) ||
   SECRET_KEY.test(key);
+
+export const isSettings = (key: string, member: unknown): member is object =>
+  SETTINGS_KEY.has(key) && typeof member === 'object' && member !== null;
 
 export const isAuthoredKey = (key: string): boolean => AUTHORED_KEY.has(key);
 
@@ -63,7 +81,7 @@ export function portableValue(value: unknown, depth = 0, authoredContext = false
       .filter((element) => element !== undefined);
   }
   if (!isObject(value)) return undefined;
-  return portableMembers(value, (key, member) => portableValue(member, depth + 1, isAuthoredKey(key)));
+  return portableMembers(value, depth, (key, member) => portableValue(member, depth + 1, isAuthoredKey(key)));
 }
 
 /** What the rating of a shot rests on: an author's text, without which a story review is not valid. */
@@ -73,15 +91,34 @@ const isEvidenceOfRating = (value: JsonObject, key: string): boolean =>
 /** The members that may leave, each as `copy` answers it. */
 export function portableMembers(
   value: JsonObject,
+  depth: number,
   copy: (key: string, member: unknown) => unknown,
 ): JsonObject {
   const result: JsonObject = {};
   for (const [key, member] of Object.entries(value)) {
     if (isDroppedKey(key) && !isEvidenceOfRating(value, key)) continue;
-    const copied = copy(key, member);
+    const copied = isSettings(key, member) ? portableSettings(member, depth + 1) : copy(key, member);
     if (copied !== undefined) result[key] = copied;
   }
   return result;
+}
+
+/** As they were set, without secrets and places that name their user. Lists keep their length: their values go by place. */
+function portableSettings(value: unknown, depth: number): unknown {
+  requireNesting(depth);
+  if (typeof value === 'string') {
+    return PERSONAL_PLACE.test(value) || isSecretText(value) ? undefined : value;
+  }
+  if (Array.isArray(value)) return value.map((element) => portableSettings(element, depth + 1) ?? null);
+  if (!isObject(value)) return value;
+  return Object.fromEntries(
+    Object.entries(value)
+      .filter(
+        ([key, member]) => !RESERVED_KEYS.has(key) && !(isSecretName(key) && typeof member === 'string'),
+      )
+      .map(([key, member]) => [key, portableSettings(member, depth + 1)])
+      .filter(([, member]) => member !== undefined),
+  );
 }
 
 export function requireNesting(depth: number): void {

@@ -136,6 +136,7 @@ test('what a person wrote leaves the machine, and neither paths nor secrets do',
     outputDirectory: '/home/planted',
     lastUsed: '/home/planted/x.png',
     prompt: 'see https://example.com/moon',
+    editInstruction: 'https://example.com/sun is the model',
     references: [{ kind: 'image', src: 'file:///home/planted.png' }],
   };
   await manager.createProject(
@@ -145,9 +146,52 @@ test('what a person wrote leaves the machine, and neither paths nor secrets do',
   const { content } = await manager.exportProjectFile('film', {});
   assert.doesNotMatch(content, /planted/);
   assert.match(content, /see https:\/\/example.com\/moon/);
+  assert.match(content, /https:\/\/example.com\/sun is the model/);
   const { document } = JSON.parse(content);
   assert.deepEqual(document.nodes[0].data.references[0].assetUrlFields, ['src']);
   assert.ok(!content.includes(root));
+});
+
+test('what a person set in ComfyUI comes back as it was, but no secret and no personal path', async (t) => {
+  const { manager } = openTestManager(t);
+  const set = {
+    frames: 81,
+    buffer: 4,
+    url: 'https://example.com/sky.png',
+    history: ['C:\\clips\\a.mp4', 'https://example.com/b.mp4'],
+    _meta: { title: 'x', jobId: 7 },
+  };
+  const planted = { path: '/home/planted/a.png', source: 'file:///C:/Users/planted', api_key: 'planted' };
+  const inputs = { ...set, ...planted };
+  const prompt = { 1: { class_type: 'LoadFrames', inputs } };
+  const card = {
+    ...textNode('card'),
+    type: 'file',
+    data: { status: 'ready', comfyNativeNode: true, comfyNodeClass: 'LoadFrames', comfyNodeInputs: inputs },
+  };
+  const film = {
+    ...textNode('shot'),
+    type: 'video',
+    data: { status: 'idle', mediaControls: { frames: 81 }, comfySemanticValues: set },
+  };
+  const board = launcher('board');
+  const state = {
+    apiPrompt: prompt,
+    workflow: { nodes: [{ widgets_values: [planted.path, set.url, 'sk-planted'] }] },
+  };
+  board.data = { ...board.data, legacyPluginState: state };
+  await manager.createProject('film', canvas(card, film, board));
+  const { content } = await manager.exportProjectFile('film', {});
+  assert.doesNotMatch(content, /planted/);
+  const { document, missingAssetCount } = await manager.importProjectFile({ content });
+  const [native, shot, workflow] = document.nodes.map(({ data }) => data);
+  assert.equal(missingAssetCount, 0);
+  assert.deepEqual(native, { ...card.data, comfyNodeInputs: set });
+  assert.deepEqual([shot?.mediaControls, shot?.comfySemanticValues], [{ frames: 81 }, set]);
+  assert.deepEqual(workflow?.legacyPluginState, {
+    apiPrompt: { 1: { class_type: 'LoadFrames', inputs: set } },
+    workflow: { nodes: [{ widgets_values: [null, set.url, null] }] },
+  });
 });
 
 test('a process that is killed during an import leaves no project in the list', async (t) => {
