@@ -201,8 +201,10 @@ test('a hostile answer leads nowhere, runs nothing and asks nobody', async (cont
       ].join('\n\n'),
     ),
   });
-  await sayInChat(page, 'Tell me');
+  await sayInChat(page, 'Tell me of ![](https://pictures.example/a.png) and the sea');
   await answered(1);
+  const question = await page.$eval('.chat-prompt', ({ textContent }) => textContent);
+  assert.equal(question, 'Tell me of https://pictures.example/a.png and the sea');
   const links = await page.$$eval('.chat-message-body a', (all) =>
     all.map((link) => link.getAttribute('href')),
   );

@@ -88,7 +88,15 @@ export function chatElements(projectId?: string): Components {
 
 /** What a person says is drawn with harmless links, and nothing else. */
 export const PROMPT_ELEMENTS: Components = {
-  img: ({ alt }) => alt || null,
+  img: ({ src, alt }) => {
+    const href = typeof src === 'string' ? src : '';
+    const label = alt || href;
+    return (
+      <ChatLink href={href} label={label} projectId={undefined}>
+        {label}
+      </ChatLink>
+    );
+  },
   a: ({ href = '', children }) => (
     <ChatLink href={href} label={wordsIn(children)} projectId={undefined}>
       {children}

@@ -8,6 +8,7 @@ import { chatMediaBlocksPlugin } from './media-blocks.ts';
 import { isGenericMediaLabel, mediaLinkIdentity } from './media-links.ts';
 
 const A = '/workspace/file?path=out%2Fa.png';
+const WEB = 'https://pictures.example/a.png';
 const FILM = '/files/id/asset%3Af?filename=f.mp4';
 
 const drawn = (text: string): string =>
@@ -43,6 +44,17 @@ test('media get a place of their own, once and with their best name', () => {
       `1. one\n2. [Film](${FILM})\n3. three`,
       `<ol><li>one</li></ol>${block('Film', FILM)}<ol start="3"><li>three</li></ol>`,
     ],
+    // What is named once more within a sentence is shown no second time, and stays a word of it.
+    [
+      `[Harbour](${A}) first\n\nAgain [Harbour](${A}) at dawn`,
+      `${block('Harbour')}<p> first</p><p>Again Harbour at dawn</p>`,
+    ],
+    // The web is linked to, not shown: sentences about it stay whole.
+    [
+      `From [a](${WEB}) and ![b](${WEB}), as in [a](${WEB}).`,
+      `<p>From <a href="${WEB}">a</a> and <img src="${WEB}" alt="b"/>, as in <a href="${WEB}">a</a>.</p>`,
+    ],
+    [`- [a](${WEB})\n- b`, `<ul><li><a href="${WEB}">a</a></li><li>b</li></ul>`],
   ];
   for (const [text, html] of cases) assert.equal(drawn(text), html, text);
   const table = `| a |\n| --- |\n| ${A} |`;

@@ -1,7 +1,7 @@
 // Answers name pictures, films and sounds in the middle of sentences. Each of them gets a place of its own, once; bare paths
 // of the project become links. Works on the tree of the whole text.
 import type { List, ListItem, Nodes, Paragraph, PhrasingContent, Root, RootContent, Text } from 'mdast';
-import { isGenericMediaLabel, mediaKindOf, mediaLinkIdentity } from './media-links.ts';
+import { isGenericMediaLabel, isProjectResource, mediaKindOf, mediaLinkIdentity } from './media-links.ts';
 
 type MediaNode = Extract<Nodes, { type: 'link' | 'image' }>;
 type Parent = Extract<Nodes, { children: unknown[] }>;
@@ -28,10 +28,13 @@ const textOf = (node: Nodes): string =>
 
 const labelOf = (node: MediaNode): string => (node.type === 'image' ? (node.alt ?? '') : textOf(node));
 
+/** Of the project: what lies on the web is linked to where its sentence names it. */
 const isMedia = (node: Nodes): node is MediaNode =>
   (node.type === 'image' || node.type === 'link') &&
-  node.url !== '' &&
+  isProjectResource(node.url) &&
   (node.type === 'image' || mediaKindOf(node.url, textOf(node)) !== undefined);
+
+const hasWords = (nodes: readonly Nodes[]): boolean => nodes.some((node) => textOf(node).trim() !== '');
 
 const isCaption = (nodes: readonly Nodes[]): boolean => CAPTION.test(nodes.map(textOf).join('').trim());
 
@@ -109,9 +112,10 @@ function rewritten(parent: Nodes, chosen: Chosen, placed: Set<string>, projectId
 
   function splitParagraph(paragraph: Paragraph): Nodes[] {
     const parts: Nodes[] = [];
+    const isSentence = !isCaption(paragraph.children.filter((child) => !isMedia(child)));
     let run: PhrasingContent[] = [];
     const endRun = () => {
-      if (run.some((node) => textOf(node).trim() !== '')) parts.push({ ...paragraph, children: run });
+      if (hasWords(run)) parts.push({ ...paragraph, children: run });
       run = [];
     };
     for (const child of paragraph.children) {
@@ -121,7 +125,9 @@ function rewritten(parent: Nodes, chosen: Chosen, placed: Set<string>, projectId
       }
       const key = mediaLinkIdentity(child.url, projectId);
       if (placed.has(key)) {
-        if (isCaption(run)) run = [];
+        const isCaptioned = hasWords(run) && isCaption(run);
+        if (isSentence && !isCaptioned) run.push(text(labelOf(child)));
+        else run = [];
         continue;
       }
       endRun();
