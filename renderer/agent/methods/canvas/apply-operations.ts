@@ -124,6 +124,9 @@ const APPLIERS: Readonly<Record<string, Applier>> = {
     }
     if (!nodeKind(node.type)) return `there is no node type "${node.type}"`;
     if (draft.nodes.has(node.id)) return `there is a node "${node.id}" already`;
+    if (node.text !== undefined) {
+      return `a node of type "${node.type}" holds no text: write it into one of type "text"`;
+    }
     const written = objectOf(node.data);
     const issue = audioDialogueDataIssue(node.type, written);
     if (issue) return issue;

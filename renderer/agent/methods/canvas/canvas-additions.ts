@@ -1,4 +1,5 @@
 // What an agent adds to a canvas: whole nodes and whole links, made of the little that it wrote.
+import { mediaKindOf, nodeKind } from '../../../../config/canvas-model/kinds/kinds.ts';
 import { canvasEdgePurpose } from '../../../../config/canvas-model/links/connected-inputs.ts';
 import {
   GENERIC_SOURCE_PORT,
@@ -8,6 +9,7 @@ import {
 } from '../../../../config/canvas-model/links/node-ports.ts';
 import type { CanvasEdge, CanvasNode, Point } from '../../../../config/contracts/canvas-document.ts';
 import {
+  isNonBlank,
   isNonEmptyText,
   isObject,
   isText,
@@ -31,23 +33,33 @@ export const plainNodeId = (id: string): string =>
     .replace(/^[^A-Za-z0-9]+/, '')
     .slice(0, MAX_ID) || newNodeId();
 
+/** Where a new card holds the words that it begins with; nothing for a kind that has none. */
+export function newCardWords(type: string, words: string): JsonObject | undefined {
+  const medium = mediaKindOf(type);
+  if (medium === 'image' || medium === 'video') return { prompt: words };
+  return medium === 'audio' || nodeKind(type)?.isWrittenInPlace ? { text: words } : undefined;
+}
+
 /** What is no node is passed on as it is: the check says what is wrong with it. */
 export function wholeNode(given: unknown): unknown {
   if (!isObject(given) || !isText(given.id) || !isText(given.type) || !isObject(given.position)) return given;
   const { id, type, title, text, data, ...rest } = given;
   const position = given.position as unknown as Point;
   const fresh = newNodeGeometry(type, position, {}, { id });
+  const words = isText(text) ? newCardWords(type, text) : undefined;
   const written: JsonObject = {
     ...fresh.data,
     ...declarationOf(objectOf(data)),
+    ...words,
     ...objectOf(data),
     ...(isText(title) && { title }),
-    ...(type === 'text' && isText(text) && { text }),
+    ...(type === 'text' && words),
   };
   const claims = type === 'file' && written.status === 'ready' && written.model !== 'plugin';
   const hasSource = [given.assetId, written.assetId, written.fileUrl, written.url].some(Boolean);
   if (claims && !hasSource) written.status = fresh.data.status;
-  return { ...newNodeGeometry(type, position, written, { id }), ...rest, data: written };
+  const whole = { ...newNodeGeometry(type, position, written, { id }), ...rest, data: written };
+  return words || !isNonBlank(text) ? whole : { ...whole, text };
 }
 
 /** Links are judged by the ports that a kind declares. */

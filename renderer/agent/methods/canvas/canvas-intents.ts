@@ -3,6 +3,7 @@ import { nodeKind } from '../../../../config/canvas-model/kinds/kinds.ts';
 import {
   isBoolean,
   isFiniteNumber,
+  isNonEmptyText,
   isText,
   type JsonObject,
 } from '../../../../config/contracts/json-values.ts';
@@ -14,7 +15,6 @@ export interface CanvasIntent {
   readonly nodeType?: string;
   readonly title?: string;
   readonly nodeText?: string;
-  readonly content?: string;
   readonly prompt?: string;
   readonly nodeData?: JsonObject;
 }
@@ -125,6 +125,14 @@ const typeIn = ({ nodeType, summary }: CanvasIntent, { type }: IntentEdits): Pro
   proposedType(type ?? nodeType, summary);
 const isWritten = (type: ProposedType) => type === 'text' || type === 'script';
 
+/** What the card begins with, under whichever name it came: the user's own words, once he has written some. */
+export function proposedWords(intent: CanvasIntent, edits: IntentEdits = {}): string {
+  const names = ['nodeText', 'prompt'] as const;
+  const order = isWritten(typeIn(intent, edits)) ? names : names.toReversed();
+  const written = order.map((name) => edits[name]).find(isText);
+  return written ?? order.map((name) => intent[name]).find(isNonEmptyText) ?? '';
+}
+
 /** Nothing for what leaves no choice. */
 export function intentConfirmationParams(intent: CanvasIntent, edits: IntentEdits = {}): ConfirmationParam[] {
   const textOr = (key: string, given = '') => (isText(edits[key]) ? edits[key] : given);
@@ -133,8 +141,6 @@ export function intentConfirmationParams(intent: CanvasIntent, edits: IntentEdit
     return [{ key: 'prompt', label: '拆镜要求', kind: 'multiline', value: textOr('prompt', intent.prompt) }];
   }
   if (intent.kind !== ADD_NODE) return [];
-  const { title, prompt, content } = intent;
-  const nodeText = intent.nodeText ?? content;
   const type = typeIn(intent, edits);
   const settings = settingsFrom(edits);
   const always: ConfirmationParam[] = [
@@ -146,19 +152,12 @@ export function intentConfirmationParams(intent: CanvasIntent, edits: IntentEdit
       options: TYPE_OPTIONS,
       value: type,
     },
-    { key: 'title', label: '标题', kind: 'text', value: textOr('title', title) },
+    { key: 'title', label: '标题', kind: 'text', value: textOr('title', intent.title) },
   ];
-  if (isWritten(type)) {
-    const value = textOr('nodeText', nodeText);
-    return [...always, { key: 'nodeText', label: '内容', kind: 'multiline', value }];
-  }
+  const value = proposedWords(intent, edits);
+  if (isWritten(type)) return [...always, { key: 'nodeText', label: '内容', kind: 'multiline', value }];
   if (type === 'audio') return always;
-  const words: ConfirmationParam = {
-    key: 'prompt',
-    label: '提示词',
-    kind: 'multiline',
-    value: textOr('prompt', prompt ?? nodeText),
-  };
+  const words: ConfirmationParam = { key: 'prompt', label: '提示词', kind: 'multiline', value };
   return [...always, words, ...(type === 'video' ? filmParams(settings) : pictureParams(settings))];
 }
 
@@ -219,7 +218,7 @@ const pictureParams = ({ aspectRatio, ipAdapterWeight }: Settings): Confirmation
 
 /** As the user has agreed to it. */
 export function applyIntentConfirmation(intent: CanvasIntent, edits: IntentEdits = {}): CanvasIntent {
-  const { title, prompt, nodeText } = edits;
+  const { title, prompt } = edits;
   const named = {
     ...intent,
     ...(isText(title) && { title }),
@@ -228,20 +227,20 @@ export function applyIntentConfirmation(intent: CanvasIntent, edits: IntentEdits
   if (intent.kind !== ADD_NODE) return named;
   const type = typeIn(intent, edits);
   const nodeData = dataFrom(type, edits);
+  const words = proposedWords(intent, edits);
   return {
     ...named,
     nodeType: type,
-    ...(isWritten(type) &&
-      isText(nodeText) && { nodeText, ...(isText(intent.content) && { content: nodeText }) }),
+    nodeText: words,
+    prompt: words,
     ...(nodeData && { nodeData: { ...intent.nodeData, ...nodeData } }),
   };
 }
 
 function dataFrom(type: ProposedType, edits: IntentEdits): JsonObject | undefined {
   const { ratio, resolution, duration, enableAudio, aspectRatio, ipAdapterWeight } = settingsFrom(edits);
-  const words = isText(edits.prompt) && { prompt: edits.prompt };
-  if (type === 'image') return { ...words, aspectRatio, ipAdapterWeight };
+  if (type === 'image') return { aspectRatio, ipAdapterWeight };
   if (type !== 'video') return undefined;
   const size = resolution !== OF_MODEL && { resolution };
-  return { ...words, ratio, ...size, duration, endTime: duration, enableAudio };
+  return { ratio, ...size, duration, endTime: duration, enableAudio };
 }

@@ -17,6 +17,7 @@ import { testBackend } from '../../../backend/test-backend.ts';
 import { readSurfaceEvidence } from '../../actions/surface-evidence.ts';
 import type { AgentMethod, MethodCall } from '../agent-method.ts';
 import { applyCanvasOperations } from './apply-operations.ts';
+import { type IntentEdits, intentConfirmationParams } from './canvas-intents.ts';
 import { CANVAS_METHODS } from './canvas-methods.ts';
 
 const method = (name: string) => CANVAS_METHODS.find(({ declaration }) => declaration.method === name)!;
@@ -248,6 +249,46 @@ test('nothing moves on a locked canvas', async (context) => {
   await assert.rejects(preview(method('canvas.arrange'), {}), locked);
   await assert.rejects(call(method('canvas.arrange'), {}), locked);
   await assert.rejects(call(edit, { operations: [added('b')] }), locked);
+});
+
+test('a card begins with the words that it was proposed with, whatever they were called', async (context) => {
+  const { call, document } = await openTestCanvas(context, canvas());
+  const words = 'A quiet harbour';
+  const begins = async (params: JsonObject, edits: IntentEdits, type: string) => {
+    await call(method('canvas.add-node'), { summary: 'A card', ...params }, { edits });
+    const added = (await document()).nodes.at(-1)!;
+    assert.deepEqual([added.type, added.data.text ?? added.data.prompt], [type, words]);
+  };
+  const other = { nodeType: 'text', nodeText: 'Old', prompt: 'Old' };
+  for (const nodeType of ['text', 'script', 'image', 'video', 'audio']) {
+    const type = nodeType === 'script' ? 'text' : nodeType;
+    await begins({ nodeType, prompt: words }, {}, type);
+    await begins({ nodeType, nodeText: words }, {}, type);
+    // The user has written in the form, and then chosen another type.
+    await begins(other, { prompt: words, type: nodeType }, type);
+    await begins(other, { nodeText: words, type: nodeType }, type);
+  }
+  const before = (await document()).nodes.length;
+  await call(method('canvas.add-node'), { summary: 'A note', ...other }, { edits: { nodeText: '' } });
+  assert.equal((await document()).nodes[before]!.data.text, '', 'emptied by hand');
+  const shown = (edits: IntentEdits) =>
+    intentConfirmationParams({ kind: 'canvas.add-node', summary: 'A note', prompt: words }, edits)
+      .filter(({ kind }) => kind === 'multiline')
+      .map(({ value }) => value);
+  assert.deepEqual([shown({}), shown({ type: 'image' })], [[words], [words]]);
+});
+
+test('a new card keeps its text, or is refused where it can hold none', async (context) => {
+  const { call, document } = await openTestCanvas(context, canvas());
+  const add = (type: string) =>
+    call(edit, { operations: [{ op: 'addNode', node: { ...added(type).node, type } }] });
+  for (const type of ['text', 'image', 'video', 'audio']) await add(type);
+  const { nodes } = await document();
+  assert.deepEqual(
+    nodes.map(({ type, data }) => [type, data.text ?? data.prompt]),
+    nodes.map(({ type }) => [type, type]),
+  );
+  await assert.rejects(add('group'), /"group" holds no text/);
 });
 
 test('a long text is read piece by piece, and changed where it was read', async (context) => {

@@ -11,11 +11,13 @@ import { newNodeGeometry } from '../../../canvas-engine/edits/node-factory.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { ownMethod } from '../method-rows.ts';
 import { closed, text } from '../parameter-schemas.ts';
+import { newCardWords } from './canvas-additions.ts';
 import {
   ADD_NODE,
   applyIntentConfirmation,
   type CanvasIntent,
   proposedType,
+  proposedWords,
   SPLIT_SCRIPT,
 } from './canvas-intents.ts';
 import { openCanvas, requireUnlocked, writeCanvas } from './canvas-write.ts';
@@ -36,13 +38,12 @@ async function unlockedCanvas(call: MethodCall): Promise<CanvasDocument> {
 }
 
 export function proposedNode(intent: CanvasIntent, document: CanvasDocument): CanvasNode {
-  const { nodeText, title, prompt, summary, nodeData } = intent;
+  const { title, summary, nodeData } = intent;
   const asked = proposedType(intent.nodeType, summary);
   const type = asked === 'script' ? 'text' : asked;
-  const isMadeFromWords = type === 'image' || type === 'video';
   const data = {
     ...(asked === 'script' && { generationMode: 'script' }),
-    ...(isMadeFromWords ? { prompt: prompt ?? nodeText ?? '' } : { text: nodeText ?? '' }),
+    ...newCardWords(type, proposedWords(intent)),
     ...nodeData,
     ...(title?.trim() && { title: title.trim() }),
   };
