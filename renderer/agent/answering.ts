@@ -18,7 +18,6 @@ import { newControllerRun, newRequest } from './controller/new-request.ts';
 import { continuedWith } from './controller/other-provider.ts';
 import { ROLE_TEXTS } from './controller/role-texts.ts';
 import { createStoppedRequests } from './controller/stopped-requests.ts';
-import type { ToolPorts } from './controller/task-ports.ts';
 import { createUserQuestions } from './controller/user-questions.ts';
 import { startConversationTitle } from './conversations/automatic-title.ts';
 import { createContextMemory } from './conversations/context-memory.ts';
@@ -277,14 +276,6 @@ export function createAnswering(host: AnsweringHost) {
     },
   });
 
-  /** Of the task at work. */
-  let taskPorts: ToolPorts | undefined;
-  const decide = (...word: Parameters<typeof actions.questions.decide>): void => {
-    const isYes = word[1] !== 'deny';
-    const refused = taskPorts && isYes ? taskPorts.approveTool(...word) : actions.questions.decide(...word);
-    if (refused) console.warn(`[agent] ${refused.error.code}: ${refused.error.message}`);
-  };
-
   /** Of the workspace's own: it gets the tools that it names and no others. */
   const carryOut = (task: AgentTask, chosen: ChosenProvider): Promise<void> =>
     atWork(async (own) => {
@@ -304,11 +295,6 @@ export function createAnswering(host: AnsweringHost) {
         onRequestId(requestId) {
           own.requestId = requestId;
         },
-        onPorts(ports) {
-          taskPorts = ports;
-        },
-      }).finally(() => {
-        taskPorts = undefined;
       });
     });
 
@@ -379,7 +365,7 @@ export function createAnswering(host: AnsweringHost) {
 
   return Object.freeze({
     state,
-    questions: { ...actions.questions, decide },
+    questions: actions.questions,
     userQuestions,
     context: createContextMemory(transport, conversation.id),
     isRunning: () => now() !== undefined,

@@ -6,20 +6,20 @@ import type { AgentAction } from '../../../config/contracts/agents/run-records.t
 import { isText, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import { HIDDEN } from '../answers/receipt-secrets.ts';
 import type { ChildExecutor } from '../delegation/child-agents.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { AgentMethod, Place } from '../methods/agent-method.ts';
 import type { SaidByUser } from '../methods/media/media-source.ts';
 import type { MediaWork } from '../methods/media/media-work.ts';
 import type { NormalizedToolCall } from '../turns/tool-loop.ts';
-import { ADJUSTED, type ApprovalHost, askUser, STOPPED_BY_USER } from './action-approval.ts';
+import { ADJUSTED, type ApprovalHost, askUser } from './action-approval.ts';
 import { type ActionWork, type DispatchHost, dispatchAction } from './action-dispatch.ts';
 import { createActionRecord } from './action-record.ts';
 import { type ApprovalGrants, createApprovalGrants } from './approval-grants.ts';
 import { type ApprovalQuestions, createApprovalQuestions } from './approval-questions.ts';
 import { correctableToolFailure } from './correctable-failures.ts';
-import { createToolLoopGuard, type GuardVerdict, type ToolLoopGuard } from './tool-loop-guard.ts';
+import { type JudgedCall, type JudgedRequest, throughGates } from './gates.ts';
+import { createToolLoopGuard, type ToolLoopGuard } from './tool-loop-guard.ts';
 import { type ReceiptError, refusalOf as refusal, type ToolReceipt } from './tool-receipt.ts';
 
 export interface ActionHost extends DispatchHost, ApprovalHost {
@@ -29,21 +29,20 @@ export interface ActionHost extends DispatchHost, ApprovalHost {
   media?: MediaWork;
 }
 
-export interface CallOptions
-  extends Pick<ActionWork, 'askWithinMs' | 'agreedTo' | 'onQuestion' | 'onLateReceipt'> {
+export interface CallOptions extends Pick<ActionWork, 'askWithinMs' | 'onQuestion' | 'onLateReceipt'> {
   /** Ends with whoever waits for the result. */
   readonly signal: AbortSignal;
   /** Within which the same call may be made so often; the whole request where nothing is said. */
   readonly loopScope?: string;
-  /** Counted by whoever makes the call. */
-  readonly isAdmitted?: boolean;
+  /** By which it is judged besides. */
+  readonly request?: JudgedRequest;
+  /** It will be made, unless the user says no. */
+  onBegun?(call: Pick<JudgedCall, 'call' | 'fingerprint'>): Promise<void>;
 }
 
 /** The calls of one request: what the user allowed for it, and what was asked too often, ends with it. */
 export interface RequestActions {
   invoke(place: Place, call: NormalizedToolCall, options: CallOptions): Promise<ToolReceipt>;
-  /** Counts a call that is about to be made, unless it was made too often. */
-  admit(call: Pick<NormalizedToolCall, 'method' | 'params' | 'argsDelta'>, loopScope?: string): GuardVerdict;
   /** What was called so far, for a request that goes on after a reload. */
   readonly calls: Pick<ToolLoopGuard, 'snapshot' | 'restore'>;
   /** The cards that it has added or changed. */
@@ -63,23 +62,9 @@ export interface ActionRuntime {
   ): RequestActions;
 }
 
-/** Arguments that the tool doesn't take. */
-export const unfitError = ({ error }: NormalizedToolCall['validation']): ReceiptError => ({
-  code: 'INVALID_PARAMS',
-  message: `Not executed; native arguments failed the declared schema: ${error ?? 'they are no JSON object'}`,
-});
-export const REPEATED = {
-  code: 'AGENT_LOOP_BLOCKED',
-  message:
-    'Not executed: this tool fingerprint reached the repetition limit. Its outcome is known, not missing or unknown. Inspect the earlier recorded results; do not repeat this fingerprint.',
-};
 const APPROVAL_STOPPED = {
   code: 'AGENT_APPROVAL_STOPPED',
   message: '前一项审批操作未完成，本次执行已停止。',
-};
-const HIDES_SECRET = {
-  code: 'INVALID_PARAMS',
-  message: `${HIDDEN} stands for a secret that was hidden from you. Writing it would destroy the secret: change only the text around it.`,
 };
 const UNDER_WAY = { code: 'DUPLICATE_PROVIDER_CALL', message: 'The same call is already in progress.' };
 const ASKING = {
@@ -130,36 +115,20 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
     const changed = new Set<string>();
     let stopped: ReturnType<RequestActions['stopped']>;
 
-    const admit: RequestActions['admit'] = ({ method, params, argsDelta }, loopScope) => {
+    function count({ method, params, argsDelta }: NormalizedToolCall, loopScope?: string) {
       const verdict = guard.check(method, params ?? argsDelta, loopScope);
       if (!verdict.ok) {
         if (repeated.has(verdict.scopedFingerprint)) stopped = 'repetition';
         repeated.add(verdict.scopedFingerprint);
       }
       return verdict;
-    };
-
-    /** Why it can't be done, whatever the user says. */
-    function faultOf(
-      call: NormalizedToolCall,
-      { loopScope, isAdmitted }: CallOptions,
-    ): ReceiptError | undefined {
-      const { method, params, validation } = call;
-      if (!isAdmitted && !admit(call, loopScope).ok) return REPEATED;
-      if (!host.methods.has(method)) {
-        return { code: 'AGENT_TOOL_UNAVAILABLE', message: validation.error ?? `unknown tool: ${method}` };
-      }
-      const refused = refusalOf?.(method);
-      if (refused) return refused;
-      // Whoever writes back what he has read would destroy the key that was hidden from him.
-      if (host.methods.get(method)?.mutates && JSON.stringify(params).includes(HIDDEN)) return HIDES_SECRET;
-      const isValid = validation.ok && params !== null;
-      return isValid ? undefined : unfitError(validation);
     }
 
+    /** What the gates have let through. */
     async function carryOut(
       place: Place,
       call: NormalizedToolCall,
+      agreedTo: string | undefined,
       { signal, ...options }: CallOptions,
     ): Promise<ToolReceipt> {
       const method = host.methods.get(call.method)!;
@@ -183,6 +152,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
         record,
         call: { place, actionId, signal, backend, ...more },
         ...options,
+        ...(agreedTo !== undefined && { agreedTo }),
         onQuestion,
       };
       const isAsked = method.isAlwaysAsked || productApprovalRequired(call.method, params);
@@ -208,20 +178,26 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
 
     return Object.freeze({
       async invoke(place: Place, call: NormalizedToolCall, options: CallOptions) {
-        if (options.signal.aborted) return refusal(call, STOPPED_BY_USER, 'cancelled');
-        if (stopped) return refusal(call, APPROVAL_STOPPED, 'cancelled');
+        const { signal, loopScope, request, onBegun } = options;
         const key = JSON.stringify([place.projectId, place.threadKey, place.requestId, call.callId]);
         if (underWay.has(key)) return refusal(call, UNDER_WAY);
-        const fault = faultOf(call, options);
-        if (fault) return refusal(call, fault);
         underWay.add(key);
         try {
-          return await carryOut(place, call, options);
+          const passed = await throughGates({
+            ...{ call, signal, request },
+            method: host.methods.get(call.method),
+            stopped: () => stopped && APPROVAL_STOPPED,
+            count: (asked) => count(asked, loopScope),
+            forbidden: (method) => refusalOf?.(method),
+          });
+          if ('refused' in passed) return refusal(call, passed.refused, passed.status);
+          if ('known' in passed) return { ...passed.known, callId: call.callId } as ToolReceipt;
+          await onBegun?.(passed);
+          return await carryOut(place, passed.call, passed.agreedTo, options);
         } finally {
           underWay.delete(key);
         }
       },
-      admit,
       calls: guard,
       changedNodeIds: () => [...changed],
       stopped: () => stopped,

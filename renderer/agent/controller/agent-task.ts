@@ -11,7 +11,6 @@ import { systemPromptFor } from '../turns/system-prompt.ts';
 import { type ControlledHost, controlRequest } from './controlled-request.ts';
 import { type NewRequest, newControllerRun } from './new-request.ts';
 import { ROLE_TEXTS } from './role-texts.ts';
-import { scopeTaskToolPorts, type ToolPorts } from './task-ports.ts';
 
 export interface AgentTask {
   /** What the conversation shows of it. */
@@ -34,24 +33,13 @@ interface TaskHost
   readonly conversation: AgentConversationStore;
   readonly actions: ActionRuntime;
   catalog(): readonly CatalogTool[];
-  /** By which the user's word reaches its actions. */
-  onPorts(ports: ToolPorts): void;
 }
 
 /** Fails where the user's budget is for his own messages only. */
 export async function runAgentTask(task: AgentTask, host: TaskHost): Promise<void> {
   const { said, context, systemPrompt, methods, requestId, onRun } = task;
   const { place, conversation, catalog, chosen, actions, policy } = host;
-  const own = actions.begin(undefined, { userText: said, providerPrompt: said });
-  const ports = scopeTaskToolPorts(
-    {
-      tools: createTaskTools(catalog, chosen.provider),
-      invokeTool: own.invoke,
-      approveTool: (...word) => void actions.questions.decide(...word),
-    },
-    (method) => methods.includes(method),
-  );
-  host.onPorts(ports);
+  const tools = createTaskTools(catalog, chosen.provider, methods);
   const begun = newControllerRun({ place, text: said, context }, chosen.provider, ROLE_TEXTS, policy);
   const shown = showTurn(conversation, { text: said });
   const { ended } = controlRequest(
@@ -59,8 +47,8 @@ export async function runAgentTask(task: AgentTask, host: TaskHost): Promise<voi
     {
       ...host,
       systemPrompt: `${systemPromptFor(chosen)}\n\n${systemPrompt}`,
-      actions: { ...own, invoke: ports.invokeTool },
-      tools: ports.tools,
+      actions: actions.begin(undefined, { userText: said, providerPrompt: said }),
+      tools,
       shown,
       onRun,
       texts: ROLE_TEXTS,

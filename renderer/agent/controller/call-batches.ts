@@ -2,7 +2,7 @@
 // waits for them.
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import type { HostToolRequest } from '../../../config/contracts/agents/turn-events.ts';
-import { REPEATED } from '../actions/action-runtime.ts';
+import { REPEATED } from '../actions/gates.ts';
 import { refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
 import { NO_TEXT } from '../turns/plain-turn.ts';
 import { STEERED } from '../turns/turn-calls.ts';
@@ -26,7 +26,6 @@ import { deferSerialBatchRemainder, resultOf } from './tool-results.ts';
 
 export interface CallBatchesHost extends Pick<ControllerHost, 'log' | 'actions'> {
   readonly toolCalls: ToolCalls;
-  wasAsked: ControllerHost['wasAsked'];
   readonly steering: ControllerSteering;
   readonly asking: Asking;
   readonly slots: LiveTurns['slots'];
@@ -45,8 +44,7 @@ const BATCH_FAILED =
   'A host tool in the native batch failed. Preserve successful earlier results and correct only the failed work. Results:';
 
 export function createCallBatches(host: CallBatchesHost) {
-  const { log, actions, toolCalls, steering, asking, slots, written, ends, ending, isWanted, wasAsked } =
-    host;
+  const { log, actions, toolCalls, steering, asking, slots, written, ends, ending, isWanted } = host;
   /** For the calls of the last reply. */
   let results: readonly ProviderToolResult[] = [];
 
@@ -87,7 +85,9 @@ export function createCallBatches(host: CallBatchesHost) {
     const all = calls.map((call, at) => receipts[at] ?? refusalOf(call, STEERED));
     results = batchToolResultEntries(calls, all, isTold);
     // The user had allowed it, and it went wrong all the same.
-    const hasFailed = receipts.some(({ status, callId }) => status === 'failed' && wasAsked(callId));
+    const hasFailed = receipts.some(
+      ({ status, callId }) => status === 'failed' && toolCalls.wasAsked(callId),
+    );
     const head = hasFailed ? BATCH_FAILED : isTold ? TOLD : CARRIED_OUT;
     return `${head} ${JSON.stringify(providerToolResults(calls, all, !isTold))}`;
   }

@@ -17,11 +17,9 @@ import type { CreativeSkillDecision } from '../skills/skill-routes.ts';
 import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts';
 import { stoppedText } from '../turns/plain-turn.ts';
 import type { ShownTurn } from '../turns/shown-turn.ts';
-import { createTurnCalls } from '../turns/turn-calls.ts';
 import type { ReadFilm } from './confirmed-films.ts';
 import { createAgentController } from './controller.ts';
 import type { ReadNamedMedia } from './named-media.ts';
-import { loopScopeOf } from './plans/stage-plan.ts';
 import type { MediaPrompts } from './prompt-guide.ts';
 import type { ControllerHost } from './provider-turns.ts';
 import type { FindSource } from './readbacks.ts';
@@ -81,7 +79,7 @@ export function controlRequest(given: AgentControllerRun, host: ControlledHost):
   const isRestored = given.sequence > 0;
   const first = isRestored ? restoredRun(given, host.texts) : given;
   const { signal, actions, tools } = host;
-  const { projectId, threadKey, requestId, provider, canvasId = projectId } = first;
+  const { projectId, requestId } = first;
   const shown = showRun(host.shown, requestId, host.setActivities ?? (() => {}));
   function onRun(run: AgentControllerRun): void {
     host.onRun?.(run);
@@ -93,21 +91,6 @@ export function controlRequest(given: AgentControllerRun, host: ControlledHost):
   });
   actions.calls.restore(first.loopFingerprints ?? []);
   markAgentRequestDispatched(projectId, requestId, first.events[0]?.at);
-  const asked = new Set<string>();
-  const calls = createTurnCalls({
-    shown,
-    actions,
-    tools,
-    place: () => ({ projectId, canvasId, threadKey, requestId, provider }),
-    loopScope: () => loopScopeOf(log.run().plan),
-    onQuestion({ callId, method, params }, { actionId, preview }) {
-      asked.add(callId);
-      const pending = { requestId, threadKey, callId, method, params, actionId, preview };
-      void log
-        .event('tool.awaiting-approval', pending, { status: 'waiting-approval', pending })
-        .catch(() => {});
-    },
-  });
   // It may have read as failed before it was taken up again.
   shown.change({ requestId, status: 'running', kind: 'message', error: false, data: undefined });
   const controller = createAgentController({
@@ -117,8 +100,6 @@ export function controlRequest(given: AgentControllerRun, host: ControlledHost):
     }),
     shown,
     log,
-    calls,
-    wasAsked: (callId) => asked.has(callId),
     onHeard: shown.heard,
   });
 

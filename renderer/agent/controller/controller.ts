@@ -85,7 +85,6 @@ export function createAgentController(host: ControllerHost): AgentController {
   const { unsettled } = toolCalls;
   const batches = createCallBatches({
     ...{ log, actions, toolCalls, steering, asking, written, ends, ending, isWanted },
-    wasAsked: host.wasAsked,
     slots: liveTurns.slots,
   });
   const check = createCheck({ ...host, readbacks, ends, isWanted, show: batches.add });

@@ -3,7 +3,7 @@
 import { boundedProviderToolContent } from '../../../config/contracts/agents/provider-feedback.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
-import { REPEATED } from '../actions/action-runtime.ts';
+import { REPEATED } from '../actions/gates.ts';
 import { type ReceiptError, refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
 import { toolRoleMessage } from '../turns/tool-loop.ts';
 import { imageEvidenceOf, picturesOf } from '../turns/turn-calls.ts';

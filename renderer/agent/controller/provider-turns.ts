@@ -19,12 +19,7 @@ import type { CreativeSkillDecision } from '../skills/skill-routes.ts';
 import type { AgentTransport, ChosenProvider, TurnAnswer, TurnRequest } from '../turns/agent-transport.ts';
 import { refusesRequest } from '../turns/refused-pictures.ts';
 import type { ShownTurn } from '../turns/shown-turn.ts';
-import {
-  type createTurnCalls,
-  hasPictures,
-  withinPictureBounds,
-  withoutPictures,
-} from '../turns/turn-calls.ts';
+import { hasPictures, withinPictureBounds, withoutPictures } from '../turns/turn-calls.ts';
 import type { ReadFilm } from './confirmed-films.ts';
 import { executionScopeBlock } from './evidence/execution-scope.ts';
 import { planningExecutionContext } from './evidence/planning-texts.ts';
@@ -59,7 +54,6 @@ export interface ControllerHost {
   readonly transport: Pick<AgentTransport, 'stream'>;
   readonly actions: RequestActions;
   readonly tools: RequestTools;
-  readonly calls: ReturnType<typeof createTurnCalls>;
   readonly shown: ShownTurn;
   readonly questions: Pick<UserQuestions, 'ask'>;
   readonly signal: AbortSignal;
@@ -87,8 +81,6 @@ export interface ControllerHost {
   bindMediaTarget?(method: string, params: JsonObject): Promise<JsonObject>;
   /** Nothing that was said before, or is remembered, bears on it. */
   readonly standsAlone?: boolean;
-  /** Whether the user had to decide about a call. */
-  wasAsked(callId: string): boolean;
   /** The model is told what the user has added. */
   onHeard(inputIds: readonly string[]): void;
 }

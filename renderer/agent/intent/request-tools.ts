@@ -141,17 +141,24 @@ export function createRequestTools(catalogNow: () => readonly CatalogTool[]) {
   };
 }
 
-/** All that there are, for work that names its own. */
-export function createTaskTools(catalogNow: () => readonly CatalogTool[], provider: string): RequestTools {
+/** For work of the workspace's own: what it names, and nothing else. */
+export function createTaskTools(
+  catalogNow: () => readonly CatalogTool[],
+  provider: string,
+  methods: readonly string[],
+): RequestTools {
+  const isOwn = (method: string) => methods.includes(method);
   return {
     allowsTools: true,
     keepsTools: KEEPS_TOOLS.includes(provider),
     isRead: (method) => catalogNow().find((tool) => tool.method === method)?.nature === 'read',
     offered: () =>
-      catalogNow().map(({ method, description, inputSchema }) => ({ method, description, inputSchema })),
+      catalogNow()
+        .filter(({ method }) => isOwn(method))
+        .map(({ method, description, inputSchema }) => ({ method, description, inputSchema })),
     noteResult() {},
     noteRequest() {},
-    isVisible: () => true,
+    isVisible: isOwn,
     refusalOf: () => undefined,
   };
 }

@@ -2,7 +2,6 @@
 import { validateAgentMediaContentItems } from '../../../config/contracts/agents/media-content.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import type { ActionDescription, HostToolRequest } from '../../../config/contracts/agents/turn-events.ts';
-import type { AskedAction } from '../actions/action-dispatch.ts';
 import type { CallOptions, RequestActions } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import type { RequestTools } from '../intent/request-tools.ts';
@@ -16,15 +15,12 @@ export interface TurnCallsHost {
   tools: Pick<RequestTools, 'noteResult'>;
   /** Of the request that asks. */
   place(): Place;
-  onQuestion?(call: NormalizedToolCall, asked: AskedAction): void;
-  /** Where a request is worked on in stages: each may ask anew. */
-  loopScope?(): string | undefined;
 }
 
 export type TurnCall = NormalizedToolCall & ActionDescription;
 
 /** A little before the provider gives up: what is allowed then still reaches it. */
-const PATIENCE_MS = 590_000;
+export const PATIENCE_MS = 590_000;
 
 /** Ends with whoever waits, and in any case before he gives up. */
 export const patienceOf = (stillWaits: AbortSignal): AbortSignal =>
@@ -37,21 +33,16 @@ export const STEERED = {
     'New user steering is pending. This obsolete tool call was not dispatched; apply the latest input at the next boundary.',
 };
 
-export function createTurnCalls({ shown, actions, tools, place, onQuestion, loopScope }: TurnCallsHost) {
+export function createTurnCalls({ shown, actions, tools, place }: TurnCallsHost) {
   async function execute(
     call: TurnCall,
-    waits: Pick<CallOptions, 'signal' | 'askWithinMs' | 'isAdmitted' | 'agreedTo'>,
+    waits: Pick<CallOptions, 'signal' | 'askWithinMs'>,
   ): Promise<ToolReceipt> {
     const own = place();
     const card = shown.call(call, own.requestId);
-    const scope = loopScope?.();
     const receipt = await actions.invoke(own, call, {
       ...waits,
-      ...(scope && { loopScope: scope }),
-      onQuestion(asked) {
-        card.status('waiting-approval');
-        onQuestion?.(call, asked);
-      },
+      onQuestion: () => card.status('waiting-approval'),
       onLateReceipt: card.receipt,
     });
     card.receipt(receipt);
@@ -62,11 +53,8 @@ export function createTurnCalls({ shown, actions, tools, place, onQuestion, loop
   return Object.freeze({
     execute,
     /** For a provider that waits for the result, as long as it does. */
-    answer: (
-      call: HostToolRequest,
-      stillWaits: AbortSignal,
-      how: Pick<CallOptions, 'isAdmitted' | 'agreedTo'> = {},
-    ) => execute(call, { signal: stillWaits, askWithinMs: PATIENCE_MS, ...how }),
+    answer: (call: HostToolRequest, stillWaits: AbortSignal) =>
+      execute(call, { signal: stillWaits, askWithinMs: PATIENCE_MS }),
   });
 }
 
