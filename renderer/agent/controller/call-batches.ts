@@ -6,10 +6,11 @@ import { REPEATED } from '../actions/gates.ts';
 import { refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
 import { NO_TEXT } from '../turns/plain-turn.ts';
 import { STEERED } from '../turns/turn-calls.ts';
-import type { WrittenReplies } from '../turns/written-replies.ts';
+import { batchEnd } from '../turns/written-replies.ts';
 import type { Asking } from './asking.ts';
 import type { LiveTurns } from './live-turns.ts';
 import { answerSettlement } from './native-question-slots.ts';
+import type { Call, ReplyCalls } from './next-step.ts';
 import {
   batchToolResultEntries,
   providerToolResults,
@@ -18,10 +19,10 @@ import {
   toolResultEntry,
 } from './provider-results.ts';
 import type { ControllerHost } from './provider-turns.ts';
-import { answerInWords, parseProviderQuestion, type QuestionReading, questionFault } from './questions.ts';
+import { parseProviderQuestion, type QuestionReading, questionFault } from './questions.ts';
 import type { Next, RequestEnd } from './request-end.ts';
 import type { ControllerSteering } from './steering.ts';
-import { appended, type Call, type ToolCalls } from './tool-calls.ts';
+import { appended, type ToolCalls } from './tool-calls.ts';
 import { deferSerialBatchRemainder, resultOf } from './tool-results.ts';
 
 export interface CallBatchesHost extends Pick<ControllerHost, 'log' | 'actions'> {
@@ -29,7 +30,6 @@ export interface CallBatchesHost extends Pick<ControllerHost, 'log' | 'actions'>
   readonly steering: ControllerSteering;
   readonly asking: Asking;
   readonly slots: LiveTurns['slots'];
-  readonly written: WrittenReplies;
   readonly ends: RequestEnd;
   /** Ends a provider that goes in circles by itself. */
   readonly ending: AbortController;
@@ -40,25 +40,26 @@ const CARRIED_OUT =
   'The calls of your last reply were carried out as far as stated here, and their results stand in their own places. Go on with the request. Results:';
 const TOLD =
   'These are the results of the tool calls that you have written. Go on, or answer the user in plain words. Results:';
+const LOST_CALL =
+  'Your last call was cut off with the turn that it belonged to, and has been carried out since. Do not call it again; go on with its result:';
 const BATCH_FAILED =
   'A host tool in the native batch failed. Preserve successful earlier results and correct only the failed work. Results:';
 
 export function createCallBatches(host: CallBatchesHost) {
-  const { log, actions, toolCalls, steering, asking, slots, written, ends, ending, isWanted } = host;
+  const { log, actions, toolCalls, steering, asking, slots, ends, ending, isWanted } = host;
   /** For the calls of the last reply. */
   let results: readonly ProviderToolResult[] = [];
 
   /** One after the other; what comes after one that went wrong may rest on it. */
-  async function carryOut(calls: readonly Call[], resumed?: readonly ToolReceipt[]): Promise<Next> {
-    const isResumed = resumed !== undefined;
+  async function carryOut({ calls, settled, written }: ReplyCalls): Promise<Next> {
     const asked = parseProviderQuestion({ toolCalls: calls });
     if (asked) return askUser(asked, calls);
     const receipts: ToolReceipt[] = [];
-    const isTold = calls.some(written.isWritten);
+    const isTold = written !== undefined;
     for (const call of calls) {
-      const known = resumed?.find(({ callId }) => callId === call.callId);
+      const known = settled.find(({ callId }) => callId === call.callId);
       if (!known && steering.hasPending()) break;
-      const receipt = known ?? (await toolCalls.invokeTool(call, { isResumed }));
+      const receipt = known ?? (await toolCalls.invokeTool(call));
       if (!isWanted()) return undefined;
       if (receipt.error?.code === REPEATED.code && actions.stopped() === undefined) {
         const [own, told] = repetitionLimitResults(calls, receipts, call, receipt.error, isTold);
@@ -71,12 +72,13 @@ export function createCallBatches(host: CallBatchesHost) {
     if (toolCalls.unsettled() || actions.stopped())
       return ends.stopped(receipts.findLast(({ status }) => status !== 'succeeded'));
     await deferSerialBatchRemainder(calls, receipts, async (receipt) => {
-      if (resumed?.some(({ callId }) => callId === receipt.callId)) return;
+      if (settled.some(({ callId }) => callId === receipt.callId)) return;
       await log.event('tool.result', { ...resultOf(receipt) }, appended(receipt));
     });
     // A batch is all that a model without tools has to say: nobody could ask it for a verdict.
-    if (written.hasBatch()) {
-      const batch = written.batchEnd(receipts);
+    const [last] = receipts;
+    if (written === 'batch' && last) {
+      const batch = batchEnd(last);
       return batch?.hasFailed
         ? ends.fail('CANVAS_OPERATIONS_INVALID', batch.text)
         : ends.end('completed', 'run.completed', undefined, batch?.text ?? NO_TEXT);
@@ -102,13 +104,19 @@ export function createCallBatches(host: CallBatchesHost) {
     }
     const { question, native } = asked;
     const questionTransport = native ? 'native-returned-call' : 'compatibility';
-    const answer = await asking.ask(question, { questionTransport });
-    if (native || answer === undefined) return answeredCall(question.callId, answer);
-    return answerInWords(question.callId, answer);
+    await asking.ask(question, { questionTransport });
+    return undefined;
   }
 
-  function answeredCall(callId: string, answer: string | undefined): Next {
-    if (answer === undefined) return undefined;
+  /** Its turn was cut off: the result is told in words. */
+  async function makeUpFor(call: Call): Promise<Next> {
+    const next = await carryOut({ calls: [call], settled: [] });
+    const told = takeResults();
+    if (next === undefined || told.length === 0) return next;
+    return `${LOST_CALL}\n${told.map(({ content }) => content).join('\n')}`;
+  }
+
+  function answeredCall(callId: string, answer: string): Next {
     results = [{ callId, content: answerSettlement(answer).content }];
     return '';
   }
@@ -138,6 +146,7 @@ export function createCallBatches(host: CallBatchesHost) {
 
   return Object.freeze({
     carryOut,
+    makeUpFor,
     askUser,
     answeredCall,
     answerCall,

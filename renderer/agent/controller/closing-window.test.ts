@@ -31,39 +31,35 @@ async function inProject<Answer>(
   }
 }
 
-async function afterClosing(death: Death) {
+/** Of one request, which closes its window on the way and goes on in the next one. */
+async function answered(death?: Death) {
   const { answer, titles } = await inProject(['a', 'b'], async (manager) => {
     const conversation = createConversation('chat');
     const think = createModel(manager, RUN, { named: 'a', deleted: 'b' });
     const first = openWindow(manager, conversation, think);
     const ended = first.answer(RUN, death);
-    assert.equal(await Promise.race([ended, first.closed]), 'closed', death.join(' '));
-    await openWindow(manager, conversation, think).goOn();
+    const isClosed = (await Promise.race([ended, first.closed])) === 'closed';
+    assert.equal(isClosed, death !== undefined, death?.join(' '));
+    if (isClosed) await openWindow(manager, conversation, think).goOn();
     return (await manager.getAgentRun('film', RUN)) as AgentControllerRun;
   });
   const { status, events } = answer;
-  return { status, titles, asked: events.filter(({ type }) => type === 'question.requested').length };
+  const asked = events.filter(({ type }) => type === 'question.requested').length;
+  return { events, outcome: { status, titles, asked } };
 }
 
 test('wherever its window closes, a request goes on, and nothing is done or asked twice', async () => {
-  const deaths: Death[] = [
-    ['after', 'run.started'],
-    ['after', 'media-agent.route.resolved'],
-    ['before', 'provider.turn.completed'],
-    ['after', 'tool.started'],
-    ['before', 'edit'],
-    ['after', 'edit'],
-    ['before', 'tool.result'],
-    ['after', 'tool.awaiting-approval'],
-    ['before', 'tool.approval.resolved'],
-    ['after', 'question.requested'],
-    ['after', 'question.answered'],
-    ['after', 'executor.completion.prose-normalized'],
-    ['before', 'run.completed'],
-  ];
-  const expected = { status: 'completed', titles: ['Ink', 'New'], asked: 1 };
-  const found = await Promise.all(deaths.map(afterClosing));
-  for (const [at, death] of deaths.entries()) assert.deepEqual(found[at], expected, death.join(' '));
+  const { events, outcome } = await answered();
+  assert.deepEqual(outcome, { status: 'completed', titles: ['Ink', 'New'], asked: 1 });
+  const steps = events.map(({ sequence }): Death => ['after', sequence]);
+  const deaths: Death[] = [['before', 'edit'], ['after', 'edit'], ...steps.slice(0, -1)];
+  const found = await Promise.all(deaths.map(answered));
+  for (const [at, death] of deaths.entries())
+    assert.deepEqual(
+      found[at]!.outcome,
+      outcome,
+      `${death.join(' ')}: ${events[Number(death[1]) - 1]?.type}`,
+    );
 });
 
 test('six conversations of one project work at once, and none hinders another', async () => {

@@ -13,6 +13,7 @@ import { declinesGeneration, explicitSavedVideoRequest } from '../intent/generat
 import type { ReadConfirmation } from '../methods/media/planned-card.ts';
 import type { NormalizedToolCall } from '../turns/tool-loop.ts';
 import type { Asking } from './asking.ts';
+import { GENERATION_QUESTION } from './next-step.ts';
 import { type ControllerQuestionRequest, validateQuestionParams } from './questions.ts';
 import type { RequestEnd } from './request-end.ts';
 import type { RunLog } from './run-log.ts';
@@ -35,7 +36,6 @@ export interface ConfirmedFilmsHost {
 /** With which settings the call may be made, or why it may not. */
 export type FilmWord = { readonly agreedTo?: string } | { readonly refused: ReceiptError };
 
-export const GENERATION_QUESTION = 'generation-config-confirmation';
 const QUESTION_ID = 'video-generation-config';
 const FILM = 'video.generate';
 const UNREADABLE = 'GENERATION_CONFIGURATION_READ_FAILED';

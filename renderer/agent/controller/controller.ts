@@ -1,33 +1,38 @@
 // Takes one request of the user to a verified answer: the work, then the check of what was done, and again while something is
-// missing. Each step is in the project before the next one is made, so a request goes on where it was left.
+// missing. Each step is in the project before the next one is made, and what comes next is read from there: so a request goes on
+// where it was left.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
-import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
+import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { isSkillQuestion } from '../skills/unclear-skill.ts';
-import { normalizeProviderToolCalls } from '../turns/tool-loop.ts';
-import { createWrittenReplies } from '../turns/written-replies.ts';
 import { createAsking } from './asking.ts';
 import { createCallBatches } from './call-batches.ts';
 import { createCheck } from './check.ts';
 import { createConfirmedFilms } from './confirmed-films.ts';
 import { dispatchOwnedMediaGeneration } from './direct-call.ts';
 import { verifierRetryPrompt } from './evidence/verifier-prompts.ts';
-import { goOnInPlace } from './left-at-work.ts';
+import { settleLeft } from './left-at-work.ts';
 import { createLiveTurns } from './live-turns.ts';
+import { type NextStep, nextStep } from './next-step.ts';
 import { createPlanning } from './planning.ts';
 import { createNimbraPromptHost } from './prompt-guide.ts';
 import { type ControllerHost, takeTurn } from './provider-turns.ts';
-import { type HostQuestionKind, parseProviderQuestion } from './questions.ts';
+import {
+  answerInWords,
+  type ControllerQuestionRequest,
+  type HostQuestionKind,
+  normalizeQuestionRequest,
+  parseProviderQuestion,
+} from './questions.ts';
 import { createReadbacks } from './readbacks.ts';
 import { createRequestEnd, type Next, type RequestEnd } from './request-end.ts';
-import { createRetries, type Retry } from './retries.ts';
+import { createRetries } from './retries.ts';
 import { currentPolicy, noteContracts } from './roles.ts';
 import { createSkillOfRequest } from './skill-of-request.ts';
-import { findWay, isToBegin, startRequest } from './starting.ts';
+import { findWay, startRequest } from './starting.ts';
 import { type ControllerSteering, createSteering } from './steering.ts';
 import { takeUp } from './taking-up.ts';
-import { appended, type Call, createToolCalls, type ToolCalls } from './tool-calls.ts';
-import { resultOf } from './tool-results.ts';
-import { isEnded, wayOn } from './ways-on.ts';
+import { createToolCalls, type ToolCalls } from './tool-calls.ts';
+import { isEnded, type WayOn } from './ways-on.ts';
 
 export interface AgentController {
   run(): AgentControllerRun;
@@ -46,7 +51,6 @@ const SILENT = 'Your last reply was empty. Go on with the request, or answer the
 export function createAgentController(host: ControllerHost): AgentController {
   const { log, actions, tools, signal } = host;
   const steering = createSteering(log, host.onHeard);
-  const written = createWrittenReplies(tools);
   const promptGuide = createNimbraPromptHost(host);
   const asking = createAsking(host);
   const skill = createSkillOfRequest(host, asking);
@@ -82,59 +86,83 @@ export function createAgentController(host: ControllerHost): AgentController {
     settledImageEditReuse: readbacks.settledImageEditReuse,
     declined: (receipt) => ends.stopped(receipt),
   });
-  const { unsettled } = toolCalls;
   const batches = createCallBatches({
-    ...{ log, actions, toolCalls, steering, asking, written, ends, ending, isWanted },
+    ...{ log, actions, toolCalls, steering, asking, ends, ending, isWanted },
     slots: liveTurns.slots,
   });
   const check = createCheck({ ...host, readbacks, ends, isWanted, show: batches.add });
+  const retry = createRetries(log, ends.fail);
 
   const start = {
-    ...{ log, asking, ends },
+    ...{ log, asking, ends, skill },
     makeDirectly: () =>
       dispatchOwnedMediaGeneration({
-        ...host,
-        toolCalls,
-        readbacks,
-        check,
-        ends,
-        isWanted,
+        ...{ ...host, toolCalls, readbacks, check, ends, isWanted },
         hasPendingSteering: steering.hasPending,
         show: batches.add,
       }),
-    skill,
-    answered,
   };
 
-  /** What the user said to a question of the workspace's own. */
-  async function answered(kind: HostQuestionKind, answer: string): Promise<Next> {
+  /** Answers what the model is told next; nothing where its record tells what comes then. */
+  async function make(step: NextStep): Promise<Next> {
+    switch (step.do) {
+      case 'begin':
+        return startRequest(start);
+      case 'hear':
+        return hear();
+      case 'heed':
+        return heed(step.kind, step.answer);
+      case 'pass on':
+        return step.inWords
+          ? answerInWords(step.callId, step.answer)
+          : batches.answeredCall(step.callId, step.answer);
+      case 'call':
+        return readbacks.withSettled(await batches.carryOut(step));
+      case 'make up for':
+        return batches.makeUpFor(step.call);
+      case 'read':
+        return read(step.text);
+      case 'plan':
+        return planning.nextStage();
+      case 'resume':
+        return takeUp(log);
+      case 'take up':
+        return takeUpBy(step.way);
+    }
+  }
+
+  /** What was asked before its window closed. */
+  async function hear(): Promise<Next> {
+    const { pending } = log.run();
+    const question = normalizeQuestionRequest(pending);
+    if (!question) throw failure('AGENT_CONTROLLER_STATE_INVALID');
+    // With all that was kept of it: what it was about is looked up by that.
+    const asked = { ...(pending as unknown as ControllerQuestionRequest), ...question };
+    await asking.hear(asked, pending?.questionTransport === 'native-live-slot');
+    return undefined;
+  }
+
+  async function heed(kind: HostQuestionKind, answer: string): Promise<Next> {
     if (!isSkillQuestion(kind)) return planning.answered(kind, answer);
     return findWay(start, await skill.chosen(answer));
   }
 
-  /** Where a request is taken up again. */
-  async function resumed(): Promise<Next> {
-    for (const receipt of host.receipts ?? []) {
-      // What was never allowed is asked about again.
-      if (receipt.status === 'invalidated') continue;
-      const { status, pending } = log.run();
-      const wasAsked = status === 'waiting-approval' && pending?.callId === receipt.callId;
-      const type = wasAsked ? 'tool.approval.reconciled' : 'tool.result';
-      await log.event(type, { ...resultOf(receipt) }, (run) => ({
-        ...appended(receipt)(run),
-        ...(wasAsked && { status: 'running', pending: undefined }),
-      }));
-    }
-    const inPlace = await goOnInPlace({
-      log,
-      asking,
-      receipts: host.receipts ?? [],
-      isRead: tools.isRead,
-      answered,
-      ...batches,
-    });
-    if (inPlace) return inPlace.next;
-    const way = wayOn(log.run());
+  /** What becomes of words, by whoever said them. */
+  async function read(text: string): Promise<Next> {
+    const { stage } = log.run();
+    // Of the others each has its own way to say what it needs.
+    const asked = stage === 'executor' && parseProviderQuestion({ text });
+    if (asked) return batches.askUser(asked, []);
+    // Whatever was answered, the user's last word isn't in it.
+    if (steering.hasPending()) return '';
+    if (text.trim() === '') return retry('AGENT_PROVIDER_EMPTY_RESPONSE', '', SILENT);
+    if (stage === 'verifier') return check.judged(text, retry);
+    if (stage === 'router') return planning.routed(text, retry);
+    if (stage === 'planner') return planning.planned(text, retry);
+    return planning.isStageAtWork() ? planning.stageDone(text) : check.handOver(text);
+  }
+
+  async function takeUpBy(way: WayOn): Promise<Next> {
     if (way === 'stage') return planning.retryFailed();
     if (way === 'outcome' && planning.isStageAtWork())
       return planning.reconcile(host.receipts?.findLast(({ status }) => status !== 'invalidated'));
@@ -142,17 +170,6 @@ export function createAgentController(host: ControllerHost): AgentController {
     if (way !== 'check') return prompt;
     const { hasLooked, text } = await readbacks.beforeRetry();
     return hasLooked ? [verifierRetryPrompt(log.run()), text].filter(Boolean).join('\n') : prompt;
-  }
-
-  /** What becomes of words, by whoever said them. */
-  async function said(text: string, retry: Retry): Promise<Next> {
-    const { stage } = log.run();
-    if (text.trim() === '') return retry('AGENT_PROVIDER_EMPTY_RESPONSE', '', SILENT);
-    if (stage === 'verifier') return check.judged(text, retry);
-    if (stage === 'router') return planning.routed(text, retry);
-    if (stage === 'planner') return planning.planned(text, retry);
-    if (!planning.isStageAtWork()) return check.handOver(text);
-    return planning.stageDone(text);
   }
 
   /** What the user has added goes before whatever the model was to be told. */
@@ -164,9 +181,9 @@ export function createAgentController(host: ControllerHost): AgentController {
   }
 
   /** What a turn is told that nothing came before. */
-  async function entered(first: Next): Promise<Next> {
-    if (host.restoredContracts && first !== undefined) await noteContracts(log, host.restoredContracts);
-    const instruction = first === undefined ? first : await applySteering(first);
+  async function entered(first: string): Promise<Next> {
+    if (host.restoredContracts) await noteContracts(log, host.restoredContracts);
+    const instruction = await applySteering(first);
     try {
       return await readbacks.withSource(instruction, host.sourceNode);
     } catch (error) {
@@ -174,52 +191,51 @@ export function createAgentController(host: ControllerHost): AgentController {
     }
   }
 
-  /** Of the others each has its own way to say what it needs. */
-  const mayAsk = () => log.run().stage === 'executor';
+  /** Its reply is on record then. */
+  async function tell(instruction: string): Promise<void> {
+    const turn = {
+      instruction,
+      guide: await promptGuide.reading(),
+      toolResults: batches.takeResults(),
+      policy: currentPolicy(log.run()),
+      answerCall: batches.answerCall,
+      ending,
+    };
+    const now = { ...host, systemPrompt: host.systemPrompt + skill.instructions() };
+    const reply = await liveTurns
+      .take(() => takeTurn(now, turn))
+      .catch((error) => {
+        if (ending.signal.aborted) return 'stopped' as const;
+        throw error;
+      });
+    if (!isWanted()) return;
+    if (!reply) await ends.fail('AGENT_ROLE_STEP_LIMIT');
+    else if (reply === 'stopped' || toolCalls.unsettled() || actions.stopped())
+      await ends.stopped(toolCalls.declined(), reply === 'stopped' ? undefined : reply.text);
+  }
 
-  async function pumpTurns(first: Next): Promise<void> {
-    const retry = createRetries(log, ends.fail);
-    let instruction = await entered(first);
-    while (instruction !== undefined && isWanted()) {
-      const turn = {
-        instruction,
-        guide: await promptGuide.reading(),
-        toolResults: batches.takeResults(),
-        policy: currentPolicy(log.run()),
-        answerCall: batches.answerCall,
-        ending,
-      };
-      const reply = await liveTurns
-        .take(() => takeTurn({ ...host, systemPrompt: host.systemPrompt + skill.instructions() }, turn))
-        .catch((error) => {
-          if (ending.signal.aborted) return 'stopped' as const;
-          throw error;
-        });
-      if (!isWanted()) return;
-      if (!reply) return void (await ends.fail('AGENT_ROLE_STEP_LIMIT'));
-      if (reply === 'stopped' || unsettled() || actions.stopped()) {
-        return void (await ends.stopped(toolCalls.declined(), reply === 'stopped' ? undefined : reply.text));
+  async function pumpTurns(): Promise<void> {
+    let isFirst = true;
+    let step = nextStep(log.run());
+    while (step) {
+      const { sequence } = log.run();
+      const next = await make(step);
+      const instruction = next === undefined ? next : await (isFirst ? entered : applySteering)(next);
+      if (instruction !== undefined && isWanted()) {
+        isFirst = false;
+        await tell(instruction);
       }
-      const answered = written.withCalls(reply);
-      const calls = normalizeProviderToolCalls(answered).map((call) => ({
-        ...answered.toolCalls.find(({ callId }) => callId === call.callId),
-        ...call,
-      })) as Call[];
-      const asked = reply.toolCalls.length === 0 && mayAsk() && parseProviderQuestion(reply);
-      if (asked) instruction = await batches.askUser(asked, []);
-      else if (calls.length > 0) instruction = await readbacks.withSettled(await batches.carryOut(calls));
-      // Whatever was answered, the user's last word isn't in it.
-      else if (steering.hasPending()) instruction = '';
-      else instruction = await said(answered.text, retry);
-      if (instruction !== undefined) instruction = await applySteering(instruction);
+      // Whatever leaves no trace would be done for ever.
+      const isOver = !isWanted() || log.run().sequence === sequence;
+      step = isOver ? undefined : nextStep(log.run());
     }
   }
 
   return Object.freeze({
     run: log.run,
     async work() {
-      if (isEnded(log.run()) && !wayOn(log.run())) return log.run();
-      await pumpTurns(await (isToBegin(log.run()) ? startRequest(start) : resumed()));
+      await settleLeft(log, host.receipts ?? [], tools.isRead);
+      await pumpTurns();
       await log.settled();
       return log.run();
     },

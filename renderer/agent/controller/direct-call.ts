@@ -8,10 +8,11 @@ import { publicAgentFailure } from '../answers/public-failure.ts';
 import { directMediaCall } from '../intent/direct-media.ts';
 import type { Check } from './check.ts';
 import { verifierEvidenceSummary } from './evidence/evidence-summary.ts';
+import type { Call } from './next-step.ts';
 import type { ControllerHost } from './provider-turns.ts';
 import type { Readbacks, SeenBeforeCheck } from './readbacks.ts';
 import type { Next, RequestEnd } from './request-end.ts';
-import type { Call, ToolCalls } from './tool-calls.ts';
+import type { ToolCalls } from './tool-calls.ts';
 import { FORBIDDEN } from './tool-results.ts';
 
 export interface DirectCallHost

@@ -105,9 +105,10 @@ export function createPlanning({ log, asking, documents, check }: PlanningHost) 
     if (decided?.routeKind === 'ask') {
       const { questions } = decided;
       const asked = validateQuestionParams(`${requestId}:route-${events.length}`, { questions });
-      const answer = asked && (await asking.ask(asked, { questionTransport: 'compatibility' }));
-      if (asked && answer === undefined) return undefined;
-      if (answer !== undefined) return `The user answered: ${answer}\nAsk nothing more.`;
+      if (asked) {
+        await asking.ask(asked, { questionTransport: 'compatibility' });
+        return undefined;
+      }
     }
     const own = workflowById(decided?.workflowId) ?? workflowById(workflow?.id);
     if (decided?.routeKind === 'workflow' && own) return toPlanner(own);
@@ -132,7 +133,7 @@ export function createPlanning({ log, asking, documents, check }: PlanningHost) 
       return retry(code, reply, `That plan was refused: ${code}. Return exactly one JSON object.`);
     }
     await log.event('plan.created', { planRevision: plan.revision }, { plan, stage: 'executor' });
-    return nextStage();
+    return undefined;
   }
 
   async function nextStage(): Promise<Next> {
@@ -143,8 +144,8 @@ export function createPlanning({ log, asking, documents, check }: PlanningHost) 
       const callId = `${log.run().requestId}:${waiting.id}-${plan.revision}`.slice(-120);
       const question = text!.replace('{goal}', waiting.goal.slice(0, 800));
       const asked = validateQuestionParams(callId, { question, options: [label] })!;
-      const answer = await asking.ask(asked, { kind: 'stage-confirmation' });
-      return answer === undefined ? undefined : confirmed(answer);
+      await asking.ask(asked, { kind: 'stage-confirmation' });
+      return undefined;
     }
     const ready = plan.stages.find(({ status }) => status === 'ready');
     if (!ready) return check();
@@ -169,7 +170,7 @@ export function createPlanning({ log, asking, documents, check }: PlanningHost) 
       : reviseAwaitingStageGoal(plan, stage.id, plan.revision, answer);
     const detail = { stageId: stage.id, planRevision: change.revision };
     await log.event(isYes ? 'plan.stage.confirmed' : 'plan.stage.revised', detail, { plan: change });
-    return nextStage();
+    return undefined;
   }
 
   /** `recovered`: how a call of it ended that nobody had heard of; it stands among the receipts already. */
@@ -195,6 +196,7 @@ export function createPlanning({ log, asking, documents, check }: PlanningHost) 
     answered,
     routed,
     planned,
+    nextStage,
     isStageAtWork: () => planNow()?.activeStageId !== undefined,
     async stageDone(summary: string): Promise<Next> {
       const plan = planNow()!;
@@ -203,7 +205,7 @@ export function createPlanning({ log, asking, documents, check }: PlanningHost) 
       const next = completePlanStage(plan, stageId, { summary, toolResultCount });
       const detail = { stageId, planRevision: next.revision };
       await log.event('plan.stage.completed', detail, { plan: next, loadedReferences: undefined });
-      return nextStage();
+      return undefined;
     },
     /** Only that one is made again. */
     async stageFailed(code: string): Promise<void> {

@@ -19,12 +19,14 @@ import type { CreativeSkillDecision } from '../skills/skill-routes.ts';
 import type { AgentTransport, ChosenProvider, TurnAnswer, TurnRequest } from '../turns/agent-transport.ts';
 import { refusesRequest } from '../turns/refused-pictures.ts';
 import type { ShownTurn } from '../turns/shown-turn.ts';
+import { normalizeProviderToolCalls } from '../turns/tool-loop.ts';
 import { hasPictures, withinPictureBounds, withoutPictures } from '../turns/turn-calls.ts';
+import { writtenCalls } from '../turns/written-replies.ts';
 import type { ReadFilm } from './confirmed-films.ts';
 import { executionScopeBlock } from './evidence/execution-scope.ts';
 import { planningExecutionContext } from './evidence/planning-texts.ts';
-import { keptCalls } from './left-at-work.ts';
 import { namedMediaFor, type ReadNamedMedia } from './named-media.ts';
+import { type Call, keptReply } from './next-step.ts';
 import {
   fittingSkills,
   type LoadedSkill,
@@ -34,6 +36,7 @@ import {
 } from './on-demand-context.ts';
 import { planningSection, stageReferences } from './planning.ts';
 import type { MediaPrompts } from './prompt-guide.ts';
+import { parseProviderQuestion } from './questions.ts';
 import type { FindSource } from './readbacks.ts';
 import {
   type AgentControllerConfig,
@@ -166,8 +169,20 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
     return takeTurn(host, turn);
   }
   if (answer.cancelled) throw new DOMException('The user has stopped the answer.', 'AbortError');
-  await log.event('provider.turn.completed', { text: answer.text, ...keptCalls(answer.toolCalls) });
+  await log.event('provider.turn.completed', replyOf(answer, isWork, tools));
   return answer;
+}
+
+/** With the calls that stand in its text, unless that asks something. */
+function replyOf(answer: TurnAnswer, isWork: boolean, tools: RequestTools): JsonObject {
+  const { text, toolCalls } = answer;
+  const isInWords = toolCalls.length === 0 && !(isWork && parseProviderQuestion({ text }));
+  const written = isInWords ? writtenCalls(text, tools) : undefined;
+  const given = written?.calls ?? toolCalls;
+  const calls = normalizeProviderToolCalls({ text, toolCalls: given }).map(
+    (call, at) => ({ ...given[at], ...call }) as Call,
+  );
+  return keptReply(text, calls, written?.form);
 }
 
 async function preparedContext(

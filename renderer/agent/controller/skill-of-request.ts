@@ -31,11 +31,12 @@ export function createSkillOfRequest(
       await note(decision);
       return decision;
     },
-    /** Which one it is to be, where the words don't say it; nothing when the request was stopped instead. */
-    async ask(decision: CreativeSkillDecision): Promise<string | undefined> {
+    /** Which one it is to be, where the words don't say it. False when nobody can be asked that. */
+    async ask(decision: CreativeSkillDecision): Promise<boolean> {
       const kind = skillQuestionKind(decision)!;
       const question = skillQuestion(`${log.run().requestId}:${kind}`.slice(-120), decision, language());
-      return question && asking.ask(question, { kind });
+      if (question) await asking.ask(question, { kind });
+      return question !== undefined;
     },
     async chosen(answer: string): Promise<CreativeSkillDecision> {
       const before = known() ?? NONE;

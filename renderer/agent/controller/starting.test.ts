@@ -31,9 +31,8 @@ async function start(text: string, more: object = {}) {
         await log.event('creative-skill.resolved');
         return { status: 'none', candidates: [], reason: 'no-semantic-match' };
       },
-      ask: async () => undefined,
+      ask: async () => false,
     },
-    answered: async () => undefined,
     makeDirectly: async () => undefined,
   });
   const { events, stage, route } = log.run();

@@ -14,7 +14,7 @@ import { SKILL_CATALOG } from '../skills/skill-presentation.ts';
 import type { CreativeSkillDecision } from '../skills/skill-routes.ts';
 import { skillQuestionKind } from '../skills/unclear-skill.ts';
 import type { Asking } from './asking.ts';
-import { type HostQuestionKind, validateQuestionParams } from './questions.ts';
+import { validateQuestionParams } from './questions.ts';
 import type { Next, RequestEnd } from './request-end.ts';
 import type { RunLog } from './run-log.ts';
 import type { createSkillOfRequest } from './skill-of-request.ts';
@@ -24,8 +24,6 @@ export interface StartHost {
   readonly asking: Asking;
   readonly ends: Pick<RequestEnd, 'fail'>;
   readonly skill: Pick<ReturnType<typeof createSkillOfRequest>, 'begin' | 'ask'>;
-  /** What the user said to a question of the workspace's own. */
-  answered(kind: HostQuestionKind, answer: string): Promise<Next>;
   /**
    * What needs nothing but one medium is made before any model hears of it, and a film from a card as it is saved before its way is
    * looked for; nothing where somebody has to think about it first.
@@ -71,10 +69,8 @@ export async function startRequest(host: StartHost): Promise<Next> {
   const film = await host.makeDirectly();
   if (film) return film.next;
   const creativeSkill = await host.skill.begin();
-  const kind = skillQuestionKind(creativeSkill);
-  if (!kind) return findWay(host, creativeSkill);
-  const answer = await host.skill.ask(creativeSkill);
-  return answer === undefined ? undefined : host.answered(kind, answer);
+  const isAsked = skillQuestionKind(creativeSkill) !== undefined && (await host.skill.ask(creativeSkill));
+  return isAsked ? undefined : findWay(host, creativeSkill);
 }
 
 /** Once its skill is known, or that it needs none. */
@@ -108,11 +104,8 @@ export async function findWay(host: StartHost, creativeSkill: CreativeSkillDecis
       skillRequiredCapabilities(skillId, asked, { cleanupSkills: SKILL_CATALOG.skills }),
   });
   await log.event('media-agent.route.resolved', { ...decision });
-  const asked =
-    requestedSkillId || maintenance.environmentCheck || maintenance.maintenanceArtifact
-      ? undefined
-      : await askFirst(host);
-  if (asked) return asked.next;
+  const isClear = requestedSkillId || maintenance.environmentCheck || maintenance.maintenanceArtifact;
+  if (!isClear && (await askFirst(host))) return undefined;
   if (decision.kind !== 'owned-route') return userText;
 
   const route = { ...decision.route };
@@ -126,17 +119,12 @@ export async function findWay(host: StartHost, creativeSkill: CreativeSkillDecis
 const currentUserText = (log: RunLog): string =>
   agentAuthoredUserText(effectiveControllerUserText(log.run()));
 
-/** Two requests say too little to begin with. */
-async function askFirst({
-  log,
-  asking,
-  ends,
-  answered,
-}: StartHost): Promise<{ readonly next: Next } | undefined> {
+/** Two requests say too little to begin with: whether that was so. */
+async function askFirst({ log, asking, ends }: StartHost): Promise<boolean> {
   const { requestId, workingLanguage = 'zh-CN' } = log.run();
   const text = currentUserText(log);
   const opening = isWorkflowExemptRequest(text) ? undefined : openingQuestionOf(text, workingLanguage);
-  if (!opening) return undefined;
+  if (!opening) return false;
   const { kind, question, header, options } = opening;
   const { code, ...way } = OPENINGS[kind];
   const asked = validateQuestionParams(`${requestId}:${kind}`, {
@@ -144,9 +132,12 @@ async function askFirst({
     header,
     options: options.map(({ label, description }) => ({ label, description })),
   });
-  if (!asked) return { next: await ends.fail(code) };
+  if (!asked) {
+    await ends.fail(code);
+    return true;
+  }
   const route = { routeKind: 'ask', routeOwner: 'direct', ...way, questions: asked.questions };
   await log.event('route.selected', route, { route, workflow: null });
-  const answer = await asking.ask(asked, { kind });
-  return { next: answer === undefined ? undefined : await answered(kind, answer) };
+  await asking.ask(asked, { kind });
+  return true;
 }

@@ -33,10 +33,10 @@ const TEXTS = {
 } as unknown as RoleTexts;
 const SAID = 'Add a card, delete b, and change the title of a';
 
-/** Before or after the window has written something: a step of the request by its type, or anything else by its way. */
-export type Death = readonly ['before' | 'after', written: string];
+/** Before or after the window has written something: a step of the request by its number, or anything else by its way. */
+export type Death = readonly ['before' | 'after', written: string | number];
 type Manager = ReturnType<typeof createProjectStoreManager>;
-type Written = { run?: { events?: readonly { type: string }[]; event?: { type: string } } };
+type Written = { run?: { sequence?: number; state?: { sequence: number } } };
 type Think = (request: TurnRequest) => Promise<Pick<TurnAnswer, 'text' | 'toolCalls'>>;
 
 const call = (name: string, method: string, params: JsonObject) => ({
@@ -115,8 +115,8 @@ export function openWindow(manager: Manager, conversation: AgentConversationStor
       await setImmediate();
       if (isClosed) return nothing();
       const { run } = given as Written;
-      const step = (run?.event ?? run?.events?.at(-1))?.type;
-      const isLast = death !== undefined && [name, step].includes(death[1]);
+      const step = run?.state?.sequence ?? run?.sequence;
+      const isLast = death !== undefined && (death[1] === name || death[1] === step);
       if (isLast && death?.[0] === 'before') close();
       if (isClosed) return nothing();
       const answer = await real(given);

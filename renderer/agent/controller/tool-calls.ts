@@ -1,17 +1,16 @@
 // Every call that a request makes, whoever asks for it, and what is written down of it. Whether it may run is up to the gates of all
 // calls, which the request tells what it knows of itself.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
-import type { ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import { DECLINED } from '../actions/action-approval.ts';
 import { type JudgedRequest, REPEATED } from '../actions/gates.ts';
 import { callFingerprint } from '../actions/tool-loop-guard.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { publicActionDescription } from '../answers/answer-text.ts';
 import type { ShownCall } from '../turns/shown-turn.ts';
-import type { NormalizedToolCall } from '../turns/tool-loop.ts';
 import { PATIENCE_MS, patienceOf } from '../turns/turn-calls.ts';
 import type { ConfirmedFilms } from './confirmed-films.ts';
 import { makesMedia } from './evidence/media-delivery.ts';
+import type { Call } from './next-step.ts';
 import { loopScopeOf } from './plans/stage-plan.ts';
 import type { NimbraPromptHost } from './prompt-guide.ts';
 import type { ControllerHost } from './provider-turns.ts';
@@ -19,15 +18,11 @@ import type { OwnCall, Readbacks } from './readbacks.ts';
 import { reusableSettledTool } from './settled-results.ts';
 import { resultOf } from './tool-results.ts';
 
-export type Call = NormalizedToolCall & Partial<ProviderToolCall>;
-
 export interface CallWays {
   /** Of a provider that waits for the result. */
   readonly stillWaits?: AbortSignal | undefined;
   /** Within which it may be repeated so often; what is at work now where nothing is said. */
   readonly loopScope?: string;
-  /** It stands in a reply that was being carried out when its window closed. */
-  readonly isResumed?: boolean;
 }
 
 export interface ToolCalls {
@@ -96,7 +91,7 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
   });
 
   /** Its end is written down, too; of one that never began only what whoever judges the work has to know. */
-  async function make(call: Call, { loopScope, stillWaits, isResumed, request }: Way): Promise<ToolReceipt> {
+  async function make(call: Call, { loopScope, stillWaits, request }: Way): Promise<ToolReceipt> {
     const { callId, method } = call;
     let { params } = call;
     let card: ShownCall | undefined;
@@ -114,7 +109,6 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
           ...publicActionDescription(call),
           ...(planStageId && { planStageId }),
           ...{ fingerprint, loopScope },
-          ...(isResumed && { resumedNativeBatch: true }),
         });
         card = shown.call(call, requestId);
       },

@@ -42,49 +42,59 @@ const BATCH_TEXTS: Readonly<Record<string, Readonly<Record<string, string>>>> = 
   },
 };
 
-export type WrittenReplies = ReturnType<typeof createWrittenReplies>;
+/** A batch of edits is all that its model has to say; calls are answered, and it goes on. */
+export type WrittenForm = 'calls' | 'batch';
 
-export function createWrittenReplies(tools: Pick<RequestTools, 'isRead' | 'allowsTools'>) {
+export interface WrittenCalls {
+  readonly form: WrittenForm;
+  readonly calls: readonly Call[];
+}
+
+type Tools = Pick<RequestTools, 'isRead' | 'allowsTools'>;
+
+export function writtenCalls(text: string, { isRead, allowsTools }: Tools): WrittenCalls | undefined {
+  const envelopes = allowsTools ? parseProviderToolEnvelopes(text, isRead) : undefined;
+  if (envelopes?.ok) {
+    const calls = envelopes.envelopes.map(({ callId, method, params }) => callOf(callId, method, params));
+    return calls.length > 0 ? { form: 'calls', calls } : undefined;
+  }
+  const edits = allowsTools ? writtenOperations(text) : undefined;
+  if (edits) return { form: 'batch', calls: [callOf(newCallId(), edits.method, edits.params)] };
+  if (!envelopes) return undefined;
+  const { code, message } = envelopes.error;
+  const validation = { ok: false, error: `${code}: ${message}` };
+  return { form: 'calls', calls: [{ callId: newCallId(), method: 'tool.batch', params: {}, validation }] };
+}
+
+/** How a batch ended, in words: its model says none. */
+export function batchEnd({
+  error,
+  method,
+}: ToolReceipt): { readonly text: string; readonly hasFailed: boolean } | undefined {
+  const texts = BATCH_TEXTS[method] ?? {};
+  const text = error ? (texts[error.code] ?? error.message) : texts.done;
+  return text ? { text, hasFailed: error !== undefined } : undefined;
+}
+
+export function createWrittenReplies(tools: Tools) {
   const written = new Set<string>();
   let batch: string | undefined;
-
   return {
     /** The same reply, with the calls that its text holds. */
     withCalls<Answer extends Reply>(reply: Answer): Answer {
-      if (reply.toolCalls.length > 0 || !tools.allowsTools) return reply;
-      const calls = callsIn(reply.text);
-      for (const { callId } of calls) written.add(callId);
-      return calls.length > 0 ? { ...reply, text: '', toolCalls: calls } : reply;
+      const found = reply.toolCalls.length > 0 ? undefined : writtenCalls(reply.text, tools);
+      if (!found) return reply;
+      for (const { callId } of found.calls) written.add(callId);
+      if (found.form === 'batch') batch = found.calls[0]!.callId;
+      return { ...reply, text: '', toolCalls: found.calls };
     },
     isWritten: ({ callId }: Pick<ToolResultEntry, 'callId'>) => written.has(callId),
-    /** A batch is all that the model had to say. */
     hasBatch: () => batch !== undefined,
-    /** How the batch ended, in words: the model says none. */
-    batchEnd(receipts: readonly ToolReceipt[]): { text: string; hasFailed: boolean } | undefined {
+    batchEnd(receipts: readonly ToolReceipt[]) {
       const receipt = receipts.find(({ callId }) => callId === batch);
-      if (!receipt) return undefined;
-      const { error, method } = receipt;
-      const texts = BATCH_TEXTS[method] ?? {};
-      const text = error ? (texts[error.code] ?? error.message) : texts.done;
-      return text ? { text, hasFailed: error !== undefined } : undefined;
+      return receipt && batchEnd(receipt);
     },
   };
-
-  function callsIn(text: string): Call[] {
-    const envelopes = parseProviderToolEnvelopes(text, tools.isRead);
-    if (envelopes?.ok) {
-      return envelopes.envelopes.map(({ callId, method, params }) => callOf(callId, method, params));
-    }
-    const edits = writtenOperations(text);
-    if (edits) {
-      batch = newCallId();
-      return [callOf(batch, edits.method, edits.params)];
-    }
-    if (!envelopes) return [];
-    const { code, message } = envelopes.error;
-    const validation = { ok: false, error: `${code}: ${message}` };
-    return [{ callId: newCallId(), method: 'tool.batch', params: {}, validation }];
-  }
 }
 
 const newCallId = () => `written_${randomUUID()}`;
