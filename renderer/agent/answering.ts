@@ -16,6 +16,7 @@ import { type AgentTask, runAgentTask } from './controller/agent-task.ts';
 import { type ControlledHost, controlRequest } from './controller/controlled-request.ts';
 import { newControllerRun, newRequest } from './controller/new-request.ts';
 import { continuedWith } from './controller/other-provider.ts';
+import { answerAtOnce } from './controller/plain-request.ts';
 import { ROLE_TEXTS } from './controller/role-texts.ts';
 import { createStoppedRequests } from './controller/stopped-requests.ts';
 import { createUserQuestions } from './controller/user-questions.ts';
@@ -36,7 +37,6 @@ import { createForsakenWork, type UnfinishedRequest } from './conversations/runs
 import { type SetActivities, watched } from './conversations/runs/live-activities.ts';
 import { projectToolAuditRecoveries } from './conversations/runs/tool-audit-recovery.ts';
 import { showChild } from './delegation/shown-children.ts';
-import { createDirectAnswers } from './direct-answers.ts';
 import { needsVerifiedAnswer } from './intent/request-engine.ts';
 import { newestAnswer } from './learning/answered-message.ts';
 import { createLearning } from './learning/learning.ts';
@@ -138,15 +138,6 @@ export function createAnswering(host: AnsweringHost) {
   const turns = createOneAtATime({ state, conversation, lock, forsaken, stoppedRequests });
   const { atWork, now, settle } = turns;
 
-  const answerAtOnce = createDirectAnswers({
-    conversation,
-    at: { projectId, canvasId, threadKey: conversation.id },
-    ledger,
-    backend,
-    skills,
-    learn: learning.learnFrom,
-  });
-
   const messagesNow = () => conversation.state.getState().conversation?.messages ?? [];
 
   const answer = (
@@ -192,14 +183,19 @@ export function createAnswering(host: AnsweringHost) {
         const { agentDispatchBudgetPolicy: policy } = readApplicationSettings({});
         const whole = { ...turn, shown, systemPrompt };
         if (!request) {
-          const seen = async () => [...(await media()), ...styles.media];
-          const said = { userText: text, prompt, media: seen, ...(policy && { policy }) };
-          const remembering = {
+          const plain = answerAtOnce({
             ...whole,
+            ...{ ledger, prompt, texts: ROLE_TEXTS, questions: userQuestions, place: at, userText: text },
+            ...(policy && { policy }),
             shown: watched(shown, setActivities),
             systemPrompt: [systemPrompt, turn.memory].filter(Boolean).join('\n\n'),
-          };
-          return answerAtOnce(own, { ...remembering, ...said }, skill?.decision.skillId);
+            seen: async () => [...(await media()), ...styles.media],
+            ...{ backend, skills, skillId: skill?.decision.skillId },
+            saved: conversation.flush,
+            learn: learning.learnFrom,
+          });
+          own.target = plain;
+          return plain.ended;
         }
         const run = newControllerRun(request, chosen.provider, ROLE_TEXTS, policy);
         await verify(own, run, {

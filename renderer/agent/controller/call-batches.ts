@@ -4,7 +4,6 @@ import type { ProviderToolResult } from '../../../config/contracts/agents/run-re
 import type { HostToolRequest } from '../../../config/contracts/agents/turn-events.ts';
 import { REPEATED } from '../actions/gates.ts';
 import { refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
-import { NO_TEXT } from '../turns/plain-turn.ts';
 import { STEERED } from '../turns/turn-calls.ts';
 import { batchEnd } from '../turns/written-replies.ts';
 import type { Asking } from './asking.ts';
@@ -20,7 +19,7 @@ import {
 } from './provider-results.ts';
 import type { ControllerHost } from './provider-turns.ts';
 import { parseProviderQuestion, type QuestionReading, questionFault } from './questions.ts';
-import type { Next, RequestEnd } from './request-end.ts';
+import { type Next, NO_TEXT, type RequestEnd } from './request-end.ts';
 import type { ControllerSteering } from './steering.ts';
 import { appended, type ToolCalls } from './tool-calls.ts';
 import { deferSerialBatchRemainder, resultOf } from './tool-results.ts';
@@ -34,6 +33,8 @@ export interface CallBatchesHost extends Pick<ControllerHost, 'log' | 'actions'>
   /** Ends a provider that goes in circles by itself. */
   readonly ending: AbortController;
   isWanted(): boolean;
+  /** Its model asks in its answer, and reads its results by themselves. */
+  readonly isAtOnce: boolean;
 }
 
 const CARRIED_OUT =
@@ -46,13 +47,13 @@ const BATCH_FAILED =
   'A host tool in the native batch failed. Preserve successful earlier results and correct only the failed work. Results:';
 
 export function createCallBatches(host: CallBatchesHost) {
-  const { log, actions, toolCalls, steering, asking, slots, ends, ending, isWanted } = host;
+  const { log, actions, toolCalls, steering, asking, slots, ends, ending, isWanted, isAtOnce } = host;
   /** For the calls of the last reply. */
   let results: readonly ProviderToolResult[] = [];
 
   /** One after the other; what comes after one that went wrong may rest on it. */
   async function carryOut({ calls, settled, written }: ReplyCalls): Promise<Next> {
-    const asked = parseProviderQuestion({ toolCalls: calls });
+    const asked = isAtOnce ? undefined : parseProviderQuestion({ toolCalls: calls });
     if (asked) return askUser(asked, calls);
     const receipts: ToolReceipt[] = [];
     const isTold = written !== undefined;
@@ -67,7 +68,7 @@ export function createCallBatches(host: CallBatchesHost) {
         return told;
       }
       receipts.push(receipt);
-      if (receipt.status !== 'succeeded') break;
+      if (receipt.status !== 'succeeded' && !isAtOnce) break;
     }
     if (toolCalls.unsettled() || actions.stopped())
       return ends.stopped(receipts.findLast(({ status }) => status !== 'succeeded'));
@@ -77,7 +78,7 @@ export function createCallBatches(host: CallBatchesHost) {
     });
     // A batch is all that a model without tools has to say: nobody could ask it for a verdict.
     const [last] = receipts;
-    if (written === 'batch' && last) {
+    if (written === 'batch' && last && !steering.hasPending()) {
       const batch = batchEnd(last);
       return batch?.hasFailed
         ? ends.fail('CANVAS_OPERATIONS_INVALID', batch.text)
@@ -86,6 +87,7 @@ export function createCallBatches(host: CallBatchesHost) {
     // What was asked for before the user's last word may be wrong by now.
     const all = calls.map((call, at) => receipts[at] ?? refusalOf(call, STEERED));
     results = batchToolResultEntries(calls, all, isTold);
+    if (isAtOnce && !isTold) return '';
     // The user had allowed it, and it went wrong all the same.
     const hasFailed = receipts.some(
       ({ status, callId }) => status === 'failed' && toolCalls.wasAsked(callId),
@@ -131,7 +133,7 @@ export function createCallBatches(host: CallBatchesHost) {
   async function answerCall(call: HostToolRequest, stillWaits: AbortSignal) {
     const given = call as unknown as Call;
     if (steering.hasPending()) return settlementOf(refusalOf(given, STEERED), given);
-    const asked = parseProviderQuestion({ toolCalls: [given] });
+    const asked = isAtOnce ? undefined : parseProviderQuestion({ toolCalls: [given] });
     if (!asked) {
       return slots.otherCall(async () => {
         const receipt = await toolCalls.invokeTool(given, { stillWaits });

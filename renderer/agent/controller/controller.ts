@@ -2,6 +2,7 @@
 // missing. Each step is in the project before the next one is made, and what comes next is read from there: so a request goes on
 // where it was left.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import { effectiveControllerUserText } from '../../../config/contracts/agents/steering.ts';
 import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { isSkillQuestion } from '../skills/unclear-skill.ts';
 import { createAsking } from './asking.ts';
@@ -12,10 +13,10 @@ import { dispatchOwnedMediaGeneration } from './direct-call.ts';
 import { verifierRetryPrompt } from './evidence/verifier-prompts.ts';
 import { settleLeft } from './left-at-work.ts';
 import { createLiveTurns } from './live-turns.ts';
-import { type NextStep, nextStep } from './next-step.ts';
+import { keptReply, type NextStep, nextStep } from './next-step.ts';
 import { createPlanning } from './planning.ts';
 import { createNimbraPromptHost } from './prompt-guide.ts';
-import { type ControllerHost, takeTurn } from './provider-turns.ts';
+import { type AnsweredAtOnce, type ControllerHost, takeTurn } from './provider-turns.ts';
 import {
   answerInWords,
   type ControllerQuestionRequest,
@@ -29,7 +30,12 @@ import { createRetries } from './retries.ts';
 import { currentPolicy, noteContracts } from './roles.ts';
 import { createSkillOfRequest } from './skill-of-request.ts';
 import { findWay, startRequest } from './starting.ts';
-import { type ControllerSteering, createSteering } from './steering.ts';
+import {
+  type ControllerSteering,
+  type ControllerSteeringInput,
+  createControllerSteering,
+  createSteering,
+} from './steering.ts';
 import { takeUp } from './taking-up.ts';
 import { createToolCalls, type ToolCalls } from './tool-calls.ts';
 import { isEnded, type WayOn } from './ways-on.ts';
@@ -49,8 +55,8 @@ export interface AgentController {
 const SILENT = 'Your last reply was empty. Go on with the request, or answer the user in plain words.';
 
 export function createAgentController(host: ControllerHost): AgentController {
-  const { log, actions, tools, signal } = host;
-  const steering = createSteering(log, host.onHeard);
+  const { log, actions, tools, signal, atOnce } = host;
+  const steering = atOnce ? createControllerSteering(log) : createSteering(log, host.onHeard);
   const promptGuide = createNimbraPromptHost(host);
   const asking = createAsking(host);
   const skill = createSkillOfRequest(host, asking);
@@ -88,6 +94,7 @@ export function createAgentController(host: ControllerHost): AgentController {
   });
   const batches = createCallBatches({
     ...{ log, actions, toolCalls, steering, asking, ends, ending, isWanted },
+    isAtOnce: atOnce !== undefined,
     slots: liveTurns.slots,
   });
   const check = createCheck({ ...host, readbacks, ends, isWanted, show: batches.add });
@@ -107,7 +114,7 @@ export function createAgentController(host: ControllerHost): AgentController {
   async function make(step: NextStep): Promise<Next> {
     switch (step.do) {
       case 'begin':
-        return startRequest(start);
+        return atOnce ? atOnce.prompt : startRequest(start);
       case 'hear':
         return hear();
       case 'heed':
@@ -151,15 +158,24 @@ export function createAgentController(host: ControllerHost): AgentController {
   async function read(text: string): Promise<Next> {
     const { stage } = log.run();
     // Of the others each has its own way to say what it needs.
-    const asked = stage === 'executor' && parseProviderQuestion({ text });
+    const asked = !atOnce && stage === 'executor' && parseProviderQuestion({ text });
     if (asked) return batches.askUser(asked, []);
     // Whatever was answered, the user's last word isn't in it.
     if (steering.hasPending()) return '';
+    if (atOnce) return answerWith(text);
     if (text.trim() === '') return retry('AGENT_PROVIDER_EMPTY_RESPONSE', '', SILENT);
     if (stage === 'verifier') return check.judged(text, retry);
     if (stage === 'router') return planning.routed(text, retry);
     if (stage === 'planner') return planning.planned(text, retry);
     return planning.isStageAtWork() ? planning.stageDone(text) : check.handOver(text);
+  }
+
+  let mayAskAgain = log.run().dispatchBudgetPolicy?.automaticRetries !== 0;
+  /** Once more where nothing was said. */
+  async function answerWith(text: string): Promise<Next> {
+    if (text.trim() !== '' || !mayAskAgain) return ends.end('completed', 'run.completed', undefined, text);
+    mayAskAgain = false;
+    return '';
   }
 
   async function takeUpBy(way: WayOn): Promise<Next> {
@@ -174,10 +190,25 @@ export function createAgentController(host: ControllerHost): AgentController {
 
   /** What the user has added goes before whatever the model was to be told. */
   async function applySteering(instruction: string): Promise<Next> {
+    if (atOnce) return withAdded(instruction, atOnce);
     const steered = await steering.apply();
     const told = steered && (await skill.after(steered));
     if (!isWanted()) return undefined;
     return told && log.run().goalLoop ? `${instruction}\n\n${told}` : told || instruction;
+  }
+
+  async function withAdded(instruction: string, { belongingTo }: AnsweredAtOnce): Promise<Next> {
+    const added: ControllerSteeringInput[] = [];
+    const told = await steering.apply((inputs) => void added.push(...inputs));
+    if (told === undefined) return instruction;
+    host.onHeard(added.map(({ id }) => id));
+    // What was said until then was an answer, too.
+    host.shown.keepWords();
+    tools.noteRequest(effectiveControllerUserText(log.run()));
+    const { instructions, media } = await belongingTo(added);
+    batches.add(media);
+    const context = added.map(({ executionContext }) => executionContext);
+    return [instruction, told, ...context, instructions].filter(Boolean).join('\n\n');
   }
 
   /** What a turn is told that nothing came before. */
@@ -203,11 +234,12 @@ export function createAgentController(host: ControllerHost): AgentController {
     };
     const now = { ...host, systemPrompt: host.systemPrompt + skill.instructions() };
     const reply = await liveTurns
-      .take(() => takeTurn(now, turn))
+      .take(() => (atOnce ? atOnce.takeTurn(turn) : takeTurn(now, turn)))
       .catch((error) => {
         if (ending.signal.aborted) return 'stopped' as const;
         throw error;
       });
+    if (reply && reply !== 'stopped') await log.event('provider.turn.completed', keptReply(reply));
     if (!isWanted()) return;
     if (!reply) await ends.fail('AGENT_ROLE_STEP_LIMIT');
     else if (reply === 'stopped' || toolCalls.unsettled() || actions.stopped())

@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import type { TurnAnswer } from '../turns/agent-transport.ts';
 import { createAsking } from './asking.ts';
 import { createLiveTurns } from './live-turns.ts';
+import type { ModelReply } from './next-step.ts';
 import type { ControllerHost } from './provider-turns.ts';
 import { validateQuestionParams } from './questions.ts';
 import { createRunLog } from './run-log.ts';
@@ -41,7 +41,7 @@ function openTurns() {
   return { log, questions, stop, turns, asking, ask, asked, shownIds };
 }
 
-const reply = (text: string): TurnAnswer => ({ requestId: 'r', text, toolCalls: [], cancelled: false });
+const reply = (text: string): ModelReply => ({ text, calls: [] });
 const ALONE = { success: false, content: 'AGENT_QUESTION_REQUIRES_STANDALONE_TURN' };
 
 test('a turn rests while its user thinks, and goes on with what he says', async () => {

@@ -2,9 +2,9 @@
 import type { AgentControllerEvent } from '../../../config/contracts/agents/controller-runs.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { isOutcomeUnknown, outcomeUnknown } from '../methods/agent-method.ts';
-import type { TurnAnswer } from '../turns/agent-transport.ts';
 import type { Asking } from './asking.ts';
 import { createNativeQuestionSlots } from './native-question-slots.ts';
+import type { ModelReply } from './next-step.ts';
 import type { ControllerHost } from './provider-turns.ts';
 import { normalizeQuestionRequest } from './questions.ts';
 
@@ -13,7 +13,7 @@ const LOST = 'AGENT_QUESTION_NATIVE_CONTEXT_LOST';
 export type LiveTurns = ReturnType<typeof createLiveTurns>;
 
 export function createLiveTurns({ log, signal }: Pick<ControllerHost, 'log' | 'signal'>, asking: Asking) {
-  const slots = createNativeQuestionSlots<TurnAnswer | undefined>();
+  const slots = createNativeQuestionSlots<ModelReply | undefined>();
 
   /** The answer outlives the turn that it was for: whoever goes on with the request is told of it. */
   async function lost(error: unknown): Promise<never> {
@@ -31,7 +31,7 @@ export function createLiveTurns({ log, signal }: Pick<ControllerHost, 'log' | 's
   return Object.freeze({
     slots,
     /** Nothing when the request was stopped while it asked. */
-    async take(turn: () => Promise<TurnAnswer | undefined>): Promise<TurnAnswer | undefined> {
+    async take(turn: () => Promise<ModelReply | undefined>): Promise<ModelReply | undefined> {
       let reply = await slots.run(turn);
       while (slots.isWaiting()) {
         const question = normalizeQuestionRequest(log.run().pending);

@@ -23,6 +23,13 @@ import { type WayOn, wayOn } from './ways-on.ts';
 
 export type Call = NormalizedToolCall & Partial<ProviderToolCall>;
 
+/** What a turn has brought. */
+export interface ModelReply {
+  readonly text: string;
+  readonly calls: readonly Call[];
+  readonly written?: WrittenForm;
+}
+
 export interface ReplyCalls {
   readonly calls: readonly Call[];
   /** What came of those that were carried out. */
@@ -142,12 +149,8 @@ const KEPT = [
   'actionDescriptionSource',
 ] as const;
 
-/** A reply as its record keeps it, so that it outlives its window. */
-export const keptReply = (
-  text: string,
-  calls: readonly Call[],
-  written: WrittenForm | undefined,
-): JsonObject => ({
+/** As its record keeps it, so that it outlives its window. */
+export const keptReply = ({ text, calls, written }: ModelReply): JsonObject => ({
   text,
   ...(calls.length > 0 && {
     toolCalls: calls.map((call) => ({

@@ -26,7 +26,7 @@ import type { ReadFilm } from './confirmed-films.ts';
 import { executionScopeBlock } from './evidence/execution-scope.ts';
 import { planningExecutionContext } from './evidence/planning-texts.ts';
 import { namedMediaFor, type ReadNamedMedia } from './named-media.ts';
-import { type Call, keptReply } from './next-step.ts';
+import type { Call, ModelReply } from './next-step.ts';
 import {
   fittingSkills,
   type LoadedSkill,
@@ -47,10 +47,31 @@ import {
   type RoleTexts,
 } from './roles.ts';
 import type { RunLog } from './run-log.ts';
+import type { ControllerSteeringInput } from './steering.ts';
 import type { UserQuestions } from './user-questions.ts';
+
+/** A message that is answered at once: nobody judges its answer. */
+export interface AnsweredAtOnce {
+  /** As its model reads it. */
+  readonly prompt: string;
+  takeTurn(turn: ControllerTurn): Promise<ModelReply>;
+  /** What belongs to what its user adds. */
+  belongingTo(added: readonly ControllerSteeringInput[]): Promise<AddedContext>;
+  /** Of the provider at work: what is done for the message belongs to that. */
+  requestId(): string;
+}
+
+export interface AddedContext {
+  /** For the model to follow. */
+  readonly instructions: string;
+  /** What there is to see of the media that it names. */
+  readonly media: readonly ProviderToolResult[];
+}
 
 export interface ControllerHost {
   readonly log: RunLog;
+  /** Absent for what is taken to a verified answer. */
+  readonly atOnce?: AnsweredAtOnce;
   readonly chosen: ChosenProvider;
   readonly systemPrompt: string;
   readonly texts: RoleTexts;
@@ -104,7 +125,7 @@ const PLANNING = '正在规划…';
 const BLIND = 'provider.pictures.refused';
 
 /** Nothing when the role has no steps left. */
-export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Promise<TurnAnswer | undefined> {
+export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Promise<ModelReply | undefined> {
   const { log, tools, shown, chosen, signal, systemPrompt } = host;
   const run = log.run();
   const { stage, route, roleStepCounts = {}, providerTurnCount = 0, threadKey, projectId } = run;
@@ -137,7 +158,7 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
     // A program knows its tools since its conversation began.
     tools.keepsTools ? [] : offered.map(({ method }) => ({ method, isRead: tools.isRead(method) })),
   );
-  if (signal.aborted) return { requestId: '', text: '', toolCalls: [], cancelled: true };
+  if (signal.aborted) return { text: '', calls: [] };
 
   const isCheck = stage === 'verifier';
   const isWork = stage === 'executor';
@@ -169,20 +190,18 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
     return takeTurn(host, turn);
   }
   if (answer.cancelled) throw new DOMException('The user has stopped the answer.', 'AbortError');
-  await log.event('provider.turn.completed', replyOf(answer, isWork, tools));
-  return answer;
+  return replyOf(answer, tools, isWork);
 }
 
 /** With the calls that stand in its text, unless that asks something. */
-function replyOf(answer: TurnAnswer, isWork: boolean, tools: RequestTools): JsonObject {
-  const { text, toolCalls } = answer;
-  const isInWords = toolCalls.length === 0 && !(isWork && parseProviderQuestion({ text }));
+export function replyOf({ text, toolCalls }: TurnAnswer, tools: RequestTools, mayAsk = false): ModelReply {
+  const isInWords = toolCalls.length === 0 && !(mayAsk && parseProviderQuestion({ text }));
   const written = isInWords ? writtenCalls(text, tools) : undefined;
   const given = written?.calls ?? toolCalls;
   const calls = normalizeProviderToolCalls({ text, toolCalls: given }).map(
     (call, at) => ({ ...given[at], ...call }) as Call,
   );
-  return keptReply(text, calls, written?.form);
+  return { text, calls, ...(written && { written: written.form }) };
 }
 
 async function preparedContext(

@@ -2,11 +2,26 @@
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { RequestActions } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import { STALE } from '../turns/written-replies.ts';
 import type { RunLog } from './run-log.ts';
 import { resultOf } from './tool-results.ts';
 
 /** What the model is told next; nothing when the request has ended. */
 export type Next = string | undefined;
+
+export const NO_TEXT = '操作已经执行完成，但模型没有返回正文说明。';
+const STOPPED_TEXTS = {
+  approval: '工具操作未完成，本次执行已停止。',
+  repetition: 'Agent 一直重复同一个操作，本次执行已停止。',
+} as const;
+const CHANGED_MEANWHILE: Readonly<Record<string, string>> = {
+  STALE_PROJECT_AUTHORITY: STALE,
+  GENERATION_SETTINGS_CHANGED: '生成设置在确认期间已变化，没有生成。请重新提出要求。',
+};
+
+/** Nobody asks the model for a word about it: it hears of it with the next message. */
+export const stoppedText = (stopped: keyof typeof STOPPED_TEXTS, code = ''): string =>
+  CHANGED_MEANWHILE[code] ?? STOPPED_TEXTS[stopped];
 
 export interface RequestEnd {
   end(

@@ -6,7 +6,6 @@ import { type JudgedRequest, REPEATED } from '../actions/gates.ts';
 import { callFingerprint } from '../actions/tool-loop-guard.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { publicActionDescription } from '../answers/answer-text.ts';
-import type { ShownCall } from '../turns/shown-turn.ts';
 import { PATIENCE_MS, patienceOf } from '../turns/turn-calls.ts';
 import type { ConfirmedFilms } from './confirmed-films.ts';
 import { makesMedia } from './evidence/media-delivery.ts';
@@ -43,7 +42,7 @@ export interface ToolCalls {
 export interface ToolCallsHost
   extends Pick<
     ControllerHost,
-    'log' | 'tools' | 'actions' | 'shown' | 'signal' | 'isUnchangedSince' | 'bindMediaTarget'
+    'log' | 'tools' | 'actions' | 'shown' | 'signal' | 'isUnchangedSince' | 'bindMediaTarget' | 'atOnce'
   > {
   readonly promptGuide: Pick<NimbraPromptHost, 'checked'>;
   readonly films: ConfirmedFilms;
@@ -65,13 +64,13 @@ interface Way extends Omit<CallWays, 'loopScope'> {
 }
 
 export function createToolCalls(host: ToolCallsHost): ToolCalls {
-  const { log, tools, actions, shown, signal, promptGuide, films, settledImageEditReuse } = host;
+  const { log, tools, actions, shown, signal, promptGuide, films, settledImageEditReuse, atOnce } = host;
   const asked = new Set<string>();
   let unsettled: ToolReceipt | undefined;
   let declined: ToolReceipt | undefined;
   const place = () => {
     const { projectId, canvasId = projectId, threadKey, requestId, provider } = log.run();
-    return { projectId, canvasId, threadKey, requestId, provider };
+    return { projectId, canvasId, threadKey, requestId: atOnce?.requestId() ?? requestId, provider };
   };
 
   const judged = (stillWaits: AbortSignal | undefined): JudgedRequest => ({
@@ -94,7 +93,9 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
   async function make(call: Call, { loopScope, stillWaits, request }: Way): Promise<ToolReceipt> {
     const { callId, method } = call;
     let { params } = call;
-    let card: ShownCall | undefined;
+    // What a message calls for that is answered at once is shown, also where it is refused.
+    let card = atOnce && shown.call(call, place().requestId);
+    let isBegun = false;
     const receipt = await actions.invoke(place(), call, {
       signal: stillWaits ?? signal,
       ...(stillWaits && { askWithinMs: PATIENCE_MS }),
@@ -110,7 +111,8 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
           ...(planStageId && { planStageId }),
           ...{ fingerprint, loopScope },
         });
-        card = shown.call(call, requestId);
+        card ??= shown.call(call, requestId);
+        isBegun = true;
       },
       onQuestion({ actionId, preview }) {
         asked.add(callId);
@@ -123,8 +125,8 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
       },
       onLateReceipt: (late) => card?.receipt(late),
     });
-    if (card) {
-      card.receipt(receipt);
+    card?.receipt(receipt);
+    if (isBegun) {
       tools.noteResult(method, receipt.data);
       await noteEnd(receipt, stillWaits !== undefined);
     } else if (receipt.error?.code === REPEATED.code) {

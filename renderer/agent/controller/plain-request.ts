@@ -1,0 +1,213 @@
+// A message that is answered at once: talk, and what is only looked up. Nobody judges its answer, and its record lasts as long as that
+// takes.
+import type {
+  DispatchBudgetPolicy,
+  ProviderToolResult,
+} from '../../../config/contracts/agents/run-request.ts';
+import { agentSteeringAuthoredText } from '../../../config/contracts/agents/steering.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import { finalAnswerDisplayText } from '../answers/answer-text.ts';
+import { appendMediaResultLinks, mediaResultLinks } from '../answers/media-result-links.ts';
+import { mediaNamedIn } from '../conversations/message-preparation.ts';
+import type { CheckpointController } from '../journal/controller-checkpoints.ts';
+import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
+import type { AnsweredMessage } from '../learning/learning.ts';
+import type { AgentSkillHost } from '../skills/skill-host.ts';
+import type { TurnRequest } from '../turns/agent-transport.ts';
+import { refusesRequest } from '../turns/refused-pictures.ts';
+import { hasPictures, withinPictureBounds, withoutPictures } from '../turns/turn-calls.ts';
+import { createAgentController } from './controller.ts';
+import { type NewRequest, newControllerRun } from './new-request.ts';
+import { type AddedContext, type AnsweredAtOnce, type ControllerHost, replyOf } from './provider-turns.ts';
+import { NO_TEXT, stoppedText } from './request-end.ts';
+import { createRunLog } from './run-log.ts';
+import type { ControllerSteeringInput, SteeringTarget } from './steering.ts';
+
+type OfEngine =
+  | 'chosen'
+  | 'systemPrompt'
+  | 'texts'
+  | 'transport'
+  | 'actions'
+  | 'tools'
+  | 'shown'
+  | 'questions'
+  | 'signal'
+  | 'onRequestId';
+
+export interface PlainHost extends Pick<ControllerHost, OfEngine> {
+  /** As its model reads the message. */
+  readonly prompt: string;
+  readonly place: NewRequest['place'];
+  readonly userText: string;
+  /** What it may cost at most. */
+  readonly policy?: DispatchBudgetPolicy;
+  readonly ledger: Pick<ProviderRequestLedger, 'beginNativeInlineAction'>;
+  /** What there is to see of the media that the message names. */
+  seen?(): Promise<readonly ProviderToolResult[]>;
+  /** The skill that it is a job for. */
+  readonly skillId: string | undefined;
+  readonly skills: Pick<AgentSkillHost, 'skillFor'>;
+  backend(): LocalBackend | undefined;
+  /** What was said is in the project. */
+  saved(): Promise<unknown>;
+  learn(message: AnsweredMessage): void;
+}
+
+export interface PlainRequest extends SteeringTarget {
+  /** Settles when it has ended, and reads so. */
+  readonly ended: Promise<void>;
+}
+
+const NO_TEXT_AFTER_FAILURE =
+  '工具执行未全部完成，并且模型没有返回正文说明。请展开上方执行结果查看失败原因。';
+
+export function answerAtOnce(host: PlainHost): PlainRequest {
+  const { place, userText, policy, saved, skills } = host;
+  const { chosen, systemPrompt, texts, transport, actions, tools, shown, questions, signal, onRequestId } =
+    host;
+  const { provider } = chosen;
+  const { projectId, threadKey } = place;
+  const { answerId } = shown;
+  const keep: CheckpointController = async ({ sequence, events }) => {
+    // It has no record in the project: what was added is kept where it was said.
+    if (events.at(-1)?.type.startsWith('user.steering.')) await saved();
+    return { ok: true, projectId, sequence };
+  };
+  const begun = newControllerRun({ place, text: userText, context: '' }, provider, texts, policy);
+  const log = createRunLog({ ...begun, requestId: answerId, stage: 'executor' }, keep);
+  /** Of the provider, which has one for each turn; the first one is what all others are counted with. */
+  let requestId = '';
+  let rootRequestId: string | undefined;
+
+  const takeTurn: AnsweredAtOnce['takeTurn'] = async ({ instruction, toolResults, answerCall, ending }) => {
+    shown.forgetWords();
+    const offered = tools.offered();
+    const methods = offered.map(({ method }) => method);
+    shown.offer({ provider, ...(chosen.model && { model: chosen.model }), methods });
+    const media = rootRequestId === undefined ? await host.seen?.() : [];
+    const request: TurnRequest = {
+      ...chosen,
+      prompt: instruction,
+      systemPrompt,
+      projectId,
+      threadKey,
+      seedBeforeMessageId: shown.messageId,
+      tools: offered,
+      toolResults: withinPictureBounds([...(media ?? []), ...toolResults]),
+      toolChoice: tools.allowsTools ? 'auto' : 'none',
+      ...(policy && {
+        budget: { ...(rootRequestId && { rootRequestId }), rootThreadKey: threadKey, policy },
+      }),
+      signal: AbortSignal.any([signal, ending.signal]),
+      onRequestId(id) {
+        requestId = id;
+        rootRequestId ??= id;
+        shown.change({ requestId: id });
+        onRequestId(id);
+      },
+      onEvent(event) {
+        if (event.requestId === requestId) shown.onEvent(event);
+      },
+      async answerCall(call, stillWaits) {
+        const { callId, method } = call;
+        const inline = { projectId, requestId, callId, threadKey, provider, method };
+        // Its request still runs, and may act all the same.
+        const letGo = host.ledger.beginNativeInlineAction(inline);
+        return answerCall(call, stillWaits).finally(letGo);
+      },
+    };
+    const answered = await transport.stream(request).catch((error) => {
+      if (!hasPictures(request.toolResults) || !refusesRequest(error)) throw error;
+      return transport.stream({ ...request, toolResults: withoutPictures(toolResults) });
+    });
+    if (answered.cancelled) throw new DOMException('The user has stopped the answer.', 'AbortError');
+    const reply = replyOf(answered, tools);
+    // What a program reads isn't shown as its words.
+    if (reply.written) {
+      shown.forgetWords();
+      shown.change({ text: '' });
+    }
+    if (reply.calls.length > 0) shown.keepWords();
+    return reply;
+  };
+
+  /** The media that it names, and how its skill is used where that is another one. */
+  async function belongingTo(added: readonly ControllerSteeringInput[]): Promise<AddedContext> {
+    // To look at a medium takes a tool, too.
+    const backend = tools.allowsTools ? host.backend() : undefined;
+    const { canvasId } = place;
+    const context = added.map(({ executionContext = '' }) => executionContext).join('\n\n');
+    const [media, skill] = await Promise.all([
+      backend && mediaNamedIn(context, `attachment:${added[0]?.id}`, { projectId, canvasId, backend }),
+      skills.skillFor(added.map(agentSteeringAuthoredText).join('\n\n')),
+    ]);
+    return {
+      instructions: skill.decision.skillId === host.skillId ? '' : skill.instructions,
+      media: media?.results ?? [],
+    };
+  }
+
+  const controller = createAgentController({
+    ...{ chosen, systemPrompt, texts, transport, actions, tools, shown, questions, signal, onRequestId },
+    log,
+    atOnce: { prompt: host.prompt, belongingTo, takeTurn, requestId: () => requestId },
+    goalPauseReason: () => undefined,
+    isUnchangedSince: async () => false,
+    onHeard: shown.heard,
+  });
+
+  async function work(): Promise<void> {
+    try {
+      await controller.work();
+      signal.throwIfAborted();
+      showEnd();
+    } catch (error) {
+      if (signal.aborted || (error as Error).name === 'AbortError') {
+        await controller.stop().catch(() => {});
+        shown.change({ text: shown.words(), status: 'cancelled', data: undefined });
+      } else {
+        await controller.fail('AGENT_SEND_FAILED').catch(() => {});
+        shown.fail(error, requestId);
+      }
+    }
+    shown.unheard((log.run().steering?.pending ?? []).map(({ id }) => id));
+  }
+
+  function showEnd(): void {
+    const { finalText = '', status, toolResults = [], events } = log.run();
+    const stopped = actions.stopped();
+    const hasFailed = toolResults.some((receipt) => receipt.status !== 'succeeded');
+    if (finalText.trim() === '' && stopped) {
+      const code =
+        toolResults.findLast(({ error }) => error)?.error?.code ?? String(events.at(-1)?.detail?.code);
+      const text = (stopped === 'repetition' && shown.words()) || stoppedText(stopped, code);
+      shown.change({ text, status: 'completed', data: undefined });
+      return;
+    }
+    if (status === 'outcome-unknown') {
+      const data = { failure: { code: 'AGENT_MEDIA_ORDER_OPEN' } };
+      shown.change({ kind: 'unknown-outcome', status, error: true, data });
+      return;
+    }
+    const isSilent = finalText.trim() === '';
+    const isFailure = status === 'failed' || (isSilent && hasFailed);
+    const links = toolResults.flatMap(mediaResultLinks);
+    const said = appendMediaResultLinks(finalAnswerDisplayText(finalText), links, projectId);
+    const text = isSilent ? (hasFailed ? NO_TEXT_AFTER_FAILURE : NO_TEXT) : said;
+    const failed = isFailure && ({ kind: 'failure', error: true } as const);
+    shown.change({ text, status: 'completed', data: undefined, ...failed });
+    if (isSilent || isFailure) return;
+    shown.settle(text);
+    const evidence = toolResults
+      .filter((receipt) => receipt.status === 'succeeded')
+      .map(({ method }) => `${method}: succeeded`);
+    // Nobody waits for whoever learns from it.
+    void saved().then(
+      () => host.learn({ chosen, userText, assistantText: finalText, evidence }),
+      () => {},
+    );
+  }
+
+  return { run: log.run, answerId, steer: controller.steer, ended: work() };
+}
