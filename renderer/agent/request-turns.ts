@@ -4,6 +4,7 @@ import { type JsonObject, textOf } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../backend/local-backend.ts';
 import type { ActionRuntime } from './actions/action-runtime.ts';
 import type { AgentPlace } from './agent-place.ts';
+import { ROLE_TEXTS } from './controller/role-texts.ts';
 import type { AgentConversationStore } from './conversations/conversation-store.ts';
 import { childExecutor } from './delegation/child-executor.ts';
 import { speaksOfPictures } from './intent/direct-media.ts';
@@ -14,6 +15,7 @@ import { readGenerationConfirmation } from './methods/media/planned-card.ts';
 import type { RunningAnswer } from './one-at-a-time.ts';
 import { mediaPromptsOf, toolbox } from './page-tools.ts';
 import type { AgentTransport, ChosenProvider } from './turns/agent-transport.ts';
+import { pageLedger as ledger } from './turns/page-transport.ts';
 import { systemPromptFor } from './turns/system-prompt.ts';
 
 interface Host {
@@ -35,7 +37,7 @@ export function createRequestTurns({ place, conversation, transport, actions, ba
   const helperOf = (chosen: ChosenProvider) =>
     childExecutor({
       chosen,
-      place: { projectId, canvasId, threadKey: conversation.id },
+      ...{ ledger, texts: ROLE_TEXTS, place: { projectId, canvasId } },
       transport,
       catalog,
       actions: (refusalOf) => actions.begin(refusalOf),

@@ -4,7 +4,6 @@ import type { ProviderToolResult } from '../../../config/contracts/agents/run-re
 import type { HostToolRequest } from '../../../config/contracts/agents/turn-events.ts';
 import { REPEATED } from '../actions/gates.ts';
 import { refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
-import { STEERED } from '../turns/turn-calls.ts';
 import { batchEnd } from '../turns/written-replies.ts';
 import type { Asking } from './asking.ts';
 import type { LiveTurns } from './live-turns.ts';
@@ -22,7 +21,7 @@ import { parseProviderQuestion, type QuestionReading, questionFault } from './qu
 import { type Next, NO_TEXT, type RequestEnd } from './request-end.ts';
 import type { ControllerSteering } from './steering.ts';
 import { appended, type ToolCalls } from './tool-calls.ts';
-import { deferSerialBatchRemainder, resultOf } from './tool-results.ts';
+import { deferSerialBatchRemainder, resultOf, STEERED } from './tool-results.ts';
 
 export interface CallBatchesHost extends Pick<ControllerHost, 'log' | 'actions'> {
   readonly toolCalls: ToolCalls;

@@ -49,6 +49,8 @@ test('what comes next for a request is read from its record', () => {
       ['resume', [told, reply, ['user.steering.applied']]],
       ['resume', [told, reply, ['controller.continued']]],
       ['read', [told, words]],
+      // It had ended with them, and its user wants them checked once more.
+      ['resume', [told, words, ['run.failed'], ['user.verification.supplement.authorized']]],
       ['resume', [told, words, ['executor.completion.claimed']]],
       ['hear', [told, reply, ['question.requested']], { status: 'waiting-question', pending: call('a') }],
       ['pass on', [told, reply, asked('a', { questionTransport: 'native-returned-call' })]],

@@ -60,7 +60,8 @@ export type NextStep =
   | { readonly do: 'resume' };
 
 /** From then on whatever was replied before is told, or void. */
-const TOLD = ['stage.prompt.selected', 'controller.continued', 'user.steering.applied'];
+const TOLD =
+  /^(?:stage\.prompt\.selected|controller\.continued|user\.(?:steering\.applied|verification\.)|run\.(?!started))/;
 const HEEDED = /^(?:executor\.completion|provider\.response|verifier|plan|route|goal|question)\./;
 const PLANNED = ['plan.created', 'plan.stage.completed', 'plan.stage.confirmed', 'plan.stage.revised'];
 const ANSWERED = 'question.answered';
@@ -94,7 +95,7 @@ interface Reply extends ReplyCalls {
 export function lastReply({ events, toolResults = [] }: AgentControllerRun): Reply | undefined {
   const at = events.findLastIndex(({ type }) => type === 'provider.turn.completed');
   const since = events.slice(at + 1);
-  if (at < 0 || since.some(({ type }) => TOLD.includes(type))) return undefined;
+  if (at < 0 || since.some(({ type }) => TOLD.test(type))) return undefined;
   const { text, toolCalls, written } = objectOf(events[at]!.detail);
   const calls = listOf(toolCalls).map((call) => ({ argsDelta: '', ...objectOf(call) }) as Call);
   const settled = calls.flatMap(({ callId }) => {

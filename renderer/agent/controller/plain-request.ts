@@ -15,8 +15,8 @@ import type { AnsweredMessage } from '../learning/learning.ts';
 import type { AgentSkillHost } from '../skills/skill-host.ts';
 import type { TurnRequest } from '../turns/agent-transport.ts';
 import { refusesRequest } from '../turns/refused-pictures.ts';
-import { hasPictures, withinPictureBounds, withoutPictures } from '../turns/turn-calls.ts';
-import { createAgentController } from './controller.ts';
+import { hasPictures, withinPictureBounds, withoutPictures } from '../turns/result-pictures.ts';
+import { type AgentController, createAgentController } from './controller.ts';
 import { type NewRequest, newControllerRun } from './new-request.ts';
 import { type AddedContext, type AnsweredAtOnce, type ControllerHost, replyOf } from './provider-turns.ts';
 import { NO_TEXT, stoppedText } from './request-end.ts';
@@ -35,7 +35,8 @@ type OfEngine =
   | 'signal'
   | 'onRequestId';
 
-export interface PlainHost extends Pick<ControllerHost, OfEngine> {
+/** Whoever has no conversation of his own to answer in needs no more than this. */
+export interface PlainWork extends Pick<ControllerHost, OfEngine> {
   /** As its model reads the message. */
   readonly prompt: string;
   readonly place: NewRequest['place'];
@@ -45,12 +46,16 @@ export interface PlainHost extends Pick<ControllerHost, OfEngine> {
   readonly ledger: Pick<ProviderRequestLedger, 'beginNativeInlineAction'>;
   /** What there is to see of the media that the message names. */
   seen?(): Promise<readonly ProviderToolResult[]>;
+  belongingTo: AnsweredAtOnce['belongingTo'];
+  /** What was said is in the project. */
+  saved(): Promise<unknown>;
+}
+
+export interface PlainHost extends Omit<PlainWork, 'belongingTo'> {
   /** The skill that it is a job for. */
   readonly skillId: string | undefined;
   readonly skills: Pick<AgentSkillHost, 'skillFor'>;
   backend(): LocalBackend | undefined;
-  /** What was said is in the project. */
-  saved(): Promise<unknown>;
   learn(message: AnsweredMessage): void;
 }
 
@@ -62,20 +67,19 @@ export interface PlainRequest extends SteeringTarget {
 const NO_TEXT_AFTER_FAILURE =
   '工具执行未全部完成，并且模型没有返回正文说明。请展开上方执行结果查看失败原因。';
 
-export function answerAtOnce(host: PlainHost): PlainRequest {
-  const { place, userText, policy, saved, skills } = host;
+export function createPlainController(host: PlainWork): AgentController {
+  const { place, userText, policy, saved, belongingTo } = host;
   const { chosen, systemPrompt, texts, transport, actions, tools, shown, questions, signal, onRequestId } =
     host;
   const { provider } = chosen;
   const { projectId, threadKey } = place;
-  const { answerId } = shown;
   const keep: CheckpointController = async ({ sequence, events }) => {
     // It has no record in the project: what was added is kept where it was said.
     if (events.at(-1)?.type.startsWith('user.steering.')) await saved();
     return { ok: true, projectId, sequence };
   };
   const begun = newControllerRun({ place, text: userText, context: '' }, provider, texts, policy);
-  const log = createRunLog({ ...begun, requestId: answerId, stage: 'executor' }, keep);
+  const log = createRunLog({ ...begun, requestId: shown.answerId, stage: 'executor' }, keep);
   /** Of the provider, which has one for each turn; the first one is what all others are counted with. */
   let requestId = '';
   let rootRequestId: string | undefined;
@@ -132,11 +136,24 @@ export function answerAtOnce(host: PlainHost): PlainRequest {
     return reply;
   };
 
+  return createAgentController({
+    ...{ chosen, systemPrompt, texts, transport, actions, tools, shown, questions, signal, onRequestId },
+    log,
+    atOnce: { prompt: host.prompt, belongingTo, takeTurn, requestId: () => requestId },
+    goalPauseReason: () => undefined,
+    isUnchangedSince: async () => false,
+    onHeard: shown.heard,
+  });
+}
+
+export function answerAtOnce(host: PlainHost): PlainRequest {
+  const { place, userText, chosen, actions, tools, shown, signal, skills, saved } = host;
+  const { projectId, canvasId } = place;
+
   /** The media that it names, and how its skill is used where that is another one. */
   async function belongingTo(added: readonly ControllerSteeringInput[]): Promise<AddedContext> {
     // To look at a medium takes a tool, too.
     const backend = tools.allowsTools ? host.backend() : undefined;
-    const { canvasId } = place;
     const context = added.map(({ executionContext = '' }) => executionContext).join('\n\n');
     const [media, skill] = await Promise.all([
       backend && mediaNamedIn(context, `attachment:${added[0]?.id}`, { projectId, canvasId, backend }),
@@ -148,14 +165,8 @@ export function answerAtOnce(host: PlainHost): PlainRequest {
     };
   }
 
-  const controller = createAgentController({
-    ...{ chosen, systemPrompt, texts, transport, actions, tools, shown, questions, signal, onRequestId },
-    log,
-    atOnce: { prompt: host.prompt, belongingTo, takeTurn, requestId: () => requestId },
-    goalPauseReason: () => undefined,
-    isUnchangedSince: async () => false,
-    onHeard: shown.heard,
-  });
+  const controller = createPlainController({ ...host, belongingTo });
+  const { run } = controller;
 
   async function work(): Promise<void> {
     try {
@@ -168,14 +179,14 @@ export function answerAtOnce(host: PlainHost): PlainRequest {
         shown.change({ text: shown.words(), status: 'cancelled', data: undefined });
       } else {
         await controller.fail('AGENT_SEND_FAILED').catch(() => {});
-        shown.fail(error, requestId);
+        shown.fail(error);
       }
     }
-    shown.unheard((log.run().steering?.pending ?? []).map(({ id }) => id));
+    shown.unheard((run().steering?.pending ?? []).map(({ id }) => id));
   }
 
   function showEnd(): void {
-    const { finalText = '', status, toolResults = [], events } = log.run();
+    const { finalText = '', status, toolResults = [], events } = run();
     const stopped = actions.stopped();
     const hasFailed = toolResults.some((receipt) => receipt.status !== 'succeeded');
     if (finalText.trim() === '' && stopped) {
@@ -209,5 +220,5 @@ export function answerAtOnce(host: PlainHost): PlainRequest {
     );
   }
 
-  return { run: log.run, answerId, steer: controller.steer, ended: work() };
+  return { run, answerId: shown.answerId, steer: controller.steer, ended: work() };
 }

@@ -5,8 +5,8 @@ import type { ProviderToolResult } from '../../../config/contracts/agents/run-re
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { REPEATED } from '../actions/gates.ts';
 import { type ReceiptError, refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
+import { imageEvidenceOf, picturesOf } from '../turns/result-pictures.ts';
 import { toolRoleMessage } from '../turns/tool-loop.ts';
-import { imageEvidenceOf, picturesOf } from '../turns/turn-calls.ts';
 import type { CallSettlement } from './native-question-slots.ts';
 
 export interface AskedCall {

@@ -6,7 +6,6 @@ import { type JudgedRequest, REPEATED } from '../actions/gates.ts';
 import { callFingerprint } from '../actions/tool-loop-guard.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { publicActionDescription } from '../answers/answer-text.ts';
-import { PATIENCE_MS, patienceOf } from '../turns/turn-calls.ts';
 import type { ConfirmedFilms } from './confirmed-films.ts';
 import { makesMedia } from './evidence/media-delivery.ts';
 import type { Call } from './next-step.ts';
@@ -52,6 +51,10 @@ export interface ToolCallsHost
 }
 
 const REQUEST_SCOPE = 'request';
+/** A little before a provider gives up that waits for a result: what is allowed then still reaches it. */
+const PATIENCE_MS = 590_000;
+const patienceOf = (stillWaits: AbortSignal) =>
+  AbortSignal.any([stillWaits, AbortSignal.timeout(PATIENCE_MS)]);
 /** For the step in which a receipt is written down. */
 export const appended = (receipt: ToolReceipt) => (run: AgentControllerRun) => ({
   toolResults: [...(run.toolResults ?? []), resultOf(receipt)],
@@ -138,7 +141,7 @@ export function createToolCalls(host: ToolCallsHost): ToolCalls {
         fingerprint,
         loopScope,
       });
-    } else if (receipt.status === 'failed') {
+    } else if (receipt.status === 'failed' || atOnce) {
       // Whoever judges the work hears of it, unless it was himself.
       const isOfWork = log.run().stage === 'executor';
       await log.event('tool.result', { ...resultOf(receipt) }, isOfWork ? appended(receipt) : {});

@@ -8,6 +8,12 @@ export const DEFERRED = {
   code: 'TOOL_BATCH_DEFERRED',
   message: 'Not executed: an earlier call ended this serial batch before this call was dispatched.',
 };
+/** Its model asked for it before it heard the user's last word. */
+export const STEERED = {
+  code: 'AGENT_STEERING_PENDING',
+  message:
+    'New user steering is pending. This obsolete tool call was not dispatched; apply the latest input at the next boundary.',
+};
 export const FORBIDDEN = {
   code: 'AGENT_TASK_TOOL_FORBIDDEN',
   message: 'This tool does not belong to this stage of the request.',

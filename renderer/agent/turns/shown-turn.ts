@@ -50,7 +50,7 @@ export interface ShownTurn {
   /** What the user was asked, and what he said to it. */
   question(callId: string, text: string, status: ChatMessageStatus, chain: QuestionChain): void;
   call(call: NormalizedToolCall & ActionDescription, requestId: string): ShownCall;
-  fail(error: unknown, requestId: string): void;
+  fail(error: unknown, requestId?: string): void;
 }
 
 export interface OfferedTools {
@@ -58,6 +58,25 @@ export interface OfferedTools {
   readonly model?: string;
   readonly methods: readonly string[];
 }
+
+/** For whoever works unseen. */
+export const unseenTurn = (id: string): ShownTurn => ({
+  messageId: id,
+  answerId: id,
+  mutateMessages() {},
+  change() {},
+  onEvent() {},
+  words: () => '',
+  forgetWords() {},
+  keepWords() {},
+  settle() {},
+  offer() {},
+  heard() {},
+  unheard() {},
+  question() {},
+  call: () => ({ status() {}, receipt() {} }),
+  fail() {},
+});
 
 const newId = () => `msg_${Date.now()}_${Math.random().toString(36).slice(2, 7)}`;
 export function showTurn(conversation: AgentConversationStore, said: SaidMessage): ShownTurn {
@@ -168,8 +187,10 @@ function showAnswer(conversation: AgentConversationStore, messageId: string, ans
         },
       };
     },
-    fail(error: unknown, requestId: string) {
+    fail(error: unknown, given?: string) {
       const text = finalAnswerDisplayText(words);
+      const { messages = [] } = conversation.state.getState().conversation ?? {};
+      const requestId = given ?? messages.find(({ id }) => id === answerId)?.requestId ?? '';
       const { reason, code } = publicAgentFailure(error, 'AGENT_SEND_FAILED', requestId);
       // What was said stays; whether there was more, nobody knows.
       const isCutOff = text.trim() !== '';

@@ -1,7 +1,6 @@
-// A model asks for actions, hears what came of them, and goes on until it answers in words.
+// What a model asks for, in one form; and what came of it, as it hears it.
 import type { AgentMediaContentItem } from '../../../config/contracts/agents/media-content.ts';
 import type { ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
-import { failure } from '../../../config/contracts/failure.ts';
 import {
   isNonBlank,
   isNonEmptyText,
@@ -40,30 +39,6 @@ export interface ProviderReply {
   toolCalls?: readonly Partial<ProviderToolCall>[];
 }
 
-export interface ToolLoopTurn {
-  modelMessages: readonly ToolResultEntry[];
-  turn: number;
-  signal?: AbortSignal;
-}
-
-export interface ToolLoopOptions {
-  providerTurn(turn: ToolLoopTurn): Promise<ProviderReply>;
-  execute(call: NormalizedToolCall): Promise<ToolReceipt>;
-  /** Nothing more is to be done: the model isn't asked again. */
-  isOver?(): boolean;
-  allowEmptyFinalRetry?: boolean;
-  /** What the user has added meanwhile has to reach the model before the end. */
-  userInputBoundary?: { pending(): boolean; complete(): boolean };
-  maxToolTurns?: number;
-  signal?: AbortSignal;
-}
-
-export interface ToolLoopResult {
-  outcomes: { receipt: ToolReceipt }[];
-  text: string;
-  cancelled: boolean;
-}
-
 export const UNKNOWN_TOOL = 'unknown-provider-tool';
 
 export function normalizeProviderToolCalls({ toolCalls = [] }: ProviderReply): NormalizedToolCall[] {
@@ -83,35 +58,6 @@ export function normalizeProviderToolCalls({ toolCalls = [] }: ProviderReply): N
       validation: call.validation ?? (fault ? { ok: false, error: fault } : { ok: true }),
     };
   });
-}
-
-export async function runToolLoop(options: ToolLoopOptions): Promise<ToolLoopResult> {
-  const { providerTurn, execute, userInputBoundary, signal } = options;
-  const { maxToolTurns = Number.POSITIVE_INFINITY } = options;
-  const modelMessages: ToolResultEntry[] = [];
-  const outcomes: { receipt: ToolReceipt }[] = [];
-  let mayRetryEmpty = options.allowEmptyFinalRetry === true;
-  const ended = (text: string, cancelled = false) => ({ outcomes, text, cancelled });
-
-  for (let turn = 0; turn < maxToolTurns; turn += 1) {
-    if (signal?.aborted) return ended('', true);
-    const reply = await providerTurn({ modelMessages, turn, ...(signal && { signal }) });
-    const calls = normalizeProviderToolCalls(reply);
-    if (calls.length === 0) {
-      if (userInputBoundary && (userInputBoundary.pending() || !userInputBoundary.complete())) continue;
-      if (reply.text.trim() !== '' || !mayRetryEmpty) return ended(reply.text);
-      mayRetryEmpty = false;
-      continue;
-    }
-    for (const call of calls) {
-      if (signal?.aborted) return ended('', true);
-      const receipt = await execute(call);
-      outcomes.push({ receipt });
-      modelMessages.push(toolRoleMessage(receipt));
-    }
-    if (options.isOver?.()) return ended('', signal?.aborted);
-  }
-  throw failure('AGENT_TOOL_TURNS_EXHAUSTED');
 }
 
 /** A model can do more with a sentence than with a code. */

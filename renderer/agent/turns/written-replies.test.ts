@@ -1,14 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
-import { createWrittenReplies } from './written-replies.ts';
+import { writtenCalls } from './written-replies.ts';
 
 const tools = { allowsTools: true, isRead: (method: string) => method.endsWith('.get') };
 const callsIn = (value: unknown, own = tools) => {
   const text = typeof value === 'string' ? value : JSON.stringify(value);
-  const none: readonly Partial<ProviderToolCall>[] = [];
-  const { toolCalls } = createWrittenReplies(own).withCalls({ text, toolCalls: none });
-  return toolCalls.map(({ method, validation }) => validation?.error?.split(':')[0] ?? method);
+  return (writtenCalls(text, own)?.calls ?? []).map(
+    ({ method, validation }) => validation?.error?.split(':')[0] ?? method,
+  );
 };
 const call = (callId: unknown, method = 'canvas.get', params?: unknown) => ({ callId, method, params });
 const move = { op: 'moveNode', nodeId: 'a', position: { x: 0, y: 0 } };

@@ -6,14 +6,8 @@ import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import type { RequestTools } from '../intent/request-tools.ts';
 import { parseProviderToolEnvelopes } from '../intent/written-calls.ts';
 import { writtenOperations } from '../methods/canvas/written-operations.ts';
-import type { ToolResultEntry } from './tool-loop.ts';
 
 type Call = Partial<ProviderToolCall> & { readonly callId: string };
-
-interface Reply {
-  readonly text: string;
-  readonly toolCalls: readonly Partial<ProviderToolCall>[];
-}
 
 /** What the user had agreed to was no longer there. */
 export const STALE = '工程画布内容已变化；Agent 操作未写入，请基于最新画布重新生成。';
@@ -76,27 +70,6 @@ export function batchEnd({
   return text ? { text, hasFailed: error !== undefined } : undefined;
 }
 
-export function createWrittenReplies(tools: Tools) {
-  const written = new Set<string>();
-  let batch: string | undefined;
-  return {
-    /** The same reply, with the calls that its text holds. */
-    withCalls<Answer extends Reply>(reply: Answer): Answer {
-      const found = reply.toolCalls.length > 0 ? undefined : writtenCalls(reply.text, tools);
-      if (!found) return reply;
-      for (const { callId } of found.calls) written.add(callId);
-      if (found.form === 'batch') batch = found.calls[0]!.callId;
-      return { ...reply, text: '', toolCalls: found.calls };
-    },
-    isWritten: ({ callId }: Pick<ToolResultEntry, 'callId'>) => written.has(callId),
-    hasBatch: () => batch !== undefined,
-    batchEnd(receipts: readonly ToolReceipt[]) {
-      const receipt = receipts.find(({ callId }) => callId === batch);
-      return receipt && batchEnd(receipt);
-    },
-  };
-}
-
 const newCallId = () => `written_${randomUUID()}`;
 const callOf = (callId: string, method: string, params: object): Call => ({
   callId,
@@ -105,14 +78,3 @@ const callOf = (callId: string, method: string, params: object): Call => ({
   argsDelta: JSON.stringify(params),
   validation: { ok: true },
 });
-
-/** No call of the provider waits for these results: it reads them as the next message. */
-export const promptOfResults = (results: readonly ToolResultEntry[]): string =>
-  [
-    'These are the results of the tool calls that you have written. Go on, or answer the user in plain words.',
-    ...results.map(({ callId, tool: method, ok, result, errorCode, errorMessage, recovery }) =>
-      JSON.stringify(
-        ok ? { callId, method, ok, result } : { callId, method, ok, errorCode, errorMessage, recovery },
-      ),
-    ),
-  ].join('\n');

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
-import { answerFor } from './turn-calls.ts';
+import { toolResultEntry } from './provider-results.ts';
 
 const heard = (members: object) => {
   const receipt = { actionId: 'a', callId: 'c', method: 'image.generate', status: 'succeeded', ...members };
-  return JSON.parse(answerFor(receipt as ToolReceipt).content);
+  return JSON.parse(String(toolResultEntry(receipt as ToolReceipt, receipt).content));
 };
 
 test('a model hears where media can be seen, whether it has seen them, and what not to do again', () => {
@@ -27,6 +27,6 @@ test('a model hears where media can be seen, whether it has seen them, and what 
   assert.match(heard({ ...open, data }).recovery, /Look for the order/);
   assert.equal('recovery' in heard({ ...open, data: {} }), false);
   // Nobody has said why.
-  const { errorCode, errorMessage } = heard({ status: 'failed' });
-  assert.deepEqual([errorCode, errorMessage !== ''], ['failed', true]);
+  const { code, message } = heard({ status: 'failed' }).error;
+  assert.deepEqual([code, message !== ''], ['failed', true]);
 });
