@@ -13,12 +13,12 @@ import { declinesGeneration, explicitSavedVideoRequest } from '../intent/generat
 import type { ReadConfirmation } from '../methods/media/planned-card.ts';
 import type { NormalizedToolCall } from '../turns/tool-loop.ts';
 import type { Asking } from './asking.ts';
+import type { ToolCalls } from './calls.ts';
 import { GENERATION_QUESTION } from './next-step.ts';
 import { type ControllerQuestionRequest, validateQuestionParams } from './questions.ts';
 import type { RequestEnd } from './request-end.ts';
 import type { RunLog } from './run-log.ts';
-import { appended, type ToolCalls } from './tool-calls.ts';
-import { faultOf, resultOf } from './tool-results.ts';
+import { appended, faultOf, resultOf } from './tool-results.ts';
 
 /** What a film would be made with now. `first` is false where the user was asked before. */
 export type ReadFilm = (params: JsonObject, first: boolean) => Promise<ReadConfirmation>;

@@ -6,7 +6,7 @@ import { effectiveControllerUserText } from '../../../config/contracts/agents/st
 import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { isSkillQuestion } from '../skills/unclear-skill.ts';
 import { createAsking } from './asking.ts';
-import { createCallBatches } from './call-batches.ts';
+import { createCallBatches, createToolCalls } from './calls.ts';
 import { createCheck } from './check.ts';
 import { createConfirmedFilms } from './confirmed-films.ts';
 import { dispatchOwnedMediaGeneration } from './direct-call.ts';
@@ -37,7 +37,6 @@ import {
   createSteering,
 } from './steering.ts';
 import { takeUp } from './taking-up.ts';
-import { createToolCalls, type ToolCalls } from './tool-calls.ts';
 import { isEnded, type WayOn } from './ways-on.ts';
 
 export interface AgentController {
@@ -56,59 +55,33 @@ const SILENT = 'Your last reply was empty. Go on with the request, or answer the
 
 export function createAgentController(host: ControllerHost): AgentController {
   const { log, actions, tools, signal, atOnce } = host;
+  const isWanted = () => !signal.aborted && log.run().status === 'running';
+  /** Ends a turn whose model goes in circles. */
+  const ending = new AbortController();
+
   const steering = atOnce ? createControllerSteering(log) : createSteering(log, host.onHeard);
-  const promptGuide = createNimbraPromptHost(host);
   const asking = createAsking(host);
   const skill = createSkillOfRequest(host, asking);
-  const ending = new AbortController();
+  const promptGuide = createNimbraPromptHost(host);
   const liveTurns = createLiveTurns({ log, signal: AbortSignal.any([signal, ending.signal]) }, asking);
-  const isWanted = () => !signal.aborted && log.run().status === 'running';
-
-  const planning = createPlanning({
-    log,
-    asking,
-    documents: host.texts.documents,
-    check: () => check.handOver(''),
-  });
-  const readbacks = createReadbacks({
-    log,
-    call: (own, loopScope) => toolCalls.runOwn(own, loopScope),
-    isMutation: (method) => !tools.isRead(method),
-  });
-  const ends = createRequestEnd({
-    log,
-    actions,
-    unsettled: () => toolCalls.unsettled(),
-    stageFailed: planning.stageFailed,
-  });
-  const films = createConfirmedFilms({
-    ...{ ...host, asking, isWanted, ends },
-    lookUp: (own) => toolCalls.lookUp(own),
-  });
-  const toolCalls: ToolCalls = createToolCalls({
-    ...host,
-    promptGuide,
-    films,
-    settledImageEditReuse: readbacks.settledImageEditReuse,
-    declined: (receipt) => ends.stopped(receipt),
-  });
+  const planning = createPlanning({ log, asking, documents: host.texts.documents });
+  const toolCalls = createToolCalls(host);
+  const ends = createRequestEnd({ log, actions, toolCalls, stageFailed: planning.stageFailed });
+  const retry = createRetries(log, ends.fail);
+  const isMutation = (method: string) => !tools.isRead(method);
+  const readbacks = createReadbacks({ log, call: toolCalls.runOwn, isMutation });
+  const films = createConfirmedFilms({ ...host, asking, isWanted, ends, lookUp: toolCalls.lookUp });
   const batches = createCallBatches({
-    ...{ log, actions, toolCalls, steering, asking, ends, ending, isWanted },
-    isAtOnce: atOnce !== undefined,
+    ...{ ...host, toolCalls, promptGuide, films, readbacks, steering, asking, ends, ending, isWanted },
     slots: liveTurns.slots,
   });
   const check = createCheck({ ...host, readbacks, ends, isWanted, show: batches.add });
-  const retry = createRetries(log, ends.fail);
-
-  const start = {
-    ...{ log, asking, ends, skill },
-    makeDirectly: () =>
-      dispatchOwnedMediaGeneration({
-        ...{ ...host, toolCalls, readbacks, check, ends, isWanted },
-        hasPendingSteering: steering.hasPending,
-        show: batches.add,
-      }),
-  };
+  const makeDirectly = () =>
+    dispatchOwnedMediaGeneration({
+      ...{ ...host, toolCalls, batches, readbacks, check, ends, isWanted },
+      hasPendingSteering: steering.hasPending,
+    });
+  const start = { log, asking, ends, skill, makeDirectly };
 
   /** Answers what the model is told next; nothing where its record tells what comes then. */
   async function make(step: NextStep): Promise<Next> {
@@ -130,7 +103,7 @@ export function createAgentController(host: ControllerHost): AgentController {
       case 'read':
         return read(step.text);
       case 'plan':
-        return planning.nextStage();
+        return planning.isDone() ? check.handOver('') : planning.nextStage();
       case 'resume':
         return takeUp(log);
       case 'take up':

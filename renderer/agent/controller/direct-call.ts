@@ -6,21 +6,21 @@ import { correctableToolFailure } from '../actions/correctable-failures.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { publicAgentFailure } from '../answers/public-failure.ts';
 import { directMediaCall } from '../intent/direct-media.ts';
+import type { CallBatches, ToolCalls } from './calls.ts';
 import type { Check } from './check.ts';
 import { verifierEvidenceSummary } from './evidence/evidence-summary.ts';
 import type { Call } from './next-step.ts';
 import type { ControllerHost } from './provider-turns.ts';
-import type { Readbacks, SeenBeforeCheck } from './readbacks.ts';
+import type { Readbacks } from './readbacks.ts';
 import type { Next, RequestEnd } from './request-end.ts';
-import type { ToolCalls } from './tool-calls.ts';
 import { FORBIDDEN } from './tool-results.ts';
 
 export interface DirectCallHost
   extends Pick<ControllerHost, 'log' | 'actions' | 'mediaPrompts' | 'standsAlone'> {
   readonly toolCalls: ToolCalls;
+  readonly batches: Pick<CallBatches, 'invokeTool' | 'add'>;
   readonly readbacks: Pick<Readbacks, 'ownedImageQualityCheck'>;
   readonly check: Check;
-  show(pictures: SeenBeforeCheck['pictures']): void;
   readonly ends: RequestEnd;
   isWanted(): boolean;
   hasPendingSteering(): boolean;
@@ -84,7 +84,7 @@ export async function directCall({
 export async function dispatchOwnedMediaGeneration(
   host: DirectCallHost,
 ): Promise<{ readonly next: Next } | undefined> {
-  const { log, actions, toolCalls, readbacks, check, ends, isWanted, show } = host;
+  const { log, actions, toolCalls, batches, readbacks, check, ends, isWanted } = host;
   const found = await directCall(host);
   if (!found) return undefined;
   const { call, isBegun } = found;
@@ -92,13 +92,13 @@ export async function dispatchOwnedMediaGeneration(
   if (!isWanted() || host.hasPendingSteering()) return undefined;
   if (isBeforeRoute(log.run()))
     await log.event('route.selected', FILM_ROUTE, { route: FILM_ROUTE, stage: 'executor' });
-  const receipt = await toolCalls.invokeTool(call, { loopScope: LOOP_SCOPE });
-  if (!isWanted()) return { next: undefined };
+  const receipt = await batches.invokeTool(call, undefined, LOOP_SCOPE);
+  if (!isWanted() && !toolCalls.declined()) return { next: undefined };
   if (toolCalls.unsettled() || actions.stopped()) return { next: await ends.stopped(receipt) };
   if (receipt.status !== 'succeeded') return { next: await refused(receipt, log.run(), ends) };
   const pictures = call.method === 'image.generate' ? await readbacks.ownedImageQualityCheck(receipt) : [];
   if (!isWanted()) return { next: undefined };
-  show(pictures);
+  batches.add(pictures);
   if (!isBegun) {
     const { callId, method, params } = call;
     const kind = method.split('.')[0]!;

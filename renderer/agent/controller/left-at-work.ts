@@ -6,8 +6,7 @@ import {
 import { refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
 import { lastReply, REISSUED } from './next-step.ts';
 import type { RunLog } from './run-log.ts';
-import { appended } from './tool-calls.ts';
-import { resultOf } from './tool-results.ts';
+import { appended, resultOf } from './tool-results.ts';
 
 const RUNNING = { status: 'running', pending: undefined } as const;
 const LOST = 'question.answer.context-unavailable';

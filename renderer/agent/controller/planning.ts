@@ -50,8 +50,6 @@ export interface PlanningHost {
   readonly log: RunLog;
   readonly asking: Asking;
   readonly documents: StageDocuments;
-  /** The work is done, as a whole. */
-  check(): Promise<Next>;
 }
 
 const RUNNING = { status: 'running', pending: undefined } as const;
@@ -64,7 +62,9 @@ const INTERRUPTED = {
   message: 'The interrupted provider turn has no authoritative completion; retry only this stage.',
 };
 
-export function createPlanning({ log, asking, documents, check }: PlanningHost) {
+const readyStage = ({ stages }: AgentStageExecutionPlan) => stages.find(({ status }) => status === 'ready');
+
+export function createPlanning({ log, asking, documents }: PlanningHost) {
   const planNow = (): AgentStageExecutionPlan | undefined => {
     const { plan } = log.run();
     return isStagePlan(plan) ? plan : undefined;
@@ -147,8 +147,7 @@ export function createPlanning({ log, asking, documents, check }: PlanningHost) 
       await asking.ask(asked, { kind: 'stage-confirmation' });
       return undefined;
     }
-    const ready = plan.stages.find(({ status }) => status === 'ready');
-    if (!ready) return check();
+    const ready = readyStage(plan)!;
     const { workflowId } = plan;
     const read = loadWorkflowStageReferences(documents, workflowId, ready.id, log.run().userText);
     const begun = startPlanStage(plan, ready.id);
@@ -197,6 +196,8 @@ export function createPlanning({ log, asking, documents, check }: PlanningHost) 
     routed,
     planned,
     nextStage,
+    /** The work is done, as a whole. */
+    isDone: () => !awaitsConfirmation(planNow()!) && !readyStage(planNow()!),
     isStageAtWork: () => planNow()?.activeStageId !== undefined,
     async stageDone(summary: string): Promise<Next> {
       const plan = planNow()!;

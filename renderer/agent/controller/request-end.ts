@@ -39,12 +39,11 @@ export interface RequestEnd {
 export interface RequestEndHost {
   readonly log: RunLog;
   readonly actions: Pick<RequestActions, 'stopped'>;
-  /** Media that may have been ordered: whoever made them again would pay twice. */
-  unsettled(): ToolReceipt | undefined;
+  readonly toolCalls: { unsettled(): ToolReceipt | undefined };
   stageFailed(code: string): Promise<void>;
 }
 
-export function createRequestEnd({ log, actions, unsettled, stageFailed }: RequestEndHost): RequestEnd {
+export function createRequestEnd({ log, actions, toolCalls, stageFailed }: RequestEndHost): RequestEnd {
   const end: RequestEnd['end'] = async (status, type, detail, text) => {
     await log.event(type, detail, { status, pending: undefined, ...(text && { finalText: text }) });
     return undefined;
@@ -60,7 +59,7 @@ export function createRequestEnd({ log, actions, unsettled, stageFailed }: Reque
     end,
     fail,
     async stopped(receipt: ToolReceipt | undefined, text?: string) {
-      const open = unsettled();
+      const open = toolCalls.unsettled();
       if (open) return end('outcome-unknown', 'run.outcome-unknown', { ...open.error });
       if (actions.stopped() === 'repetition') return fail('AGENT_LOOP_BLOCKED');
       return receipt?.status === 'failed'

@@ -1,5 +1,8 @@
 // What a request keeps of each call, and why one of them wasn't carried out.
-import type { ControllerToolResult } from '../../../config/contracts/agents/controller-runs.ts';
+import type {
+  AgentControllerRun,
+  ControllerToolResult,
+} from '../../../config/contracts/agents/controller-runs.ts';
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 
@@ -42,6 +45,11 @@ export function resultOf({
     ...(error && { error }),
   };
 }
+
+/** For the step in which a receipt is written down. */
+export const appended = (receipt: ToolReceipt) => (run: AgentControllerRun) => ({
+  toolResults: [...(run.toolResults ?? []), resultOf(receipt)],
+});
 
 type Deferred = Pick<ToolReceipt, 'callId' | 'method'>;
 
