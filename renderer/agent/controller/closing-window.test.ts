@@ -1,35 +1,12 @@
 // A request whose window closes at any moment goes on in the next one where it was: nothing is done or asked twice.
 
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
-import { canvas, textNode } from '../../../local-backend/repositories/database/test-project.ts';
-import { createProjectStoreManager } from '../../../local-backend/repositories/manager/manager.ts';
-import { createConversation, createModel, type Death, openWindow } from './test-windows.ts';
+import { createConversation, createModel, type Death, inProject, openWindow } from './test-windows.ts';
 
 const RUN = 'the_run';
-
-async function inProject<Answer>(
-  nodeIds: readonly string[],
-  work: (manager: ReturnType<typeof createProjectStoreManager>) => Promise<Answer>,
-) {
-  const root = mkdtempSync(join(tmpdir(), 'fabrio-closing-'));
-  const manager = createProjectStoreManager(root);
-  try {
-    await manager.createProject('film', canvas(...nodeIds.map((id) => textNode(id))));
-    const answer = await work(manager);
-    const { document } = await manager.openProject('film');
-    return { answer, titles: document.nodes.map(({ data }) => objectOf(data).title).sort() };
-  } finally {
-    manager.close();
-    rmSync(root, { recursive: true, force: true });
-  }
-}
 
 /** Of one request, which closes its window on the way and goes on in the next one. */
 async function answered(death?: Death) {

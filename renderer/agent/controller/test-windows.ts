@@ -1,17 +1,21 @@
 // Windows on a real project, each with a conversation, a model that has work to do, and a user who agrees to everything. A window
 // closes before or after anything that it writes.
-
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { createStore } from 'zustand/vanilla';
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import type { ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import { type JsonObject, objectOf, parsedJson } from '../../../config/contracts/json-values.ts';
-import type { createProjectStoreManager } from '../../../local-backend/repositories/manager/manager.ts';
+import { canvas, textNode } from '../../../local-backend/repositories/database/test-project.ts';
+import { createProjectStoreManager } from '../../../local-backend/repositories/manager/manager.ts';
 import { testBackend } from '../../backend/test-backend.ts';
 import { createActionRuntime } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import type { AgentConversationStore } from '../conversations/conversation-store.ts';
 import { createForsakenWork } from '../conversations/runs/forsaken-work.ts';
+import { childExecutor } from '../delegation/child-executor.ts';
 import { createRequestTools } from '../intent/request-tools.ts';
 import { createCheckpointController } from '../journal/controller-checkpoints.ts';
 import { createProviderRequestLedger } from '../journal/provider-request-ledger.ts';
@@ -37,7 +41,7 @@ const SAID = 'Add a card, delete b, and change the title of a';
 export type Death = readonly ['before' | 'after', written: string | number];
 type Manager = ReturnType<typeof createProjectStoreManager>;
 type Written = { run?: { sequence?: number; state?: { sequence: number } } };
-type Think = (request: TurnRequest) => Promise<Pick<TurnAnswer, 'text' | 'toolCalls'>>;
+export type Think = (request: TurnRequest) => Promise<Pick<TurnAnswer, 'text' | 'toolCalls'>>;
 
 const call = (name: string, method: string, params: JsonObject) => ({
   callId: `${name}-${crypto.randomUUID()}`,
@@ -96,6 +100,24 @@ export function createModel(
     const toolCalls = nextCalls() as ProviderToolCall[];
     return { text: toolCalls.length > 0 ? '' : 'It is done.', toolCalls };
   };
+}
+
+/** Answers what came of the work, and the titles of the cards that are there then. */
+export async function inProject<Answer>(
+  nodeIds: readonly string[],
+  work: (manager: Manager) => Promise<Answer>,
+) {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-closing-'));
+  const manager = createProjectStoreManager(root);
+  try {
+    await manager.createProject('film', canvas(...nodeIds.map((id) => textNode(id))));
+    const answer = await work(manager);
+    const { document } = await manager.openProject('film');
+    return { answer, titles: document.nodes.map(({ data }) => objectOf(data).title).sort() };
+  } finally {
+    manager.close();
+    rmSync(root, { recursive: true, force: true });
+  }
 }
 
 export function openWindow(manager: Manager, conversation: AgentConversationStore, think: Think) {
@@ -162,7 +184,8 @@ export function openWindow(manager: Manager, conversation: AgentConversationStor
 
   async function stream(request: TurnRequest): Promise<TurnAnswer> {
     const requestId = crypto.randomUUID();
-    const { threadKey, projectId } = place;
+    const { threadKey, projectId } = request;
+    request.onRequestId?.(requestId);
     await ledger.start({ requestId, provider: 'local', prompt: 'Go', threadKey, projectId });
     const answer = await think(request);
     await ledger.complete(requestId, '', projectId);
@@ -192,6 +215,13 @@ export function openWindow(manager: Manager, conversation: AgentConversationStor
 
   return {
     closed: closed.promise,
+    /** How a helper of its agent works. */
+    helper: childExecutor({
+      ...{ ledger, texts: TEXTS, place, chosen: { provider: 'local' } },
+      transport: { stream, cancel: async () => {} },
+      catalog: toolbox.catalog,
+      actions: actions.begin,
+    }),
     /** Settles when the request has ended; never where the window closes before. */
     answer(requestId: string, dies?: Death) {
       death = dies;
