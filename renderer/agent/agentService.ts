@@ -3,46 +3,34 @@ import type { StoreApi } from 'zustand/vanilla';
 import type { ComposerReference } from '../../config/contracts/agents/composer-references.ts';
 import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
-import { finding } from '../../config/contracts/failure.ts';
-import type { JsonObject } from '../../config/contracts/json-values.ts';
-import type { MediaRouteMap } from '../../config/contracts/models/media-routes.ts';
+import { failure } from '../../config/contracts/failure.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
-import { createMediaRouteNotes } from '../model-routes/agent-route-notes.ts';
 import {
   isPersistencePreparing,
   onPersistencePreparationChange,
 } from '../persistence/persistence-registry.ts';
-import { currentMediaModelRoutes } from '../settings/chosen-media-routes.ts';
-import { readApplicationSettings } from '../settings/stored-settings.ts';
 import type { ActionRuntime } from './actions/action-runtime.ts';
 import type { AgentPlace } from './agent-place.ts';
-import { createAnswering } from './answering.ts';
-import type { AgentTask } from './controller/agent-task.ts';
-import { isGenerationQuestion } from './controller/confirmed-films.ts';
-import { type GoalControl, parseGoalCommand } from './controller/goal-loop.ts';
-import { createRequestControls } from './controller/request-controls.ts';
+import { type AgentTask, createAnswering } from './answering.ts';
+import type { GoalControl } from './controller/goal-loop.ts';
 import type { UserQuestions } from './controller/user-questions.ts';
 import { registerComposerQuitGuard, whileLoading } from './conversations/composer-quit-guard.ts';
 import { type ComposerSession, createComposerSession } from './conversations/composer-session.ts';
-import type { ContextMemory } from './conversations/context-memory.ts';
+import { type ContextMemory, createContextMemory } from './conversations/context-memory.ts';
 import type { AgentConversationStore } from './conversations/conversation-store.ts';
-import { goOnAfterOthers } from './conversations/goal-after-others.ts';
 import {
   type PreparedMessage,
   prepareMessage,
   type WrittenMessage,
 } from './conversations/message-preparation.ts';
-import { holdPendingQueue, type MessageQueue, queued } from './conversations/message-queue.ts';
+import { holdPendingQueue, type MessageQueue } from './conversations/message-queue.ts';
+import { chosenMediaNote } from './conversations/message-settings.ts';
 import { keepCopiesWhenHidden, shareConversations } from './conversations/open-conversations.ts';
 import { createQueueOwners, type QueueOwners } from './conversations/queue-owners.ts';
-import { waitingMessage } from './conversations/queued-request.ts';
-import { assetRecommendationRequest } from './conversations/references/asset-recommendation.ts';
 import { importAgentAttachments } from './conversations/references/attachments.ts';
 import { createMentionables } from './conversations/references/mentionables.ts';
 import { createThreads, type Thread, type Threads } from './conversations/threads.ts';
 import { createUnsavedCopies } from './conversations/unsaved-copies.ts';
-import { createWaitingMessages } from './conversations/waiting-messages.ts';
-import { requestedMediaMethod } from './intent/route-decision.ts';
 import type { AgentServiceState } from './one-at-a-time.ts';
 import type { ChosenProvider } from './turns/agent-transport.ts';
 
@@ -81,32 +69,6 @@ export interface AgentService extends Thread {
   /** What a request can't go on without. */
   readonly userQuestions: UserQuestions;
   stop(): Promise<void>;
-}
-
-const { mediaRouteNoteForPrompt } = createMediaRouteNotes((text) => {
-  const [kind] = requestedMediaMethod(text)?.split('.') ?? [];
-  return kind === 'image' || kind === 'video' || kind === 'audio' ? kind : undefined;
-});
-
-/** What a message is sent with, also when it has to wait. */
-function settingsNow({ provider, model }: ChosenProvider): JsonObject {
-  const { lastUsed, selection } = currentMediaModelRoutes() ?? {};
-  const mediaRoutes = Object.entries({ ...lastUsed, ...selection }).map(
-    // A workflow is found again by its id.
-    ([kind, { workflowApi: _, ...route }]) => [kind, route] as const,
-  );
-  return {
-    ...readApplicationSettings({}),
-    agentProvider: provider,
-    cloudLlmModel: model,
-    mediaRoutes: Object.fromEntries(mediaRoutes),
-  };
-}
-
-/** Which model the user has chosen for what he asks for, so that nobody asks him again. */
-function chosenMediaNote(text: string, settings: JsonObject = settingsNow({ provider: '' })): string {
-  const { selectedMediaModels, mediaRoutes } = settings;
-  return mediaRouteNoteForPrompt(text, selectedMediaModels, mediaRoutes as MediaRouteMap, 'preference');
 }
 
 export type AgentThreads = Threads<AgentService>;
@@ -158,12 +120,14 @@ export function createAgentService(
   );
 
   async function prepared(message: WrittenMessage, ignoreStaleSelection: boolean): Promise<PreparedMessage> {
+    const open = backend();
+    if (!open) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
     if (message.references.length > 0) await place.savePage();
     const structuredById = await mentionables.structuredById(message.references);
     const sent = await prepareMessage(message, {
       projectId,
       canvasId,
-      backend: backend(),
+      backend: open,
       ...(structuredById && { structuredById }),
       ignoreStaleSelection,
     });
@@ -171,20 +135,10 @@ export function createAgentService(
     return note ? { ...sent, providerPrompt: `${sent.providerPrompt}\n\n${note}` } : sent;
   }
 
-  const answering = createAnswering({ place, conversation, prepared });
-  const { state, isRunning, answer, isHeard, questions, userQuestions } = answering;
-  const controls = createRequestControls({ conversation, answering });
-  const isOpen = (question?: { isDecided?: true }) => question !== undefined && !question.isDecided;
-  const waiting = createWaitingMessages({ place, conversation, composer, answering, owners });
-  goOnAfterOthers({ place, conversation, state, isRunning, goOn: controls.goOn });
+  const answering = createAnswering({ place, conversation, composer, owners, prepared });
+  const { state, isRunning, questions, userQuestions, waiting, controls } = answering;
   registerComposerQuitGuard({ projectId, conversation, state });
   let opening: Promise<void> | undefined;
-
-  /** What is written from here on belongs to the next message. */
-  function heardAtOnce(message: WrittenMessage): Promise<boolean> {
-    state.setState({ isPreparing: true });
-    return isHeard(message).finally(() => state.setState({ isPreparing: false }));
-  }
 
   return Object.freeze({
     conversation,
@@ -208,70 +162,8 @@ export function createAgentService(
     composer,
     nodes: place.nodes,
     candidates: mentionables.candidates,
-    async submit(chosen: ChosenProvider, isNext = false) {
-      if (composer.isBlank() || state.getState().isPreparing) return false;
-      if (composer.state.getState().importing > 0) {
-        composer.report(finding('ATTACHMENT_COMMIT_PENDING'));
-        return false;
-      }
-      const { unattached } = composer.state.getState();
-      if (unattached.length > 0 && !(await composer.attachForSending())) return false;
-      const selection = { projectId, canvasId, nodeIds: place.selectedNodes() };
-      const message = { ...composer.content(), selection };
-      const command = parseGoalCommand(draftOf(message.tokens));
-      if (command && 'control' in command) {
-        composer.clear();
-        await controls.control(command.control, chosen).catch(composer.report);
-        return true;
-      }
-      const recommended = assetRecommendationRequest(draftOf(message.tokens), message.references);
-      if (recommended.kind === 'invalid') {
-        composer.report(finding(recommended.code));
-        return false;
-      }
-      const added = { ...message, settings: settingsNow(chosen) };
-      try {
-        const asked = userQuestions.state.getState().waiting;
-        const said = draftOf(message.tokens).trim();
-        if (asked && isGenerationQuestion(asked) && said !== '' && message.references.length === 0) {
-          // Said in place of a yes, it is about what was asked.
-          userQuestions.answer(asked.callId, said);
-          composer.clear();
-          return true;
-        }
-        if (isRunning()) {
-          // Said in place of a yes, it is about what was asked.
-          const isAnswer = isOpen(questions.state.getState().waiting);
-          const isTaken = (isNext || isAnswer) && (await heardAtOnce(added));
-          if (isTaken && isAnswer) questions.withdraw();
-          if (!isTaken)
-            waiting.saveQueue((queue) => queued(queue, waitingMessage(message, added.settings), isNext));
-          composer.clear();
-          return true;
-        }
-        // A goal that pauses isn't over: at once means with its next round.
-        if (isNext && state.getState().stopped?.way === 'goal' && (await heardAtOnce(added))) {
-          composer.clear();
-          return true;
-        }
-        const { promise: taken, resolve } = Promise.withResolvers<boolean>();
-        const onTaken = () => {
-          composer.clear();
-          resolve(true);
-        };
-        state.setState({ isPreparing: true });
-        answer(message, chosen, { onTaken }).catch((error) => {
-          state.setState({ isPreparing: false });
-          composer.reportUnsent(error);
-          resolve(false);
-        });
-        return await taken;
-      } catch (error) {
-        composer.reportUnsent(error);
-        return false;
-      }
-    },
-    send: (message: WrittenMessage, chosen: ChosenProvider) => answer(message, chosen),
+    submit: answering.submit,
+    send: (message: WrittenMessage, chosen: ChosenProvider) => answering.answer(message, chosen),
     pauseQueue(isPaused: boolean) {
       conversation.edit({ automaticPaused: isPaused || undefined });
       // A goal ends its round first.
@@ -284,7 +176,7 @@ export function createAgentService(
     goOn: controls.goOn,
     controlGoal: controls.control,
     questions,
-    context: answering.context,
+    context: createContextMemory(answering.transport, conversation.id),
     userQuestions,
     async stop() {
       if (isRunning()) waiting.saveQueue(holdPendingQueue);

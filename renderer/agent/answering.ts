@@ -1,222 +1,289 @@
-// One conversation at work: what is said goes to a provider, whose answer and actions come back into it. One request at a time.
-import { createStore } from 'zustand/vanilla';
+// What happens to a message, in order: it is sent, or waits, or belongs to the request at work; it is looked up with all that it names,
+// shown, and answered at once or taken to a verified answer. Below that: how a request goes on that was left or has stopped.
 import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
 import type { AgentControllerRun, GoalPauseReason } from '../../config/contracts/agents/controller-runs.ts';
 import type { ProviderToolResult } from '../../config/contracts/agents/run-request.ts';
-import { failure } from '../../config/contracts/failure.ts';
+import { failure, finding } from '../../config/contracts/failure.ts';
 import { isText, objectOf } from '../../config/contracts/json-values.ts';
-import { getLocalBackend } from '../backend/local-backend.ts';
-import { pause } from '../persistence/pause.ts';
-import { isPersistencePreparing, registerExitGuard } from '../persistence/persistence-registry.ts';
+import { registerExitGuard } from '../persistence/persistence-registry.ts';
 import { readApplicationSettings } from '../settings/stored-settings.ts';
-import { createActionRuntime } from './actions/action-runtime.ts';
 import { isUnchangedSince } from './actions/project-evidence.ts';
 import type { AgentPlace } from './agent-place.ts';
-import { type AgentTask, runAgentTask } from './controller/agent-task.ts';
+import { isGenerationQuestion } from './controller/confirmed-films.ts';
 import { type ControlledHost, controlRequest } from './controller/controlled-request.ts';
+import { parseGoalCommand } from './controller/goal-loop.ts';
 import { newControllerRun, newRequest } from './controller/new-request.ts';
 import { continuedWith } from './controller/other-provider.ts';
 import { answerAtOnce } from './controller/plain-request.ts';
+import { createRequestControls } from './controller/request-controls.ts';
 import { ROLE_TEXTS } from './controller/role-texts.ts';
-import { createStoppedRequests } from './controller/stopped-requests.ts';
-import { createUserQuestions } from './controller/user-questions.ts';
 import { startConversationTitle } from './conversations/automatic-title.ts';
-import { createContextMemory } from './conversations/context-memory.ts';
-import { lockOfConversation } from './conversations/conversation-lock.ts';
+import type { ComposerSession } from './conversations/composer-session.ts';
 import type { AgentConversationStore } from './conversations/conversation-store.ts';
+import { goOnAfterOthers } from './conversations/goal-after-others.ts';
 import {
   mediaNamedIn,
   type PreparedMessage,
   saidWith,
   type WrittenMessage,
 } from './conversations/message-preparation.ts';
-import { allQueue, headOfQueue } from './conversations/message-queue.ts';
+import { allQueue, headOfQueue, queued } from './conversations/message-queue.ts';
+import { settingsNow } from './conversations/message-settings.ts';
+import type { QueueOwners } from './conversations/queue-owners.ts';
+import { waitingMessage } from './conversations/queued-request.ts';
+import { assetRecommendationRequest } from './conversations/references/asset-recommendation.ts';
 import { awaitOrders } from './conversations/runs/awaited-orders.ts';
 import { givenUp } from './conversations/runs/forsaken-messages.ts';
-import { createForsakenWork, type UnfinishedRequest } from './conversations/runs/forsaken-work.ts';
-import { type SetActivities, watched } from './conversations/runs/live-activities.ts';
+import type { UnfinishedRequest } from './conversations/runs/forsaken-work.ts';
+import { watched } from './conversations/runs/live-activities.ts';
 import { projectToolAuditRecoveries } from './conversations/runs/tool-audit-recovery.ts';
-import { showChild } from './delegation/shown-children.ts';
+import { createWaitingMessages } from './conversations/waiting-messages.ts';
 import { needsVerifiedAnswer } from './intent/request-engine.ts';
+import { createTaskTools } from './intent/request-tools.ts';
 import { newestAnswer } from './learning/answered-message.ts';
-import { createLearning } from './learning/learning.ts';
-import { createLearningNotices } from './learning/learning-notices.ts';
 import {
   linkedStyleExamples,
   prepareAgentVexloVideoInput,
   vexloVideoTurnInputs,
 } from './methods/media/agentVexloVideoInput.ts';
-import { type AgentServiceState, createOneAtATime, type RunningAnswer } from './one-at-a-time.ts';
-import {
-  bindApproval,
-  checkpointController,
-  children,
-  toolbox,
-  trackRequestSurfaceOwnership,
-} from './page-tools.ts';
-import { createRequestTurns, type RequestTurn } from './request-turns.ts';
-import { createAgentSkillHost } from './skills/skill-host.ts';
-import { settleSkill } from './skills/unclear-skill.ts';
+import type { RunningAnswer } from './one-at-a-time.ts';
+import { checkpointController, children, toolbox, trackRequestSurfaceOwnership } from './page-tools.ts';
+import type { RequestTurn } from './request-turns.ts';
+import { type SettledSkill, settleSkill } from './skills/unclear-skill.ts';
 import { createSteerSender } from './steer-sender.ts';
 import type { ChosenProvider } from './turns/agent-transport.ts';
-import { createPageTransport, pageLedger as ledger } from './turns/page-transport.ts';
-import { showAgain, showTurn } from './turns/shown-turn.ts';
+import { pageLedger as ledger } from './turns/page-transport.ts';
+import { type ShownTurn, showAgain, showTurn } from './turns/shown-turn.ts';
+import { systemPromptFor } from './turns/system-prompt.ts';
+import { createWorkroom } from './workroom.ts';
 
 export interface AnsweringHost {
   readonly place: AgentPlace;
   readonly conversation: AgentConversationStore;
+  readonly composer: ComposerSession;
+  readonly owners: QueueOwners;
   /** With all that it names. */
   prepared(message: WrittenMessage, ignoreStaleSelection: boolean): Promise<PreparedMessage>;
 }
 
-const QUIET_MS = 1500;
+/** Work that the workspace itself has begun: it gets the tools that it names and no others, and isn't taken up again after a restart. */
+export interface AgentTask {
+  /** What the conversation shows of it. */
+  readonly said: string;
+  /** Data of the task: it instructs nobody. */
+  readonly context: string;
+  readonly systemPrompt: string;
+  readonly methods: readonly string[];
+  readonly requestId: string;
+  onRun(run: AgentControllerRun): void;
+}
+
+interface SendOptions {
+  /** It has waited in the line. */
+  readonly queueItemId?: string;
+  onTaken?(): void;
+}
+
+/** A message with all that is known of it before its model hears it. */
+interface TakenMessage extends Pick<PreparedMessage, 'providerPrompt' | 'media'> {
+  readonly text: string;
+  readonly references: WrittenMessage['references'];
+  readonly turn: RequestTurn;
+  readonly shown: ShownTurn;
+  skill(): Promise<SettledSkill | undefined>;
+}
+
 const GOING_ON = '对话恢复仍在进行，请完成后重试退出。';
 
-export function createAnswering(host: AnsweringHost) {
-  const { place, conversation, prepared } = host;
+export function createAnswering({ place, conversation, composer, owners, prepared }: AnsweringHost) {
   const { projectId, canvasId } = place;
-  const state = createStore<AgentServiceState>(() => ({
-    isAnswering: false,
-    isPreparing: false,
-    isElsewhere: false,
-    hasUnfinished: false,
-    activities: [],
-  }));
-  const setActivities: SetActivities = (change) =>
-    state.setState(({ activities }) => ({ activities: change(activities) }));
-  const lock = lockOfConversation(projectId, conversation.id);
-  const transport = createPageTransport(place.catalogProblem);
-  const actions = createActionRuntime({
-    ledger,
-    methods: toolbox.methods,
-    backend: ({ canvasId: scope }) => getLocalBackend({ projectId, canvasId: scope }),
-    ...(place.media && { media: place.media }),
-    savePage: place.savePage,
-    guardExit: registerExitGuard,
-    isClosing: isPersistencePreparing,
-    bindApproval,
-  });
-  const backend = () => getLocalBackend({ projectId, canvasId });
-  const owner = { projectId, threadKey: conversation.id };
-  children.subscribe((child) => {
-    if (child.owner.projectId === projectId && child.owner.threadKey === conversation.id) {
-      showChild(conversation, child);
-    }
-  });
-  const userQuestions = createUserQuestions();
-  const learning = createLearning({
-    projectId,
-    canvasId,
-    backend,
-    canvasSettings: place.canvasSettings,
-    transport,
-    settings: () => readApplicationSettings({}),
-    async quiet() {
-      do await pause(QUIET_MS);
-      while (now());
-    },
-    tell: createLearningNotices(),
-  });
-  const skills = createAgentSkillHost(backend);
-  const catalog = () => toolbox.catalog(projectId);
-  const turnOf = createRequestTurns({
-    place,
-    conversation,
-    transport,
-    actions,
-    backend,
-    recall: learning.recall,
-  });
-  const records = { projectId, ledger, backend, checkpointController };
-  const forsaken = createForsakenWork({
-    ...records,
-    conversation,
-    lock,
-    cancelProvider: transport.cancel,
-  });
-  const stoppedRequests = createStoppedRequests({ ...records, threadKey: conversation.id });
-  const turns = createOneAtATime({ state, conversation, lock, forsaken, stoppedRequests });
-  const { atWork, now, settle } = turns;
-
+  const at = { projectId, canvasId, threadKey: conversation.id };
+  const room = createWorkroom(place, conversation);
+  const { state, setActivities, backend, transport, actions, forsaken, stoppedRequests } = room;
+  const { learning, userQuestions, skills, turnOf } = room;
+  const { atWork, now, settle, isFree } = room.turns;
+  const isRunning = () => now() !== undefined;
   const messagesNow = () => conversation.state.getState().conversation?.messages ?? [];
+  const policyNow = () => readApplicationSettings({}).agentDispatchBudgetPolicy;
 
-  const answer = (
+  const isHeard = createSteerSender({
+    conversation,
+    prepared,
+    /** What is said at once belongs to the request at work. One that has just ended leaves it for the next. */
+    async target() {
+      const own = now();
+      if (own) return own.stop.signal.aborted ? undefined : own.target;
+      const { stopped } = state.getState();
+      return stopped?.way === 'goal' ? stoppedRequests.pausedGoal(stopped, messagesNow()) : undefined;
+    },
+    async skillNamedIn(text, chosen) {
+      const { reason, skillId } = await skills.resolveCreative(text, chosen);
+      return reason === 'explicit-command' ? skillId : undefined;
+    },
+  });
+  const waiting = createWaitingMessages({
+    ...{ place, conversation, composer, owners },
+    answering: { state, isRunning, isFree, answer, isHeard },
+  });
+  const controls = createRequestControls({ conversation, answering: { state, goOn, giveUp, end } });
+  goOnAfterOthers({ place, conversation, state, isRunning, goOn: controls.goOn });
+
+  /** What is being written. It stays in its field where it can't be taken; while an answer runs it waits, or comes next. */
+  async function submit(chosen: ChosenProvider, isNext = false): Promise<boolean> {
+    if (composer.isBlank() || state.getState().isPreparing) return false;
+    if (composer.state.getState().importing > 0) {
+      composer.report(finding('ATTACHMENT_COMMIT_PENDING'));
+      return false;
+    }
+    const { unattached } = composer.state.getState();
+    if (unattached.length > 0 && !(await composer.attachForSending())) return false;
+    const selection = { projectId, canvasId, nodeIds: place.selectedNodes() };
+    const message = { ...composer.content(), selection };
+    const said = draftOf(message.tokens).trim();
+    const command = parseGoalCommand(said);
+    if (command && 'control' in command) {
+      composer.clear();
+      await controls.control(command.control, chosen).catch(composer.report);
+      return true;
+    }
+    const recommended = assetRecommendationRequest(draftOf(message.tokens), message.references);
+    if (recommended.kind === 'invalid') {
+      composer.report(finding(recommended.code));
+      return false;
+    }
+    try {
+      if (await isTakenAtWork(message, said, chosen, isNext)) {
+        composer.clear();
+        return true;
+      }
+      return await sendNow(message, chosen);
+    } catch (error) {
+      composer.reportUnsent(error);
+      return false;
+    }
+  }
+
+  /** Whether it belongs to what is under way, or waits for its end. */
+  async function isTakenAtWork(
     message: WrittenMessage,
+    said: string,
     chosen: ChosenProvider,
-    { queueItemId, onTaken }: { queueItemId?: string; onTaken?(): void } = {},
-  ) =>
-    atWork(async (own) => {
+    isNext: boolean,
+  ): Promise<boolean> {
+    const asked = userQuestions.state.getState().waiting;
+    if (asked && isGenerationQuestion(asked) && said !== '' && message.references.length === 0) {
+      // Said in place of a yes, it is about what was asked.
+      userQuestions.answer(asked.callId, said);
+      return true;
+    }
+    const settings = settingsNow(chosen);
+    if (!isRunning()) {
+      // A goal that pauses isn't over: at once means with its next round.
+      const isOfGoal = isNext && state.getState().stopped?.way === 'goal';
+      return isOfGoal && heardAtOnce({ ...message, settings });
+    }
+    const approval = actions.questions.state.getState().waiting;
+    const isAnswer = approval !== undefined && !approval.isDecided;
+    const isTaken = (isNext || isAnswer) && (await heardAtOnce({ ...message, settings }));
+    if (isTaken && isAnswer) actions.questions.withdraw();
+    if (!isTaken) waiting.saveQueue((queue) => queued(queue, waitingMessage(message, settings), isNext));
+    return true;
+  }
+
+  /** What is written from here on belongs to the next message. */
+  function heardAtOnce(message: WrittenMessage): Promise<boolean> {
+    state.setState({ isPreparing: true });
+    return isHeard(message).finally(() => state.setState({ isPreparing: false }));
+  }
+
+  /** Settles as soon as the message is taken. */
+  function sendNow(message: WrittenMessage, chosen: ChosenProvider): Promise<boolean> {
+    const { promise: taken, resolve } = Promise.withResolvers<boolean>();
+    const onTaken = () => {
+      composer.clear();
+      resolve(true);
+    };
+    state.setState({ isPreparing: true });
+    answer(message, chosen, { onTaken }).catch((error) => {
+      state.setState({ isPreparing: false });
+      composer.reportUnsent(error);
+      resolve(false);
+    });
+    return taken;
+  }
+
+  /** Settles when the answer has ended, however it did. Fails when the message was not taken. */
+  function answer(message: WrittenMessage, chosen: ChosenProvider, options: SendOptions = {}): Promise<void> {
+    return atWork(async (own) => {
       await Promise.all([forsaken.settleRest(), toolbox.ready()]);
       await forsaken.giveUpUnfinished();
-      const { providerPrompt, references, media } = await prepared(message, queueItemId !== undefined);
-      const text = draftOf(message.tokens).trim();
-      const [turn, found] = await Promise.all([
-        turnOf(own, { userText: text, providerPrompt }, chosen),
-        skills.resolveCreative(text, message.skillId),
-      ]);
-      // One that has waited keeps waiting.
-      if (queueItemId && own.stop.signal.aborted) throw failure('AGENT_REQUEST_CANCELLED');
-      const name = text || references.map(({ label }) => label).join(' ');
-      startConversationTitle(name, chosen, { projectId, conversation, transport });
-      const shown = showTurn(conversation, {
-        ...saidWith(text, message, references),
-        ...(queueItemId && { data: { queueItemId } }),
-      });
-      const ended = (async () => {
-        const { signal } = own.stop;
-        const skill = await settleSkill(skills, found, text);
-        const attached = vexloVideoTurnInputs(text, projectId, message.references);
-        const examples = [...attached, ...linkedStyleExamples(text)];
-        const styles = await prepareAgentVexloVideoInput(examples, text, {
-          projectId,
-          backend: backend(),
-          signal,
-          shown,
-        });
-        if (signal.aborted) return shown.change({ status: 'cancelled', data: undefined });
-        const prompt = [providerPrompt, styles.context].filter(Boolean).join('\n\n');
-        const at = { projectId, canvasId, threadKey: conversation.id };
-        const request =
-          needsVerifiedAnswer(text, skill?.isNamed) &&
-          newRequest(at, text, prompt, skill?.isNamed ? skill.decision.skillId : undefined);
-        const systemPrompt = turn.systemPrompt + (skill?.instructions ?? '');
-        const { agentDispatchBudgetPolicy: policy } = readApplicationSettings({});
-        const whole = { ...turn, shown, systemPrompt };
-        if (!request) {
-          const plain = answerAtOnce({
-            ...whole,
-            ...{ ledger, prompt, texts: ROLE_TEXTS, questions: userQuestions, place: at, userText: text },
-            ...(policy && { policy }),
-            shown: watched(shown, setActivities),
-            systemPrompt: [systemPrompt, turn.memory].filter(Boolean).join('\n\n'),
-            seen: async () => [...(await media()), ...styles.media],
-            ...{ backend, skills, skillId: skill?.decision.skillId },
-            saved: conversation.flush,
-            learn: learning.learnFrom,
-          });
-          own.target = plain;
-          return plain.ended;
-        }
-        const run = newControllerRun(request, chosen.provider, ROLE_TEXTS, policy);
-        await verify(own, run, {
-          ...whole,
-          styles: styles.media,
-          ...(skill && { creativeSkill: skill.decision }),
-        });
-        const answered = newestAnswer(messagesNow());
-        if (answered) learning.learnFrom({ chosen, userText: text, ...answered });
-      })();
-      onTaken?.();
+      const taken = await take(own, message, chosen, options.queueItemId);
+      const ended = respond(own, taken);
+      options.onTaken?.();
       state.setState({ isPreparing: false });
       await ended;
-      if (!own.stop.signal.aborted) place.showNodes(turn.actions.changedNodeIds());
+      if (!own.stop.signal.aborted) place.showNodes(taken.turn.actions.changedNodeIds());
     });
+  }
 
-  /** Other messages go before the next round of a goal. */
-  function goalPauseReason(): GoalPauseReason | undefined {
-    const { conversation: known } = conversation.state.getState();
-    if (known?.automaticPaused === true) return 'requested';
-    return headOfQueue(allQueue(conversation)) ? 'queued' : undefined;
+  /** From here on it stands in the conversation. */
+  async function take(
+    own: RunningAnswer,
+    message: WrittenMessage,
+    chosen: ChosenProvider,
+    queueItemId: string | undefined,
+  ): Promise<TakenMessage> {
+    const { providerPrompt, references, media } = await prepared(message, queueItemId !== undefined);
+    const text = draftOf(message.tokens).trim();
+    const [turn, found] = await Promise.all([
+      turnOf(own, { userText: text, providerPrompt }, chosen),
+      skills.resolveCreative(text, message.skillId),
+    ]);
+    // One that has waited keeps waiting.
+    if (queueItemId && own.stop.signal.aborted) throw failure('AGENT_REQUEST_CANCELLED');
+    const name = text || references.map(({ label }) => label).join(' ');
+    startConversationTitle(name, chosen, { projectId, conversation, transport });
+    const shown = showTurn(conversation, {
+      ...saidWith(text, message, references),
+      ...(queueItemId && { data: { queueItemId } }),
+    });
+    const skill = () => settleSkill(skills, found, text);
+    return { text, providerPrompt, media, references: message.references, turn, shown, skill };
+  }
+
+  /** At once, or with a check of what was done. */
+  async function respond(own: RunningAnswer, message: TakenMessage): Promise<void> {
+    const { text, providerPrompt, references, turn, shown, media } = message;
+    const { signal } = own.stop;
+    const skill = await message.skill();
+    const examples = [...vexloVideoTurnInputs(text, projectId, references), ...linkedStyleExamples(text)];
+    const style = { projectId, backend: backend(), signal, shown };
+    const styles = await prepareAgentVexloVideoInput(examples, text, style);
+    if (signal.aborted) return shown.change({ status: 'cancelled', data: undefined });
+    const prompt = [providerPrompt, styles.context].filter(Boolean).join('\n\n');
+    const systemPrompt = turn.systemPrompt + (skill?.instructions ?? '');
+    const policy = policyNow();
+    if (!needsVerifiedAnswer(text, skill?.isNamed)) {
+      const plain = answerAtOnce({
+        ...turn,
+        ...{ ledger, prompt, texts: ROLE_TEXTS, questions: userQuestions, place: at, userText: text },
+        ...{ backend, skills, skillId: skill?.decision.skillId },
+        ...(policy && { policy }),
+        shown: watched(shown, setActivities),
+        systemPrompt: [systemPrompt, turn.memory].filter(Boolean).join('\n\n'),
+        seen: async () => [...(await media()), ...styles.media],
+        saved: conversation.flush,
+        learn: learning.learnFrom,
+      });
+      own.target = plain;
+      return plain.ended;
+    }
+    const request = newRequest(at, text, prompt, skill?.isNamed ? skill.decision.skillId : undefined);
+    const run = newControllerRun(request, turn.chosen.provider, ROLE_TEXTS, policy);
+    const more = { styles: styles.media, ...(skill && { creativeSkill: skill.decision }) };
+    await verify(own, run, { ...turn, shown, systemPrompt, ...more });
+    const answered = newestAnswer(messagesNow());
+    if (answered) learning.learnFrom({ chosen: turn.chosen, userText: text, ...answered });
   }
 
   async function verify(
@@ -229,95 +296,57 @@ export function createAnswering(host: AnsweringHost) {
   ): Promise<void> {
     const controlled = controlRequest(run, {
       ...turn,
-      texts: ROLE_TEXTS,
-      questions: userQuestions,
-      setActivities,
-      checkpointController,
+      ...{ texts: ROLE_TEXTS, questions: userQuestions, skills, setActivities, checkpointController },
       goalPauseReason,
       async media(context, callIdPrefix) {
-        const { results, receipts } = await mediaNamedIn(context, callIdPrefix, {
-          projectId,
-          canvasId,
-          backend: backend(),
-        });
+        const open = backend();
+        if (!open) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
+        const scope = { projectId, canvasId, backend: open };
+        const { results, receipts } = await mediaNamedIn(context, callIdPrefix, scope);
         return { results: [...results, ...(turn.styles ?? [])], receipts };
       },
-      skills,
       isUnchangedSince: (ledgerId) => isUnchangedSince(backend(), projectId, ledgerId),
       told: () => own.told,
       onRun: ({ goalLoop: goal }) => state.getState().goal !== goal && state.setState({ goal }),
     });
     own.target = controlled;
-    const at = { projectId, canvasId, requestId: run.requestId };
-    const letGo = trackRequestSurfaceOwnership(
-      at,
-      place.nodes().map(({ id }) => id),
-    );
+    const nodeIds = place.nodes().map(({ id }) => id);
+    const letGo = trackRequestSurfaceOwnership({ projectId, canvasId, requestId: run.requestId }, nodeIds);
     stoppedRequests.hold(await controlled.ended.finally(letGo));
   }
 
-  /** What is said at once belongs to the request at work. One that has just ended leaves it for the next. */
-  const isHeard = createSteerSender({
-    conversation,
-    prepared,
-    async target() {
-      const own = now();
-      if (own) return own.stop.signal.aborted ? undefined : own.target;
-      const { stopped } = state.getState();
-      return stopped?.way === 'goal' ? stoppedRequests.pausedGoal(stopped, messagesNow()) : undefined;
-    },
-    async skillNamedIn(text, chosen) {
-      const { reason, skillId } = await skills.resolveCreative(text, chosen);
-      return reason === 'explicit-command' ? skillId : undefined;
-    },
-  });
+  /** Other messages go before the next round of a goal. */
+  function goalPauseReason(): GoalPauseReason | undefined {
+    const { conversation: known } = conversation.state.getState();
+    if (known?.automaticPaused === true) return 'requested';
+    return headOfQueue(allQueue(conversation)) ? 'queued' : undefined;
+  }
 
-  /** Of the workspace's own: it gets the tools that it names and no others. */
-  const carryOut = (task: AgentTask, chosen: ChosenProvider): Promise<void> =>
-    atWork(async (own) => {
+  function carryOut(task: AgentTask, chosen: ChosenProvider): Promise<void> {
+    const { said, context, methods, requestId, onRun } = task;
+    return atWork(async (own) => {
       await toolbox.ready();
       state.setState({ isPreparing: false });
-      await runAgentTask(task, {
-        chosen,
-        policy: readApplicationSettings({}).agentDispatchBudgetPolicy,
-        place: { projectId, canvasId, threadKey: conversation.id },
-        conversation,
-        catalog,
-        transport,
-        actions,
-        questions: userQuestions,
-        checkpointController,
-        signal: own.stop.signal,
-        onRequestId(requestId) {
-          own.requestId = requestId;
+      const request = { place: at, text: said, context };
+      const begun = newControllerRun(request, chosen.provider, ROLE_TEXTS, policyNow());
+      const { ended } = controlRequest(
+        { ...begun, requestId },
+        {
+          ...{ chosen, transport, texts: ROLE_TEXTS, questions: userQuestions, checkpointController, onRun },
+          systemPrompt: `${systemPromptFor(chosen)}\n\n${task.systemPrompt}`,
+          actions: actions.begin(undefined, { userText: said, providerPrompt: said }),
+          tools: createTaskTools(() => toolbox.catalog(projectId), chosen.provider, methods),
+          shown: showTurn(conversation, { text: said }),
+          signal: own.stop.signal,
+          goalPauseReason: () => undefined,
+          isUnchangedSince: async () => false,
+          onRequestId(id) {
+            own.requestId = id;
+          },
         },
-      });
+      );
+      await ended;
     });
-
-  /** With all that it has done, from its last step on. */
-  async function workOn(
-    work: RunningAnswer,
-    { run: left, receipts }: UnfinishedRequest,
-    chosen: ChosenProvider,
-  ): Promise<void> {
-    const { userText, executionContext = '', requestId } = left;
-    const said = { userText, providerPrompt: [userText, executionContext].filter(Boolean).join('\n\n') };
-    const shown = showAgain(conversation, requestId, userText);
-    state.setState({ isPreparing: false });
-    const run = await continuedWith(chosen.provider, left, backend(), checkpointController);
-    const own = chosen.provider === run.provider ? chosen : { provider: run.provider };
-    const heard = await awaitOrders(
-      { projectId, conversation, ledger, backend },
-      receipts,
-      shown,
-      work.stop.signal,
-    );
-    const turn = await turnOf(work, said, own);
-    const { skillId } = run.creativeSkill ?? objectOf(run.route?.creativeSkill);
-    const skill = isText(skillId) ? await skills.instructions(skillId, userText) : '';
-    const whole = { ...turn, systemPrompt: turn.systemPrompt + skill, shown, receipts: heard };
-    await verify(work, run, whole).catch((error: unknown) => shown.fail(error, requestId));
-    await projectToolAuditRecoveries(conversation, backend().projectAgentRuns);
   }
 
   /** What was left when a window closed. */
@@ -342,6 +371,28 @@ export function createAnswering(host: AnsweringHost) {
     }
   }
 
+  /** With all that it has done, from its last step on. */
+  async function workOn(
+    work: RunningAnswer,
+    { run: left, receipts }: UnfinishedRequest,
+    chosen: ChosenProvider,
+  ): Promise<void> {
+    const { userText, executionContext = '', requestId } = left;
+    const said = { userText, providerPrompt: [userText, executionContext].filter(Boolean).join('\n\n') };
+    const shown = showAgain(conversation, requestId, userText);
+    state.setState({ isPreparing: false });
+    const run = await continuedWith(chosen.provider, left, backend(), checkpointController);
+    const own = chosen.provider === run.provider ? chosen : { provider: run.provider };
+    const records = { projectId, conversation, ledger, backend };
+    const heard = await awaitOrders(records, receipts, shown, work.stop.signal);
+    const turn = await turnOf(work, said, own);
+    const { skillId } = run.creativeSkill ?? objectOf(run.route?.creativeSkill);
+    const skill = isText(skillId) ? await skills.instructions(skillId, userText) : '';
+    const whole = { ...turn, systemPrompt: turn.systemPrompt + skill, shown, receipts: heard };
+    await verify(work, run, whole).catch((error: unknown) => shown.fail(error, requestId));
+    await projectToolAuditRecoveries(conversation, backend()?.projectAgentRuns);
+  }
+
   async function giveUp(): Promise<void> {
     const { stopped } = state.getState();
     if (!stopped) return;
@@ -350,29 +401,18 @@ export function createAnswering(host: AnsweringHost) {
     for (const { id } of left) conversation.change(id, givenUp);
   }
 
-  async function endAnswer(): Promise<void> {
+  /** The user has stopped the request at work. */
+  async function end(): Promise<void> {
     const stopped = now();
     if (!stopped) return;
     stopped.stop.abort();
-    children.cancelAll(owner);
+    children.cancelAll({ projectId, threadKey: conversation.id });
     if (stopped.requestId) stopped.told = transport.cancel(stopped.requestId, projectId);
     await stopped.told;
   }
 
   return Object.freeze({
-    state,
-    questions: actions.questions,
-    userQuestions,
-    context: createContextMemory(transport, conversation.id),
-    isRunning: () => now() !== undefined,
-    isFree: turns.isFree,
-    settle,
-    answer,
-    carryOut,
-    isHeard,
-    resume,
-    goOn,
-    giveUp,
-    end: endAnswer,
+    ...{ state, transport, userQuestions, questions: actions.questions, waiting, controls },
+    ...{ submit, answer, carryOut, resume, settle, isRunning, end },
   });
 }

@@ -1,0 +1,83 @@
+// What a conversation works with in its window: its way to models, its tools, what it has learnt, and what it knows of requests that
+// were left or have stopped. Nothing happens here by itself.
+import { createStore } from 'zustand/vanilla';
+import { getLocalBackend } from '../backend/local-backend.ts';
+import { pause } from '../persistence/pause.ts';
+import { isPersistencePreparing, registerExitGuard } from '../persistence/persistence-registry.ts';
+import { readApplicationSettings } from '../settings/stored-settings.ts';
+import { createActionRuntime } from './actions/action-runtime.ts';
+import type { AgentPlace } from './agent-place.ts';
+import { createStoppedRequests } from './controller/stopped-requests.ts';
+import { createUserQuestions } from './controller/user-questions.ts';
+import { lockOfConversation } from './conversations/conversation-lock.ts';
+import type { AgentConversationStore } from './conversations/conversation-store.ts';
+import { createForsakenWork } from './conversations/runs/forsaken-work.ts';
+import type { SetActivities } from './conversations/runs/live-activities.ts';
+import { showChild } from './delegation/shown-children.ts';
+import { createLearning } from './learning/learning.ts';
+import { createLearningNotices } from './learning/learning-notices.ts';
+import { type AgentServiceState, createOneAtATime } from './one-at-a-time.ts';
+import { bindApproval, checkpointController, children, toolbox } from './page-tools.ts';
+import { createRequestTurns } from './request-turns.ts';
+import { createAgentSkillHost } from './skills/skill-host.ts';
+import { createPageTransport, pageLedger as ledger } from './turns/page-transport.ts';
+
+const QUIET_MS = 1500;
+
+export function createWorkroom(place: AgentPlace, conversation: AgentConversationStore) {
+  const { projectId, canvasId } = place;
+  const backend = () => getLocalBackend({ projectId, canvasId });
+  const state = createStore<AgentServiceState>(() => ({
+    isAnswering: false,
+    isPreparing: false,
+    isElsewhere: false,
+    hasUnfinished: false,
+    activities: [],
+  }));
+  const setActivities: SetActivities = (change) =>
+    state.setState(({ activities }) => ({ activities: change(activities) }));
+  const transport = createPageTransport(place.catalogProblem);
+  const actions = createActionRuntime({
+    ledger,
+    methods: toolbox.methods,
+    backend: ({ canvasId: scope }) => getLocalBackend({ projectId, canvasId: scope })!,
+    ...(place.media && { media: place.media }),
+    savePage: place.savePage,
+    guardExit: registerExitGuard,
+    isClosing: isPersistencePreparing,
+    bindApproval,
+  });
+  children.subscribe((child) => {
+    if (child.owner.projectId === projectId && child.owner.threadKey === conversation.id) {
+      showChild(conversation, child);
+    }
+  });
+
+  const lock = lockOfConversation(projectId, conversation.id);
+  const records = { projectId, ledger, backend, checkpointController };
+  const cancelProvider = transport.cancel;
+  const forsaken = createForsakenWork({ ...records, conversation, lock, cancelProvider });
+  const stoppedRequests = createStoppedRequests({ ...records, threadKey: conversation.id });
+  const turns = createOneAtATime({ state, conversation, lock, forsaken, stoppedRequests });
+
+  const learning = createLearning({
+    projectId,
+    canvasId,
+    backend,
+    canvasSettings: place.canvasSettings,
+    transport,
+    settings: () => readApplicationSettings({}),
+    async quiet() {
+      do await pause(QUIET_MS);
+      while (turns.now());
+    },
+    tell: createLearningNotices(),
+  });
+  const { recall } = learning;
+  return Object.freeze({
+    ...{ state, setActivities, backend, transport, actions, forsaken, stoppedRequests, turns, learning },
+    userQuestions: createUserQuestions(),
+    skills: createAgentSkillHost(backend),
+    turnOf: createRequestTurns({ place, conversation, transport, actions, backend, recall }),
+  });
+}
