@@ -8,8 +8,8 @@ import { failure, failureOf, messageOf } from '../../../config/contracts/failure
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { MethodPreview } from '../methods/agent-method.ts';
 import type { IntentEdits } from '../methods/canvas/canvas-intents.ts';
-import type { ActionWork } from './action-dispatch.ts';
 import type { ActionStep } from './action-record.ts';
+import type { ActionWork } from './action-runtime.ts';
 import type { ApprovalGrants } from './approval-grants.ts';
 import type { ApprovalChoice, ApprovalQuestions } from './approval-questions.ts';
 import type { BindApproval } from './approved-dispatch.ts';

@@ -83,6 +83,24 @@ export function createAgentController(host: ControllerHost): AgentController {
     });
   const start = { log, asking, ends, skill, makeDirectly };
 
+  /** After each turn of its model the record tells what comes next. */
+  async function pumpTurns(): Promise<void> {
+    let isFirst = true;
+    let step = nextStep(log.run());
+    while (step) {
+      const { sequence } = log.run();
+      const next = await make(step);
+      const instruction = next === undefined ? next : await (isFirst ? entered : applySteering)(next);
+      if (instruction !== undefined && isWanted()) {
+        isFirst = false;
+        await tell(instruction);
+      }
+      // Whatever leaves no trace would be done for ever.
+      const isOver = !isWanted() || log.run().sequence === sequence;
+      step = isOver ? undefined : nextStep(log.run());
+    }
+  }
+
   /** Answers what the model is told next; nothing where its record tells what comes then. */
   async function make(step: NextStep): Promise<Next> {
     switch (step.do) {
@@ -217,23 +235,6 @@ export function createAgentController(host: ControllerHost): AgentController {
     if (!reply) await ends.fail('AGENT_ROLE_STEP_LIMIT');
     else if (reply === 'stopped' || toolCalls.unsettled() || actions.stopped())
       await ends.stopped(toolCalls.declined(), reply === 'stopped' ? undefined : reply.text);
-  }
-
-  async function pumpTurns(): Promise<void> {
-    let isFirst = true;
-    let step = nextStep(log.run());
-    while (step) {
-      const { sequence } = log.run();
-      const next = await make(step);
-      const instruction = next === undefined ? next : await (isFirst ? entered : applySteering)(next);
-      if (instruction !== undefined && isWanted()) {
-        isFirst = false;
-        await tell(instruction);
-      }
-      // Whatever leaves no trace would be done for ever.
-      const isOver = !isWanted() || log.run().sequence === sequence;
-      step = isOver ? undefined : nextStep(log.run());
-    }
   }
 
   return Object.freeze({
