@@ -1,19 +1,15 @@
 // What happens to a message, in order: it is sent, or waits, or belongs to the request at work; it is looked up with all that it names,
-// shown, and answered at once or taken to a verified answer. Below that: how a request goes on that was left or has stopped.
+// shown, and answered at once or taken to a verified answer.
 import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
 import type { AgentControllerRun, GoalPauseReason } from '../../config/contracts/agents/controller-runs.ts';
-import type { ProviderToolResult } from '../../config/contracts/agents/run-request.ts';
 import { failure, finding } from '../../config/contracts/failure.ts';
-import { isText, objectOf } from '../../config/contracts/json-values.ts';
-import { registerExitGuard } from '../persistence/persistence-registry.ts';
 import { readApplicationSettings } from '../settings/stored-settings.ts';
 import { isUnchangedSince } from './actions/project-evidence.ts';
 import type { AgentPlace } from './agent-place.ts';
 import { isGenerationQuestion } from './controller/confirmed-films.ts';
-import { type ControlledHost, controlRequest } from './controller/controlled-request.ts';
+import { controlRequest } from './controller/controlled-request.ts';
 import { parseGoalCommand } from './controller/goal-loop.ts';
 import { newControllerRun, newRequest } from './controller/new-request.ts';
-import { continuedWith } from './controller/other-provider.ts';
 import { answerAtOnce } from './controller/plain-request.ts';
 import { createRequestControls } from './controller/request-controls.ts';
 import { ROLE_TEXTS } from './controller/role-texts.ts';
@@ -32,12 +28,9 @@ import { settingsNow } from './conversations/message-settings.ts';
 import type { QueueOwners } from './conversations/queue-owners.ts';
 import { waitingMessage } from './conversations/queued-request.ts';
 import { assetRecommendationRequest } from './conversations/references/asset-recommendation.ts';
-import { awaitOrders } from './conversations/runs/awaited-orders.ts';
-import { givenUp } from './conversations/runs/forsaken-messages.ts';
-import type { UnfinishedRequest } from './conversations/runs/forsaken-work.ts';
 import { watched } from './conversations/runs/live-activities.ts';
-import { projectToolAuditRecoveries } from './conversations/runs/tool-audit-recovery.ts';
 import { createWaitingMessages } from './conversations/waiting-messages.ts';
+import { createGoingOn, type VerifiedTurn } from './going-on.ts';
 import { needsVerifiedAnswer } from './intent/request-engine.ts';
 import { createTaskTools } from './intent/request-tools.ts';
 import { newestAnswer } from './learning/answered-message.ts';
@@ -53,7 +46,7 @@ import { type SettledSkill, settleSkill } from './skills/unclear-skill.ts';
 import { createSteerSender } from './steer-sender.ts';
 import type { ChosenProvider } from './turns/agent-transport.ts';
 import { pageLedger as ledger } from './turns/page-transport.ts';
-import { type ShownTurn, showAgain, showTurn } from './turns/shown-turn.ts';
+import { type ShownTurn, showTurn } from './turns/shown-turn.ts';
 import { systemPromptFor } from './turns/system-prompt.ts';
 import { createWorkroom } from './workroom.ts';
 
@@ -93,8 +86,6 @@ interface TakenMessage extends Pick<PreparedMessage, 'providerPrompt' | 'media'>
   skill(): Promise<SettledSkill | undefined>;
 }
 
-const GOING_ON = '对话恢复仍在进行，请完成后重试退出。';
-
 export function createAnswering({ place, conversation, composer, owners, prepared }: AnsweringHost) {
   const { projectId, canvasId } = place;
   const at = { projectId, canvasId, threadKey: conversation.id };
@@ -125,6 +116,7 @@ export function createAnswering({ place, conversation, composer, owners, prepare
     ...{ place, conversation, composer, owners },
     answering: { state, isRunning, isFree, answer, isHeard },
   });
+  const { resume, goOn, giveUp } = createGoingOn({ room, conversation, at, verify, goalPauseReason });
   const controls = createRequestControls({ conversation, answering: { state, goOn, giveUp, end } });
   goOnAfterOthers({ place, conversation, state, isRunning, goOn: controls.goOn });
 
@@ -286,14 +278,7 @@ export function createAnswering({ place, conversation, composer, owners, prepare
     if (answered) learning.learnFrom({ chosen: turn.chosen, userText: text, ...answered });
   }
 
-  async function verify(
-    own: RunningAnswer,
-    run: AgentControllerRun,
-    turn: Pick<ControlledHost, 'shown' | 'receipts' | 'creativeSkill'> & {
-      /** What there is to see of the styles that it follows. */
-      readonly styles?: readonly ProviderToolResult[];
-    } & RequestTurn,
-  ): Promise<void> {
+  async function verify(own: RunningAnswer, run: AgentControllerRun, turn: VerifiedTurn): Promise<void> {
     const controlled = controlRequest(run, {
       ...turn,
       ...{ texts: ROLE_TEXTS, questions: userQuestions, skills, setActivities, checkpointController },
@@ -347,58 +332,6 @@ export function createAnswering({ place, conversation, composer, owners, prepare
       );
       await ended;
     });
-  }
-
-  /** What was left when a window closed. */
-  async function resume(chosen: ChosenProvider): Promise<void> {
-    const left = now() ? undefined : forsaken.takeUnfinished();
-    if (left) await atWork((work) => workOn(work, left, chosen));
-  }
-
-  /** What has stopped, since the user says so. */
-  async function goOn(chosen: ChosenProvider): Promise<void> {
-    const { stopped } = state.getState();
-    // Whatever comes before its next round comes before this one, too.
-    if (!stopped || now() || (stopped.way === 'goal' && goalPauseReason())) return;
-    const release = registerExitGuard(GOING_ON);
-    try {
-      await atWork(async (work) => {
-        const taken = await stoppedRequests.take(stopped, chosen);
-        if (taken) await workOn(work, taken, chosen);
-      });
-    } finally {
-      release();
-    }
-  }
-
-  /** With all that it has done, from its last step on. */
-  async function workOn(
-    work: RunningAnswer,
-    { run: left, receipts }: UnfinishedRequest,
-    chosen: ChosenProvider,
-  ): Promise<void> {
-    const { userText, executionContext = '', requestId } = left;
-    const said = { userText, providerPrompt: [userText, executionContext].filter(Boolean).join('\n\n') };
-    const shown = showAgain(conversation, requestId, userText);
-    state.setState({ isPreparing: false });
-    const run = await continuedWith(chosen.provider, left, backend(), checkpointController);
-    const own = chosen.provider === run.provider ? chosen : { provider: run.provider };
-    const records = { projectId, conversation, ledger, backend };
-    const heard = await awaitOrders(records, receipts, shown, work.stop.signal);
-    const turn = await turnOf(work, said, own);
-    const { skillId } = run.creativeSkill ?? objectOf(run.route?.creativeSkill);
-    const skill = isText(skillId) ? await skills.instructions(skillId, userText) : '';
-    const whole = { ...turn, systemPrompt: turn.systemPrompt + skill, shown, receipts: heard };
-    await verify(work, run, whole).catch((error: unknown) => shown.fail(error, requestId));
-    await projectToolAuditRecoveries(conversation, backend()?.projectAgentRuns);
-  }
-
-  async function giveUp(): Promise<void> {
-    const { stopped } = state.getState();
-    if (!stopped) return;
-    await atWork(() => stoppedRequests.giveUp(stopped));
-    const left = messagesNow().filter((message) => message.requestId === stopped.requestId);
-    for (const { id } of left) conversation.change(id, givenUp);
   }
 
   /** The user has stopped the request at work. */

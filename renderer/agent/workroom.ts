@@ -24,6 +24,8 @@ import { createPageTransport, pageLedger as ledger } from './turns/page-transpor
 
 const QUIET_MS = 1500;
 
+export type Workroom = ReturnType<typeof createWorkroom>;
+
 export function createWorkroom(place: AgentPlace, conversation: AgentConversationStore) {
   const { projectId, canvasId } = place;
   const backend = () => getLocalBackend({ projectId, canvasId });

@@ -1,0 +1,100 @@
+// A request that was left when its window closed, or has stopped, is taken up again: with all that it has done, from its last step on.
+import type { AgentControllerRun, GoalPauseReason } from '../../config/contracts/agents/controller-runs.ts';
+import type { ProviderToolResult } from '../../config/contracts/agents/run-request.ts';
+import { isText, objectOf } from '../../config/contracts/json-values.ts';
+import { registerExitGuard } from '../persistence/persistence-registry.ts';
+import type { ControlledHost } from './controller/controlled-request.ts';
+import type { NewRequest } from './controller/new-request.ts';
+import { continuedWith } from './controller/other-provider.ts';
+import type { AgentConversationStore } from './conversations/conversation-store.ts';
+import { awaitOrders } from './conversations/runs/awaited-orders.ts';
+import { givenUp } from './conversations/runs/forsaken-messages.ts';
+import type { UnfinishedRequest } from './conversations/runs/forsaken-work.ts';
+import { projectToolAuditRecoveries } from './conversations/runs/tool-audit-recovery.ts';
+import type { RunningAnswer } from './one-at-a-time.ts';
+import { checkpointController } from './page-tools.ts';
+import type { RequestTurn } from './request-turns.ts';
+import type { ChosenProvider } from './turns/agent-transport.ts';
+import { pageLedger as ledger } from './turns/page-transport.ts';
+import { showAgain } from './turns/shown-turn.ts';
+import type { Workroom } from './workroom.ts';
+
+export interface VerifiedTurn
+  extends Pick<ControlledHost, 'shown' | 'receipts' | 'creativeSkill'>,
+    RequestTurn {
+  /** What there is to see of the styles that it follows. */
+  readonly styles?: readonly ProviderToolResult[];
+}
+
+export interface GoingOnHost {
+  readonly room: Workroom;
+  readonly conversation: AgentConversationStore;
+  readonly at: NewRequest['place'];
+  verify(own: RunningAnswer, run: AgentControllerRun, turn: VerifiedTurn): Promise<void>;
+  /** Why a goal waits after its round. */
+  goalPauseReason(): GoalPauseReason | undefined;
+}
+
+const GOING_ON = '对话恢复仍在进行，请完成后重试退出。';
+
+export function createGoingOn({ room, conversation, at, verify, goalPauseReason }: GoingOnHost) {
+  const { state, backend, forsaken, stoppedRequests, skills, turnOf } = room;
+  const { atWork, now } = room.turns;
+  const { projectId } = at;
+
+  /** What was left when a window closed. */
+  async function resume(chosen: ChosenProvider): Promise<void> {
+    const left = now() ? undefined : forsaken.takeUnfinished();
+    if (left) await atWork((work) => workOn(work, left, chosen));
+  }
+
+  /** What has stopped, since the user says so. */
+  async function goOn(chosen: ChosenProvider): Promise<void> {
+    const { stopped } = state.getState();
+    // Whatever comes before its next round comes before this one, too.
+    if (!stopped || now() || (stopped.way === 'goal' && goalPauseReason())) return;
+    const release = registerExitGuard(GOING_ON);
+    try {
+      await atWork(async (work) => {
+        const taken = await stoppedRequests.take(stopped, chosen);
+        if (taken) await workOn(work, taken, chosen);
+      });
+    } finally {
+      release();
+    }
+  }
+
+  /** With all that it has done, from its last step on. */
+  async function workOn(
+    work: RunningAnswer,
+    { run: left, receipts }: UnfinishedRequest,
+    chosen: ChosenProvider,
+  ): Promise<void> {
+    const { userText, executionContext = '', requestId } = left;
+    const said = { userText, providerPrompt: [userText, executionContext].filter(Boolean).join('\n\n') };
+    const shown = showAgain(conversation, requestId, userText);
+    state.setState({ isPreparing: false });
+    const run = await continuedWith(chosen.provider, left, backend(), checkpointController);
+    const own = chosen.provider === run.provider ? chosen : { provider: run.provider };
+    const records = { projectId, conversation, ledger, backend };
+    const heard = await awaitOrders(records, receipts, shown, work.stop.signal);
+    const turn = await turnOf(work, said, own);
+    const { skillId } = run.creativeSkill ?? objectOf(run.route?.creativeSkill);
+    const skill = isText(skillId) ? await skills.instructions(skillId, userText) : '';
+    const whole = { ...turn, systemPrompt: turn.systemPrompt + skill, shown, receipts: heard };
+    await verify(work, run, whole).catch((error: unknown) => shown.fail(error, requestId));
+    await projectToolAuditRecoveries(conversation, backend()?.projectAgentRuns);
+  }
+
+  async function giveUp(): Promise<void> {
+    const { stopped } = state.getState();
+    if (!stopped) return;
+    await atWork(() => stoppedRequests.giveUp(stopped));
+    const left = (conversation.state.getState().conversation?.messages ?? []).filter(
+      (message) => message.requestId === stopped.requestId,
+    );
+    for (const { id } of left) conversation.change(id, givenUp);
+  }
+
+  return Object.freeze({ resume, goOn, giveUp });
+}
