@@ -12,13 +12,13 @@ import type { ProviderRequestLedger } from '../journal/provider-request-ledger.t
 import { type AgentMethod, isOutcomeUnknown, type MethodCall, type Place } from '../methods/agent-method.ts';
 import type { SaidByUser } from '../methods/media/media-source.ts';
 import type { MediaWork } from '../methods/media/media-work.ts';
-import type { NormalizedToolCall } from '../turns/tool-loop.ts';
+import type { NormalizedToolCall } from '../turns/tool-calls.ts';
 import { ADJUSTED, type ApprovalHost, askUser } from './action-approval.ts';
 import { type ActionRecord, type ActionStep, createActionRecord } from './action-record.ts';
-import { type ApprovalGrants, createApprovalGrants } from './approval-grants.ts';
+import { createApprovalGrants } from './approval-grants.ts';
 import { type ApprovalQuestions, createApprovalQuestions } from './approval-questions.ts';
 import { correctableToolFailure } from './correctable-failures.ts';
-import { type JudgedCall, type JudgedRequest, throughGates } from './gates.ts';
+import { type Approval, type JudgedCall, type JudgedRequest, throughGates } from './gates.ts';
 import { evidenceOf, newestEntries } from './project-evidence.ts';
 import { readSurfaceEvidence } from './surface-evidence.ts';
 import { createToolLoopGuard, type ToolLoopGuard } from './tool-loop-guard.ts';
@@ -46,6 +46,8 @@ export interface ActionWork {
   readonly askWithinMs?: number;
   /** What the user has agreed to already, by its digest. */
   readonly agreedTo?: string;
+  /** He was asked about this very call. */
+  readonly wasAsked?: boolean;
   /** The user is asked. */
   onQuestion?(asked: AskedAction): void;
   /** It has ended after all, and nobody waited any more. */
@@ -124,26 +126,8 @@ const STOPPED: ActionStep = {
 export function createActionRuntime(host: ActionHost): ActionRuntime {
   const questions = createApprovalQuestions();
   const underWay = new Set<string>();
-  let isAsking = false;
-
-  async function askAndDispatch(
-    work: ActionWork,
-    grants: ApprovalGrants,
-  ): Promise<ToolReceipt | { refused: ReceiptError }> {
-    if (isAsking) return { refused: ASKING };
-    isAsking = true;
-    try {
-      const word = await askUser(host, questions, work, grants);
-      if ('refused' in word) return word;
-      const { isAllowed, documentHash, edits } = word;
-      if (!isAllowed) return work.record.receipt();
-      const call = { ...work.call, ...(documentHash && { documentHash }), ...(edits && { edits }) };
-      return await dispatchAction(host, { ...work, call });
-    } finally {
-      isAsking = false;
-      questions.close(work.call.actionId);
-    }
-  }
+  /** The action that its user thinks about, or that is being done since he has agreed. One at a time in a conversation. */
+  let askedAbout: string | undefined;
 
   /** What a change may have made out of date. */
   function readsAfter(changed: string): string[] {
@@ -173,48 +157,52 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       return verdict;
     }
 
-    /** What the gates have let through. */
-    async function carryOut(
+    async function workFor(
       place: Place,
-      call: NormalizedToolCall,
-      agreedTo: string | undefined,
+      { call: asked, agreedTo }: JudgedCall,
       { signal, ...options }: CallOptions,
-    ): Promise<ToolReceipt> {
-      const method = host.methods.get(call.method)!;
-      const params = call.params!;
+    ): Promise<ActionWork> {
+      const method = host.methods.get(asked.method)!;
+      const params = asked.params!;
       const backend = host.backend(place);
       const nodeId = await method.nodeOf?.(params, place, backend);
-      const record = createActionRecord(host.ledger, newAction(place, method, call.callId, params, nodeId));
-      const { actionId } = record.now();
-      const more = {
-        ...(host.media && { media: host.media }),
-        ...(said && { said }),
-        ...(helper && { helper }),
-      };
+      const record = createActionRecord(host.ledger, newAction(place, method, asked.callId, params, nodeId));
+      const { media } = host;
+      const more = { ...(media && { media }), ...(said && { said }), ...(helper && { helper }) };
+      const call = { place, actionId: record.now().actionId, signal, backend, ...more };
+      return { method, record, call, ...options, ...(agreedTo !== undefined && { agreedTo }) };
+    }
+
+    /** His word, where he decides about such a call; and whether the canvas is still the one that he was asked about. */
+    async function approved(work: ActionWork): Promise<Approval> {
+      const { actionId, method, params } = work.record.now();
+      const isAsked = work.method.isAlwaysAsked || productApprovalRequired(method, params);
+      if (!isAsked || grants.allows(method, params)) return { work };
+      if (askedAbout) return { refused: ASKING };
+      askedAbout = actionId;
       let wasAsked = false;
       const onQuestion: ActionWork['onQuestion'] = (asked) => {
         wasAsked = true;
-        options.onQuestion?.(asked);
+        work.onQuestion?.(asked);
       };
-      const work = {
-        method,
-        record,
-        call: { place, actionId, signal, backend, ...more },
-        ...options,
-        ...(agreedTo !== undefined && { agreedTo }),
-        onQuestion,
-      };
-      const isAsked = method.isAlwaysAsked || productApprovalRequired(call.method, params);
-      const mustAsk = isAsked && !grants.allows(call.method, params);
-      const ended = await (mustAsk ? askAndDispatch(work, grants) : dispatchAction(host, work));
-      if ('refused' in ended) return refusal(call, ended.refused);
+      const word = await askUser(host, questions, { ...work, onQuestion }, grants);
+      if ('refused' in word) return word;
+      const { isAllowed, documentHash, edits } = word;
+      if (!isAllowed) return { known: settled(work, work.record.receipt(), wasAsked) };
+      const call = { ...work.call, ...(documentHash && { documentHash }), ...(edits && { edits }) };
+      return { work: { ...work, call, wasAsked } };
+    }
+
+    /** What follows from its end for the calls that come after it. */
+    function settled({ method, record }: ActionWork, ended: ToolReceipt, wasAsked = false): ToolReceipt {
+      const { method: name, params } = record.now();
       const { status } = ended;
-      grants.settle(call.method, params, status);
+      grants.settle(name, params, status);
       // Against the user's word nothing more is tried.
       const mayGoOn = ended.error?.code === ADJUSTED.code || correctableToolFailure(ended);
       if (wasAsked && status !== 'succeeded' && !mayGoOn) stopped = 'approval';
       if (method.mutates && status === 'succeeded') {
-        guard.noteStateChange(readsAfter(call.method));
+        guard.noteStateChange(readsAfter(name));
         const { addedNodeIds, updatedNodeIds, changedNodeIds, nodeId } = objectOf(ended.data);
         // What was made lies on one card.
         const made = isText(nodeId) ? [nodeId] : [];
@@ -231,6 +219,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
         const key = JSON.stringify([place.projectId, place.threadKey, place.requestId, call.callId]);
         if (underWay.has(key)) return refusal(call, UNDER_WAY);
         underWay.add(key);
+        let actionId: string | undefined;
         try {
           const passed = await throughGates({
             ...{ call, signal, request },
@@ -238,13 +227,23 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
             stopped: () => stopped && APPROVAL_STOPPED,
             count: (asked) => count(asked, loopScope),
             forbidden: (method) => refusalOf?.(method),
+            async approved(asked) {
+              await onBegun?.(asked);
+              const work = await workFor(place, asked, options);
+              ({ actionId } = work.call);
+              return approved(work);
+            },
           });
           if ('refused' in passed) return refusal(call, passed.refused, passed.status);
           if ('known' in passed) return { ...passed.known, callId: call.callId } as ToolReceipt;
-          await onBegun?.(passed);
-          return await carryOut(place, passed.call, passed.agreedTo, options);
+          const work = passed.work!;
+          return settled(work, await dispatchAction(host, work), work.wasAsked);
         } finally {
           underWay.delete(key);
+          if (actionId && askedAbout === actionId) {
+            askedAbout = undefined;
+            questions.close(actionId);
+          }
         }
       },
       calls: guard,

@@ -1,6 +1,5 @@
 // Whether a call may run. Each call of each request passes these gates in this order, whoever makes it, and the first that refuses it
-// is why it isn't done. What is refused anyway is never put to the user; he is asked last, in `action-approval.ts`, and so is whether
-// the canvas is still the one that he has agreed about.
+// is why it isn't done. What is refused anyway is never put to the user: he is asked last.
 import type {
   AgentControllerRun,
   ControllerToolResult,
@@ -14,8 +13,9 @@ import { isAlike, refusedRepeat } from '../controller/settled-results.ts';
 import { FORBIDDEN, faultOf } from '../controller/tool-results.ts';
 import type { RequestTools } from '../intent/request-tools.ts';
 import type { AgentMethod } from '../methods/agent-method.ts';
-import type { NormalizedToolCall } from '../turns/tool-loop.ts';
+import type { NormalizedToolCall } from '../turns/tool-calls.ts';
 import { STOPPED_BY_USER } from './action-approval.ts';
+import type { ActionWork } from './action-runtime.ts';
 import { begunCalls } from './begun-calls.ts';
 import type { GuardVerdict } from './tool-loop-guard.ts';
 import type { ReceiptError, ToolReceipt } from './tool-receipt.ts';
@@ -46,17 +46,26 @@ export interface JudgedCall {
   count(call: NormalizedToolCall): GuardVerdict;
   /** What the user's words forbid. */
   forbidden(method: string): ReceiptError | undefined;
+  /** From here on it is on record. Its user is asked, where he decides about it, and the canvas has to be still the same then. */
+  approved(asked: JudgedCall): Promise<Approval>;
   readonly fingerprint?: string;
   readonly agreedTo?: string;
+  readonly work?: ActionWork;
 }
+
+interface Known {
+  readonly known: ControllerToolResult;
+}
+
+export type Approval = Refusal | Known | { readonly work: ActionWork };
 
 export interface Refusal {
   readonly refused: ReceiptError;
   readonly status?: ToolReceipt['status'];
 }
 
-type Passed = Partial<Pick<JudgedCall, 'call' | 'fingerprint' | 'agreedTo'>>;
-type Verdict = Refusal | { readonly known: ControllerToolResult } | Passed | undefined;
+type Passed = Partial<Pick<JudgedCall, 'call' | 'fingerprint' | 'agreedTo' | 'work'>>;
+type Verdict = Refusal | Known | Passed | undefined;
 type Gate = (asked: JudgedCall) => Verdict | Promise<Verdict>;
 
 /** Arguments that the tool doesn't take. */
@@ -152,6 +161,8 @@ const sparesSecrets: Gate = ({ call, method }) =>
 
 const agreed: Gate = ({ call, request }) => request?.agreed(call);
 
+const approved: Gate = (asked) => asked.approved(asked);
+
 const GATES: readonly Gate[] = [
   wanted,
   offered,
@@ -167,12 +178,11 @@ const GATES: readonly Gate[] = [
   agreed,
   // It may have been stopped while its user was asked.
   wanted,
+  approved,
 ];
 
 /** The call as it may be made, or why it isn't. */
-export async function throughGates(
-  asked: JudgedCall,
-): Promise<JudgedCall | Refusal | { readonly known: ControllerToolResult }> {
+export async function throughGates(asked: JudgedCall): Promise<JudgedCall | Refusal | Known> {
   let passed = asked;
   for (const gate of GATES) {
     const verdict = await gate(passed);

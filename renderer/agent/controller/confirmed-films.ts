@@ -11,7 +11,7 @@ import {
 import type { ReceiptError } from '../actions/tool-receipt.ts';
 import { declinesGeneration, explicitSavedVideoRequest } from '../intent/generation-wishes.ts';
 import type { ReadConfirmation } from '../methods/media/planned-card.ts';
-import type { NormalizedToolCall } from '../turns/tool-loop.ts';
+import type { NormalizedToolCall } from '../turns/tool-calls.ts';
 import type { Asking } from './asking.ts';
 import type { ToolCalls } from './calls.ts';
 import { GENERATION_QUESTION } from './next-step.ts';

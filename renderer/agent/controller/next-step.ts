@@ -15,7 +15,7 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
-import type { NormalizedToolCall } from '../turns/tool-loop.ts';
+import type { NormalizedToolCall } from '../turns/tool-calls.ts';
 import type { WrittenForm } from '../turns/written-replies.ts';
 import { type HostQuestionKind, normalizeQuestionRequest } from './questions.ts';
 import { isToBegin } from './starting.ts';

@@ -6,7 +6,7 @@ import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { REPEATED } from '../actions/gates.ts';
 import { type ReceiptError, refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
 import { imageEvidenceOf, picturesOf } from '../turns/result-pictures.ts';
-import { toolRoleMessage } from '../turns/tool-loop.ts';
+import { toolRoleMessage } from '../turns/tool-calls.ts';
 import type { CallSettlement } from './native-question-slots.ts';
 
 export interface AskedCall {

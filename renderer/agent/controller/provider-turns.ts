@@ -20,7 +20,7 @@ import type { AgentTransport, ChosenProvider, TurnAnswer, TurnRequest } from '..
 import { refusesRequest } from '../turns/refused-pictures.ts';
 import { hasPictures, withinPictureBounds, withoutPictures } from '../turns/result-pictures.ts';
 import type { ShownTurn } from '../turns/shown-turn.ts';
-import { normalizeProviderToolCalls } from '../turns/tool-loop.ts';
+import { normalizeProviderToolCalls } from '../turns/tool-calls.ts';
 import { writtenCalls } from '../turns/written-replies.ts';
 import type { ReadFilm } from './confirmed-films.ts';
 import { executionScopeBlock } from './evidence/execution-scope.ts';

@@ -1,7 +1,7 @@
 // What there is to see of results: as much as a turn can carry, and nothing for a model that takes no pictures.
 import { validateAgentMediaContentItems } from '../../../config/contracts/agents/media-content.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
-import type { ToolResultEntry } from './tool-loop.ts';
+import type { ToolResultEntry } from './tool-calls.ts';
 
 const SEEN =
   'Stored frame metadata is not visible pixels. Claim visual findings only from image blocks actually delivered to you; otherwise use measured metadata or request a fresh inspection.';

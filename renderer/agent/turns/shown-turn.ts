@@ -14,7 +14,7 @@ import { withCallOutcome } from '../conversations/runs/message-call.ts';
 import { safeId } from '../conversations/runs/protocol-messages.ts';
 import { MESSAGE_SCHEMA } from '../conversations/stored-message.ts';
 import type { AgentTransportEvent } from './agent-transport.ts';
-import type { NormalizedToolCall } from './tool-loop.ts';
+import type { NormalizedToolCall } from './tool-calls.ts';
 
 export interface SaidMessage extends Partial<AgentChatMessage> {
   readonly text: string;

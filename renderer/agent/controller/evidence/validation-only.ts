@@ -9,7 +9,7 @@ import { effectiveControllerUserText } from '../../../../config/contracts/agents
 import { isNonEmptyText, type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import { begunCalls } from '../../actions/begun-calls.ts';
 import { asksOnlyToValidate } from '../../intent/validation-requests.ts';
-import type { NormalizedToolCall } from '../../turns/tool-loop.ts';
+import type { NormalizedToolCall } from '../../turns/tool-calls.ts';
 import { isPending, makesMedia } from './media-delivery.ts';
 
 type Receipts = readonly ControllerToolResult[];
