@@ -2,68 +2,33 @@
 // has closed, and how its end reads.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
 import { markAgentRequestDispatched } from '../../media-generation/progress/generation-progress.ts';
-import type { RequestActions } from '../actions/action-runtime.ts';
-import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { publicAgentFailure } from '../answers/public-failure.ts';
 import type { SetActivities } from '../conversations/runs/live-activities.ts';
 import { showRun } from '../conversations/runs/shown-run.ts';
-import type { RequestTools } from '../intent/request-tools.ts';
 import type { CheckpointController } from '../journal/controller-checkpoints.ts';
 import { isOutcomeUnknown } from '../methods/agent-method.ts';
-import type { AgentSkillHost } from '../skills/skill-host.ts';
-import type { CreativeSkillDecision } from '../skills/skill-routes.ts';
-import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts';
-import type { ShownTurn } from '../turns/shown-turn.ts';
-import type { ReadFilm } from './confirmed-films.ts';
 import { createAgentController } from './controller.ts';
-import type { ReadNamedMedia } from './named-media.ts';
-import type { MediaPrompts } from './prompt-guide.ts';
 import type { ControllerHost } from './provider-turns.ts';
-import type { FindSource } from './readbacks.ts';
 import { stoppedText } from './request-end.ts';
 import { restoredRun } from './restoring.ts';
-import type { AgentControllerConfig, RoleTexts } from './roles.ts';
+import type { AgentControllerConfig } from './roles.ts';
 import { createRunLog, type RunLog } from './run-log.ts';
 import { hasOpenCall } from './settled-results.ts';
 import type { SteeringTarget } from './steering.ts';
-import type { UserQuestions } from './user-questions.ts';
 import { isEnded } from './ways-on.ts';
 
-export interface ControlledHost {
-  readonly chosen: ChosenProvider;
-  readonly transport: Pick<AgentTransport, 'stream'>;
-  readonly actions: RequestActions;
-  readonly tools: RequestTools;
-  readonly systemPrompt: string;
-  readonly texts: RoleTexts;
-  readonly questions: UserQuestions;
-  readonly shown: ShownTurn;
-  readonly signal: AbortSignal;
-  /** How actions ended that were under way when its window closed. */
-  readonly receipts?: readonly ToolReceipt[];
-  /** The skill that it is a job for, and the one that a new word of the user asks for. */
-  readonly creativeSkill?: CreativeSkillDecision;
-  readonly skills?: Pick<AgentSkillHost, 'skillFor' | 'instructions' | 'switchOn'>;
+type OfEngine = 'log' | 'atOnce' | 'restoredContracts' | 'onHeard';
+
+export interface ControlledHost extends Omit<ControllerHost, OfEngine> {
   readonly checkpointController: CheckpointController;
-  goalPauseReason: ControllerHost['goalPauseReason'];
-  isUnchangedSince: ControllerHost['isUnchangedSince'];
-  readonly sourceNode?: FindSource;
-  readonly mediaPrompts?: MediaPrompts;
-  readonly readFilm?: ReadFilm;
-  /** With the card that the user's own words mean; fails where they mean another one. */
-  bindMediaTarget?(method: string, params: JsonObject): Promise<JsonObject>;
-  readonly standsAlone?: boolean;
   /** What it does right now. */
   readonly setActivities?: SetActivities;
   /** With each step. */
   onRun?(run: AgentControllerRun): void;
   /** Once it is stopped: what comes of the word to its provider. */
   told?(): Promise<unknown> | undefined;
-  readonly media?: ReadNamedMedia;
-  recall?: ControllerHost['recall'];
-  onRequestId(requestId: string): void;
 }
 
 export interface ControlledRequest extends SteeringTarget {
