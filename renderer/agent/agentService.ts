@@ -3,7 +3,6 @@ import type { StoreApi } from 'zustand/vanilla';
 import type { ComposerReference } from '../../config/contracts/agents/composer-references.ts';
 import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
-import { failure } from '../../config/contracts/failure.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import {
   isPersistencePreparing,
@@ -120,14 +119,12 @@ export function createAgentService(
   );
 
   async function prepared(message: WrittenMessage, ignoreStaleSelection: boolean): Promise<PreparedMessage> {
-    const open = backend();
-    if (!open) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
     if (message.references.length > 0) await place.savePage();
     const structuredById = await mentionables.structuredById(message.references);
     const sent = await prepareMessage(message, {
       projectId,
       canvasId,
-      backend: open,
+      backend: backend(),
       ...(structuredById && { structuredById }),
       ignoreStaleSelection,
     });

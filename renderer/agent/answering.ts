@@ -284,9 +284,7 @@ export function createAnswering({ place, conversation, composer, owners, prepare
       ...{ texts: ROLE_TEXTS, questions: userQuestions, skills, setActivities, checkpointController },
       goalPauseReason,
       async media(context, callIdPrefix) {
-        const open = backend();
-        if (!open) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
-        const scope = { projectId, canvasId, backend: open };
+        const scope = { projectId, canvasId, backend: backend() };
         const { results, receipts } = await mediaNamedIn(context, callIdPrefix, scope);
         return { results: [...results, ...(turn.styles ?? [])], receipts };
       },

@@ -83,7 +83,7 @@ export function createGoingOn({ room, conversation, at, verify, goalPauseReason 
     const skill = isText(skillId) ? await skills.instructions(skillId, userText) : '';
     const whole = { ...turn, systemPrompt: turn.systemPrompt + skill, shown, receipts: heard };
     await verify(work, run, whole).catch((error: unknown) => shown.fail(error, requestId));
-    await projectToolAuditRecoveries(conversation, backend()?.projectAgentRuns);
+    await projectToolAuditRecoveries(conversation, backend().projectAgentRuns);
   }
 
   async function giveUp(): Promise<void> {

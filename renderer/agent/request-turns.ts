@@ -1,5 +1,3 @@
-// What every kind of answer needs: the model with all that it is told first, the tools of the request, and how they are used.
-import { failure } from '../../config/contracts/failure.ts';
 import { type JsonObject, textOf } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../backend/local-backend.ts';
 import type { ActionRuntime } from './actions/action-runtime.ts';
@@ -72,11 +70,9 @@ export function createRequestTurns({ place, conversation, transport, actions, ba
       sourceNode: async (method: string) =>
         textOf((await bindMediaTarget(method, {})).sourceNodeId) || undefined,
       async readFilm(params: JsonObject, first: boolean) {
-        const open = backend();
-        if (!open) throw failure('GENERATION_CONFIGURATION_READ_FAILED');
         const at = { projectId, canvasId, threadKey: conversation.id, provider: chosen.provider };
         const place = { ...at, requestId: own.requestId ?? '' };
-        const call = { place, actionId: '', signal: own.stop.signal, backend: open, said };
+        const call = { place, actionId: '', signal: own.stop.signal, backend: backend(), said };
         return readGenerationConfirmation(params, call, first);
       },
       onRequestId(requestId: string) {

@@ -42,7 +42,7 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
   const actions = createActionRuntime({
     ledger,
     methods: toolbox.methods,
-    backend: ({ canvasId: scope }) => getLocalBackend({ projectId, canvasId: scope })!,
+    backend: ({ canvasId: scope }) => getLocalBackend({ projectId, canvasId: scope }),
     ...(place.media && { media: place.media }),
     savePage: place.savePage,
     guardExit: registerExitGuard,

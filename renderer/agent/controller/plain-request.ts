@@ -55,7 +55,7 @@ export interface PlainHost extends Omit<PlainWork, 'belongingTo'> {
   /** The skill that it is a job for. */
   readonly skillId: string | undefined;
   readonly skills: Pick<AgentSkillHost, 'skillFor'>;
-  backend(): LocalBackend | undefined;
+  backend(): LocalBackend;
   learn(message: AnsweredMessage): void;
 }
 

@@ -8,8 +8,7 @@ import { loadConversations } from './open-conversations.ts';
 
 type Members = Partial<Pick<AgentConversation, 'title' | 'status' | 'archivedAt'>>;
 
-async function written(projectId: string, change: Promise<unknown> | undefined): Promise<void> {
-  if (!change) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
+async function written(projectId: string, change: Promise<unknown>): Promise<void> {
   const answer = objectOf(await change);
   if (answer.ok !== true) throw failure(String(answer.error));
   await (await loadConversations()).refreshRemoteConversations(projectId);
