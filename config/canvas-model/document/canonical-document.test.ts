@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { CanvasDocument } from '../../contracts/canvas-document.ts';
 import { portableProjectDocument, portableProjectDocumentWithReport } from './canonical-document.ts';
 import { requireDocument } from './document-validator.ts';
+import { withCurrentIdentities } from './node-identity.ts';
 
 const FRAME = { position: { x: 1, y: 2 }, size: { width: 3, height: 4 } };
 
@@ -37,7 +38,7 @@ function oldDocument() {
 
 test('a document of old shapes becomes a valid one, and its parts stay together', () => {
   const before = oldDocument();
-  const { document, scriptMigration } = portableProjectDocumentWithReport(before);
+  const { document, scriptMigration } = portableProjectDocumentWithReport(withCurrentIdentities(before));
   const [image, clone, empty, group, script] = document.nodes;
   requireDocument(document);
   assert.deepEqual(before, oldDocument(), 'the document given is unchanged');
@@ -66,17 +67,36 @@ test('a document of old shapes becomes a valid one, and its parts stay together'
 });
 
 test('projecting a projected document changes no byte', () => {
-  const once = portableProjectDocument(oldDocument());
+  const once = portableProjectDocument(withCurrentIdentities(oldDocument()));
   assert.equal(JSON.stringify(portableProjectDocument(once)), JSON.stringify(once));
 });
 
 test('without a mark of old identities, no node gets a new id', () => {
   const image = { id: 'n', type: 'image', data: { name: 'A', status: 'idle', slots: [] }, ...FRAME };
   const document = { nodes: [image], edges: [] };
-  assert.equal(portableProjectDocument(document).nodes[0]!.id, 'n');
+  assert.equal(withCurrentIdentities(document), document);
   const nameless: unknown[] = [image, { type: 'clip', ...FRAME }];
-  const migrated = portableProjectDocument({ ...document, nodes: nameless } as CanvasDocument);
+  const migrated = withCurrentIdentities({ ...document, nodes: nameless }) as unknown as CanvasDocument;
   assert.equal(migrated.nodes[0]!.assetId, 'n');
+});
+
+test('a writer gets back the ids that it gave, whatever they look like, and one where it gave none', () => {
+  const data = { name: 'A', status: 'idle', slots: [] };
+  const nodes = [
+    { id: 'still', type: 'image', data, ...FRAME },
+    { id: 'empty-street', type: 'image', data, ...FRAME },
+    { type: 'image', data, ...FRAME },
+  ];
+  const written = portableProjectDocument({ nodes, edges: [] }).nodes;
+  assert.deepEqual(
+    written.map(({ id, assetId }) => [id, assetId]),
+    [
+      ['still', undefined],
+      ['empty-street', undefined],
+      [written[2]!.id, undefined],
+    ],
+  );
+  assert.match(written[2]!.id, /^[0-9a-f-]{36}$/);
 });
 
 test('drafts and plug-in launchers keep their ids', () => {
@@ -85,7 +105,7 @@ test('drafts and plug-in launchers keep their ids', () => {
     { id: 'empty-2', type: 'video', data: { status: 'idle' }, isEmpty: true },
     { id: 'x', type: 'file', assetId: 'x', data: { pluginId: 'clip-studio' } },
   ];
-  const projected = portableProjectDocument({ nodes, edges: [] });
+  const projected = withCurrentIdentities({ nodes, edges: [] });
   assert.deepEqual(
     projected.nodes.map(({ id }) => id),
     ['empty-1', 'empty-2', 'x'],

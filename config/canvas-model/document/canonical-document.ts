@@ -10,6 +10,7 @@ import {
   objectOf,
   textOf,
 } from '../../contracts/json-values.ts';
+import { randomUUID } from '../../contracts/values/random-uuid.ts';
 import { MAX_TEXT_LENGTH } from '../kinds/text.ts';
 import { MAX_EMOJI_LENGTH } from '../story/stickers.ts';
 import {
@@ -17,7 +18,6 @@ import {
   type LegacyScriptOptions,
   migrateLegacyScriptNodes,
 } from './legacy-script.ts';
-import { hasLegacyCanvasIdentityMarkers, normalizeCanvasFileNodeIds } from './node-identity.ts';
 
 export interface ProjectionReport {
   document: CanvasDocument;
@@ -38,9 +38,7 @@ export function portableProjectDocumentWithReport(
  * that very document when it has the stored form already.
  */
 export function projectLastingDocument(value: unknown, options: LegacyScriptOptions = {}): ProjectionReport {
-  let document = value as JsonObject;
-  if (hasLegacyCanvasIdentityMarkers(document)) document = normalizeCanvasFileNodeIds(document);
-  document = liftStickerNodes(document);
+  const document = liftStickerNodes(withMissingIds(value as JsonObject));
   const scriptMigration = migrateLegacyScriptNodes(document as CanvasDocument, {
     maxTextLength: MAX_TEXT_LENGTH,
     ...options,
@@ -74,6 +72,14 @@ function hasCleanPositions(value: unknown): boolean {
         Object.keys(position).join() === 'x,y',
     )
   );
+}
+
+function withMissingIds(document: JsonObject): JsonObject {
+  const isNameless = (node: unknown) => isObject(node) && !isNonEmptyText(node.id);
+  if (!isObject(document) || !Array.isArray(document.nodes) || !document.nodes.some(isNameless))
+    return document;
+  const nodes = document.nodes.map((node) => (isNameless(node) ? { ...node, id: randomUUID() } : node));
+  return { ...document, nodes };
 }
 
 /** Stickers were once nodes; they are marks on the canvas now, and no edge ends in them. */

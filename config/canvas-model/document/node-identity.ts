@@ -1,5 +1,6 @@
 // Older canvases named a media node after its material: the node's id was its asset id, a clone was called
-// "<asset id>~<clone id>" and an empty placeholder "empty-…". These rules give such nodes an id of their own.
+// "<asset id>~<clone id>" and an empty placeholder "empty-…". These rules give such nodes an id of their own. They are for
+// canvases that come from earlier versions alone: whoever holds an id that changes has lost its node.
 import { isNonEmptyText, isObject, type JsonObject, objectOf } from '../../contracts/json-values.ts';
 import { randomUUID } from '../../contracts/values/random-uuid.ts';
 
@@ -27,6 +28,10 @@ interface LegacyNode {
   hasBogusAssetId: boolean;
   assetId: unknown;
 }
+
+/** A canvas of an earlier version, when it is opened or imported. */
+export const withCurrentIdentities = <Canvas extends JsonObject>(canvas: Canvas): Canvas =>
+  hasLegacyCanvasIdentityMarkers(canvas) ? normalizeCanvasFileNodeIds(canvas) : canvas;
 
 /** Without a marker a document is left alone: its own nodes may name their material in their data only. */
 export function hasLegacyCanvasIdentityMarkers(canvas: unknown): boolean {

@@ -1,6 +1,7 @@
 // From one stored canvas to several: the step from schema 11 to 12.
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { withCurrentIdentities } from '../../../config/canvas-model/document/node-identity.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { isObject, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
 import { type CanvasDirectoryIndex, canvasesDirectory, requireIndex } from '../canvases/canvas-directory.ts';
@@ -79,7 +80,7 @@ function takeOverCanvasFile(store: ProjectStore, canvasId: string, now: number):
 
 function canonicalCanvas(store: ProjectStore, stored: JsonObject): CanvasDocument | undefined {
   try {
-    return requireCanonicalForm(store, stored);
+    return requireCanonicalForm(store, withCurrentIdentities(stored));
   } catch {
     return undefined;
   }

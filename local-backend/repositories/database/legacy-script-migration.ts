@@ -7,7 +7,9 @@ import type {
   LegacyScriptConflict,
   LegacyScriptEvidence,
 } from '../../../config/canvas-model/document/legacy-script.ts';
+import { withCurrentIdentities } from '../../../config/canvas-model/document/node-identity.ts';
 import { failure } from '../../../config/contracts/failure.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { discardFile, renameSyncWithSharingRetry, writeFlushedFileSync } from '../../files/atomic-file.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { snapshotPayload } from '../canvases/stored-snapshot.ts';
@@ -55,9 +57,12 @@ export function migrateLegacyScriptNodes(store: ProjectStore): void {
     return;
   }
   const originalText = store.payloadFiles.readText(row.document_json);
-  const { document, scriptMigration } = portableProjectDocumentWithReport(parseSource(originalText), {
-    readBackingText: (documentId, nodeId) => readLegacyScriptBackingText(store, documentId, nodeId),
-  });
+  const { document, scriptMigration } = portableProjectDocumentWithReport(
+    withCurrentIdentities(parseSource(originalText)),
+    {
+      readBackingText: (documentId, nodeId) => readLegacyScriptBackingText(store, documentId, nodeId),
+    },
+  );
   if (scriptMigration.conflicts.length) throw legacyScriptConflictError(scriptMigration.conflicts);
   if (!scriptMigration.migratedNodeIds.length) {
     finish();
@@ -90,7 +95,7 @@ export function migrateLegacyScriptNodes(store: ProjectStore): void {
   }
 }
 
-function parseSource(text: string): unknown {
+function parseSource(text: string): JsonObject {
   try {
     return JSON.parse(text);
   } catch (cause) {

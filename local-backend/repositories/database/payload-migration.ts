@@ -1,5 +1,6 @@
 // Moves the large values of an older database into payload files, so that the image stays small.
 import { hash } from 'node:crypto';
+import { withCurrentIdentities } from '../../../config/canvas-model/document/node-identity.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { createFilesSync } from '../../files/file-batch.ts';
@@ -19,7 +20,7 @@ export function normalizePortableDocuments(store: ProjectStore): void {
   if (readMeta(db, PAYLOADS_VERSION) === '2') return;
   const stored = readStoredDocument(store);
   if (stored !== undefined) {
-    const document = requireCanonicalForm(store, stored);
+    const document = requireCanonicalForm(store, withCurrentIdentities(stored as JsonObject));
     const text = JSON.stringify(document);
     if (text !== JSON.stringify(stored)) db.run('UPDATE snapshots SET document_json = ? WHERE id = 1', text);
   }
@@ -29,7 +30,7 @@ export function normalizePortableDocuments(store: ProjectStore): void {
 /** An entry whose scripts are in conflict stays as it is; the step back to it is what refuses. */
 function normalizedEntry(store: ProjectStore, entry: unknown): unknown {
   const original = store.payloadFiles.resolve(entry);
-  const { document, scriptMigration } = canonicalForm(store, original);
+  const { document, scriptMigration } = canonicalForm(store, withCurrentIdentities(original as JsonObject));
   if (scriptMigration.conflicts.length || JSON.stringify(document) === JSON.stringify(original)) return entry;
   return isPayloadReference(entry) ? historyReference(store, document, entry) : document;
 }

@@ -3,6 +3,7 @@
 import { setImmediate as pause } from 'node:timers/promises';
 import { portableProjectDocument } from '../../../config/canvas-model/document/canonical-document.ts';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
+import { withCurrentIdentities } from '../../../config/canvas-model/document/node-identity.ts';
 import { validAssetId } from '../../../config/canvas-model/kinds/asset-fields.ts';
 import { isPluginFile } from '../../../config/canvas-model/kinds/file.ts';
 import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
@@ -116,7 +117,9 @@ function* normalizing(payload: unknown): Generator<void, PortableProjectFile> {
   if (!isObject(payload)) throw new Error('project_file_invalid');
   const isLegacy =
     payload.format === undefined && Array.isArray(payload.nodes) && Array.isArray(payload.edges);
-  const file: JsonObject = isLegacy ? { document: payload, assets: [], canvases: [] } : payload;
+  const file: JsonObject = isLegacy
+    ? { document: withCurrentIdentities(payload), assets: [], canvases: [] }
+    : payload;
   if (!isLegacy) requireFormat(file);
   const now = Date.now();
   const assets = requireEntries(file.assets, 'project_file_assets_invalid');

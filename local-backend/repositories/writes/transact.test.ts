@@ -12,6 +12,8 @@ import {
   textNode,
 } from '../database/test-project.ts';
 import { editCanvas } from '../manager/canvas-edits.ts';
+import { exportProjectFile } from '../portable/project-export.ts';
+import { parseProjectFile } from '../portable/project-file-codec.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { namespaceCanvasTextDocuments } from '../texts/canvas-text-documents.ts';
 import { CLIP_IMPORT_AUDIT_GUARD, withAuditAuthorization } from './host-write-guards.ts';
@@ -51,6 +53,30 @@ test('a canvas hash carries a writer across changes elsewhere, and only across t
   const written = canonicalPatch(view, { ...basis, patch });
   assert.equal(written.ok && written.revision, 5);
   assert.equal(canonicalPatch(view, { ...basis, patch }).ok, false, 'the canvas was written since');
+});
+
+test('a card keeps its id through every write, step and file, and changes no other one', async (t) => {
+  const image = (id: string) => ({
+    ...textNode(id),
+    type: 'image',
+    data: { name: id, status: 'idle', slots: [] },
+  });
+  const store = openTestProject(t, canvas(image('still')));
+  const ids = () => readSnapshot(store)!.document.nodes.map(({ id, assetId }) => [id, assetId]);
+  const all = [
+    ['still', undefined],
+    ['empty-street', undefined],
+  ];
+  canonicalPatch(store, { expectedRevision: 1, patch: [set('/nodes/-', image('empty-street'))] });
+  assert.deepEqual(ids(), all);
+  canonicalPatch(store, { expectedRevision: 2, patch: [set('/title', 'new')] });
+  canvasHistoryStep(store, { expectedRevision: 3, action: 'undo' });
+  assert.deepEqual(ids(), all);
+  const file = await parseProjectFile(exportProjectFile(store).content);
+  assert.deepEqual(
+    file.document.nodes.map(({ id, assetId }) => [id, assetId]),
+    all,
+  );
 });
 
 test('opening a tool panel is no step of the history; the same with a moved node is', (t) => {
