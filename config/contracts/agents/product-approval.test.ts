@@ -44,4 +44,15 @@ test('what is deleted is shown once, in the order in which it was named', () => 
   assert.deepEqual(productDeletionTargets('file.delete', { paths: ['x', ' '] }), [
     { domain: 'paths', id: 'x' },
   ]);
+  const told = (method: string, parameters: object) =>
+    productDeletionTargets(method, parameters as never).map(({ id }) => id);
+  // Whoever has no name is told by all that the call says.
+  const operation = { op: 'delete_range', fromSec: 2, toSec: 4.5 };
+  assert.deepEqual(told('project.edit', { operations: [operation] }), [
+    'op: delete_range, fromSec: 2, toSec: 4.5',
+  ]);
+  assert.deepEqual(told('connector.disk.delete_file', { file: 'notes.txt', options: { force: true } }), [
+    'file: notes.txt, options: {"force":true}',
+  ]);
+  assert.deepEqual(told('connector.disk.purge', {}), ['connector.disk.purge']);
 });

@@ -1,6 +1,6 @@
 // Decides which calls of an agent the user confirms first: every deletion, every command of the system, and moves of many
 // things at once. It is the same in the page and on the server.
-import { isNonBlank, isObject, type JsonObject, listOf, textOf } from '../json-values.ts';
+import { isNonBlank, isObject, isText, type JsonObject, listOf, textOf } from '../json-values.ts';
 import { type OperationTargets, PRODUCT_APPROVAL_RULES as RULES } from './product-approval-rules.ts';
 import { startedPrograms } from './started-programs.ts';
 import { workspaceCommandApproval } from './workspace-command-approval.ts';
@@ -64,7 +64,10 @@ export function productDeletionTargets(method: string, parameters: JsonObject = 
   if (!productDeletionRequired(method, parameters)) return [];
   const named = operationsOf(parameters)
     .filter(isDeletion)
-    .flatMap((operation) => targetsOf(operation, shapeFor(method, operation)));
+    .flatMap((operation) => {
+      const targets = targetsOf(operation, shapeFor(method, operation));
+      return targets.length > 0 ? targets : [{ domain: 'operation', id: written(operation) }];
+    });
   const direct = deletesByName(method)
     ? TARGET_PARAMETERS.flatMap((name) => {
         const value = parameters[name];
@@ -77,8 +80,14 @@ export function productDeletionTargets(method: string, parameters: JsonObject = 
     const key = keyOf(target);
     if (!targets.has(key)) targets.set(key, target);
   }
-  return [...targets.values()];
+  // Nobody can agree to what he isn't told.
+  return targets.size > 0 ? [...targets.values()] : [{ domain: 'call', id: written(parameters) || method }];
 }
+
+const written = (values: JsonObject): string =>
+  Object.entries(values)
+    .map(([name, value]) => `${name}: ${isText(value) ? value : JSON.stringify(value)}`)
+    .join(', ');
 
 function isOnlyValidated(method: string, { validateOnly }: JsonObject): boolean {
   return validateOnly === true && RULES.validationMethods.includes(method);

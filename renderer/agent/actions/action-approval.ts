@@ -93,7 +93,7 @@ export async function askUser(
 
   async function decided(): Promise<ActionStep> {
     if (host.isClosing()) return withdrawn(CLOSING);
-    const { targets = namedTargets(method, params), files = [], mayAllowForGood = false, intent } = shown;
+    const { targets = [], files = [], mayAllowForGood = false, intent } = shown;
     const waits = askWithinMs
       ? AbortSignal.any([call.signal, AbortSignal.timeout(askWithinMs)])
       : call.signal;
@@ -130,7 +130,7 @@ export async function askUser(
   }
 
   if (!(await putToUser())) return { isAllowed: false };
-  const { targets = namedTargets(method, params), intent } = first;
+  const { targets = [], intent } = first;
   work.onQuestion?.({ actionId, preview: { targets, ...(intent && { intent }) } });
   const step = await decided();
   return {
@@ -161,7 +161,10 @@ async function lookAt(
   const { params, projectId } = record.now();
   try {
     await savePage(projectId);
-    return (await method.preview?.(params, call)) ?? {};
+    const seen: Partial<MethodPreview> = (await method.preview?.(params, call)) ?? {};
+    // Files are named by whoever has looked at them, or can't be deleted.
+    if (seen.targets?.length || seen.files) return seen;
+    return { ...seen, targets: namedTargets(method.declaration.method, params) };
   } catch (thrown) {
     return faultIn(thrown);
   }

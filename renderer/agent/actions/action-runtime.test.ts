@@ -150,6 +150,18 @@ test('many moves are allowed for a request once; deletions are asked about each 
   assert.equal((await call('canvas.get', {})).error?.code, 'AGENT_APPROVAL_STOPPED');
 });
 
+test('a deletion that names nothing is told by what its call says, and can be agreed to', async (context) => {
+  const remove = method('disk.delete_file', async () => ({ data: {} }));
+  const silent = { ...remove, preview: async () => ({ data: {}, targets: [] }) };
+  const { actions, call, answer } = await openActions(context, [silent]);
+  const told: string[] = [];
+  actions.questions.state.subscribe(({ waiting }) => {
+    if (waiting) told.push(...waiting.targets.map(({ title }) => title));
+  });
+  await Promise.all([call('disk.delete_file', { file: 'notes.txt' }), answer('deny')]);
+  assert.deepEqual([...new Set(told)], ['file: notes.txt']);
+});
+
 test('nothing is begun without its record, and what was begun without its last one is found by its proof', async (context) => {
   const { call, answer, lost, stored, ledger, backend } = await openActions(context);
   lost.add('dispatched');

@@ -7,7 +7,7 @@ import {
 import { validateAgentMediaContentItems } from '../../../config/contracts/agents/media-content.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
-import { resolveSceneEntity } from '../../../config/contracts/plugins/director/entities.ts';
+import { removedBy } from '../../../config/contracts/plugins/director/entities.ts';
 import type { DirectorScene } from '../../../config/contracts/plugins/director/scene.ts';
 import { DIRECTOR_STAGE_METHODS } from '../../../config/contracts/plugins/director-stage-methods.ts';
 import type { AgentMethod, MethodCall } from './agent-method.ts';
@@ -16,8 +16,6 @@ import { createEditorCalls, type EditorHost, NO_EDITORS } from './editor-calls.t
 import { ownMethod } from './method-rows.ts';
 
 const PLUGIN = 'plugin:3d-director-stage';
-
-const isRemoval = ({ type }: JsonObject) => type === 'remove';
 
 function requireDone(data: JsonObject): void {
   if (data.ok !== false) return;
@@ -57,11 +55,10 @@ export function createStageMethods(host: EditorHost = NO_EDITORS): readonly Agen
         async preview(params, call) {
           const { scene, hash } = await stageOf(params, call);
           requireDone(await editor.ask(method, { ...params, validateOnly: true }, call));
-          const gone = listOf(params.operations).filter(isObject).filter(isRemoval);
-          const targets = gone.map((operation) => {
-            const { id, label } = resolveSceneEntity(scene, operation);
-            return { id, title: label || id };
-          });
+          const gone = listOf(params.operations)
+            .filter(isObject)
+            .flatMap((operation) => removedBy(scene, operation) ?? []);
+          const targets = gone.map(({ id, label }) => ({ id, title: label || id }));
           return { data: { status: 'validation_only' }, targets, documentHash: hash };
         },
       }),

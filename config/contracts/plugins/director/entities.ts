@@ -61,6 +61,19 @@ export function resolveByKind<Item extends { id: string }>(
   throw new DirectorError(code, `${kind} ${id} did not resolve uniquely`);
 }
 
+/** What an operation takes off the stage, with a name to know it by; nothing for any other. */
+export function removedBy(
+  scene: DirectorScene,
+  operation: JsonObject,
+): Pick<SceneEntity, 'id' | 'label'> | undefined {
+  if (operation.type === 'remove') return resolveSceneEntity(scene, operation);
+  if (operation.type !== 'remove_clip') return undefined;
+  const clips = scene.camTimeline?.tracks.flatMap((track) => track.clips) ?? [];
+  const { id, pathId, start, duration } = resolveByKind(clips, operation.id, 'clip');
+  const name = sceneEntityIndex(scene).find((entity) => entity.id === pathId)?.label || pathId;
+  return { id, label: `${name}, ${start / 1000}–${(start + duration) / 1000} s` };
+}
+
 export function resolveCodeModel(codeModels: readonly DirectorCodeModel[], id: string): DirectorCodeModel {
   const exact = codeModels.find((model) => model.id === id);
   if (exact) return exact;

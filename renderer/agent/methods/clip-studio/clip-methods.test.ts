@@ -208,6 +208,18 @@ test('whatever takes clips away is confirmed, on the canvas that the user saw', 
   await assert.rejects(cards.call('project.edit', params, { documentHash }), /STALE_PROJECT_AUTHORITY/);
 });
 
+test('a stretch and an empty track are named before they go', async (context) => {
+  const cards = await openCards(context, [film('fox', 8), editor('cut')]);
+  await cards.edit({ op: 'import_media', assetId: 'fox' }, { op: 'add_track', kind: 'text', title: 'Songs' });
+  const named = async (...operations: JsonObject[]) => {
+    const params = { description: 'Less', operations };
+    const { targets } = await cards.named('project.edit').preview!(params, cards.callOf());
+    return targets!.map(({ title }) => title);
+  };
+  assert.deepEqual(await named({ op: 'delete_range', fromSec: 2, toSec: 4.5 }), ['2–4.5 s']);
+  assert.deepEqual(await named({ op: 'delete_track', trackId: 't2' }), ['Songs']);
+});
+
 test('silences are cut where the clip lies after the edits before', async (context) => {
   const heard: JsonObject[] = [];
   const silent = [

@@ -1,7 +1,15 @@
 import { pluginStateHash } from '../../../../config/canvas-model/plugins/plugin-node-state.ts';
+import { isOfType } from '../../../../config/contracts/agents/product-approval.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
-import { clone, type JsonObject, listOf, objectOf } from '../../../../config/contracts/json-values.ts';
+import {
+  clone,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../../config/contracts/json-values.ts';
 import { onNewest } from '../../../../config/contracts/on-newest.ts';
+import type { DezuDezuruTimeline } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import {
   allClips,
   randomMark,
@@ -11,7 +19,13 @@ import { stepTimelineHistory } from '../../../../config/contracts/plugins/clip-p
 import { CLIP_STUDIO_METHODS } from '../../../../config/contracts/plugins/clip-studio-methods.ts';
 import { strictJsonEqual } from '../../../../config/contracts/values/plain-data.ts';
 import { flushPersistenceScope } from '../../../persistence/persistence-registry.ts';
-import { type AgentMethod, type MethodCall, type MethodResult, outcomeUnknown } from '../agent-method.ts';
+import {
+  type AgentMethod,
+  type ApprovalTarget,
+  type MethodCall,
+  type MethodResult,
+  outcomeUnknown,
+} from '../agent-method.ts';
 import { requireUnlocked } from '../canvas/canvas-write.ts';
 import { type EditorHost, NO_EDITORS } from '../editor-calls.ts';
 import { ownMethod } from '../method-rows.ts';
@@ -116,21 +130,39 @@ async function edited(params: JsonObject, call: MethodCall): Promise<MethodResul
   return onNewest(open, carryOut, call.signal);
 }
 
-/** Goes as far as writing, and names the clips that would be gone. */
+/** Goes as far as writing, and names what would be gone. */
 async function previewed(params: JsonObject, call: MethodCall) {
   const edit = await openEdit(params, call);
-  const left = new Set<unknown>();
+  const before = timelineIn(edit.document);
+  let after = before;
   await carriedOut(edit, params, call, async ({ data }) => {
-    for (const { clip } of allClips(workingCopy(data))) left.add(clip.id);
+    after = workingCopy(data);
     return { ok: false, error: 'revision_conflict' };
   });
-  const gone = allClips(timelineIn(edit.document)).filter(({ clip }) => !left.has(clip.id));
   return {
     data: { status: 'validation_only' },
-    targets: gone.map(({ clip: { id, title } }) => ({ id: String(id), title: String(title || id) })),
+    targets: [...goneBetween(before, after), ...stretchesIn(edit.operations)],
     documentHash: await pluginStateHash(edit.card.held),
   };
 }
+
+/** A track is named by its clips, and by itself where it has none. */
+function goneBetween(before: DezuDezuruTimeline, after: DezuDezuruTimeline): ApprovalTarget[] {
+  const left = new Set(allClips(after).map(({ clip }) => clip.id));
+  const clips = allClips(before).filter(({ clip }) => !left.has(clip.id));
+  const tracks = Object.keys(before.tracks).filter(
+    (key) => before.tracks[key]!.length === 0 && !after.tracks[key],
+  );
+  return [
+    ...clips.map(({ clip: { id, title } }) => ({ id: String(id), title: String(title || id) })),
+    ...tracks.map((key) => ({ id: key, title: textOf(objectOf(before.trackNames)[key]) || key })),
+  ];
+}
+
+const stretchesIn = (operations: readonly JsonObject[]): ApprovalTarget[] =>
+  operations
+    .filter((operation) => isOfType(operation, ['deleterange']))
+    .map(({ fromSec, toSec }) => ({ id: `${fromSec}-${toSec}`, title: `${fromSec}–${toSec} s` }));
 
 async function stepped({ action, steps, ...params }: JsonObject, call: MethodCall): Promise<MethodResult> {
   const direction = action === 'redo' ? 'redo' : 'undo';
