@@ -2,6 +2,7 @@
 // With file names, only those tests.
 import { type ChildProcess, spawn } from 'node:child_process';
 import { globSync } from 'node:fs';
+import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import { buildApplication } from './build-application.ts';
 import { openMemoryFolder } from './memory-folder.ts';
@@ -68,52 +69,38 @@ function run(label: string, program: string, args: string[], options: RunOptions
 /** Far more than any test takes on a busy machine: one that waits for ever is named, and ends. */
 const MAX_TEST_MS = 900_000;
 
-const runTests = (label: string, files: string[], env: Record<string, string>, concurrency: number) =>
-  run(
-    label,
-    process.execPath,
-    ['--test', `--test-concurrency=${concurrency}`, `--test-timeout=${MAX_TEST_MS}`, ...files],
-    { env },
-  );
+/** The other cores draw what the browsers of these show, and run the tests that share a process. */
+const AT_ONCE = Math.max(2, Math.round(availableParallelism() * 0.75));
 
 const SHARED_PROCESSES = 2;
 
 /** Most tests take less time than the start of a process: as many as can share one. */
-async function runUnits(files: string[], env: Record<string, string>): Promise<boolean[]> {
+function runTests(files: string[], env: Record<string, string>): Promise<boolean>[] {
   const shared = files.length > 1 ? sharedTests(files) : [];
-  const alone = files.filter((file) => !shared.includes(file));
-  const together = [join(import.meta.dirname, 'run-shared-tests.ts'), String(MAX_TEST_MS)];
-  const runs = alone.length ? [runTests('tests with programs', alone, env, 6)] : [];
+  const alone = files.filter((file) => !shared.includes(file)).join('\n');
+  const script = (name: string) => join(import.meta.dirname, name);
+  const single = [script('run-test-files.ts'), String(AT_ONCE), String(MAX_TEST_MS)];
+  const runs = alone
+    ? [run('tests with programs, and journeys', process.execPath, single, { env, input: alone })]
+    : [];
+  const together = [script('run-shared-tests.ts'), String(MAX_TEST_MS)];
   for (let part = 0; part < SHARED_PROCESSES; part += 1) {
     const input = shared.filter((_, index) => index % SHARED_PROCESSES === part).join('\n');
     if (input) runs.push(run('tests', process.execPath, together, { env, input, isTelling: true }));
   }
-  return Promise.all(runs);
+  return runs;
 }
-
-const runJourneys = (files: string[], env: Record<string, string>): Promise<boolean> =>
-  runTests('journeys', files, env, 6);
 
 async function main(): Promise<boolean> {
   const chosen = process.argv.slice(2);
-  const journeys = chosen.length
-    ? chosen.filter((file) => file.includes('journeys/'))
-    : globSync('journeys/**/*.test.ts');
-  const units = chosen.length
-    ? chosen.filter((file) => !file.includes('journeys/'))
-    : globSync('**/*.test.ts', { exclude: ['node_modules', 'journeys', 'dist'] });
+  const files = chosen.length ? chosen : globSync('**/*.test.ts', { exclude: ['node_modules', 'dist'] });
   const memory = await openMemoryFolder();
   const display = await openVirtualDisplay();
   const env = { ...display.env, ...memory.env };
   try {
-    const page = buildApplication();
-    const checks = await Promise.all([
-      ...(chosen.length ? [] : [run('types', 'tsc', []), run('lint', 'biome', ['check', '.'])]),
-      ...(units.length ? [page.then(() => runUnits(units, env))] : []),
-    ]);
-    await page;
-    if (journeys.length) checks.push(await runJourneys(journeys, env));
-    return checks.flat().every(Boolean);
+    const checks = chosen.length ? [] : [run('types', 'tsc', []), run('lint', 'biome', ['check', '.'])];
+    await buildApplication();
+    return (await Promise.all([...checks, ...runTests(files, env)])).every(Boolean);
   } finally {
     display.close();
     await memory.close();

@@ -1,0 +1,43 @@
+// Runs each test file that is named on its input in a process of its own, as many at once as the first argument says. The longest
+// go first, since one that begins late keeps all others waiting: by what they took the last time, or else by their size.
+import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join, relative } from 'node:path';
+import { run } from 'node:test';
+import { spec } from 'node:test/reporters';
+
+const [concurrency, timeout] = process.argv.slice(2).map(Number);
+const files = readFileSync(0, 'utf8').split('\n').filter(Boolean);
+const root = join(import.meta.dirname, '..');
+const memory = join(root, 'node_modules/.cache/test-times.json');
+
+/** What a byte of a test takes on average. */
+const MS_PER_BYTE = 2;
+
+function lastTimes(): Record<string, number> {
+  try {
+    return JSON.parse(readFileSync(memory, 'utf8'));
+  } catch {
+    return {};
+  }
+}
+
+const times = lastTimes();
+const expected = new Map(files.map((file) => [file, times[file] ?? statSync(file).size * MS_PER_BYTE]));
+const inOrder = files.toSorted((one, other) => expected.get(other)! - expected.get(one)!);
+
+const ending = new AbortController();
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => ending.abort());
+
+const tests = run({ files: inOrder, concurrency, timeout, cwd: root, signal: ending.signal });
+tests.on('test:fail', () => {
+  process.exitCode = 1;
+});
+tests.on('test:complete', ({ name, nesting, details }) => {
+  const file = relative(root, name);
+  if (nesting === 0 && expected.has(file)) times[file] = Math.round(details.duration_ms);
+});
+tests.once('end', () => {
+  mkdirSync(dirname(memory), { recursive: true });
+  writeFileSync(memory, JSON.stringify(times, null, 1));
+});
+tests.compose(new spec()).pipe(process.stdout);
