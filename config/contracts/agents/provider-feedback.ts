@@ -10,7 +10,7 @@ import {
   objectOf,
   parsedJson,
 } from '../json-values.ts';
-import { utf8Length } from '../values/utf8-length.ts';
+import { utf8Length, utf8LengthExceeds } from '../values/utf8-length.ts';
 import { agentTool } from './agent-tools.ts';
 import { compactedCanvas, isCanvasSummary, isDrawingRead } from './canvas-feedback.ts';
 
@@ -23,6 +23,7 @@ export interface AnsweredCall {
 const DEFAULT_LIMIT = 12 * 1024;
 const READ_LIMIT = 96 * 1024;
 const WINDOW_LIMIT = 32 * 1024;
+const CHANGE_LIMIT = 512 * 1024;
 
 const CHILD_STATUS = 'agent.child_status';
 
@@ -92,6 +93,22 @@ function smallerRead(said: JsonObject, method: string): string {
   };
   const nextRead = { method: source[method] ? method : CHILD_STATUS, params };
   return refused('SOURCE_FEEDBACK_TOO_LARGE', { nextRead }, SOURCE);
+}
+
+/**
+ * What the record of an action keeps of its result. What changes nothing can be read again, and is only begun where no model reads
+ * all of it; a change keeps every member that may prove it.
+ */
+export function recordedToolResult(result: unknown, mutates: boolean): unknown {
+  const text = JSON.stringify(result) ?? '';
+  const begun = (long: string): unknown => parsedJson(preview(long, utf8Length(long)));
+  if (!mutates) return utf8LengthExceeds(text, READ_LIMIT) ? begun(text) : result;
+  if (!isObject(result) || !utf8LengthExceeds(text, CHANGE_LIMIT)) return result;
+  const members = Object.entries(result).map(([name, value]) => {
+    const member = JSON.stringify(value) ?? '';
+    return [name, utf8LengthExceeds(member, DEFAULT_LIMIT) ? begun(member) : value];
+  });
+  return Object.fromEntries(members);
 }
 
 const isCommandResult = (said: JsonObject): boolean =>

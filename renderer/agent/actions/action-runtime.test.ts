@@ -162,6 +162,19 @@ test('a deletion that names nothing is told by what its call says, and can be ag
   assert.deepEqual([...new Set(told)], ['file: notes.txt']);
 });
 
+test('what is read or changed counts as done, however long its result is', async (context) => {
+  const long = '长'.repeat(900_000);
+  const read = method('disk.read', async () => ({ data: { text: long } }), false);
+  const { call, ledger } = await openActions(context, [read]);
+  const { status, data, actionId } = await call('disk.read', {});
+  assert.deepEqual([status, data], ['succeeded', { text: long }]);
+  const { result } = (await ledger.readAction(actionId!, 'film'))!;
+  assert.partialDeepStrictEqual(result, { truncated: true, originalByteLength: 2_700_011 });
+  // The record holds what was asked for, too.
+  const operations = [{ op: 'updateNode', nodeId: 'a', data: { text: long.slice(0, 450_000) } }];
+  assert.equal((await call('canvas.edit', { operations })).status, 'succeeded');
+});
+
 test('nothing is begun without its record, and what was begun without its last one is found by its proof', async (context) => {
   const { call, answer, lost, stored, ledger, backend } = await openActions(context);
   lost.add('dispatched');

@@ -1,6 +1,7 @@
 // What the agent asks of providers and does on the canvas is written to the project before it happens, and again when it is
 // over: a crash leaves nothing that nobody knows of.
 import { type AgentControllerRun, LIVE_STATUSES } from '../../../config/contracts/agents/controller-runs.ts';
+import { recordedToolResult } from '../../../config/contracts/agents/provider-feedback.ts';
 import { safeAgentFailureReason } from '../../../config/contracts/agents/public-failure-text.ts';
 import {
   ACTION_IDENTITY,
@@ -256,8 +257,10 @@ export function createProviderRequestLedger(host: LedgerHost) {
       }
     },
 
-    async recordAction(action: AgentAction): Promise<Written> {
-      if (action.source === 'provider') await requireAudited(action);
+    async recordAction(given: AgentAction): Promise<Written> {
+      if (given.source === 'provider') await requireAudited(given);
+      const { result, mutates } = given;
+      const action = result === undefined ? given : { ...given, result: recordedToolResult(result, mutates) };
       const { actionId, projectId = DEFAULT, status, canonicalState, settlement } = action;
       const record: AgentActionRecord = {
         kind: 'agent-action',

@@ -4,6 +4,7 @@ import type {
   AgentControllerRun,
   ControllerToolResult,
 } from '../../../../config/contracts/agents/controller-runs.ts';
+import { recordedToolResult } from '../../../../config/contracts/agents/provider-feedback.ts';
 import {
   type AgentActionRecord,
   isSettledRun,
@@ -229,6 +230,7 @@ export function assertSettledDirectActions(store: ProjectStore, run: AgentContro
       ? (getAgentRun(store, actionId) as AgentActionRecord | null)
       : null;
     const { identity, action } = record ?? {};
+    const recorded = (result: unknown) => recordedToolResult(result, action?.mutates === true);
     const isDone =
       record?.kind === 'agent-action' &&
       record.status === 'succeeded' &&
@@ -239,7 +241,7 @@ export function assertSettledDirectActions(store: ProjectStore, run: AgentContro
       ) &&
       identity.callId === callId &&
       action?.method === method &&
-      sameSupplement(action.result, data);
+      sameSupplement(recorded(action.result), recorded(data));
     if (!isDone) throw refusal('COMMIT_INVALID');
   }
 }
