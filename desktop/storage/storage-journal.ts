@@ -21,6 +21,8 @@ export interface StorageMigrationJournal {
   /** Of the proven copy, while it is not in its place. */
   preparedManifestSha256?: string;
   projectPathsRebased?: boolean;
+  /** The names of projects that came along as they were, since nobody can read them. */
+  damagedProjects?: readonly string[];
   manifestSha256?: string;
   completedAt?: number;
   failedAt?: number;

@@ -34,8 +34,16 @@ function storage() {
     read: (): StorageMigrationJournal => JSON.parse(readFileSync(journal, 'utf8')),
     write: (record: object) => writeFileSync(journal, JSON.stringify(record)),
     schedule: (target: unknown = newPlace) => scheduleStorageMigration(journal, source, target),
-    start: (relocate?: (staging: string) => void) =>
-      applyPendingMigration(journal, join(folder, 'default'), relocate),
+    start: (relocate?: (staging: string) => void, damaged: string[] = []) =>
+      applyPendingMigration(
+        journal,
+        join(folder, 'default'),
+        relocate &&
+          ((staging) => {
+            relocate(staging);
+            return damaged;
+          }),
+      ),
     [Symbol.dispose]: () => rmSync(folder, { recursive: true, force: true }),
   };
 }
@@ -47,8 +55,10 @@ test('a move copies, proves and publishes; the old folder stays', () => {
   assert.deepEqual([files, bytes], [2, 3_000_002]);
   writeFileSync(join(at.source, 'late.txt'), 'added after it was scheduled');
 
-  const outcome = at.start((staging) => writeFileSync(join(staging, 'film', 'project.json'), '{"moved":1}'));
+  const relocate = (staging: string) => writeFileSync(join(staging, 'film', 'project.json'), '{"moved":1}');
+  const outcome = at.start(relocate, ['夜景']);
   assert.deepEqual([outcome.status, outcome.activeRoot], ['complete', at.target]);
+  assert.deepEqual(outcome.damagedProjects, ['夜景']);
   assert.equal(readFileSync(join(at.target, 'film', 'project.json'), 'utf8'), '{"moved":1}');
   assert.equal(readFileSync(join(at.source, 'film', 'project.json'), 'utf8'), '{}');
   assert.deepEqual(readdirSync(at.target).sort(), ['film', 'late.txt']);

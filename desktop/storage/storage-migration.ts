@@ -105,8 +105,8 @@ function completed(
     const target = requireAbsoluteDirectory(activeRoot);
     refuseOverlap(source, target);
     refuseLink(target);
-    relocate(target, source, target);
-    const rebased = { ...rest, projectPathsRebased: true };
+    const damagedProjects = relocate(target, source, target);
+    const rebased = { ...rest, projectPathsRebased: true, damagedProjects };
     writeStorageRecord(journalPath, rebased);
     return { ...rebased, activeRoot };
   } catch (thrown) {
@@ -160,6 +160,7 @@ function movePending(
     const stagingDigest = () => manifestDigest(storageManifest(staging, marker));
     let preparedDigest = stagingDigest();
     const known = readPublicationMarker(staging, identity);
+    let { damagedProjects } = journal;
     let projectPathsRebased = known?.projectPathsRebased ?? journal.projectPathsRebased === true;
     if (known) {
       if (known.sourceDigest !== sourceDigest || known.preparedDigest !== preparedDigest) {
@@ -169,7 +170,7 @@ function movePending(
       if (preparedDigest !== journal.preparedManifestSha256) {
         if (preparedDigest !== sourceDigest) throw new Error('STORAGE_COPY_VERIFY_FAILED');
         if (relocate) {
-          relocate(staging, source, target);
+          damagedProjects = relocate(staging, source, target);
           preparedDigest = stagingDigest();
           projectPathsRebased = true;
         }
@@ -181,7 +182,12 @@ function movePending(
         projectPathsRebased,
       });
     }
-    const prepared = { ...journal, preparedManifestSha256: preparedDigest, projectPathsRebased };
+    const prepared = {
+      ...journal,
+      preparedManifestSha256: preparedDigest,
+      projectPathsRebased,
+      damagedProjects,
+    };
     if (journal.preparedManifestSha256 !== preparedDigest) writeStorageRecord(journalPath, prepared);
     flushTree(staging);
     if (lstatSync(target, { throwIfNoEntry: false })) {

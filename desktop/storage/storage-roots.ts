@@ -67,7 +67,7 @@ async function applied(
   usual: string,
   notices: ReturnType<typeof createNotices>,
 ): Promise<string> {
-  const { status, source, target } = migration.status();
+  const { status, source, target, projectPathsRebased: wasRebased } = migration.status();
   const startedAt = Date.now();
   const moving = migration.applyPendingAsync(usual);
   const isSlow =
@@ -79,6 +79,7 @@ async function applied(
     notices.failed(outcome);
   }
   if (status === 'failed' && outcome.status === 'complete') notices.isBack(outcome);
+  if (outcome.status === 'complete' && !wasRebased) notices.damaged(outcome);
   return outcome.activeRoot;
 }
 
@@ -124,6 +125,17 @@ function createNotices(
         lines.push('', said(`未完成的副本可以删除：${copy}`, `This unfinished copy may be deleted: ${copy}`));
       }
       tell('warning', said(`${folder}没有使用新位置`, `The new place of ${folder} is not in use`), lines);
+    },
+    damaged({ activeRoot, source, damagedProjects = [] }: StorageOutcome): void {
+      if (damagedProjects.length === 0) return;
+      tell('warning', said('有项目已损坏，无法打开', 'Some projects are damaged and can’t be opened'), [
+        ...damagedProjects,
+        '',
+        said(
+          `它们已原样复制到 ${activeRoot}，原文件仍在 ${source}。`,
+          `They were copied to ${activeRoot} as they are. Their originals are still in ${source}.`,
+        ),
+      ]);
     },
     /** What was done while the disk was away is in the old folder, and nobody would look for it there. */
     isBack({ activeRoot, source }: StorageOutcome): void {

@@ -226,7 +226,7 @@ export function readSnapshotRevision(bytes: Uint8Array, projectId: string): numb
  * Whether a project can be opened from these bytes. A canvas whose file is damaged is put right when it is read, and
  * keeps nobody from the others; only a database of an older version must have its canvas for the way to the present one.
  */
-function verifyForOpening(bytes: Uint8Array, projectId: string, projectDirectory: string): void {
+export function verifyForOpening(bytes: Uint8Array, projectId: string, projectDirectory: string): void {
   withDatabase(bytes, (db) => {
     verifyStructure(db, projectId);
     const isCurrent = isCurrentVersion(db);

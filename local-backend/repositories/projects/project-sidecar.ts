@@ -2,7 +2,7 @@
 // opens no database. Derived data: a reader trusts it only while its signature matches the database file.
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { isObject, isWholeNumber } from '../../../config/contracts/json-values.ts';
+import { isWholeNumber, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectSummary } from '../../../config/contracts/project-answers.ts';
 import { discardFile, renameSyncWithSharingRetry } from '../../files/atomic-file.ts';
 import { COVER_FORMAT, type CoverAssetDescriptor, coverAssetsFromDatabase } from '../assets/cover-assets.ts';
@@ -49,12 +49,19 @@ export function writeProjectSidecar(projectDirectory: string, sidecar: ProjectMe
 
 /** The revision of the last save, whatever became of the database since; nothing when the sidecar doesn't tell. */
 export function lastSavedRevision(projectDirectory: string): number | undefined {
+  const { revision } = lastSummary(projectDirectory);
+  return isWholeNumber(revision) ? revision : undefined;
+}
+
+/** What people call a project whose database can't be read; nothing when the sidecar doesn't tell. */
+export const lastTitle = (projectDirectory: string): string => textOf(lastSummary(projectDirectory).title);
+
+function lastSummary(projectDirectory: string): JsonObject {
   try {
-    const sidecar: unknown = JSON.parse(readFileSync(join(projectDirectory, SIDECAR_NAME), 'utf8'));
-    const revision = isObject(sidecar) && isObject(sidecar.metadata) ? sidecar.metadata.revision : undefined;
-    return isWholeNumber(revision) ? revision : undefined;
+    const text = readFileSync(join(projectDirectory, SIDECAR_NAME), 'utf8');
+    return objectOf(objectOf(JSON.parse(text)).metadata);
   } catch {
-    return undefined;
+    return {};
   }
 }
 

@@ -8,6 +8,7 @@ import {
   openProjectDatabase,
   RECOVERY_FOLDER,
   verifyDatabaseBytes,
+  verifyForOpening,
 } from '../database/database-image.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
 import { type ProjectRelocation, rewriteProjectDatabasePaths } from './database-paths.ts';
@@ -31,7 +32,9 @@ export function relocatedImage(
     image = db.serialize();
     payloadFiles.flush();
     const hasSnapshot = db.get('SELECT 1 FROM snapshots WHERE id = 1') !== undefined;
-    verifyDatabaseBytes(image, relocation.nextProjectId, hasSnapshot, storage);
+    // No stricter than opening is: a canvas that is damaged there is put right when it is read.
+    if (hasSnapshot) verifyForOpening(image, relocation.nextProjectId, storage);
+    else verifyDatabaseBytes(image, relocation.nextProjectId, false);
   } finally {
     db.close();
   }

@@ -30,28 +30,33 @@ export function formerFolder(store: ProjectStore): string | undefined {
   return undefined;
 }
 
-/** Each file holds its old or its new content at any moment. */
+/**
+ * Each file holds its old or its new content at any moment. A damaged database stays as it is, as long as there is a copy:
+ * the next opening puts that in its place, and says so.
+ */
 export function relocateProject(storage: string, relocation: ProjectRelocation): void {
   const database = join(storage, DATABASE_NAME);
   if (!existsSync(database)) return;
   if (lstatSync(storage).isSymbolicLink()) throw new Error('project_relocation_symlink_forbidden');
   prepareCanvasFilesMove(storage, relocation).apply();
-  for (const path of projectImages(storage)) {
-    const image = path === database ? relocatedImage(readImage(path), storage, relocation) : copyOf(path);
-    if (image) replaceFileSync(path, image, `${path}.relocate-${randomUUID()}`);
-  }
-  commitJournals(storage);
+  const failures = projectImages(storage).map((path) => failureToRelocate(path, storage, relocation));
+  const failure = failures.pop();
+  if (!failure) commitJournals(storage);
+  else if (failures.every((each) => each !== undefined)) throw failure;
+}
 
-  /** A copy that can't be read is none: it must not keep the whole library in its old place. */
-  function copyOf(path: string): Uint8Array | undefined {
-    const bytes = readImage(path);
-    try {
-      return relocatedImage(bytes, storage, relocation);
-    } catch (error) {
-      if (isAccessError(error)) throw error;
-      return undefined;
-    }
+/** Damage is answered; what can't be done only for the moment is thrown. */
+function failureToRelocate(path: string, storage: string, relocation: ProjectRelocation): Error | undefined {
+  const bytes = readImage(path);
+  let image: Uint8Array;
+  try {
+    image = relocatedImage(bytes, storage, relocation);
+  } catch (error) {
+    if (isAccessError(error) || !(error instanceof Error)) throw error;
+    return error;
   }
+  replaceFileSync(path, image, `${path}.relocate-${randomUUID()}`);
+  return undefined;
 }
 
 /** The journals of conversations and runs name the checkpoints that the database now has. */

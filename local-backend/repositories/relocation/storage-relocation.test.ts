@@ -36,16 +36,11 @@ test('a projects folder that moves takes every stored path along, also when it w
   // Of the copies that stand by for a damaged database, one is damaged itself.
   const [copy] = readdirSync(join(next, 'a', '.recovery'));
   writeFileSync(join(next, 'a', '.recovery', copy!), 'garbage');
-  const database = readFileSync(join(next, 'b', 'project.sqlite'));
-  writeFileSync(join(next, 'b', 'project.sqlite'), 'garbage');
 
   const relocate = prepareProjectStorageRelocator();
-  assert.throws(() => relocate(next, root, next), /project_database_corrupt/);
-  writeFileSync(join(next, 'b', 'project.sqlite'), database);
-  // The deleted one is a copy of "a": its own id differs.
-  assert.throws(() => relocate(next, root, next), /project_database_identity_mismatch/);
-  rmSync(join(next, '_deleted'), { recursive: true });
-  relocate(next, root, next);
+  // The deleted one is a copy of "a", whose id differs; nobody misses it.
+  assert.deepEqual(relocate(next, root, next), []);
+  assert.deepEqual(relocate(next, root, next), []);
   rmSync(root, { recursive: true });
 
   const { manager: later } = openTestManager(t, next);
@@ -60,6 +55,31 @@ test('a projects folder that moves takes every stored path along, also when it w
   }
   const { document } = await later.openProject('plain');
   assert.deepEqual({ ...document.nodes[0]?.data }, { ...document.nodes[0]?.data, ...outside });
+});
+
+test('a damaged project keeps no other one from moving: it comes back from its copy, or is named', async (t) => {
+  const { root, manager } = openTestManager(t);
+  for (const id of ['copied', 'lost', 'sound']) await makeFilm(manager, root, id);
+  await manager.updateProjectMetadata('lost', {
+    displayName: '夜景',
+    expectedRevision: (await manager.openProject('lost')).revision,
+  });
+  manager.close();
+  const next = mkdtempSync(join(tmpdir(), 'fabrio-moved-'));
+  t.after(() => rmSync(next, { recursive: true, force: true }));
+  cpSync(root, next, { recursive: true });
+  for (const id of ['copied', 'lost']) writeFileSync(join(next, id, 'project.sqlite'), 'garbage');
+  rmSync(join(next, 'lost', '.recovery'), { recursive: true });
+  assert.deepEqual(prepareProjectStorageRelocator()(next, root, next), ['夜景']);
+  rmSync(root, { recursive: true });
+  const { manager: later } = openTestManager(t, next);
+  for (const id of ['copied', 'sound']) {
+    const { document, restored } = await later.openProject(id, { canvasId: `${id}-scene` });
+    const path = String(document.nodes.find((node) => node.id === 'sea')!.data.artifactPath);
+    assert.ok(path.startsWith(next) && existsSync(path), path);
+    assert.equal(restored, undefined);
+  }
+  assert.equal(readFileSync(join(next, 'lost', 'project.sqlite'), 'utf8'), 'garbage');
 });
 
 test('a projects folder that was copied by hand shows its pictures, at every step of undo', async (t) => {

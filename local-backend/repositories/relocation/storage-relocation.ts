@@ -1,34 +1,50 @@
 // The projects of a whole projects folder that moves to another place. Runs before anything serves them.
 import { existsSync, lstatSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { messageOf } from '../../../config/contracts/failure.ts';
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
+import { objectOf, parsedJson } from '../../../config/contracts/json-values.ts';
+import { isAccessError } from '../../files/error-code.ts';
 import { openProjectDatabase } from '../database/database-image.ts';
 import { DELETION_RECEIPT } from '../manager/deleted-projects.ts';
+import { lastTitle } from '../projects/project-sidecar.ts';
 import { relocateProject } from './relocate-project.ts';
 
-export type ProjectStorageRelocator = (staging: string, sourceRoot: string, targetRoot: string) => void;
+/** Answers the names of the projects that are too damaged to be rewritten. */
+export type ProjectStorageRelocator = (
+  staging: string,
+  sourceRoot: string,
+  targetRoot: string,
+) => readonly string[];
 
 /**
  * Rewrites every project in `staging` that lay in `sourceRoot` and will lie in `targetRoot`. Each file holds its old or
- * its new content at any moment, and what was cut short is completed by running it again.
+ * its new content at any moment, and what was cut short is completed by running it again. A damaged project goes along as
+ * it is: it must not keep the others in their old place.
  */
 export const relocateProjectStorage: ProjectStorageRelocator = (staging, sourceRoot, targetRoot) => {
-  const relocate = (storage: string, projectId: string) =>
-    relocateProject(storage, {
-      source: join(sourceRoot, projectId),
-      target: join(targetRoot, projectId),
-      projectId,
-      nextProjectId: projectId,
-    });
+  const relocate = (storage: string, projectId: string): boolean => {
+    const [source, target] = [join(sourceRoot, projectId), join(targetRoot, projectId)];
+    try {
+      relocateProject(storage, { source, target, projectId, nextProjectId: projectId });
+      return true;
+    } catch (error) {
+      if (isAccessError(error) || /symlink_forbidden/.test(messageOf(error))) throw error;
+      console.error('PROJECT_RELOCATION_FAILED', projectId, error);
+      return false;
+    }
+  };
+  const damaged: string[] = [];
   for (const entry of readdirSync(staging, { withFileTypes: true })) {
     if (!PROJECT_ID.test(entry.name)) continue;
     if (entry.isSymbolicLink()) throw new Error('project_relocation_symlink_forbidden');
-    if (entry.isDirectory()) relocate(join(staging, entry.name), entry.name);
+    const storage = join(staging, entry.name);
+    if (entry.isDirectory() && !relocate(storage, entry.name)) damaged.push(lastTitle(storage) || entry.name);
   }
   for (const { storage, projectId } of deletedProjects(join(staging, '_deleted'))) {
     relocate(storage, projectId);
   }
+  return damaged;
 };
 
 /** Loads the database engine first: where that fails, nothing has been touched. */
@@ -46,10 +62,8 @@ function deletedProjects(folder: string): { storage: string; projectId: string }
     const storage = join(folder, entry.name);
     const receipt = join(storage, DELETION_RECEIPT);
     if (!entry.isDirectory() || !existsSync(receipt)) return [];
-    const { projectId } = objectOf(JSON.parse(readFileSync(receipt, 'utf8')));
-    if (typeof projectId !== 'string' || !PROJECT_ID.test(projectId)) {
-      throw new Error('project_relocation_invalid_id');
-    }
-    return [{ storage, projectId }];
+    const { projectId } = objectOf(parsedJson(readFileSync(receipt, 'utf8')));
+    // Nobody can bring it back without its name, and nobody wants the others to wait for it.
+    return typeof projectId === 'string' && PROJECT_ID.test(projectId) ? [{ storage, projectId }] : [];
   });
 }
