@@ -34,6 +34,9 @@ export const MAX_ANSWER = 128 * 1024 ** 2;
 /** The endings of an answer that was not finished. */
 const CUT_OFF = ['length', 'content_filter'];
 
+/** More was to come: a letter, a number, or a mark that nothing ends with. */
+const IN_MID_SENTENCE = /[\p{L}\p{N},，、;；(（]\s*$/u;
+
 export const isCutOff = (finishReason: unknown): boolean => CUT_OFF.includes(String(finishReason));
 
 export function createChatCompletionsDecoder(
@@ -48,6 +51,7 @@ export function createChatCompletionsDecoder(
   let lastIndex = 0;
   let lastReasoning = '';
   let reasoningContent: string | undefined;
+  let lastWords = '';
   let usage: JsonObject | undefined;
   let finishReason: unknown;
 
@@ -62,7 +66,10 @@ export function createChatCompletionsDecoder(
       lastReasoning = thought;
       if (text !== '') events.push({ type: 'assistant.reasoning.delta', text });
     }
-    if (isNonEmptyText(content)) events.push({ type: 'assistant.delta', text: content });
+    if (isNonEmptyText(content)) {
+      if (content.trim() !== '') lastWords = content;
+      events.push({ type: 'assistant.delta', text: content });
+    }
     for (const fragment of listOf(delta.tool_calls)) events.push(withFragment(objectOf(fragment)));
     return events;
   }
@@ -120,9 +127,12 @@ export function createChatCompletionsDecoder(
     isComplete: () => isTerminated,
     finish(conversationId) {
       const rest = splitter.rest().trim();
-      const saidEnd = isTerminated || rest === `data: ${END}`;
-      if (!saidEnd && rest !== '') throw failure('AGENT_PROVIDER_STREAM_TRUNCATED');
-      const isUnfinished = isCutOff(finishReason) || (!saidEnd && finishReason === undefined);
+      const saidEnd = isTerminated || readEventFrame(rest).data.trim() === END;
+      const isEnded = saidEnd || finishReason !== undefined;
+      // Some endpoints never say that they have ended.
+      const isBroken = !isEnded && calls.size === 0 && IN_MID_SENTENCE.test(lastWords);
+      if ((!saidEnd && rest !== '') || isBroken) throw failure('AGENT_PROVIDER_STREAM_TRUNCATED');
+      const isUnfinished = isCutOff(finishReason) || !isEnded;
       const inOrder = [...calls].sort(([one], [other]) => one - other).map(([, call]) => call);
       return {
         conversationId,

@@ -137,6 +137,26 @@ test('a stream says the same in whatever pieces it comes', () => {
   });
 });
 
+test('an answer that nobody has ended is whole only if it reads so', () => {
+  const isWhole = (content: string, ending = '') => {
+    const decoder = createChatCompletionsDecoder();
+    decoder.push(frames({ content: 'The boat ' }, { content }) + ending);
+    try {
+      decoder.finish();
+      return true;
+    } catch (error) {
+      assert.equal((error as Error).message, 'AGENT_PROVIDER_STREAM_TRUNCATED');
+      return false;
+    }
+  };
+  for (const words of ['lies in the', 'lies in 3,', '停在港口的']) {
+    assert.ok(!isWhole(words), words);
+    assert.ok(isWhole(words, 'data:[DONE]'), words);
+    assert.ok(isWhole(words, 'data: {"choices":[{"delta":{},"finish_reason":"stop"}]}\n\n'), words);
+  }
+  for (const words of ['sails.', '出港了。', '"}', '⛵', 'sails\n```']) assert.ok(isWhole(words), words);
+});
+
 test('a line that never ends holds up nobody, and is given up', () => {
   const decoder = createChatCompletionsDecoder();
   const piece = 'x'.repeat(64 * 1024);
