@@ -38,10 +38,15 @@ export function createSampleProjectService(repository: SampleRepository, pageRoo
     };
     const { revision } = await repository.createProject(projectId, document);
     const items = nodes.filter(({ data }) => data.path).map((node) => itemOf(node, folder));
-    const answer = await repository.importAssets(projectId, { expectedRevision: revision, items });
-    if (answer.ok) return { projectId };
-    await repository.deleteProject(projectId);
-    throw thrown(answer);
+    try {
+      const answer = await repository.importAssets(projectId, { expectedRevision: revision, items });
+      if (!answer.ok) throw thrown(answer);
+      return { projectId };
+    } catch (error) {
+      // Left without its media, it would be taken for the sample from then on.
+      await repository.deleteProject(projectId).catch(() => {});
+      throw error;
+    }
   }
 
   return Object.freeze({
