@@ -47,11 +47,12 @@ const dataOf = async (nodeId: string, projectId = PROJECT) =>
   (await stored(projectId)).find(({ id }) => id === nodeId)!.data;
 
 /** With the fox selected. */
-async function showBoard(projectId = PROJECT): Promise<Page> {
+async function showBoard(projectId = PROJECT, watch?: () => void): Promise<Page> {
   const page = await setup.open({
     search: `?project=${projectId}`,
     look: { language: 'en' },
     inPrivate: true,
+    watch,
   });
   page.on('dialog', (dialog) => void dialog.accept());
   await page.locator(`${card('fox')} .node-card-header`).click();
@@ -62,6 +63,15 @@ async function chooseModel(page: Page): Promise<void> {
   // As long as a finger presses: what was written before is stored meanwhile, and its card may get another size.
   await page.locator(`${action('canvas.image-node.model')}:enabled`).click({ delay: 300 });
   await page.locator(action('canvas.composer.model')).click();
+}
+/** The page hears of ComfyUI's workflows last of all models. */
+function delayWorkflows(): void {
+  const { fetch } = window;
+  window.fetch = async (...request) => {
+    const isLate = /\/api\/comfyui\/workflows$/.test(String(request[0]));
+    if (isLate) await new Promise((resolve) => setTimeout(resolve, 4000));
+    return fetch(...request);
+  };
 }
 async function openComfySettings(page: Page): Promise<void> {
   await page.keyboard.down('Control');
@@ -75,7 +85,7 @@ const seePercent = (page: Page) => until(() => page.$('.media-operation-percent'
 test('without ComfyUI the node says so, and the settings take its folder', TIMEOUT, async () => {
   const initialDocument = { version: 1, title: 'Snow', nodes: [node('fox'), node('owl', 800)], edges: [] };
   await setup.request('/api/projects', { projectId: PROJECT, initialDocument });
-  const page = await showBoard();
+  const page = await showBoard(PROJECT, delayWorkflows);
   // From the card the keyboard goes on to the prompt.
   await page.keyboard.press('Enter');
   await page.keyboard.type('a fox in the snow');
@@ -267,7 +277,7 @@ test(
     await setup.stopServer('SIGKILL');
     await setup.startServer();
     // The page was signed in to the server that is gone.
-    await page.waitForSelector('::-p-text(its outcome is not known)');
+    await page.waitForSelector(`${card('fox')} ::-p-text(Result to be confirmed)`);
     await page.close();
     const later = await showBoard(projectId);
     await until(() => later.$(`${card('fox')} img`), 'the picture');

@@ -13,6 +13,7 @@ import { catalogModelOptions } from './generation-model-options.ts';
 export interface GenerationModelOptions {
   generationModelOptions: readonly GenerationModelOption[];
   lastUsedMediaRoutes: MediaRouteMap;
+  /** Some have not been read yet, those of ComfyUI perhaps. */
   mediaModelCatalogPending: boolean;
   /** Another one whenever the models or the last used routes changed. */
   version: number;
@@ -31,7 +32,7 @@ export function useGenerationModelOptions(settings: CanvasSettings): GenerationM
   return {
     generationModelOptions: useMemo(() => catalogModelOptions(catalog, cloudModel), [catalog, cloudModel]),
     lastUsedMediaRoutes,
-    mediaModelCatalogPending: catalog.localStatus === 'loading',
+    mediaModelCatalogPending: !catalog.sourcesReady,
     version: seen.version,
   };
 }

@@ -18,7 +18,6 @@ function NodeGeneration({ node }: { node: ProjectedNode }) {
   const generation = useNodeGeneration(node, 'audio');
   const { models, inputs, prompt, locked, isBusy } = generation;
   const hasNoModels = models.mediaModelOptions.length === 0;
-  const isReading = hasNoModels && models.isPending;
   return (
     <NodeComposer node={node}>
       <AudioComposer
@@ -27,9 +26,10 @@ function NodeGeneration({ node }: { node: ProjectedNode }) {
         projectId={editing.projectId}
         canvasId={editing.canvasId}
         modelId={models.mediaModelId}
-        modelLabel={isReading ? '正在读取模型…' : models.mediaModelLabel}
+        modelLabel={models.mediaModelLabel}
         modelOptions={models.mediaModelOptions}
-        renderModelMenu={hasNoModels && !isReading ? () => <NoModels /> : undefined}
+        isReadingModels={models.isPending}
+        renderModelMenu={hasNoModels ? () => <NoModels /> : undefined}
         prompt={prompt.text}
         promptPlaceholder="写下要说的话，或描述你想要的声音…"
         connectedInputs={inputs}

@@ -44,7 +44,6 @@ function NodeGeneration({ node, kind, referenceControl }: GenerationComposerProp
   const modelId = isOffered ? models.mediaModelId : '';
   const modelLabel = isOffered ? models.mediaModelLabel : hasNoModels ? '请添加模型' : '选择模型';
   const isEmpty = generation.isEmpty && (kind !== '3d' || inputs.references.length === 0);
-  const isReading = hasNoModels && models.isPending;
   const { option } = models;
   const capabilities = useModelMediaCapabilities(kind, option, { referenceCount: inputs.references.length });
   const settings = option && (
@@ -62,9 +61,10 @@ function NodeGeneration({ node, kind, referenceControl }: GenerationComposerProp
       <MediaComposer
         kind={kind}
         modelId={modelId}
-        modelLabel={isReading ? '正在读取模型…' : modelLabel}
+        modelLabel={modelLabel}
         modelOptions={options}
-        renderModelMenu={hasNoModels && !isReading ? () => <NoModels /> : undefined}
+        isReadingModels={models.isPending}
+        renderModelMenu={hasNoModels ? () => <NoModels /> : undefined}
         prompt={prompt.text}
         promptLabel={words.prompt}
         promptPlaceholder={words.placeholder}

@@ -37,6 +37,8 @@ export interface MediaComposerProps {
   modelId: string;
   modelLabel: Said;
   modelOptions: readonly ComposerModelOption[];
+  /** More are still to come: who chose now would press what moves away. */
+  isReadingModels?: boolean;
   /** Draws the menu in place of the plain list. */
   renderModelMenu?: (close: () => void) => ReactNode;
   prompt: string;
@@ -186,12 +188,13 @@ const hasInputs = (inputs: ConnectedNodeInputs | undefined): inputs is Connected
   inputs !== undefined && inputs.attachments.length + inputs.references.length > 0;
 
 function ModelChoice({ actionId, ...props }: MediaComposerProps & { actionId: string }) {
-  const { kind, modelId, modelLabel, modelOptions, renderModelMenu, disabled, onModelChange } = props;
+  const { kind, modelId, modelOptions, isReadingModels, renderModelMenu, onModelChange } = props;
   const t = useTranslate();
   const isCompact = useContext(CompactCardContext);
   const trigger = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
   const close = () => setOpen(false);
+  const modelLabel = isReadingModels && modelId === '' ? '正在读取模型…' : props.modelLabel;
   const surface = {
     open: isOpen,
     anchor: trigger,
@@ -207,7 +210,7 @@ function ModelChoice({ actionId, ...props }: MediaComposerProps & { actionId: st
         name={`${t('模型')} ${t(modelLabel)}`}
         popup={renderModelMenu ? 'dialog' : 'menu'}
         isOpen={isOpen}
-        disabled={disabled || (!renderModelMenu && modelOptions.length === 0)}
+        disabled={props.disabled || isReadingModels || (!renderModelMenu && modelOptions.length === 0)}
         actionId={actionId}
         onClick={() => setOpen(!isOpen)}
       />
