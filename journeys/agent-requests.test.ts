@@ -10,6 +10,7 @@ import { browserCanvas } from './canvas-page.ts';
 import {
   addAtOnceInChat,
   addOtherModel,
+  beginConversation,
   chooseModelInChat,
   chooseStandIn,
   heardOf,
@@ -388,6 +389,33 @@ test('another provider that was chosen meanwhile goes on with it, under an id of
     ['moved'],
   );
   assert.equal(endpoint.requests.at(-1)?.body.model, 'other-model');
+});
+
+test('six conversations of one project are at work at once, and each comes to its end', async () => {
+  const names = ['One', 'Two', 'Three', 'Four', 'Five', 'Six'];
+  const { promise: areAllBegun, resolve: go } = Promise.withResolvers<void>();
+  for (const name of names) {
+    const node = { id: `card_${name}`, type: 'text', position: { x: 0, y: 0 }, data: { title: name } };
+    const { pieces = [], finish } = toolCall('canvas.edit', { operations: [{ op: 'addNode', node }] }, name);
+    const said = `Add a card ${name}`;
+    endpoint.playTo(
+      said,
+      { pieces: [{ until: areAllBegun }, ...pieces], finish: finish! },
+      { pieces: [`${name} is there.`] },
+    );
+    await beginConversation(page);
+    await say(said);
+    const isAsked = () => endpoint.requests.some(({ body }) => JSON.stringify(body).includes(said));
+    await until(isAsked, `the request of ${name}`);
+  }
+  go();
+  const statuses = async () => (await runs()).slice(0, names.length).map(({ status }) => status);
+  await until(async () => !(await statuses()).includes('running'), 'the end of all six');
+  assert.deepEqual(
+    await statuses(),
+    names.map(() => 'completed'),
+  );
+  assert.deepEqual(await Promise.all(names.map((name) => titleOf(`card_${name}`))), names);
 });
 
 const isResultOf =
