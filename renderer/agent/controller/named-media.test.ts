@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
+import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { type InspectedMedia, readAttachmentMedia } from '../conversations/references/attachment-media.ts';
 import { namedMediaFor, recordAttachmentRead } from './named-media.ts';
 import { createRunLog } from './run-log.ts';
@@ -21,8 +22,8 @@ const codeOf = (work: Promise<unknown>) =>
 test('the pictures and films that a message names are looked at; what can’t be shown stops it', async () => {
   const nodes = [{ id: 'cut', type: 'image_edit', data: { assetId: 'boat' } }];
   const looked: string[] = [];
-  const read = (references: object[], inspect = receiptOf) =>
-    readAttachmentMedia({
+  const read = async (references: object[], inspect = receiptOf) => {
+    const { results } = await readAttachmentMedia({
       projectId: 'film',
       document: { nodes, edges: [] } as never,
       callIdPrefix: 'attachment:x',
@@ -35,6 +36,8 @@ test('the pictures and films that a message names are looked at; what can’t be
         return inspect(assetId, callId);
       },
     });
+    return results;
+  };
   const picture = { assetId: 'sea', mediaType: 'image/png' };
   const found = await read([picture, { assetId: 'song', mediaType: 'audio/wav' }, { nodeId: 'cut' }]);
   assert.deepEqual(looked.splice(0), ['sea', 'boat']);
@@ -53,6 +56,30 @@ test('the pictures and films that a message names are looked at; what can’t be
   ];
   for (const [references, code] of cases) assert.equal(await codeOf(read(references)), code);
   assert.deepEqual(looked, []);
+  // Of several films fewer moments are shown, and told.
+  const film = (assetId: string, callId: string): InspectedMedia => {
+    const seen = receiptOf(assetId, callId);
+    const frames = [0, 4, 8].map((atSec) => ({ atSec }));
+    return { ...seen, data: { ...objectOf(seen.data), frames }, contentItems: Array(3).fill(PICTURE) };
+  };
+  const moments = async (count: number) =>
+    (await read(Array(count).fill({ assetId: 'sail', mediaType: 'video/mp4' }), film)).map(
+      ({ content, contentItems = [] }) => {
+        const frames = listOf(JSON.parse(String(content)).result.frames).map(
+          (frame) => objectOf(frame).atSec,
+        );
+        assert.equal(frames.length, contentItems.length);
+        return frames;
+      },
+    );
+  assert.deepEqual(await moments(2), Array(2).fill([0, 4, 8]));
+  assert.deepEqual(await moments(3), [
+    [0, 8],
+    [0, 4, 8],
+    [0, 4, 8],
+  ]);
+  assert.deepEqual(await moments(8), Array(8).fill([4]));
+  looked.length = 0;
   const blind = (assetId: string, callId: string) => ({ ...receiptOf(assetId, callId), contentItems: [] });
   assert.equal(await codeOf(read([picture], blind)), 'AGENT_ATTACHMENT_MEDIA_UNAVAILABLE');
 });

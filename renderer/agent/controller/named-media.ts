@@ -4,7 +4,7 @@ import type { ProviderToolResult } from '../../../config/contracts/agents/run-re
 import { acceptedSteeringInputs } from '../../../config/contracts/agents/steering.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isSameText, listOf, objectOf } from '../../../config/contracts/json-values.ts';
-import type { NamedMedia } from '../conversations/message-preparation.ts';
+import type { NamedMedia } from '../conversations/references/attachment-media.ts';
 import { type AttachmentRead, attachmentReadEvidence } from './evidence/attachment-reads.ts';
 import type { RunLog } from './run-log.ts';
 

@@ -15,7 +15,7 @@ import {
   parseProjectReferencesAppendix,
   projectReferencesAppendix,
 } from './provider-prompt.ts';
-import { type InspectedMedia, readAttachmentMedia } from './references/attachment-media.ts';
+import { type InspectedMedia, type NamedMedia, readAttachmentMedia } from './references/attachment-media.ts';
 import {
   type CheckedReference,
   type CheckReadability,
@@ -46,12 +46,6 @@ export interface PreparedMessage {
   readonly references: readonly CheckedReference[];
   /** What there is to see of them. */
   media(): Promise<readonly ProviderToolResult[]>;
-}
-
-export interface NamedMedia {
-  readonly results: readonly ProviderToolResult[];
-  /** How each was looked at. */
-  readonly receipts: readonly InspectedMedia[];
 }
 
 export interface MessagePlace {
@@ -164,28 +158,27 @@ async function inspectMedia(
   references: readonly ComposerReference[],
   callIdPrefix: string,
 ): Promise<NamedMedia> {
-  const receipts: InspectedMedia[] = [];
+  const proven = new Set<string>();
   async function inspect(assetId: string, callId: string): Promise<InspectedMedia> {
     const report = await mediaInspect({ projectId, assetId, maxDim: PICTURE_SIDE });
     const seen = wholeInspection(report, assetId);
     const { contentItems, ...data } = objectOf(seen);
-    const receipt = {
+    // A phone's pictures don't say of which file they are: they are shown, and prove nothing.
+    if (seen === report) proven.add(callId);
+    return {
       ...{ callId, method: 'media.inspect', status: 'succeeded', target: { projectId }, data },
       contentItems: listOf(contentItems),
     };
-    // A phone's pictures don't say of which file they are: they are shown, and prove nothing.
-    if (seen === report) receipts.push(receipt);
-    return receipt;
   }
   const named = [...new Map(references.map((reference) => [reference.id, reference])).values()];
-  const results = await readAttachmentMedia({
+  const { results, receipts } = await readAttachmentMedia({
     projectId,
     references: named,
     document,
     callIdPrefix,
     inspect,
   });
-  return { results, receipts };
+  return { results, receipts: receipts.filter(({ callId }) => proven.has(callId)) };
 }
 
 /** As it stands in the conversation. */

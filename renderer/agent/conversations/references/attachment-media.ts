@@ -11,10 +11,16 @@ import {
 import type { ProviderToolResult } from '../../../../config/contracts/agents/run-request.ts';
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import { failure, failureOf } from '../../../../config/contracts/failure.ts';
-import { isNonEmptyText, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import { isNonEmptyText, listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 
 export interface InspectedMedia extends ControllerToolResult {
   readonly contentItems?: readonly unknown[];
+}
+
+export interface NamedMedia {
+  readonly results: readonly ProviderToolResult[];
+  /** How each was looked at. */
+  readonly receipts: readonly InspectedMedia[];
 }
 
 export interface AttachmentMediaRequest {
@@ -39,7 +45,7 @@ export async function readAttachmentMedia({
   document,
   callIdPrefix,
   inspect,
-}: AttachmentMediaRequest): Promise<ProviderToolResult[]> {
+}: AttachmentMediaRequest): Promise<NamedMedia> {
   const nodes = nodesById(document);
   const attachments = references.flatMap((reference): Attachment | [] => {
     const { id: referenceId, label, nodeId, mediaType } = reference;
@@ -54,31 +60,77 @@ export async function readAttachmentMedia({
   });
   if (attachments.length > AGENT_MEDIA_CONTENT_LIMITS.maxItems) throw failure('AGENT_MEDIA_CONTENT_INVALID');
 
-  const results: ProviderToolResult[] = [];
-  let pictures: readonly unknown[] = [];
-  for (const [index, { referenceId, label, assetId }] of attachments.entries()) {
-    const callId = `${callIdPrefix}:${index}`;
+  const seen: InspectedMedia[] = [];
+  const named = async <Answer>({ label }: Attachment, work: () => Promise<Answer> | Answer) => {
     try {
-      const { status, data, error, contentItems = [] } = await inspect(assetId, callId);
-      const seen = objectOf(data);
-      const isShown =
-        status === 'succeeded' &&
-        seen.ok === true &&
-        objectOf(seen.asset).assetId === assetId &&
-        contentItems.length > 0;
-      if (!isShown) throw failure(error?.code ?? 'MEDIA_INSPECTION_PIXELS_UNAVAILABLE');
-      pictures = validateAgentMediaContentItems([...pictures, ...contentItems]);
-      const attachment = { referenceId, label, projectId, assetId };
-      results.push({
-        callId,
-        compatibilityContext: true,
-        content: JSON.stringify({ ok: true, method: 'media.inspect', attachment, result: data }),
-        contentItems: contentItems.map(objectOf),
-      });
+      return await work();
     } catch (error) {
       const { code, values } = failureOf(error);
       throw failure('AGENT_ATTACHMENT_MEDIA_UNAVAILABLE', { name: label, reason: { code, values } });
     }
+  };
+  for (const [index, attachment] of attachments.entries()) {
+    const { assetId } = attachment;
+    const look = () => inspect(assetId, `${callIdPrefix}:${index}`);
+    seen.push(await named(attachment, async () => requireShown(await look(), assetId)));
   }
-  return results;
+  const receipts = withinLimits(seen);
+  const results: ProviderToolResult[] = [];
+  let pictures: readonly unknown[] = [];
+  for (const [index, attachment] of attachments.entries()) {
+    const { data, contentItems = [] } = receipts[index]!;
+    pictures = await named(attachment, () => validateAgentMediaContentItems([...pictures, ...contentItems]));
+    const { referenceId, label, assetId } = attachment;
+    const told = { referenceId, label, projectId, assetId };
+    results.push({
+      callId: `${callIdPrefix}:${index}`,
+      compatibilityContext: true,
+      content: JSON.stringify({ ok: true, method: 'media.inspect', attachment: told, result: data }),
+      contentItems: contentItems.map(objectOf),
+    });
+  }
+  return { results, receipts };
+}
+
+function requireShown(seen: InspectedMedia, assetId: string): InspectedMedia {
+  const { status, data, error, contentItems = [] } = seen;
+  const { ok, asset } = objectOf(data);
+  const isShown = status === 'succeeded' && ok === true && objectOf(asset).assetId === assetId;
+  if (isShown && contentItems.length > 0) return seen;
+  throw failure(error?.code ?? 'MEDIA_INSPECTION_PIXELS_UNAVAILABLE');
+}
+
+/** Of several films fewer moments are shown, and at least one of each. */
+function withinLimits(seen: readonly InspectedMedia[]): InspectedMedia[] {
+  const fitting = [...seen];
+  const { maxItems, maxTotalChars } = AGENT_MEDIA_CONTENT_LIMITS;
+  for (;;) {
+    const counts = fitting.map(({ contentItems = [] }) => contentItems.length);
+    const lengths = fitting.flatMap(({ contentItems = [] }) => contentItems.map(lengthOf));
+    const total = lengths.reduce((sum, length) => sum + length, 0);
+    const isFitting = lengths.length <= maxItems && total <= maxTotalChars;
+    const most = Math.max(...counts);
+    if (isFitting || most <= 1) return fitting;
+    const at = counts.indexOf(most);
+    fitting[at] = withMoments(seen[at]!, most - 1);
+  }
+}
+
+const lengthOf = (item: unknown): number => textOf(objectOf(item).imageUrl).length;
+
+/** Spread over the whole film; a single one is its middle. */
+function withMoments(seen: InspectedMedia, count: number): InspectedMedia {
+  const { contentItems = [] } = seen;
+  const data = objectOf(seen.data);
+  const last = contentItems.length - 1;
+  const kept = Array.from({ length: count }, (_, index) =>
+    Math.round(count === 1 ? last / 2 : (index * last) / (count - 1)),
+  );
+  const frames = listOf(data.frames);
+  const isTold = frames.length === contentItems.length;
+  return {
+    ...seen,
+    contentItems: kept.map((index) => contentItems[index]),
+    data: { ...data, ...(isTold && { frames: kept.map((index) => frames[index]) }) },
+  };
 }
