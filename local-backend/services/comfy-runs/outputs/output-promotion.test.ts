@@ -73,11 +73,18 @@ async function halfPromoted(context: TestContext, second = 'two.png') {
   const fileStorage = createProjectFileStorage(undefined, { projectsRoot: root });
   let isAway = true;
   let answer: Response | undefined;
+  let isDiskFull = false;
+  const fileService = createFileService(repository, fileStorage);
   const { promote } = createComfyOutputPromotionService({
     projectRepository: repository,
     runRepository,
     fileStorage,
-    fileService: createFileService(repository, fileStorage),
+    fileService: {
+      async commit(...asked: Parameters<typeof fileService.commit>) {
+        if (isDiskFull) throw new Error('ENOSPC: no space left on device');
+        return fileService.commit(...asked);
+      },
+    },
     canvasService: createCanvasService(repository, createProjectEventBus()),
     audioSource: createAudioSource(repository),
     mediaProbe: { inspect: async () => ({ width: 64, height: 64 }), probe: async () => ({ duration: 1 }) },
@@ -103,6 +110,9 @@ async function halfPromoted(context: TestContext, second = 'two.png') {
     isAwaited: async () => awaitsItsNode(await runRepository.get(projectId, runId)),
     answerWith(given: Response) {
       answer = given;
+    },
+    fillDisk(isFull: boolean) {
+      isDiskFull = isFull;
     },
     async edit(change: (nodes: CanvasNode[]) => CanvasNode[]) {
       const { document, revision } = await repository.openProject(projectId);
@@ -145,6 +155,16 @@ for (const [what, change, shown] of EDITS) {
     assert.deepEqual((await nodes()).map(fileOf).filter(Boolean).sort(), shown);
   });
 }
+
+test('a result that found no room is stored later, although ComfyUI has it no more', async (context) => {
+  const { promote, nodes, answerWith, fillDisk } = await halfPromoted(context);
+  fillDisk(true);
+  await assert.rejects(promote(), /ENOSPC/);
+  fillDisk(false);
+  answerWith(new Response('', { status: 404 }));
+  await promote();
+  assert.deepEqual((await nodes()).map(fileOf).filter(Boolean), ['one.png', 'two.png']);
+});
 
 test('a result that can never be brought in is tried once, not whenever its canvas opens', async (context) => {
   const { promote, isAwaited, answerWith } = await halfPromoted(context);

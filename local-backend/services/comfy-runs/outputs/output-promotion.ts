@@ -184,14 +184,13 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
       await forgetKeptFiles(run, output);
       return { ...known, outputPath };
     }
-    const kept = attachClipId ? await settled.preservedClipOutput(run, output) : undefined;
-    const model = kept ?? (await download(run, output));
+    const model = (await settled.preservedFile(run, output, 'model')) ?? (await download(run, output));
     const files: { model: StagedOutput; trackedMask?: StagedOutput; composite: StagedOutput } = {
       model,
       composite: model,
     };
     try {
-      const mask = await trackedMask(run);
+      const mask = await trackedMask(run, output);
       if (mask) files.trackedMask = mask;
       const request = { projectId: run.projectId, run, staged: model, ...(mask && { trackedMask: mask }) };
       let edit = await settleLocalEdit(collaborators, request);
@@ -237,9 +236,14 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     }
   }
 
-  async function trackedMask(run: ComfyRunReceipt): Promise<StagedOutput | undefined> {
+  async function trackedMask(
+    run: ComfyRunReceipt,
+    output: ComfyRunOutput,
+  ): Promise<StagedOutput | undefined> {
     const { tracking } = run.productExecutionSnapshot?.videoRegionMask ?? {};
     if (!tracking) return undefined;
+    const kept = await settled.preservedFile(run, output, 'trackedMask');
+    if (kept) return kept;
     const [mask, ...others] = collectOutputs(objectOf(run.history)).filter(
       ({ nodeId, mediaType, type }) =>
         nodeId === tracking.maskOutputNodeId && mediaType === 'video' && type === 'output',

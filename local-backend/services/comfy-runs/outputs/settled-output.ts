@@ -219,13 +219,14 @@ export function createSettledOutputs({
       return target;
     },
 
-    /** The file that an earlier try had fetched for a clip; nothing when it isn't that any more. */
-    async preservedClipOutput(
+    /** The file that an earlier try had fetched for a result; nothing when it isn't that any more. */
+    async preservedFile(
       { projectId, outputPromotionFailure }: ComfyRunReceipt,
       { nodeId, filename }: ComfyRunOutput,
+      part: 'model' | 'trackedMask',
     ): Promise<(StagedFile & { header: Uint8Array }) | undefined> {
-      const { status, outputNodeId, filename: name, model = {} } = outputPromotionFailure ?? {};
-      const { path, sha256, size } = model;
+      const { status, outputNodeId, filename: name, [part]: file = {} } = outputPromotionFailure ?? {};
+      const { path, sha256, size } = file;
       const isOfOutput =
         status === 'prepared-output-preserved' && outputNodeId === nodeId && name === filename;
       if (!isOfOutput || path === undefined) return undefined;
