@@ -30,12 +30,21 @@ const run = (members: object) => ({
   ...members,
 });
 
-async function outcome(runs: readonly object[]) {
+const arrival = (runId: string, createdAt = 103) =>
+  ({
+    id: 8,
+    revision: 9,
+    action: 'asset.import.batch',
+    createdAt,
+    payload: { runId, promptId: 'p1', placements: [{ nodeId: 'card', assetId: 'fox' }] },
+  }) as unknown as LedgerEntry;
+
+async function outcome(runs: readonly object[], more: readonly LedgerEntry[] = []) {
   const backend = testBackend({
     comfyRunList: async () => ({ runs }),
     projectOpen: async () => ({ document: { nodes: [] } }),
   });
-  const found = await outcomeOfOrder(backend, ORDER as unknown as AgentAction, ENTRIES);
+  const found = await outcomeOfOrder(backend, ORDER as unknown as AgentAction, [...more, ...ENTRIES]);
   return typeof found === 'object' ? [found.canonicalState, found.surfaceHistoryRef] : found;
 }
 
@@ -54,4 +63,14 @@ test('an order finds its own film, and no other one', async () => {
     [[], undefined],
   ];
   for (const [runs, found] of cases) assert.deepEqual(await outcome(runs), found, JSON.stringify(runs));
+});
+
+test('what a run brought onto the canvas is no second film beside that run', async () => {
+  const landed = run({ materializedOutputs: [OUTPUT] });
+  assert.deepEqual(await outcome([landed], [arrival('r1')]), ['completed', 'project-ledger:8']);
+  // Settled in part, when the window closed.
+  assert.equal(await outcome([run({})], [arrival('r1')]), 'under-way');
+  const earlier = run({ runId: 'r0', createdAt: 99, materializedOutputs: [OUTPUT] });
+  assert.deepEqual(await outcome([earlier, landed], [arrival('r0')]), ['completed', 'project-ledger:8']);
+  assert.equal(await outcome([landed], [arrival('of another service')]), undefined);
 });

@@ -49,7 +49,9 @@ export async function outcomeOfOrder(
       (each): each is JsonObject => isObject(each) && each.nodeId === nodeId,
     );
     const isLater = entry.action === 'asset.import.batch' && entry.createdAt >= createdAt;
-    return placement && isLater ? [{ entry, placement }] : [];
+    // It speaks for itself.
+    const isOfRun = listed.some(({ runId }) => runId === objectOf(entry.payload).runId);
+    return placement && isLater && !isOfRun ? [{ entry, placement }] : [];
   });
   if (runs.length + landed.length > 1) return undefined;
   const [run] = runs;
