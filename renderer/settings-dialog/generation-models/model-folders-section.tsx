@@ -5,15 +5,16 @@ import { useTranslate } from '../../i18n/language.tsx';
 import type { ModelCatalogState } from '../../model-routes/catalog/catalog-sources.ts';
 import type { LocalModelRecord } from '../../model-routes/catalog/local-model-scanner.ts';
 import { useGenerationModelCatalog } from '../../model-routes/catalog/use-model-catalog.ts';
-import { OPEN_MODEL_FILES_EVENT } from '../../settings/model-catalog-event.ts';
+import { MODEL_CATALOG_CHANGED_EVENT, OPEN_MODEL_FILES_EVENT } from '../../settings/model-catalog-event.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { TextField } from '../../ui/controls/field.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { Popover } from '../../ui/surfaces/popover.tsx';
 import { SettingsFeedback, useSettings, useSettingsDraft, useSettingsService } from '../settings-context.tsx';
 import { SettingsGroup, SettingsRow } from '../widgets.tsx';
+import { foldersIn } from './folder-text.ts';
 import { indexedFiles } from './indexed-files.ts';
-import { createModelFolders, foldersIn } from './model-folders.ts';
+import { createModelFolders } from './model-folders.ts';
 
 /** Where this machine's models lie. Files are only listed, never loaded. */
 export function ModelFoldersSection() {
@@ -23,7 +24,13 @@ export function ModelFoldersSection() {
   const { localModelDirectory = '' } = useSettingsDraft();
   const { models, productRegistry } = useGenerationModelCatalog();
   const [first, ...extra] = foldersIn(localModelDirectory);
-  useEffect(() => void folders.readRoots(), [folders]);
+  useEffect(() => {
+    const { readRoots } = folders;
+    void readRoots();
+    // The dialog of model files opens above this page, and changes them, too.
+    window.addEventListener(MODEL_CATALOG_CHANGED_EVENT, readRoots);
+    return () => window.removeEventListener(MODEL_CATALOG_CHANGED_EVENT, readRoots);
+  }, [folders]);
   const canChoose = backend().offers('selectModelDirectory');
   return (
     <SettingsGroup title="本机模型目录">

@@ -1,25 +1,28 @@
 // The folders in which this machine's models lie. The first one is where new ones go.
-import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { ModelCatalogView } from '../../../config/contracts/models/catalog-view.ts';
 import { LocalModelScannerState } from '../../model-routes/catalog/local-model-scanner.ts';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.ts';
 import type { SettingsController } from '../settings-controller.ts';
-
-export const foldersIn = (text: string | undefined): string[] =>
-  (text ?? '')
-    .split(/[;\r\n]/)
-    .map((folder) => folder.trim())
-    .filter(Boolean);
+import {
+  type FolderText,
+  foldersIn,
+  foldersToSave,
+  isTyped,
+  storedFolders,
+  withRead,
+} from './folder-text.ts';
 
 export function createModelFolders(settings: SettingsController) {
   /** Only what was started last may answer. */
   let started = 0;
   const say = (text: string, values?: Parameters<typeof settings.say>[2]) =>
     settings.say('modelFolders', text, values);
-  const draftFolders = () => foldersIn(settings.state.getState().draft.localModelDirectory);
+  const draft = () => settings.state.getState().draft.localModelDirectory ?? '';
+  const draftFolders = () => foldersIn(draft());
   /** The folders in use, as far as they were read. */
   let known: string | undefined;
-  const isUnsaved = () => known !== undefined && draftFolders().join(';') !== known;
+  const text = (): FolderText => ({ read: known ?? '', typed: draft() });
+  const isUnsaved = () => known !== undefined && isTyped(text());
 
   function take(catalog: ModelCatalogView, folders: readonly string[]): void {
     const { models, config } = catalog;
@@ -50,14 +53,15 @@ export function createModelFolders(settings: SettingsController) {
   }
 
   async function configureLocalDirectories(
-    folders: readonly string[],
+    wanted: readonly string[] | Promise<readonly string[]>,
     busy: string,
     failed: string,
   ): Promise<boolean> {
     const { offers, modelCatalogConfigure: configure } = settings.backend();
-    if (!offers('modelCatalogConfigure') || folders.length === 0) return false;
+    if (!offers('modelCatalogConfigure')) return false;
     return run(async (isCurrent) => {
       say(busy);
+      const folders = await wanted;
       const catalog = (await configure({ roots: folders })) as ModelCatalogView;
       if (!isCurrent()) return;
       take(catalog, folders);
@@ -67,12 +71,7 @@ export function createModelFolders(settings: SettingsController) {
     }, failed);
   }
 
-  /** As the catalogue has them, without looking for models anew. */
-  async function currentFolders(): Promise<string[]> {
-    const catalog = objectOf(await settings.backend().modelCatalog(undefined, { indexOnly: true }));
-    const { roots } = objectOf(catalog.config);
-    return Array.isArray(roots) ? roots.map(textOf) : draftFolders();
-  }
+  const currentFolders = async () => (await storedFolders(settings.backend())) ?? draftFolders();
 
   /** Looks for models in the folders that are typed. Answers whether they are in use from now on. */
   async function scanLocalModelDirectories(): Promise<boolean> {
@@ -85,8 +84,10 @@ export function createModelFolders(settings: SettingsController) {
     };
     if (!first) return refuse('请输入本机模型目录的绝对路径。');
     const busy = '正在递归扫描模型文件…';
-    if (offers('modelCatalogConfigure'))
-      return configureLocalDirectories(folders, busy, '扫描失败：{reason}');
+    if (offers('modelCatalogConfigure')) {
+      const wanted = foldersToSave(settings.backend(), text());
+      return configureLocalDirectories(wanted, busy, '扫描失败：{reason}');
+    }
     if (!offers('scanModelDirectory')) return refuse('当前运行时没有可验证的模型目录权限。');
     return run(async (isCurrent) => {
       say(busy);
@@ -111,12 +112,11 @@ export function createModelFolders(settings: SettingsController) {
   return Object.freeze({
     scanLocalModelDirectories,
     async readRoots(): Promise<void> {
-      const before = draftFolders().join(';');
+      const before = draft();
       const roots = await currentFolders().catch(() => []);
-      // What was typed stays.
-      const isTyped = isUnsaved() || draftFolders().join(';') !== before;
-      known = roots.join(';') || (known ?? before);
-      if (!isTyped) settings.patchDraft({ localModelDirectory: known });
+      const { read, typed } = withRead({ read: known ?? before, typed: draft() }, roots);
+      known = read;
+      if (typed !== draft()) settings.patchDraft({ localModelDirectory: typed });
     },
     refreshModelCatalog: () =>
       run(async (isCurrent) => {

@@ -9,7 +9,12 @@ import {
   onModelAdaptationStatus,
 } from '../../model-routes/model-adaptation.ts';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.ts';
-import { foldersIn } from '../../settings-dialog/generation-models/model-folders.ts';
+import {
+  type FolderText,
+  foldersIn,
+  saveFolders,
+  withRead,
+} from '../../settings-dialog/generation-models/folder-text.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { TextArea } from '../../ui/controls/field.tsx';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
@@ -32,7 +37,9 @@ export interface ModelSettingsModalProps {
 export function ModelSettingsModal({ isOpen, onClose, onSaved }: ModelSettingsModalProps) {
   const t = useTranslate();
   const action = usePageAction();
-  const [folders, setFolders] = useState('');
+  const [folders, setFolders] = useState<FolderText>({ read: '', typed: '' });
+  const type = (change: (typed: string) => string) =>
+    setFolders(({ read, typed }) => ({ read, typed: change(typed) }));
   const [models, setModels] = useState<readonly ListedModel[]>([]);
   const adaptations = useAdaptations();
   const backend = getLocalBackend();
@@ -50,16 +57,16 @@ export function ModelSettingsModal({ isOpen, onClose, onSaved }: ModelSettingsMo
     void action.run('open', async () => {
       const catalog = await backend.modelCatalog(undefined, { indexOnly: true });
       if (catalog) setModels(catalog.models);
-      setFolders((typed) => typed || (catalog?.config?.roots ?? []).join(';'));
+      setFolders((text) => withRead(text, catalog?.config?.roots ?? []));
       return undefined;
     });
   }, [isOpen]);
 
   const saveModelDirectories = () =>
     action.run('save', async () => {
-      const catalog = (await backend.modelCatalogConfigure({
-        roots: foldersIn(folders),
-      })) as ModelCatalogView;
+      const catalog = await saveFolders(backend, folders);
+      const roots = catalog.config?.roots?.join(';') ?? folders.typed;
+      setFolders({ read: roots, typed: roots });
       take(catalog);
       onSaved?.();
       const { files } = countModels(catalog);
@@ -79,7 +86,7 @@ export function ModelSettingsModal({ isOpen, onClose, onSaved }: ModelSettingsMo
       async () => {
         const folder = await backend.selectModelDirectory();
         if (typeof folder !== 'string') return undefined;
-        setFolders((typed) => joinedFolders([...foldersIn(typed), folder]));
+        type((typed) => joinedFolders([...foldersIn(typed), folder]));
         return t('已选择模型文件夹；点击“保存目录”后写入本地索引。');
       },
       (error) =>
@@ -92,11 +99,11 @@ export function ModelSettingsModal({ isOpen, onClose, onSaved }: ModelSettingsMo
       <div className="model-files">
         <TextArea
           label="模型目录"
-          value={folders}
+          value={folders.typed}
           rows={2}
           disabled={isBusy}
           actionId="model-files.folders"
-          onValueChange={setFolders}
+          onValueChange={(text) => type(() => text)}
         />
         <p className="model-files-hint">{t('多个文件夹用分号或换行分隔。')}</p>
         <div className="model-files-actions">
