@@ -130,7 +130,10 @@ export function createWebPageNodeService({
       const sourceElement = { ...request.sourceElement, tagName };
       const selection = selected(request, finalUrl ?? baseUrl ?? sourceUrl);
       const sourceAssetSha256 = source.html.sha256;
-      return selections.prepare({ projectId, sourceNodeId, sourceAssetSha256, sourceElement, selection });
+      return selections.prepare(
+        { projectId, sourceNodeId, sourceAssetSha256, sourceElement, selection },
+        (nodeId) => snapshot.document.nodes.some(({ id }) => id === nodeId),
+      );
     },
 
     async extractSelection(request: Of<typeof WEB_PAGE_EXTRACTION>): Promise<WebPageExtracted> {

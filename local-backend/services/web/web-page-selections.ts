@@ -67,10 +67,14 @@ export function createWebPageSelections(now: () => number) {
   }
 
   return {
-    prepare(request: SelectionRequest): WebPageSelection {
+    /** Who has deleted the card of a selection may take it again. */
+    prepare(request: SelectionRequest, isThere: (nodeId: string) => boolean): WebPageSelection {
       const serialized = JSON.stringify(request);
       const [fingerprint, bytes] = [sha256(serialized), Buffer.byteLength(serialized)];
       dropExpired();
+      for (const [id, done] of completed) {
+        if (done.fingerprint === fingerprint && !isThere(done.receipt.nodeId)) completed.delete(id);
+      }
       const same = known(fingerprint);
       if (same) return same;
       const waiting = [...pending.values()];
