@@ -32,11 +32,16 @@ function setUp(nodes: CanvasNode[], queue: (request: JsonObject) => Promise<Comf
   const comfyRunService: ComfyRunPort = {
     async queue(run) {
       const answer = await queue(run);
-      runs.push({ ...run, ...answer });
+      runs.push({ ...run, promptId: 'p', ...answer });
       return answer;
     },
     list: async () => ({ runs }),
-    cancel: async ({ runId }) => cancelled.push(runId),
+    async cancel({ runId }) {
+      const run = runs.find((each) => each.runId === runId);
+      if (run && !run.promptId) throw new Error('comfy_submission_outcome_unknown');
+      if (run) run.status = 'cancelled';
+      cancelled.push(runId);
+    },
     recover: async () => ({ recovered: runs }),
   };
   const service = createCanvasComfyExecutionService({
@@ -122,6 +127,30 @@ test('a cancelled group submits nothing more, and its queued runs are stopped', 
   await assert.rejects(service.cancel({ projectId: 'film', allowGlobalInterrupt: true }), {
     message: 'canvas_execution_cancel_target_required',
   });
+});
+
+test('what was being prepared when its group was stopped is stopped as soon as it is queued', async () => {
+  const { service, cancelled } = setUp([node('a', workflow)], async () => {
+    await service.cancel({ projectId: 'film', groupId: 'g' });
+    return { ok: true, runId: 'late', status: 'queued' };
+  });
+  await assert.rejects(service.run(request), { message: 'canvas_execution_cancelled' });
+  assert.deepEqual(cancelled, ['late']);
+});
+
+test('a run that nobody can stop is told of once the others are stopped', async () => {
+  const nodes = ['a', 'b', 'c'].map((id) => node(id, workflow));
+  const { service, cancelled } = setUp(nodes, async ({ sourceNodeId }) => ({
+    ok: true,
+    runId: String(sourceNodeId),
+    ...(sourceNodeId === 'b' && { promptId: '' }),
+  }));
+  const { executionId } = await service.run(request);
+  await assert.rejects(
+    service.cancel({ projectId: 'film', executionId }),
+    /comfy_submission_outcome_unknown/,
+  );
+  assert.deepEqual(cancelled.sort(), ['a', 'c']);
 });
 
 test('groups without a workflow, or with another provider, are refused before anything is queued', async () => {

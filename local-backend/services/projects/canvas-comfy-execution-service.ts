@@ -26,6 +26,7 @@ export interface ComfyRun extends Partial<Omit<ComfyRunRefusal, 'ok'>> {
   status?: string;
   executionGroupId?: string;
   canvasGroupId?: string;
+  sourceNodeId?: string;
 }
 
 export interface ComfyRunPort {
@@ -48,6 +49,10 @@ interface ActiveExecution {
   groupId: string;
   agentRequestId: string;
   controller: AbortController;
+  /** Nodes whose runs are being prepared. */
+  underWay: Set<string>;
+  /** Who stops it also means the run that ComfyUI is at. */
+  mayInterrupt: boolean;
 }
 
 const PROVIDER = 'comfyui-frozen';
@@ -67,20 +72,30 @@ export function createCanvasComfyExecutionService({
   const queueTask = async (task: ExecutionTask, execution: ActiveExecution): Promise<ComfyRun> => {
     const { projectId, canvasId, executionId, groupId, agentRequestId, controller } = execution;
     requireNotCancelled(controller.signal);
+    const { nodeId } = task;
     const workflowId = task.workflowId!;
     const semanticInputs = frozenPolicy.bindSemanticValues(workflowId, semanticValuesOf(task));
     const explicitInputs = listOf(task.inputValues);
-    const run = await comfyRunService.queue({
+    execution.underWay.add(nodeId);
+    const queued = comfyRunService.queue({
       projectId,
       ...(canvasId !== undefined && { canvasId }),
       workflowId,
       inputValues: [...explicitInputs, ...semanticInputs],
-      sourceNodeId: task.nodeId,
+      sourceNodeId: nodeId,
       sourceNodeIds: task.inputs.map(({ sourceNodeId }) => sourceNodeId),
       agentRequestId,
       executionGroupId: executionId,
       canvasGroupId: groupId,
     });
+    const run = await queued.finally(() => execution.underWay.delete(nodeId));
+    const { runId } = run;
+    if (controller.signal.aborted && runId !== undefined && !isTerminalRun(run)) {
+      const allowGlobalInterrupt = execution.mayInterrupt;
+      await comfyRunService.cancel({ projectId, runId, allowGlobalInterrupt }).catch((error) => {
+        console.warn('[comfy] a run that was queued while its group was stopped goes on', error);
+      });
+    }
     requireNotCancelled(controller.signal);
     return run;
   };
@@ -105,7 +120,16 @@ export function createCanvasComfyExecutionService({
       }
       const executionId = `${EXECUTION_PREFIX}${randomUUID()}`;
       const controller = new AbortController();
-      const execution = { projectId, canvasId, executionId, groupId, agentRequestId, controller };
+      const execution: ActiveExecution = {
+        projectId,
+        canvasId,
+        executionId,
+        groupId,
+        agentRequestId,
+        controller,
+        underWay: new Set(),
+        mayInterrupt: false,
+      };
       active.set(executionId, execution);
       try {
         const answers = await executeByLevel(
@@ -151,21 +175,26 @@ export function createCanvasComfyExecutionService({
           (groupId === undefined || execution.groupId === groupId) &&
           (agentRequestId === undefined || execution.agentRequestId === agentRequestId),
       );
-      for (const { controller } of selected) controller.abort();
+      for (const execution of selected) {
+        execution.mayInterrupt = allowGlobalInterrupt === true;
+        execution.controller.abort();
+      }
       const executionIds =
         executionId === undefined ? selected.map((execution) => execution.executionId) : [executionId];
 
       const cancelled: unknown[] = [];
+      const faults: unknown[] = [];
       for (const run of (await comfyRunService.list({ projectId })).runs) {
         if (!executionIds.includes(run.executionGroupId ?? '') || isTerminalRun(run)) continue;
-        cancelled.push(
-          await comfyRunService.cancel({
-            projectId,
-            runId: run.runId!,
-            allowGlobalInterrupt: allowGlobalInterrupt === true,
-          }),
+        // It is stopped as soon as ComfyUI has it.
+        if (selected.some(({ underWay }) => underWay.has(run.sourceNodeId ?? ''))) continue;
+        const asked = { projectId, runId: run.runId!, allowGlobalInterrupt: allowGlobalInterrupt === true };
+        await comfyRunService.cancel(asked).then(
+          (answer) => cancelled.push(answer),
+          (error) => faults.push(error),
         );
       }
+      if (faults.length > 0) throw faults[0];
       return { ok: true as const, projectId, executionIds, cancelled };
     },
 

@@ -88,6 +88,16 @@ test('workflows of a group are handed to the server, and a refusal is told', asy
   assert.deepEqual(here.sort(), ['one', 'plain']);
 });
 
+test('who stops a group is told nothing, and nothing more of it begins', async () => {
+  const document = canvas(
+    member('one', 'image', { prompt: 'a fox', workflowId: 'w' }),
+    member('plain', 'image', { prompt: 'a fox' }),
+  );
+  await run(document, {
+    executionRun: async () => Promise.reject(new Error('canvas_execution_cancelled')),
+  });
+});
+
 test('a group also runs in a page that was not fetched safely, where the platform makes no ids', async (t) => {
   Object.defineProperty(crypto, 'randomUUID', { value: undefined, configurable: true });
   t.after(() => Reflect.deleteProperty(crypto, 'randomUUID'));

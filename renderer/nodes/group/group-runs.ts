@@ -4,7 +4,7 @@ import { groupByLevel, internalSubgraph } from '../../../config/canvas-model/lin
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CanvasExecution } from '../../../config/contracts/canvas-requests.ts';
 import { CANVAS_REQUEST } from '../../../config/contracts/comfy/comfy-run.ts';
-import { thrown } from '../../../config/contracts/failure.ts';
+import { failureOf, thrown } from '../../../config/contracts/failure.ts';
 import { isNonBlank, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
@@ -63,7 +63,13 @@ export async function runCanvasGroup(
   const inServer = executionRun ? wanted.filter(hasWorkflow) : [];
   const here = wanted.filter((node) => !inServer.includes(node));
   if (executionRun && inServer.length > 0) {
-    await runInServer(groupId, inServer, request, executionRun).catch(tellFailure);
+    try {
+      await runInServer(groupId, inServer, request, executionRun);
+    } catch (error) {
+      // Who stopped it knows, and means the whole group.
+      if (failureOf(error).code === 'canvas_execution_cancelled') return;
+      tellFailure(error);
+    }
   }
   if (here.length === 0) return;
 
