@@ -17,6 +17,7 @@ import {
   listOf,
   objectOf,
 } from '../../../config/contracts/json-values.ts';
+import { CATALOG_NAME_PATTERN } from '../../../config/contracts/values/catalog-names.ts';
 import { explicitSkillCommand } from '../skills/skill-commands.ts';
 import type { ChosenProvider } from '../turns/agent-transport.ts';
 import type { WrittenMessage } from './message-preparation.ts';
@@ -37,9 +38,6 @@ const SECRETS = new Set(['apikey', 'cloudapikey', 'authorization', 'password', '
 const MAX_SETTING = 16_000;
 const MAX_NAME = 240;
 const MAX_SELECTED = 31;
-const SKILL_ID = /^[a-z0-9][a-z0-9-]{0,79}$/;
-
-export const isSkillId = (value: unknown): value is string => isText(value) && SKILL_ID.test(value);
 
 export function normalizeQueuedRequestSnapshot(value: unknown): QueuedRequest | undefined {
   if (!isObject(value) || value.schema !== QUEUED_REQUEST || !isObject(value.settings)) return undefined;
@@ -50,7 +48,7 @@ export function normalizeQueuedRequestSnapshot(value: unknown): QueuedRequest | 
     settings: Object.fromEntries(
       SETTINGS.map((name) => [name, keptSetting(settings[name])]).filter(([, kept]) => kept !== undefined),
     ),
-    skillId: isSkillId(skillId) ? skillId : null,
+    skillId: isText(skillId) && CATALOG_NAME_PATTERN.test(skillId) ? skillId : null,
     tokens: normalizeComposerTokens(tokens),
     ...(canvasSelection && { canvasSelection }),
   };

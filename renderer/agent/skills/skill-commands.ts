@@ -2,11 +2,18 @@
 
 const COMMAND = /^(?:\/([a-z\d]+(?:[-_][a-z\d]+)+)|\$([a-z\d][a-z\d_-]*))$/i;
 
-/** Of several, the last one counts. */
-export function explicitSkillCommand(text: string | undefined): string | undefined {
+/** Of several, the last one counts. What is installed may be called otherwise than others are. */
+export function explicitSkillCommand(
+  text: string | undefined,
+  installed: readonly string[] = [],
+): string | undefined {
+  const idOf = (word: string) => {
+    const known = /^[/$]/.test(word) ? installed.find((name) => name === word.slice(1)) : undefined;
+    const [, joined, single] = COMMAND.exec(word) ?? [];
+    return known ?? joined ?? single ?? [];
+  };
   return (text ?? '')
     .split(/\s+/)
-    .map((word) => COMMAND.exec(word))
-    .flatMap((found) => found?.[1] ?? found?.[2] ?? [])
+    .flatMap(idOf)
     .findLast((id) => /[a-z]/i.test(id));
 }

@@ -53,7 +53,7 @@ export function createAgentSkillHost(backend: () => Backend): AgentSkillHost {
       const said = requestedSkillId ? `${own} $${requestedSkillId}` : own;
       const names = skills.map(({ name }) => name);
       const enabled = new Set(skills.filter((skill) => skill.enabled).map(({ name }) => name));
-      const named = explicitSkillCommand(said);
+      const named = names.find((name) => name === requestedSkillId) ?? explicitSkillCommand(said, names);
       // Whoever names any other skill that is there gets it, too.
       if (named && names.includes(named) && !CREATIVE_SKILL_ROUTES.some(({ id }) => id === named)) {
         return enabled.has(named)

@@ -1,0 +1,26 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { testBackend } from '../../backend/test-backend.ts';
+import { queuedRequestSnapshot } from '../conversations/queued-request.ts';
+import { createAgentSkillHost } from './skill-host.ts';
+
+test('every installed skill can be chosen, whatever it is called', async () => {
+  const names = ['film.noir', 'v2.1-story', 'Storyboard', 'koc-video'];
+  const skills = names.map((name) => ({ name, enabled: name !== 'Storyboard' }));
+  const host = createAgentSkillHost(() => testBackend({ skillCatalog: async () => ({ skills }) }));
+  const found = async (text: string, chosen?: string) => {
+    const { status, skillId, candidates } = await host.resolveCreative(text, chosen);
+    return [status, skillId ?? candidates[0]];
+  };
+  for (const name of ['film.noir', 'v2.1-story', 'koc-video']) {
+    assert.deepEqual(await found('The opening', name), ['selected', name]);
+    assert.deepEqual(await found(`The opening $${name}`), ['selected', name]);
+    const waiting = { tokens: [], references: [], annotations: [], skillId: name };
+    assert.equal(queuedRequestSnapshot({}, waiting).skillId, name);
+  }
+  assert.deepEqual(await found('The opening', 'Storyboard'), ['disabled', 'Storyboard']);
+  assert.deepEqual(await found('/Storyboard the opening'), ['disabled', 'Storyboard']);
+  // What was chosen counts before what the words name.
+  assert.deepEqual(await found('$koc-video', 'film.noir'), ['selected', 'film.noir']);
+  assert.deepEqual(await found('See /film.noir/notes'), ['none', undefined]);
+});
