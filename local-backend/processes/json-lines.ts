@@ -43,6 +43,10 @@ export function openLineDialogue(
   let unread = '';
   let diagnostic = '';
 
+  const hear = (line: string) => {
+    const message = parsedJson(line.trim());
+    if (message !== undefined) receive(message);
+  };
   const refuseOutput = () => {
     unread = '';
     fail(new Error(codes.outputLimit));
@@ -55,10 +59,7 @@ export function openLineDialogue(
       refuseOutput();
       return;
     }
-    for (const line of lines) {
-      const message = parsedJson(line.trim());
-      if (message !== undefined) receive(message);
-    }
+    lines.forEach(hear);
   });
   stderr!.setEncoding('utf8').on('data', (text: string) => {
     if (diagnostic.length > MAX_PROGRAM_OUTPUT) return;
@@ -69,6 +70,8 @@ export function openLineDialogue(
   // Its last answer may arrive after its exit, so the streams' end counts.
   child.process.once('close', () => {
     const { exitCode } = child.process;
+    // Many programs end without a line break.
+    hear(unread);
     fail(new Error(`${codes.exited}:${exitCode}:${diagnostic.slice(-codes.tail)}`));
   });
   void child.exited.then(({ error }) => error && fail(error));
