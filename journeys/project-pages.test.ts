@@ -16,7 +16,7 @@ import type { ProjectSummary } from '../config/contracts/project-answers.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 import { looksRight, openCatalogPage } from './catalog-pages.ts';
-import { action } from './page-actions.ts';
+import { action, takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
@@ -127,6 +127,29 @@ test('the pictures of a project make its cover, go and come back', async () => {
   await said(page, '已恢复 3 个素材');
   await page.locator(action('asset-center.view-files')).click();
   await page.waitForFunction(() => document.querySelectorAll('[data-asset-id]').length === 5);
+  await page.close();
+});
+
+test('a project without pictures is shown as it looked when it was left', async () => {
+  const note = (id: string, x: number) => ({
+    id,
+    type: 'text',
+    position: { x, y: 0 },
+    size: { width: 360, height: 200 },
+    data: { title: `A ${id} by the sea`, text: 'x' },
+  });
+  const initialDocument = { version: 10, title: '札记', nodes: [note('house', 0)], edges: [] };
+  await setup.request('/api/projects', { projectId: 'notes', initialDocument });
+  const page = await setup.open({ search: '?project=notes' });
+  await setup.edit('/api/canvas/add-node', { node: note('boat', 420) }, 'notes');
+  await page.waitForSelector('[data-node-id="boat"]');
+  await openCatalogPage(page, 'projects');
+  await page.locator('[data-project-id="album"] .catalog-card-open').click();
+  const stored = async () => setup.request('/api/projects/notes/canvas-previews/notes');
+  await until(stored, 'the picture');
+  await openCatalogPage(page, 'projects');
+  await page.waitForSelector('[data-project-id="notes"] .catalog-cover > img');
+  await takeShot(page, 'project-covers');
   await page.close();
 });
 

@@ -96,7 +96,15 @@ function startApplication() {
   });
   const previews = createPreviewPublisher(getLocalBackend);
   const drawPreview = () => previews.follow(workspace.open.getState().canvas);
-  const stops = [workspace.start(), backups.start(), followOpenCanvas(workspace, drawPreview), previews.stop];
+  const leave = () => document.hidden && previews.finish();
+  document.addEventListener('visibilitychange', leave);
+  const stops = [
+    workspace.start(),
+    backups.start(),
+    followOpenCanvas(workspace, drawPreview),
+    previews.stop,
+    () => document.removeEventListener('visibilitychange', leave),
+  ];
   const stop = () => {
     for (const end of stops) end();
   };

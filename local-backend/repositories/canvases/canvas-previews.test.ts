@@ -28,7 +28,7 @@ test('a preview is stored beside the canvas, in the form that readers know', (co
   setCanvasPreview(store, 'b', { ...picture, blank: true });
   store.image.db.run("INSERT INTO canvas_previews VALUES ('c', '{broken', 0)");
   const reader = openAgain(context, store);
-  const stored = getCanvasPreview(reader, 'film');
+  const stored = getCanvasPreview(reader.projectDirectory, 'film');
   assert.deepEqual(stored, {
     format: 'png',
     data: 'AAAA',
@@ -51,7 +51,7 @@ test('a preview is stored beside the canvas, in the form that readers know', (co
   );
   assert.equal('data' in list.film!, false);
   assert.deepEqual(deleteCanvasPreview(reader, 'film'), { ok: true });
-  assert.equal(getCanvasPreview(reader, 'film'), null);
+  assert.equal(getCanvasPreview(reader.projectDirectory, 'film'), null);
   assert.deepEqual(deleteCanvasPreview(reader, 'a.b'), { ok: false });
   assert.equal(reader.image.db.get<{ revision: number }>('SELECT revision FROM snapshots')?.revision, 1);
 });

@@ -14,7 +14,9 @@ import {
   type JsonObject,
   objectOf,
 } from '../../../config/contracts/json-values.ts';
+import { databaseFile } from '../database/database-image.ts';
 import { savedWrite } from '../database/saved-write.ts';
+import { withSqlitePageReader } from '../database/sqlite-pages.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 
 export function setCanvasPreview(store: ProjectStore, canvasId: unknown, preview: unknown) {
@@ -44,10 +46,19 @@ export function listCanvasPreviews(store: ProjectStore): Record<string, CanvasPr
   return Object.fromEntries(summaries);
 }
 
-export function getCanvasPreview(store: ProjectStore, canvasId: unknown): StoredCanvasPreview | null {
-  if (!isCanvasId(canvasId)) return null;
-  const row = store.image.db.get<PreviewRow>('SELECT * FROM canvas_previews WHERE canvas_id = ?', canvasId);
-  return (row && readRow(row)) ?? null;
+/** Read from the file: a list shows many projects, and none of them is opened for its picture. */
+export function getCanvasPreview(projectDirectory: string, canvasId: unknown): StoredCanvasPreview | null {
+  const file = databaseFile(projectDirectory);
+  if (file === undefined || !isCanvasId(canvasId)) return null;
+  return withSqlitePageReader(file, ({ tables, rows }) => {
+    const table = tables.get('canvas_previews');
+    const row = table === undefined ? undefined : rows(table, [0, 1, 2]).find(([id]) => id === canvasId);
+    if (!row) return null;
+    const [, preview, updatedAt] = row;
+    return (
+      readRow({ canvas_id: canvasId, preview_json: String(preview), updated_at: Number(updatedAt) }) ?? null
+    );
+  });
 }
 
 export function deleteCanvasPreview(store: ProjectStore, canvasId: unknown): { ok: boolean } {

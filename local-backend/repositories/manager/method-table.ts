@@ -154,11 +154,13 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
       return answer.revision === undefined ? answer : announce(store, answer, 'canvas.updated');
     });
 
-  const coverAssets = (projectId: string) => {
+  /** Of a project that is looked at without being opened. */
+  const folderOf = (projectId: string): string => {
     access.assertNoMaintenance(projectId);
     if (!access.projectExists(projectId)) throw new Error('project_not_found');
-    return readProjectCoverAssets(access.projectDirectory(projectId), projectId);
+    return access.projectDirectory(projectId);
   };
+  const coverAssets = (projectId: string) => readProjectCoverAssets(folderOf(projectId), projectId);
 
   /** The view on which bases are taken: they hold for it alone. */
   const ownCanvas = (projectId: string, canvasId?: string) => {
@@ -183,8 +185,8 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
         isObject(canvas) ? canvas.preview : preview,
       ),
     listCanvasPreviews: reads(onProject(listCanvasPreviews, 'requireExisting')),
-    getCanvasPreview: reads(async (projectId: string, canvas: unknown) =>
-      getCanvasPreview(access.requireExisting(projectId), canvasIdOf(canvas)),
+    getCanvasPreview: looks(async (projectId: string, canvas: unknown) =>
+      getCanvasPreview(folderOf(projectId), canvasIdOf(canvas)),
     ),
     deleteCanvasPreview: onProject(deleteCanvasPreview, 'requireExisting'),
     listDeletedProjects: async () => listDeletedProjects(access.projectsRoot),

@@ -70,15 +70,17 @@ export function HomePage({ hidden, workspace, onStartCreation, onOpenProject }: 
   const cards: Readonly<Record<LandingView, readonly LandingCard[]>> = {
     showcase: ideas,
     projects: [
-      ...projects.map(({ projectId, title, updatedAt, revision, unavailable }) => ({
-        id: projectId,
-        title: title || projectId,
-        detail: updatedAt ? new Date(updatedAt).toLocaleDateString(language) : '',
-        actionLabel: '打开',
-        disabled: unavailable === true,
-        art: <ProjectCover projectId={projectId} revision={revision} unavailable={unavailable} />,
-        onActivate: () => onOpenProject(projectId),
-      })),
+      ...projects.map(
+        ({ projectId, canonicalCanvasId: canvasId, title, updatedAt, revision, unavailable }) => ({
+          id: projectId,
+          title: title || projectId,
+          detail: updatedAt ? new Date(updatedAt).toLocaleDateString(language) : '',
+          actionLabel: '打开',
+          disabled: unavailable === true,
+          art: <ProjectCover {...{ projectId, canvasId, revision, unavailable }} />,
+          onActivate: () => onOpenProject(projectId),
+        }),
+      ),
       ...sample,
     ],
     skills: listed.entries.map(({ name, title, summary, cover }) => ({

@@ -4,6 +4,7 @@ import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { projectAssetUrls } from '../../../media/use-project-asset-url.ts';
 import { useNear } from '../use-near.ts';
 import { type CoverCandidate, canvasCoverCandidates } from './canvas-cover-candidates.ts';
+import { useCanvasPreview } from './use-canvas-preview.ts';
 
 export interface CanvasCoverProps {
   projectId: string;
@@ -14,11 +15,13 @@ export interface CanvasCoverProps {
   placeholder: ReactNode;
 }
 
-/** A canvas by the first picture on it that can be seen. */
+/** A canvas as it was drawn when it was last open, or else by the first picture on it that can be seen. */
 export function CanvasCover(props: CanvasCoverProps) {
   const { projectId, canvasId, isDefault, revisionKey = '', placeholder } = props;
   const frame = useRef<HTMLDivElement>(null);
   const isNear = useNear(frame);
+  const preview = useCanvasPreview({ projectId, canvasId, revision: revisionKey }, isNear);
+  const isWithout = preview === '';
   const [candidates, setCandidates] = useState<readonly CoverCandidate[]>([]);
   const [at, setAt] = useState(0);
   const [url, setUrl] = useState('');
@@ -29,7 +32,7 @@ export function CanvasCover(props: CanvasCoverProps) {
   useEffect(() => {
     const [project, canvas, isFirst, revision] = JSON.parse(key) as [string, string, boolean, string];
     const backend = getLocalBackend();
-    if (!isNear || !backend.offers('projectReadWebFile')) return undefined;
+    if (!isWithout || !backend.offers('projectReadWebFile')) return undefined;
     let isOver = false;
     const open = async () => {
       const answer = (await (isFirst
@@ -46,7 +49,7 @@ export function CanvasCover(props: CanvasCoverProps) {
       setCandidates([]);
       setAt(0);
     };
-  }, [key, isNear]);
+  }, [key, isWithout]);
   const candidate = candidates[at];
   useEffect(() => {
     if (!candidate) return undefined;
@@ -62,7 +65,8 @@ export function CanvasCover(props: CanvasCoverProps) {
   }, [projectId, candidate]);
   return (
     <div ref={frame} className="catalog-cover">
-      {url ? <img src={url} alt="" onError={() => setAt(at + 1)} /> : placeholder}
+      {preview && <img src={preview} alt="" />}
+      {!preview && (url ? <img src={url} alt="" onError={() => setAt(at + 1)} /> : placeholder)}
     </div>
   );
 }

@@ -4,6 +4,7 @@ import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { Icon } from '../../../ui/controls/icon.tsx';
 import '../catalog-page.css';
 import { useNear } from '../use-near.ts';
+import { useCanvasPreview } from './use-canvas-preview.ts';
 
 const MOST_IMAGES = 4;
 
@@ -14,18 +15,23 @@ interface CoverImage {
 
 export interface ProjectCoverProps {
   projectId: string;
+  /** The one that was open last. */
+  canvasId?: string;
   /** Another one reads the cover anew. */
   revision?: number;
   unavailable?: boolean;
   placeholder?: ReactNode;
 }
 
-/** What a project looks like: the pictures of its collage, or its first one. */
-export function ProjectCover({ projectId, revision, unavailable = false, placeholder }: ProjectCoverProps) {
+/** What a project looks like: the pictures of its collage, or its first one; without any, its canvas. */
+export function ProjectCover(props: ProjectCoverProps) {
+  const { projectId, canvasId = projectId, revision, unavailable = false, placeholder } = props;
   const frame = useRef<HTMLDivElement>(null);
   const isNear = useNear(frame);
-  const images = useCoverImages(projectId, revision, isNear && !unavailable);
+  const { images, isWithout } = useCoverImages(projectId, revision, isNear && !unavailable);
+  const preview = useCanvasPreview({ projectId, canvasId, revision }, isWithout);
   const shown = images.map(({ assetId, url }) => <img key={assetId} src={url} alt="" />);
+  if (isWithout && preview) shown.push(<img key="canvas" src={preview} alt="" />);
   return (
     <div ref={frame} className="catalog-cover">
       {shown.length === 0 &&
@@ -44,8 +50,9 @@ export function ProjectCover({ projectId, revision, unavailable = false, placeho
   );
 }
 
-function useCoverImages(projectId: string, revision: number | undefined, isWanted: boolean): CoverImage[] {
+function useCoverImages(projectId: string, revision: number | undefined, isWanted: boolean) {
   const [images, setImages] = useState<CoverImage[]>([]);
+  const [isWithout, setWithout] = useState(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another revision may have another cover
   useEffect(() => {
     if (!isWanted) return undefined;
@@ -55,6 +62,7 @@ function useCoverImages(projectId: string, revision: number | undefined, isWante
       const backend = getLocalBackend();
       if (!backend.offers('projectCoverAssets', 'projectReadWebFile')) return;
       const assets = await backend.projectCoverAssets({ projectId });
+      if (!reading.signal.aborted) setWithout(assets.length === 0);
       for (const { assetId } of assets.slice(0, MOST_IMAGES)) {
         if (reading.signal.aborted) return;
         const request = { projectId, assetKey: assetId, previewOnly: true };
@@ -72,7 +80,8 @@ function useCoverImages(projectId: string, revision: number | undefined, isWante
       reading.abort();
       for (const { url } of read) URL.revokeObjectURL(url);
       setImages([]);
+      setWithout(false);
     };
   }, [projectId, revision, isWanted]);
-  return images;
+  return { images, isWithout };
 }

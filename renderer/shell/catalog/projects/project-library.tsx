@@ -182,6 +182,7 @@ export function ProjectLibrary({ workspace, onOpenProject }: ProjectLibraryProps
               >
                 <ProjectCover
                   projectId={project.projectId}
+                  canvasId={project.canonicalCanvasId}
                   revision={project.revision}
                   unavailable={project.unavailable}
                   placeholder={project.unavailable && <Icon icon={TriangleAlert} size="hero" />}

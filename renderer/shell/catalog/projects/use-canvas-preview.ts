@@ -1,0 +1,34 @@
+import { useEffect, useState } from 'react';
+import { getLocalBackend } from '../../../backend/local-backend.ts';
+
+export interface PreviewedCanvas {
+  projectId: string;
+  canvasId: string;
+  /** Another one reads the picture anew. */
+  revision?: unknown;
+}
+
+/** The address of the picture that was drawn of a canvas when it was last open; empty without one, undefined until that is known. */
+export function useCanvasPreview(canvas: PreviewedCanvas, isWanted: boolean): string | undefined {
+  const { projectId, canvasId, revision } = canvas;
+  const [url, setUrl] = useState<string>();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another revision may have another picture
+  useEffect(() => {
+    if (!isWanted) return undefined;
+    let isOver = false;
+    const show = (address: string) => !isOver && setUrl(address);
+    const read = async () => {
+      const backend = getLocalBackend();
+      const preview =
+        backend.offers('projectCanvasPreviewGet') &&
+        (await backend.projectCanvasPreviewGet({ projectId, canvasId }));
+      show(preview && 'data' in preview ? `data:image/${preview.format};base64,${preview.data}` : '');
+    };
+    read().catch(() => show(''));
+    return () => {
+      isOver = true;
+      setUrl(undefined);
+    };
+  }, [projectId, canvasId, revision, isWanted]);
+  return url;
+}
