@@ -9,6 +9,9 @@ import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
  */
 const ENGINE = '/usr/lib/chromium/chromium-headless-shell';
 
+/** As the whole browser does by itself: pages of others in a card run in processes of their own. */
+const EACH_ALONE = '--site-per-process';
+
 /** The whole browser also prepares the lists under its address bar for each page, which nobody ever sees. */
 const UNSEEN = '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup';
 
@@ -21,7 +24,14 @@ export function openHiddenBrowser(
     executablePath: engine ?? installedBrowser()!,
     headless: engine ? 'shell' : true,
     // Models are drawn without a graphics card too, as in the application's own windows.
-    args: ['--no-sandbox', '--enable-unsafe-swiftshader', `--accept-lang=${language}`, UNSEEN, ...args],
+    args: [
+      '--no-sandbox',
+      '--enable-unsafe-swiftshader',
+      EACH_ALONE,
+      `--accept-lang=${language}`,
+      UNSEEN,
+      ...args,
+    ],
     ...options,
   });
 }

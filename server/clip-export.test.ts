@@ -1,6 +1,7 @@
 // The timeline of a clip editor becomes films, sounds, documents and drafts: over HTTP, with real files and ffmpeg.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { appendFileSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { request as httpRequest } from 'node:http';
 import { join } from 'node:path';
@@ -252,11 +253,12 @@ test('what the page has rendered is stored once, and nothing of a stream that br
   await cut(address(other, 'director').replace(editor, stage), long, long.length, hasBegun);
   assert.equal(converting(), false);
 
-  const film = `${address(other, 'director').replace(editor, stage)}&lengthMs=`;
-  assert.equal((await send(`${film}-1`, bytes)).error, 'director_film_length_invalid');
-  const { probe, error } = await send(`${film}400`, bytes);
-  assert.ok(
-    Math.abs(probe?.duration - 0.4) < 0.05,
-    error ?? `what was recorded too late is cut: ${probe.duration}`,
-  );
+  const film = (lengthMs: number) =>
+    send(`${address(randomUUID(), 'director').replace(editor, stage)}&lengthMs=${lengthMs}`, bytes);
+  assert.equal((await film(-1)).error, 'director_film_length_invalid');
+  // What was recorded too late is cut, and what a slow machine didn't record is filled.
+  for (const lengthMs of [400, 3000]) {
+    const { probe, error } = await film(lengthMs);
+    assert.ok(Math.abs(probe?.duration - lengthMs / 1000) < 0.05, error ?? `${lengthMs}: ${probe.duration}`);
+  }
 });

@@ -34,6 +34,10 @@ test('a failure is told in either language, however it came, and codes never rea
       '当前画布写入失败，修改仍保留。原因：项目已不存在。',
       'The canvas could not be saved. Your changes are kept. The reason: The project is gone.',
     ],
+    [
+      failure('MODEL_PRODUCT_PREPARATION_REQUIRED', { reason: failure('clip_model_required') }),
+      '请先为这个镜头选择视频模型。',
+    ],
     // What a service said itself is shown, unless it holds a code.
     [{ ok: false, error: '素材 my_clip.mp4 无法读取', code: 'X_1' }, '素材 my_clip.mp4 无法读取'],
     ['UNHEARD_OF_CODE', notMade, 'That did not work. Try again.'],

@@ -115,8 +115,10 @@ export function plainMessage(code: string, language: Language): string | undefin
 
 function sentenceFor({ code, values }: Failure): Sentence | undefined {
   const sentence = SENTENCES.get(code) ?? SENTENCES.get(code.toLowerCase());
+  const { reason } = values;
+  if (typeof reason !== 'object' || sentence?.[1].includes('{reason}')) return sentence;
   // Callers know some faults by one code. Which it is, the reason says.
-  return sentence ?? (typeof values.reason === 'object' ? REASON : undefined);
+  return sentence && !hasMessage(failureOf(reason)) ? sentence : REASON;
 }
 
 /** Services outside answer finished sentences, and older projects hold some. */

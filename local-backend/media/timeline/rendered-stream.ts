@@ -15,7 +15,7 @@ export interface RenderedStream {
   readonly kind: RenderedKind;
   readonly requestId: string;
   readonly format: 'mp4' | 'wav';
-  /** Of a film of the 3D stage: what lies beyond is cut. */
+  /** Of a film of the 3D stage: what lies beyond is cut, and what a slow machine didn't record shows the last picture. */
   readonly lengthMs?: number | undefined;
   readonly body: ByteSource;
   readonly signal: AbortSignal;
@@ -30,10 +30,14 @@ const PLUGINS = { clip: 'clip-studio', director: '3d-director-stage' };
 const WORKING = /^\.[0-9a-f-]{36}\.(?:(?:\d+\.)?tmp\.\w+|ass|graph|[0-9a-f-]{36}\.(?:browser|final)\.\w+)$/;
 const FAST_START = ['-movflags', '+faststart'];
 /** What comes from a browser's canvas may have an odd side, which this form of H.264 refuses. */
-const CAMERA_PICTURE = [
-  ...['-map', '0:v:0', '-an', '-vf', 'pad=ceil(iw/2)*2:ceil(ih/2)*2'],
-  ...['-c:v', 'libx264', '-pix_fmt', 'yuv420p'],
-];
+const EVEN_SIDES = 'pad=ceil(iw/2)*2:ceil(ih/2)*2';
+const H264 = ['-c:v', 'libx264', '-pix_fmt', 'yuv420p'];
+
+function cameraFilm(lengthMs: number | undefined): string[] {
+  const filter = lengthMs ? `${EVEN_SIDES},fps=25,tpad=stop=-1:stop_mode=clone` : EVEN_SIDES;
+  const length = lengthMs ? ['-t', String(lengthMs / 1000)] : [];
+  return ['-map', '0:v:0', '-an', '-vf', filter, ...H264, ...length];
+}
 
 export function requireRenderingNode({ nodes }: CanvasDocument, nodeId: string, kind: RenderedKind): void {
   const node = nodes.find(({ id }) => id === nodeId);
@@ -62,7 +66,7 @@ export async function storeRenderedStream(
       format === 'wav'
         ? ['-map', '0:a:0', '-c:a', 'pcm_s24le']
         : kind === 'director'
-          ? [...CAMERA_PICTURE, ...(lengthMs ? ['-t', String(lengthMs / 1000)] : []), ...FAST_START]
+          ? [...cameraFilm(lengthMs), ...FAST_START]
           : ['-map', '0', '-c', 'copy', ...FAST_START];
     await convert(['-hide_banner', '-y', '-i', copy, ...form, final], final, signal);
     const release = await createProjectFileLock(exportRoot).acquire([basename(outputPath)]);
