@@ -14,6 +14,11 @@ const PARTS = [
     sources: ['renderer/**/*', 'window-bridge/**/*', 'config/**/*', 'motion-runtime/**/*', 'vite.config.ts'],
   },
   {
+    build: async () => (await import('./build-clip-editor.ts')).buildClipEditor(),
+    folder: 'clip-editor',
+    sources: ['renderer/{clip-editor,i18n,styles,ui}/**/*', 'config/**/*', 'vite.config.ts'],
+  },
+  {
     build: async () => (await import('./build-programs.ts')).buildPrograms(),
     folder: 'programs',
     sources: ['desktop/**/*.ts', 'server/**/*.ts', 'local-backend/**/*.ts', 'config/**/*'],

@@ -39,6 +39,11 @@ export const PAGE: Building = {
       hint: 'Shared pieces know nothing of projects and canvases: hand them what they show.',
     },
     {
+      rooms: ['clip-editor'],
+      holds: 'the page of the clip editor, which runs in a frame by itself',
+      hint: 'It reaches the workspace by messages alone: what answers them belongs in renderer/plugins/clip-studio.',
+    },
+    {
       rooms: ['persistence'],
       holds: 'who has something to save, and that it is saved before the window goes',
       hint: 'Whoever has something to save registers here.',

@@ -140,9 +140,9 @@ test('a crossfade with a caption becomes a film, a sound, subtitles and projects
   assert.equal(exportsFolder().filter((name) => name.startsWith('.')).length, 0);
 
   const before = exportsFolder();
-  const apart = { ...state, tracks: { v1: [clip('red', 0), clip('blue', 6)] } };
-  const refused = await exported(await timeline(apart), 'mp4');
-  assert.equal(refused.error, 'clip_transition_gap_invalid:v1');
+  const spinning = { ...state, transitions: [{ ...state.transitions[0], type: 'spin' }] };
+  const refused = await exported(await timeline(spinning), 'mp4');
+  assert.equal(refused.error, 'clip_transition_unsupported:spin');
   appendFileSync(blue.path, 'changed');
   const changed = await exported(editor, 'mp4');
   assert.equal(changed.error, `clip_asset_integrity_mismatch:${blue.assetId}`);

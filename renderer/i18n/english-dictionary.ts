@@ -8,6 +8,7 @@ import { CANVAS_ENGLISH } from './english/canvas.ts';
 import { CAPABILITY_MARKET_ENGLISH } from './english/capability-market.ts';
 import { CATALOG_PAGES_ENGLISH } from './english/catalog-pages.ts';
 import { CHECKS_ENGLISH } from './english/checks.ts';
+import { CLIP_EDITOR_ENGLISH } from './english/clip-editor.ts';
 import { DIALOGUE_WORKSPACE_ENGLISH } from './english/dialogue-workspace.ts';
 import { DIALOGUES_ENGLISH } from './english/dialogues.ts';
 import { DOWNLOADS_ENGLISH } from './english/downloads.ts';
@@ -78,6 +79,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     DOWNLOADS_ENGLISH,
     SAVING_ENGLISH,
     CHECKS_ENGLISH,
+    CLIP_EDITOR_ENGLISH,
     WEB_PAGES_ENGLISH,
     WORKFLOWS_ENGLISH,
     STORY_ENGLISH,

@@ -19,10 +19,6 @@ export const CLIP_EXPORT_MESSAGES: MessageTable = {
     '时间线引用的素材文件已被改动，请重新导入。',
     'A file on the timeline was changed on the disk. Import it again.',
   ],
-  clip_transition_gap_invalid: [
-    '带转场的轨道上片段之间有空隙，请先拼接片段。',
-    'A track with transitions has a gap. Close it first.',
-  ],
   clip_transition_unsupported: ['暂不支持导出此转场。', 'This transition can’t be exported.'],
   clip_caption_font_catalog_missing: ['缺少字幕字体，请重新安装。', 'The fonts for captions are missing.'],
   clip_caption_native_fonts_missing: ['缺少字幕字体，请重新安装。', 'The fonts for captions are missing.'],

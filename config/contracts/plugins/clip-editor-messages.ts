@@ -49,12 +49,27 @@ export type BrevloEditorMessage =
       reason: string;
       dirty: boolean;
       requestId?: string;
+      /** The last `host.init` that it builds on: a report on an older one is passed over. */
+      load?: number;
+      /** Counts the reports, for `host.init` to name the last that it holds. */
+      report?: number;
     })
   | (OfSession & { type: 'editor.result'; callId: string; ok: boolean; result?: unknown; error?: unknown });
 
 /** What the workspace says, without the session that each message names. */
 export type HostMessageBody =
-  | { type: 'host.init'; project: JsonObject; readOnly: boolean; language: string }
+  | {
+      type: 'host.init';
+      project: JsonObject;
+      readOnly: boolean;
+      language: string;
+      /** Counts these messages. */
+      load: number;
+      /** The last report of the editor that is part of this project. */
+      report?: number;
+      /** The attributes by which the style sheet of the workspace chooses its colours and faces. */
+      look?: Readonly<Record<string, string>>;
+    }
   | { type: 'host.asset'; mediaId: string; name: string; file: Blob }
   | { type: 'host.call'; callId: string; method: string; params: object }
   | { type: 'host.persistence-request'; requestId: string }
@@ -98,6 +113,8 @@ const MEMBERS: Readonly<Record<string, Fields>> = {
     reason: isText,
     dirty: isBoolean,
     requestId: isOptional(isText),
+    load: isOptional(isFiniteNumber),
+    report: isOptional(isFiniteNumber),
   },
   'editor.result': { sessionId: isNonEmptyText, callId: isText, ok: isBoolean },
 };

@@ -46,8 +46,14 @@ test('clips with a transition become one sequence; without, they are layers', ()
   assert.equal(graphOf(planned(together)).match(/overlay=/g)?.length, 2);
 
   const apart = { v1: [clip('one', 0, 5), clip('two', 6, 5)] };
-  assert.throws(() => planned(apart, { transitions }), { message: 'clip_transition_gap_invalid:v1' });
-  assert.equal(planned(apart).renderedTransitions.length, 0);
+  assert.equal(planned(apart, { transitions }).renderedTransitions.length, 0);
+  const later = planned({ v1: [...together.v1, clip('three', 12, 5)] }, { transitions });
+  assert.deepEqual(later.renderedTransitions, ['crossfade']);
+  assert.match(
+    graphOf(later),
+    /enable='between\(t,11.97\d*,16.97\d*\)'/,
+    'what lies below is seen in the gap',
+  );
   const spin = { v1: [clip('one', 0, 5, { transition: 'spin' }), clip('two', 5, 5)] };
   assert.throws(() => planned(spin), { message: 'clip_transition_unsupported:spin' });
   const own = { v1: [clip('one', 0, 3, { transition: 'wipe' }), clip('two', 3, 3), clip('three', 6, 3)] };

@@ -1,5 +1,5 @@
-// Lays the pictures of a timeline on each other, the lowest track first. A track with transitions becomes one sequence, any
-// other one layer for each clip.
+// Lays the pictures of a timeline on each other, the lowest track first. Clips that go over into each other become one sequence,
+// any other one a layer.
 import { isObject, type JsonObject, listOf, textOf } from '../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
 import { plain } from '../recipes/filter-text.ts';
@@ -82,8 +82,7 @@ export function layeredTracks(
   };
 
   const tracks = Map.groupBy(inputs, ({ item }) => item.track);
-  for (const track of [...tracks.keys()].sort(backToFront)) {
-    const clips = tracks.get(track)!.toSorted((one, other) => byStart(one.item, other.item));
+  const addRun = (clips: readonly SoundBinding[]) => {
     const joins = clips.map(({ item }, index) => joinOf(state, clips[index - 1]?.item, item));
     const spans = clips.map(({ item }, index) => spanOf(item, clips[index + 1]?.item, frame.fps));
     if (!joins.some((join) => join)) {
@@ -93,9 +92,8 @@ export function layeredTracks(
         filters.push(clipFilter(item, inputIndex, name, { ...frame, ...shape, span }));
         overlay(name, x, y, span);
       }
-      continue;
+      return;
     }
-    if (hasGap(clips)) throw new Error(`clip_transition_gap_invalid:${track}`);
     const sequence = sequenceOf(clips, { joins, spans, state, frame, prefix: `seq_${layer}` });
     for (const join of joins) if (join) transitions.add(join.type);
     const { first } = spans[0]!;
@@ -104,15 +102,25 @@ export function layeredTracks(
     const placed = `format=rgba,setpts=(N+${first}-0.25)/${plain(frame.fps)}/TB`;
     filters.push(...sequence.filters, `[${sequence.name}]${placed}[${name}]`);
     overlay(name, 0, 0, { first, count: sequence.count });
+  };
+  for (const track of [...tracks.keys()].sort(backToFront)) {
+    const clips = tracks.get(track)!.toSorted((one, other) => byStart(one.item, other.item));
+    for (const run of runsOf(clips)) addRun(run);
   }
   return { filters, picture, transitions: [...transitions] };
 }
 
-const hasGap = (clips: readonly SoundBinding[]): boolean =>
-  clips.some(({ item }, index) => {
-    const before = clips[index - 1]?.item;
-    return before !== undefined && finite(item.startTime) - endOf(before) > TOLERANCE;
-  });
+/** The clips up to each gap, in which one sees what lies below. */
+function runsOf(clips: readonly SoundBinding[]): SoundBinding[][] {
+  const runs: SoundBinding[][] = [];
+  for (const clip of clips) {
+    const run = runs.at(-1);
+    const before = run?.at(-1);
+    if (run && before && finite(clip.item.startTime) - endOf(before.item) <= TOLERANCE) run.push(clip);
+    else runs.push([clip]);
+  }
+  return runs;
+}
 
 /** A clip that touches the next one ends where that one begins. */
 function spanOf(item: ClipTimelineItem, next: ClipTimelineItem | undefined, fps: number): FrameSpan {

@@ -29,6 +29,7 @@ export function BrevloEditorSurface(props: PluginEditorProps) {
       nodeId,
       editSessionId,
       language,
+      look: () => lookOf(frame.current),
       frame: () => frame.current?.contentWindow ?? null,
       onPrepared,
       requestSave: () => void requestBackup(projectId),
@@ -61,6 +62,13 @@ export function BrevloEditorSurface(props: PluginEditorProps) {
     };
   }, [canvas, nodeId, editSessionId, language, onPrepared]);
   return editor && <EditorFrame editor={editor} frame={frame} onUnsavedChange={onUnsavedChange} />;
+}
+
+/** As the style sheet reads it. Colours of the user's own stand in the style of the same element. */
+function lookOf(frame: Element | null): Record<string, string> {
+  const root = frame?.closest('.shell-root');
+  const attributes = [...(root?.attributes ?? [])].filter(({ name }) => /^(?:data-|style$)/.test(name));
+  return Object.fromEntries(attributes.map(({ name, value }) => [name, value]));
 }
 
 interface EditorFrameProps {

@@ -3,7 +3,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { readPluginNodeState } from '../../../config/canvas-model/plugins/plugin-node-state.ts';
-import { failure, finding, thrown } from '../../../config/contracts/failure.ts';
+import { failure, failureOf, finding, thrown } from '../../../config/contracts/failure.ts';
 import {
   clone,
   equalJson,
@@ -13,6 +13,8 @@ import {
   objectOf,
 } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
+import type { Language } from '../../../config/contracts/messages/message-table.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import { onNewest } from '../../../config/contracts/on-newest.ts';
 import {
@@ -79,7 +81,9 @@ interface BrevloEditorHost {
   backend: LocalBackend;
   nodeId: string;
   editSessionId: string;
-  language: string;
+  language: Language;
+  /** What the workspace looks like. */
+  look(): Readonly<Record<string, string>>;
   /** The window of the frame, while there is one. */
   frame(): Window | null;
   /** Asks the workspace to save, as its own keys do. */
@@ -116,6 +120,7 @@ export function createBrevloEditor(host: BrevloEditorHost) {
   const pending = new Set<string>();
   const delivered = new Map<string, DeliveredMedia>();
   const imported = new Map<string, ImportedMedia>();
+  const sent = new Set<string>();
   let connection: BrevloEditorConnection | null = null;
   let isInitialised = false;
   let isDisposed = false;
@@ -123,6 +128,8 @@ export function createBrevloEditor(host: BrevloEditorHost) {
   let lastProject: JsonObject | null = null;
   let confirmedAt = Number.NEGATIVE_INFINITY;
   let deferredLoad: (() => void) | null = null;
+  let loads = 0;
+  let lastReport: number | undefined;
 
   const node = () => nodesById(canvas.getDocument()).get(nodeId);
   const nodeState = (): JsonObject => readPluginNodeState(node(), PLUGIN) ?? {};
@@ -164,7 +171,11 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     node,
     send,
     tell: (text) => tell({ text }),
-    failed: (error) => failed('export', error),
+    language: host.language,
+    failed: (error) => {
+      failed('export', error);
+      if (hasMessage(failureOf(error))) tell({ text: failureOf(error) });
+    },
   });
 
   /** Opens the editor's page. What it says then begins the rest. */
@@ -190,8 +201,10 @@ export function createBrevloEditor(host: BrevloEditorHost) {
       basis = { project, state: held, isBehind: false };
       lastProject = project;
       const readOnly = isCanvasLocked(canvas.getDocument().canvasLocked);
-      send({ type: 'host.init', project, readOnly, language: host.language });
-      deliverBrevloMediaAssets(projectId, held, send, delivered).catch((error) =>
+      loads += 1;
+      const about = { load: loads, language: host.language, look: host.look() };
+      send({ type: 'host.init', project, readOnly, ...about, ...(lastReport && { report: lastReport }) });
+      deliverBrevloMediaAssets(projectId, held, send, delivered, sent).catch((error) =>
         failed('asset-read', error),
       );
     };
@@ -262,7 +275,11 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     return committed;
   }
 
-  function takeState({ project, reason, requestId }: Extract<BrevloEditorMessage, { type: 'editor.state' }>) {
+  function takeState(message: Extract<BrevloEditorMessage, { type: 'editor.state' }>) {
+    const { project, reason, requestId, load = loads, report } = message;
+    // It was given another project at the same moment, and tells of its edit anew, on that one.
+    if (load < loads) return;
+    lastReport = report;
     if (persistence.sawState(requestId, project)) return;
     if (reason === 'host.init' || reason === 'host.asset') {
       if (reason === 'host.init') lastProject = project;
@@ -303,6 +320,7 @@ export function createBrevloEditor(host: BrevloEditorHost) {
         const { assetId, path } = await importBrevloEditorAsset(message, canvas, backend, source);
         imported.set(mediaId, { assetId, path });
         delivered.set(mediaId, { assetId, name, size: message.blob.size });
+        sent.add(`${mediaId} ${assetId}`);
         unmark(mediaId);
         tell({ text: finding('clip_editor_asset_added', { name }) });
         // What the editor reported meanwhile names no file for it.
@@ -316,6 +334,7 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     if (isDisposed || source === null || source !== host.frame() || origin !== NO_ORIGIN) return;
     if (!isBrevloEditorMessage(data)) return;
     if (data.type === 'editor.ready') {
+      sent.clear();
       tell({ save: 'idle' });
       void queue.enqueue(loadBrevloProject).catch((error) => {
         mark(STATE);

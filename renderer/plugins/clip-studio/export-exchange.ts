@@ -1,10 +1,12 @@
 // Makes what the clip editor exports, and puts it on the canvas beside the editor's card.
 import { clipEditorState } from '../../../config/canvas-model/story/clip-editor-state.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { callerText, failure, failureOf, finding } from '../../../config/contracts/failure.ts';
+import { failure, failureOf, finding } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { ClipExportResult, ClipRenderedReceipt } from '../../../config/contracts/media/clip-export.ts';
+import { messageFor } from '../../../config/contracts/messages/message-for.ts';
+import type { Language } from '../../../config/contracts/messages/message-table.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import type {
   BrevloEditorMessage,
@@ -22,6 +24,8 @@ interface ExportHost {
   canvas: EditorCanvas;
   backend: LocalBackend;
   queue: ReturnType<typeof createQueue>;
+  /** In which the editor shows why an export failed. */
+  language: Language;
   /** The card of the editor, while it is there. */
   node(): CanvasNode | undefined;
   send(message: HostMessageBody): boolean;
@@ -32,7 +36,8 @@ interface ExportHost {
 const DISTANCE = 80;
 const KINDS: Readonly<Record<string, 'video' | 'audio'>> = { mp4: 'video', wav: 'audio' };
 
-export function createExportExchange({ canvas, backend, queue, node, send, tell, failed }: ExportHost) {
+export function createExportExchange(host: ExportHost) {
+  const { canvas, backend, queue, language, node, send, tell, failed } = host;
   const open = new Map<string, AbortController>();
 
   return Object.freeze({
@@ -52,8 +57,7 @@ export function createExportExchange({ canvas, backend, queue, node, send, tell,
           tell(finding('clip_editor_exported', { seconds: Math.round(duration * 10) / 10 }));
         })
         .catch((error) => {
-          // The editor shows it as it is.
-          const told = callerText(failureOf(error));
+          const told = messageFor(error, language);
           send({ type: 'host.export-result', requestId, ok: false, error: told });
           failed(error);
         })

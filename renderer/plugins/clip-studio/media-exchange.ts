@@ -31,17 +31,21 @@ export type EditorAsset = Extract<BrevloEditorMessage, { type: 'editor.asset' }>
 const SIZE = { width: 240, height: 150 };
 const DISTANCE = 280;
 
-/** Each file by itself: one that can't be read holds up no other. */
+/** Each file by itself, and once: one that can't be read holds up no other. `sent` tells what the page in the frame has. */
 export async function deliverBrevloMediaAssets(
   projectId: string,
   state: JsonObject,
   send: (message: HostMessageBody) => boolean,
   delivered: Map<string, DeliveredMedia>,
+  sent: Set<string>,
 ): Promise<void> {
   const media = listOf(state.mediaLibrary)
     .filter(isObject)
     .filter(({ assetId }) => isNonEmptyText(assetId));
   const deliver = async (item: JsonObject) => {
+    const version = `${item.id} ${item.assetId}`;
+    if (sent.has(version)) return;
+    sent.add(version);
     const release = registerExitGuard('clip_editor_media_loading');
     try {
       const [mediaId, name, assetId] = [String(item.id), textOf(item.name), String(item.assetId)];
@@ -49,6 +53,9 @@ export async function deliverBrevloMediaAssets(
       if (send({ type: 'host.asset', mediaId, name, file })) {
         delivered.set(mediaId, { assetId, name, size: file.size });
       }
+    } catch (error) {
+      sent.delete(version);
+      throw error;
     } finally {
       release();
     }

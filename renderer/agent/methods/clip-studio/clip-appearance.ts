@@ -9,10 +9,15 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../../config/contracts/media/clip-caption-presentation.ts';
 import {
+  COLOUR_EFFECTS,
+  EFFECT_KINDS,
+  withColours,
+  withEffect,
+} from '../../../../config/contracts/plugins/clip-project/clip-effects.ts';
+import {
   clipProjectSettings,
   fitVideoCanvasSize,
 } from '../../../../config/contracts/plugins/clip-project/project-settings.ts';
-import { COLOUR_EFFECTS, EFFECT_KINDS, withColours, withEffect } from './clip-effects.ts';
 import { CLIP, editClip, LEAST_DURATION, oneOf, type Row, resizeClip } from './operation-rows.ts';
 
 /** As films are exported. */

@@ -2,11 +2,11 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { type JsonObject, listOf, objectOf } from '../../../../config/contracts/json-values.ts';
+import { EFFECT_KINDS } from '../../../../config/contracts/plugins/clip-project/clip-effects.ts';
 import { defaultClipState } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { stepTimelineHistory } from '../../../../config/contracts/plugins/clip-project/timeline-history.ts';
 import { clipEffectFilters } from '../../../../local-backend/media/timeline/clip-picture.ts';
 import { findCanvasMediaSource } from './canvas-media-source.ts';
-import { EFFECT_KINDS } from './clip-effects.ts';
 import { runClipEditBatch } from './edit-batch.ts';
 import { applyClipTimelineOperations, timelineIn, validateTimelineOperations } from './timeline-edit.ts';
 

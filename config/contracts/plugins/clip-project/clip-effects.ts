@@ -1,5 +1,5 @@
 // The effects of a clip that exported films show.
-import { isObject, type JsonObject, listOf, pick } from '../../../../config/contracts/json-values.ts';
+import { isObject, type JsonObject, listOf, pick } from '../../json-values.ts';
 
 interface ClipEffect extends JsonObject {
   type: string;

@@ -1,0 +1,123 @@
+// A film is cut by hand: three shots, each trimmed, a crossfade and a title.
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import type { Frame, Page } from 'puppeteer-core';
+import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
+import { createTestMedia } from '../local-backend/media/test-media.ts';
+import type { Answer } from '../server/test-server.ts';
+import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { action, takeShot } from './page-actions.ts';
+import { until } from './until.ts';
+
+const projectId = 'default';
+const COLORS = ['red', 'green', 'blue'];
+
+const ask = (setup: BrowserSetup, path: string, body?: object) =>
+  setup.request(path, body) as Promise<Answer>;
+
+async function clipState(setup: BrowserSetup): Promise<Answer> {
+  const { document } = await ask(setup, `/api/projects/${projectId}`);
+  return document.nodes.find(({ data }: Answer) => data.pluginId === 'clip-studio').data.legacyPluginState;
+}
+
+/** Films of one colour each, 4 seconds long, behind each other in the editor. */
+async function openEditor(context: TestContext): Promise<{ setup: BrowserSetup; page: Page; frame: Frame }> {
+  const media = createTestMedia(context);
+  const setup = await openBrowserSetup();
+  context.after(() => setup.close());
+  const page = await setup.open();
+  const newest = async () => (await ask(setup, `/api/projects/${projectId}`)).revision;
+  for (const color of COLORS) {
+    const picture = ['-f', 'lavfi', '-i', `color=${color}:s=320x180:r=24:d=4`];
+    const sourcePath = media.make(`${color}.mp4`, ...picture, '-f', 'lavfi', '-i', 'sine=440:d=4');
+    const film = { projectId, expectedRevision: await newest(), kind: 'video', nodeId: color, sourcePath };
+    const imported = await ask(setup, '/api/assets/import', film);
+    assert.ok(imported.ok, JSON.stringify(imported));
+  }
+  const made = { projectId, expectedRevision: await newest(), sourceNodeIds: COLORS };
+  assert.ok((await ask(setup, '/api/plugins/clip-studio/instantiate', made)).ok);
+  await page.locator(action('canvas.plugin-node.open-launcher')).click();
+  const frame = await until(
+    () => page.frames().find((each) => each.url().includes('/api/plugins/clip-studio/')),
+    'the page of the clip editor',
+  );
+  await frame!.waitForSelector('[role="option"]');
+  return { setup, page, frame: frame! };
+}
+
+/** In the frame, from a place of the clip with that name. */
+async function clipBox(frame: Frame, name: string) {
+  const clip = await frame.waitForSelector(`[role="option"][aria-label^="${name}"]`);
+  return (await clip!.boundingBox())!;
+}
+
+async function drag(page: Page, [x, y]: [x: number, y: number], by: number): Promise<void> {
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + by, y, { steps: 5 });
+  await page.mouse.up();
+}
+
+const press = (frame: Frame, name: string) => frame.locator(`button::-p-text(${name})`).click();
+const playhead = (frame: Frame) =>
+  frame.$eval('[role="slider"][aria-label="播放头"]', (slider) =>
+    Number(slider.getAttribute('aria-valuenow')),
+  );
+
+test('three shots are trimmed, joined by a crossfade, titled and exported, as one does it by hand', async (context) => {
+  const { setup, page, frame } = await openEditor(context);
+  const spans = async () =>
+    (await clipState(setup)).tracks.v1.map(({ startTime, duration }: Answer) => [startTime, duration]);
+  const { width } = await clipBox(frame, 'red');
+  const second = width / 4;
+  for (const color of COLORS) {
+    const box = await clipBox(frame, color);
+    await drag(page, [box.x + box.width - 2, box.y + box.height / 2], -second);
+  }
+  await until(async () => JSON.stringify(await spans()) === '[[0,3],[4,3],[8,3]]', 'the trimmed shots');
+  await takeShot(page, 'film-trimmed');
+
+  // The second shot comes up to the first for it.
+  const green = await clipBox(frame, 'green');
+  const ruler = await (await frame.waitForSelector('.film-ruler-marks'))!.boundingBox();
+  await page.mouse.click(green.x - second / 2, ruler!.y + 4);
+  assert.equal(await playhead(frame), 3.5);
+  await press(frame, '叠化');
+  await until(async () => JSON.stringify(await spans()) === '[[0,3],[3,3],[7,3]]', 'the joined shots');
+  await page.keyboard.press('Home');
+  await press(frame, '标题');
+  await page.keyboard.type('One day');
+  await takeShot(page, 'film-title');
+  await page.keyboard.press('Escape');
+  await until(async () => (await clipState(setup)).tracks.t1[0]?.subtitle === 'One day', 'the title');
+
+  const isThere = async () => (await clipState(setup)).tracks.t1.length === 1;
+  await page.keyboard.down('Control');
+  await page.keyboard.press('z');
+  await page.keyboard.press('z');
+  await until(async () => !(await isThere()), 'the film without its title');
+  await page.keyboard.down('Shift');
+  await page.keyboard.press('Z');
+  await page.keyboard.press('Z');
+  await page.keyboard.up('Shift');
+  await page.keyboard.up('Control');
+  await until(isThere, 'the title again');
+
+  await press(frame, '导出');
+  await frame.waitForSelector('[role="dialog"]');
+  await takeShot(page, 'film-export');
+  await press(frame, '导出影片');
+  const film = await until(async () => {
+    const { document } = await ask(setup, `/api/projects/${projectId}`);
+    return document.nodes.find(({ id }: Answer) => id.startsWith('export_'))?.data;
+  }, 'the exported film');
+  assert.equal(film.duration, 10);
+  const [red, green2, blue] = pixelsOf(String(film.path), 2.75).at(20, 20);
+  assert.ok(red! > 60 && green2! > 30 && blue! < 30, `half way from red to green: ${red} ${green2} ${blue}`);
+  assert.deepEqual(
+    pixelsOf(String(film.path), 6.5)
+      .at(20, 20)
+      .map((value) => value < 20),
+    [true, true, true, false],
+  );
+});

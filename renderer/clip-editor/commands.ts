@@ -1,0 +1,130 @@
+// What one can do to the film with a button or a key.
+import type { JsonObject } from '../../config/contracts/json-values.ts';
+import { editorClip } from '../../config/contracts/plugins/clip-project/editor-records.ts';
+import { newId } from '../../config/contracts/plugins/clip-project/timeline-clips.ts';
+import { addTitle, withTrack } from './film/captions.ts';
+import { clipsUnder, type Edge, splitClips, trimClip } from './film/cutting.ts';
+import {
+  clipIn,
+  clipsOf,
+  endOf,
+  type FilmClip,
+  type FilmEdit,
+  filmOf,
+  lengthOf,
+  touches,
+  withFilm,
+} from './film/film.ts';
+import { closeGaps, insertClips, moveClips, onFrame, pullUp, removeClips } from './film/placing.ts';
+import { cutNear, setTransition } from './film/transitions.ts';
+import type { HostLink } from './host-link.ts';
+
+/** Of a picture, in seconds. */
+const STILL = 5;
+
+export type Commands = ReturnType<typeof createCommands>;
+
+export function createCommands(
+  { editor, media }: Pick<HostLink, 'editor' | 'media'>,
+  say: (text: string) => void,
+) {
+  let copied: readonly FilmClip[] = [];
+  const film = () => editor.view.getState().film;
+  const chosen = () => editor.view.getState().chosen;
+  const now = () => editor.playhead.getState();
+  const frame = () => 1 / editor.frameRate();
+  const chosenClips = () => clipsOf(film()).filter(({ id }) => chosen().has(id));
+
+  const sourceLength = ({ mediaId }: FilmClip) => media.get(mediaId)?.duration ?? Number.POSITIVE_INFINITY;
+
+  function trim(id: string, edge: Edge, to: number) {
+    const clip = clipIn(film(), id);
+    const options = { sourceLength: clip ? sourceLength(clip) : 0, frame: frame() };
+    return (before: Parameters<typeof trimClip>[0]) => trimClip(before, id, edge, to, options);
+  }
+
+  return Object.freeze({
+    trim,
+    trimToPlayhead(edge: Edge) {
+      const clips = clipsUnder(film(), now(), chosen());
+      editor.edit((before) => clips.reduce((next, { id }) => trim(id, edge, now())(next), before));
+    },
+    split: () => editor.edit((before) => splitClips(before, now(), chosen())),
+    remove: () => editor.edit((before) => removeClips(before, chosen())),
+    closeGaps: () => editor.edit((before) => closeGaps(before, chosen())),
+    nudge: (frames: number, tracks: number) =>
+      editor.edit((before) => moveClips(before, chosen(), frames * frame(), tracks)),
+    crossfade() {
+      const cut = cutNear(film(), now(), chosen());
+      if (!cut) return say('叠化需要同一轨道上的两个片段。');
+      const { from, to } = cut;
+      editor.edit((before) => {
+        // Over a gap there is nothing to fade: what follows comes up to the cut first.
+        const next = touches(from, to) ? before : pullUp(before, from.id);
+        return setTransition(next, { ...cut, from: clipIn(next, from.id)!, to: clipIn(next, to.id)! }, {});
+      });
+    },
+    /** At the playhead, on the lowest track that takes it. `listed` puts a new file among the media of the project. */
+    add(mediaId: string, at = now(), trackId?: string, listed = (project: JsonObject) => project) {
+      const medium = media.get(mediaId);
+      const type = medium?.kind === 'audio' ? 'audio' : 'video';
+      if (!medium) return;
+      const duration = Number.isFinite(medium.duration)
+        ? onFrame(medium.duration, editor.frameRate())
+        : STILL;
+      const source = {
+        id: newId('clip', undefined),
+        mediaId,
+        startTime: at,
+        duration,
+        cropStart: 0,
+        cropEnd: duration,
+      };
+      const insert: FilmEdit = (before) => {
+        const open = before.filter((track) => track.type === type && track.locked !== true);
+        const own = open.find(({ id }) => id === trackId) ?? (type === 'audio' ? open[0] : open.at(-1));
+        const target = own ? { film: before, track: own } : withTrack(before, type);
+        return insertClips(target.film, [editorClip(source, target.track.id, editor.frame()) as FilmClip]);
+      };
+      editor.change((project) => withFilm(listed(project), insert(filmOf(project))));
+      editor.choose([source.id]);
+    },
+    title(text: string) {
+      let id = '';
+      editor.edit((before) => {
+        const added = addTitle(before, now(), text, editor.frame());
+        id = added.id;
+        return added.film;
+      });
+      if (!clipIn(film(), id)) return;
+      editor.choose([id]);
+      editor.write(id);
+    },
+    chooseAll: () => editor.choose(clipsOf(film()).map(({ id }) => id)),
+    copy() {
+      copied = chosenClips();
+    },
+    paste() {
+      if (copied.length === 0) return;
+      const first = Math.min(...copied.map(({ startTime }) => startTime));
+      const clips = copied.map((clip) => ({
+        ...clip,
+        id: newId(clip.id, undefined),
+        startTime: clip.startTime - first + now(),
+      }));
+      editor.edit((before) => insertClips(before, clips));
+      editor.choose(clips.map(({ id }) => id));
+    },
+    /** To the next place where something begins or ends. */
+    jump(direction: 1 | -1) {
+      const edges = [
+        0,
+        lengthOf(film()),
+        ...clipsOf(film()).flatMap((clip) => [clip.startTime, endOf(clip)]),
+      ];
+      const behind = edges.filter((edge) => (edge - now()) * direction > frame() / 2);
+      if (behind.length > 0) editor.seek(direction > 0 ? Math.min(...behind) : Math.max(...behind));
+    },
+    step: (frames: number) => editor.seek(now() + frames * frame()),
+  });
+}

@@ -1,0 +1,61 @@
+// Files that are dropped in: they play here at once, and the workspace puts them on the canvas meanwhile.
+import { type DragEvent, useMemo } from 'react';
+import { objectOf } from '../../config/contracts/json-values.ts';
+import { editorMediaItem } from '../../config/contracts/plugins/clip-project/editor-records.ts';
+import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
+import { mediaItemsOf } from './editor.ts';
+import { lengthOf } from './film/film.ts';
+import type { Studio } from './studio.ts';
+
+interface Place {
+  readonly at: number;
+  readonly trackId?: string;
+}
+
+async function addFile(studio: Studio, file: File, place: Place): Promise<number> {
+  const { editor, media, commands, addFile: tell } = studio;
+  const id = `media_${randomUUID()}`;
+  const medium = await media.add(id, file.name, file);
+  const { kind: type, name } = medium;
+  const duration = Number.isFinite(medium.duration) ? medium.duration : 0;
+  const item = editorMediaItem({ id, name, type, duration }, editor.frameRate());
+  commands.add(id, place.at, place.trackId, (project) => ({
+    ...project,
+    mediaLibrary: { ...objectOf(project.mediaLibrary), items: [...mediaItemsOf(project), item] },
+  }));
+  tell(id, name, type, file);
+  return duration;
+}
+
+/** On the track under the pointer and at its time; elsewhere behind the film. */
+function placeOf({ editor, scale }: Studio, event: DragEvent): Place {
+  const lane = (event.target as Element).closest<HTMLElement>('[data-track]');
+  if (!lane) return { at: lengthOf(editor.view.getState().film) };
+  const at = (event.clientX - lane.getBoundingClientRect().left) / scale.getState().value;
+  return { at, trackId: lane.dataset.track! };
+}
+
+export function useDroppedFiles(studio: Studio) {
+  return useMemo(
+    () => ({
+      onDragOver(event: DragEvent) {
+        if (event.dataTransfer.types.includes('Files')) event.preventDefault();
+      },
+      async onDrop(event: DragEvent) {
+        event.preventDefault();
+        if (studio.editor.view.getState().isReadOnly) return;
+        const { at, trackId } = placeOf(studio, event);
+        let next = at;
+        for (const file of event.dataTransfer.files) {
+          try {
+            next += await addFile(studio, file, { at: next, ...(trackId && { trackId }) });
+          } catch (error) {
+            console.warn(`[clip-editor] ${file.name} can't be taken`, error);
+            studio.notice.setState({ text: '这个文件不能播放，没有加入。' }, true);
+          }
+        }
+      },
+    }),
+    [studio],
+  );
+}

@@ -1,0 +1,157 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import {
+  editorClip,
+  editorTrack,
+  FRAME,
+} from '../../../config/contracts/plugins/clip-project/editor-records.ts';
+import { setSpeed, splitClips, trimClip } from './cutting.ts';
+import { clipsOf, type Film, filmOf, withFilm } from './film.ts';
+import { closeGaps, moveClips, removeClips } from './placing.ts';
+import { layersAt } from './seen.ts';
+import { cutNear, setTransition } from './transitions.ts';
+
+type Span = [id: string, startTime: number, duration: number];
+
+const track = (id: string, spans: readonly Span[], more: JsonObject = {}) =>
+  editorTrack(id, id.startsWith('a') ? 'audio' : 'video', {
+    clips: spans.map(([name, startTime, duration]) =>
+      editorClip(
+        { id: name, mediaId: 'film', startTime, duration, cropStart: 1, cropEnd: 1 + duration },
+        id,
+        FRAME,
+      ),
+    ),
+    ...more,
+  });
+const film = (...tracks: JsonObject[]): Film => filmOf({ timeline: { tracks }, textClips: [] });
+const spansOf = (edited: Film) =>
+  clipsOf(edited).map(({ id, startTime, duration }) => [id, startTime, duration]);
+const row: Span[] = [
+  ['one', 0, 4],
+  ['two', 4, 4],
+  ['three', 8, 2],
+];
+
+test('a clip dropped on a cut is inserted there, and what follows moves on as far as it has to', () => {
+  const cases: [moved: string, by: number, Span[]][] = [
+    // To the first cut: the second clip takes the place that became free.
+    [
+      'three',
+      -4,
+      [
+        ['one', 0, 4],
+        ['three', 4, 2],
+        ['two', 6, 4],
+      ],
+    ],
+    // Into the first half of a clip: before it.
+    [
+      'three',
+      -7,
+      [
+        ['three', 0, 2],
+        ['one', 2, 4],
+        ['two', 6, 4],
+      ],
+    ],
+    // Not before the beginning.
+    ['one', -5, row],
+    [
+      'two',
+      1,
+      [
+        ['one', 0, 4],
+        ['two', 5, 4],
+        ['three', 9, 2],
+      ],
+    ],
+  ];
+  for (const [moved, by, expected] of cases) {
+    assert.deepEqual(
+      spansOf(moveClips(film(track('v1', row)), new Set([moved]), by)),
+      expected,
+      `${moved} ${by}`,
+    );
+  }
+});
+
+test('clips go to other tracks of their kind, and stay where a track is locked', () => {
+  const both = film(track('v2', []), track('v1', row), track('a1', []));
+  const moved = moveClips(both, new Set(['two']), 0, -1);
+  assert.deepEqual(
+    moved.map(({ clips }) => clips.map(({ id, trackId }) => `${id} ${trackId}`)),
+    [['two v2'], ['one v1', 'three v1'], []],
+  );
+  assert.deepEqual(moveClips(both, new Set(['two']), 0, 1), both, 'there is no third one');
+  const locked = film(track('v2', [], { locked: true }), track('v1', row));
+  assert.deepEqual(moveClips(locked, new Set(['two']), 0, -1)[0]!.clips, []);
+});
+
+test('a clip is trimmed as far as its neighbours and its source go, also backwards', () => {
+  const apart = film(
+    track('v1', [
+      ['one', 0, 2],
+      ['two', 3, 4],
+    ]),
+  );
+  const options = { sourceLength: 6, frame: 0.04 };
+  const trimmed = (id: string, edge: 'start' | 'end', to: number, from = apart) => {
+    const clip = clipsOf(trimClip(from, id, edge, to, options)).find((each) => each.id === id)!;
+    return [clip.startTime, clip.duration, clip.inPoint, clip.outPoint];
+  };
+  assert.deepEqual(trimmed('two', 'start', 4), [4, 3, 2, 5]);
+  assert.deepEqual(trimmed('two', 'start', 0), [2, 5, 0, 5]);
+  assert.deepEqual(trimmed('two', 'end', 20), [3, 5, 1, 6]);
+  assert.deepEqual(trimmed('one', 'end', 20), [0, 3, 1, 4]);
+  const back = apart.map((each) => ({
+    ...each,
+    clips: each.clips.map((clip) => ({ ...clip, reversed: true })),
+  }));
+  assert.deepEqual(trimmed('two', 'start', 4, back), [4, 3, 1, 4]);
+  assert.deepEqual(trimmed('two', 'end', 6, back), [3, 3, 2, 5]);
+});
+
+test('a transition stays between clips that touch, follows the last part of a clip, and holds the next picture', () => {
+  const plain = film(track('v1', row));
+  const faded = setTransition(plain, cutNear(plain, 3.5, new Set())!, { duration: 1 });
+  const [layer] = layersAt(faded, 3.5);
+  assert.deepEqual([layer!.clip.id, layer!.next?.clip.id, layer!.next?.progress], ['one', 'two', 0.5]);
+  assert.equal(layer!.next?.sourceTime, 1);
+  const split = splitClips(faded, 2, new Set());
+  const parts = clipsOf(split);
+  assert.equal(split[0]!.transitions[0]!.clipAId, parts[1]!.id);
+  assert.deepEqual([parts[0]!.outPoint, parts[1]!.inPoint], [3, 3]);
+  const gone = removeClips(faded, new Set(['one']));
+  assert.deepEqual(gone[0]!.transitions, []);
+  assert.deepEqual(spansOf(closeGaps(gone, new Set())), [
+    ['two', 0, 4],
+    ['three', 4, 2],
+  ]);
+});
+
+test('a slower clip lasts longer, and shows the same part of its source', () => {
+  const slowed = setSpeed(film(track('v1', row)), 'one', 0.5, 0.04);
+  assert.deepEqual(spansOf(slowed), [
+    ['one', 0, 8],
+    ['two', 8, 4],
+    ['three', 12, 2],
+  ]);
+  assert.equal(clipsOf(slowed)[0]!.outPoint, 5);
+});
+
+test('captions lie on their tracks here, and apart from them in the project', () => {
+  const title = { id: 'title', trackId: 't1', startTime: 1, duration: 2, text: 'Hello' };
+  const project = {
+    own: 1,
+    timeline: { tracks: [editorTrack('t1', 'text'), track('v1', row)] },
+    textClips: [title],
+  };
+  const moved = moveClips(filmOf(project), new Set(['title']), 1);
+  const next = withFilm(project, moved) as typeof project;
+  assert.deepEqual(
+    [next.own, next.textClips, next.timeline.tracks[0]!.clips],
+    [1, [{ ...title, startTime: 2 }], []],
+  );
+});

@@ -1,0 +1,115 @@
+// Where clips go: none lies on another of its track. What is in the way moves on, and no further than it has to.
+import { within } from '../../../config/contracts/values/number-grid.ts';
+import { byTime, clipIn, endOf, type Film, type FilmClip, type FilmTrack, TOUCH, withClips } from './film.ts';
+import { joined } from './transitions.ts';
+
+/** Dropped on another clip they go to the cut that is nearer, before it or behind it. */
+export function placed(others: readonly FilmClip[], given: readonly FilmClip[]): FilmClip[] {
+  const first = Math.min(...given.map(({ startTime }) => startTime));
+  const under = others.find((clip) => clip.startTime + TOUCH < first && first < endOf(clip) - TOUCH);
+  const isNearStart = under && first - under.startTime < endOf(under) - first;
+  const by = under ? (isNearStart ? under.startTime : endOf(under)) - first : 0;
+  const own = given.map((clip) => movedTo(clip, clip.startTime + by));
+  return pushed(others, own);
+}
+
+/** The clips that stand fast, or were moved by them, push what comes later. */
+export function pushed(others: readonly FilmClip[], own: readonly FilmClip[]): FilmClip[] {
+  const isOwn = new Set<FilmClip>(own);
+  const order = [...own, ...others].sort((one, other) => byTime(one, other));
+  let [last, lastPushing] = [0, 0];
+  return order.map((clip) => {
+    const least = isOwn.has(clip) ? last : lastPushing;
+    const start = clip.startTime < least - TOUCH ? least : clip.startTime;
+    const next = movedTo(clip, start);
+    last = Math.max(last, endOf(next));
+    if (isOwn.has(clip) || next !== clip) lastPushing = Math.max(lastPushing, endOf(next));
+    return next;
+  });
+}
+
+export const movedTo = (clip: FilmClip, startTime: number): FilmClip =>
+  clip.startTime === startTime ? clip : { ...clip, startTime };
+
+const isOpen = ({ locked }: FilmTrack) => locked !== true;
+
+/** `tracks` counts steps among the tracks of the same kind; where one of the clips finds none, all stay on theirs. */
+export function moveClips(film: Film, ids: ReadonlySet<string>, by: number, tracks = 0): Film {
+  const moving = film.filter(isOpen).flatMap(({ clips }) => clips.filter(({ id }) => ids.has(id)));
+  if (moving.length === 0) return film;
+  const shift = Math.max(by, -Math.min(...moving.map(({ startTime }) => startTime)));
+  const targets = new Map(moving.map((clip) => [clip, neighbour(film, clip, tracks)]));
+  const canChange = [...targets.values()].every((target) => target && isOpen(target));
+  const targetOf = (clip: FilmClip) => (canChange ? targets.get(clip)!.id : clip.trackId);
+  const next = withClips(film, (track) => {
+    const coming = moving
+      .filter((clip) => targetOf(clip) === track.id)
+      .map((clip) => ({ ...clip, trackId: track.id, startTime: clip.startTime + shift }));
+    const others = track.clips.filter((clip) => !moving.includes(clip));
+    return coming.length > 0 ? placed(others, coming) : others;
+  });
+  return joined(next);
+}
+
+function neighbour(film: Film, { trackId }: FilmClip, steps: number): FilmTrack | undefined {
+  const type = film.find(({ id }) => id === trackId)?.type;
+  const same = film.filter((track) => track.type === type);
+  return same[same.findIndex(({ id }) => id === trackId) + steps];
+}
+
+export function insertClips(film: Film, clips: readonly FilmClip[]): Film {
+  const next = withClips(film, (track) => {
+    const coming = clips.filter(({ trackId }) => trackId === track.id);
+    return coming.length > 0 && isOpen(track) ? placed(track.clips, coming) : track.clips;
+  });
+  return joined(next);
+}
+
+export function removeClips(film: Film, ids: ReadonlySet<string>): Film {
+  return joined(
+    withClips(film, (track) => (isOpen(track) ? track.clips.filter(({ id }) => !ids.has(id)) : track.clips)),
+  );
+}
+
+/** On the tracks of these clips, or on all that show pictures. */
+export function closeGaps(film: Film, ids: ReadonlySet<string>): Film {
+  const chosen = film.filter(({ clips }) => clips.some(({ id }) => ids.has(id)));
+  const meant = chosen.length > 0 ? chosen : film.filter(({ type }) => type === 'video');
+  const next = withClips(film, (track) => {
+    if (!meant.includes(track) || !isOpen(track)) return track.clips;
+    let end = 0;
+    return track.clips.map((clip) => {
+      const next = clip.startTime > end ? movedTo(clip, end) : clip;
+      end = Math.max(end, endOf(next));
+      return next;
+    });
+  });
+  return joined(next);
+}
+
+/** What follows a clip on its track comes up to its end. */
+export function pullUp(film: Film, id: string): Film {
+  const clip = clipIn(film, id);
+  if (!clip) return film;
+  return withClips(film, (track) => {
+    const later = track.clips.filter((each) => track.id === clip.trackId && each.startTime > clip.startTime);
+    const gap = later.length > 0 ? later[0]!.startTime - endOf(clip) : 0;
+    return gap <= TOUCH
+      ? track.clips
+      : track.clips.map((each) => (later.includes(each) ? movedTo(each, each.startTime - gap) : each));
+  });
+}
+
+/** How far the clips next to it leave room. */
+export function roomOf({ clips }: FilmTrack, clip: FilmClip): { from: number; to: number } {
+  const others = clips.filter(({ id }) => id !== clip.id);
+  const before = others.filter((other) => endOf(other) <= clip.startTime + TOUCH).map(endOf);
+  const behind = others.filter(({ startTime }) => startTime >= endOf(clip) - TOUCH);
+  return {
+    from: Math.max(0, ...before),
+    to: Math.min(Number.POSITIVE_INFINITY, ...behind.map(({ startTime }) => startTime)),
+  };
+}
+
+export const onFrame = (seconds: number, frameRate: number): number =>
+  within(Math.round(seconds * frameRate), 0, Number.MAX_SAFE_INTEGER) / frameRate;

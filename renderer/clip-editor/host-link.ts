@@ -1,0 +1,151 @@
+// What this page and the workspace around it say to each other, as "plugins/clip-studio/README.md" tells it.
+import { createStore } from 'zustand/vanilla';
+import { isFiniteNumber, type JsonObject, objectOf } from '../../config/contracts/json-values.ts';
+import type { Language } from '../../config/contracts/messages/message-table.ts';
+import {
+  BREVLO_MESSAGE_CHANNEL,
+  type ClipExportRequest,
+  type ClipMediaType,
+  type HostMessageBody,
+} from '../../config/contracts/plugins/clip-editor-messages.ts';
+import { toMilliseconds } from '../../config/contracts/values/number-grid.ts';
+import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
+import { type ClipEditor, createClipEditor } from './editor.ts';
+import { createMediaStore } from './player/media.ts';
+import { createPlayer, type Player } from './player/player.ts';
+
+export interface ExportState {
+  readonly requestId: string;
+  readonly format: string;
+  readonly end?: { readonly ok: true } | { readonly ok: false; readonly error: string };
+}
+
+export type HostLink = ReturnType<typeof connectToHost>;
+type HostMessage = HostMessageBody & { channel: unknown; sessionId: string };
+
+/** So many of the told projects are remembered, for a host that answers to an older one. */
+const TOLD = 20;
+
+export function connectToHost(host: Window) {
+  const media = createMediaStore();
+  const editor = createClipEditor((project) => report('user.edit', project));
+  const player = createPlayer(editor, media);
+  const language = createStore<Language>(() => (navigator.language.startsWith('zh') ? 'zh' : 'en'));
+  const look = createStore<Readonly<Record<string, string>>>(() => ({}));
+  const exporting = createStore<ExportState | null>(() => null);
+  const told = new Map<number, JsonObject>();
+  let sessionId = '';
+  let reports = 0;
+  let load: number | undefined;
+
+  const send = (message: object) =>
+    host.postMessage({ channel: BREVLO_MESSAGE_CHANNEL, sessionId, ...message }, '*');
+
+  function report(reason: string, project = editor.view.getState().project, more: object = {}): void {
+    reports += 1;
+    told.set(reports, project);
+    if (told.size > TOLD) told.delete(reports - TOLD);
+    const dirty = reason === 'user.edit';
+    const place = load === undefined ? {} : { load, report: reports };
+    send({ type: 'editor.state', project, reason, dirty, ...place, ...more });
+  }
+
+  /** A title that is being written belongs to the film. */
+  const finishWriting = () => {
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  };
+
+  async function take(message: HostMessage): Promise<void> {
+    if (message.type === 'host.init') {
+      ({ sessionId } = message);
+      load = message.load;
+      language.setState(message.language.startsWith('zh') ? 'zh' : 'en', true);
+      if (message.look) look.setState(message.look, true);
+      const known = told.get(message.report ?? 0);
+      const hasMore = editor.load(message.project, known, message.readOnly);
+      report('host.init', message.project);
+      if (hasMore) report('user.edit');
+    } else if (message.sessionId !== sessionId) {
+      return;
+    } else if (message.type === 'host.asset') {
+      const { mediaId, name, file } = message;
+      const isPlayable = await media.add(mediaId, name, file).then(
+        () => true,
+        (error) => {
+          console.warn(`[clip-editor] ${name} can't be played`, error);
+          return false;
+        },
+      );
+      send({ type: 'editor.asset-result', mediaId, ok: isPlayable });
+    } else if (message.type === 'host.persistence-request') {
+      const { requestId } = message;
+      finishWriting();
+      report('host.persistence', undefined, { requestId });
+      send({ type: 'editor.persistence-ready', requestId, ok: true });
+    } else if (message.type === 'host.call') {
+      const { callId, method, params } = message;
+      const result = answerCall(method, objectOf(params), editor, player);
+      send({
+        type: 'editor.result',
+        callId,
+        ...(result ? { ok: true, result } : { ok: false, error: `${method} is not known here` }),
+      });
+    } else if (message.type === 'host.export-result') {
+      const running = exporting.getState();
+      if (message.requestId !== running?.requestId) return;
+      exporting.setState({
+        ...running,
+        end: message.ok ? { ok: true } : { ok: false, error: message.error },
+      });
+    }
+  }
+
+  addEventListener('message', ({ source, data }) => {
+    if (source === host && objectOf(data).channel === BREVLO_MESSAGE_CHANNEL) void take(data as HostMessage);
+  });
+
+  return Object.freeze({
+    editor,
+    media,
+    player,
+    language,
+    look,
+    exporting,
+    begin: () => send({ type: 'editor.ready' }),
+    save: () => send({ type: 'editor.save-request' }),
+    addFile: (mediaId: string, name: string, mediaType: ClipMediaType, blob: Blob) =>
+      send({ type: 'editor.asset', mediaId, name, mediaType, blob }),
+    export(request: ClipExportRequest): void {
+      finishWriting();
+      const requestId = randomUUID();
+      exporting.setState({ requestId, format: request.format }, true);
+      send({ type: 'editor.export', requestId, request });
+    },
+    cancelExport(): void {
+      const running = exporting.getState();
+      if (running && !running.end) send({ type: 'editor.export-cancel', requestId: running.requestId });
+      exporting.setState(null, true);
+    },
+  });
+}
+
+/** For agents, and for who takes pictures of the film. */
+function answerCall(
+  method: string,
+  { action, fromSec, toSec }: JsonObject,
+  editor: ClipEditor,
+  player: Player,
+): object | undefined {
+  const playheadSec = () => toMilliseconds(editor.playhead.getState());
+  if (method === 'preview.state') {
+    return { playheadSec: playheadSec(), playbackState: player.rate.getState() === 0 ? 'paused' : 'playing' };
+  }
+  if (method !== 'project.view') return method === 'project.get' ? editor.view.getState().project : undefined;
+  if (action === 'seek' && isFiniteNumber(toSec)) editor.seek(toSec);
+  if (action === 'pause') player.pause();
+  if (action === 'play') {
+    if (isFiniteNumber(fromSec)) editor.seek(fromSec);
+    player.play(1, isFiniteNumber(toSec) ? toSec : undefined);
+  }
+  return { ok: true, action, playheadSec: playheadSec(), detail: `${action} at ${playheadSec()}s` };
+}

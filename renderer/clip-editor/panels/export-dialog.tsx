@@ -1,0 +1,119 @@
+import { useState } from 'react';
+import { useStore } from 'zustand';
+import type { ClipExportFormat } from '../../../config/contracts/plugins/clip-editor-messages.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Spinner } from '../../ui/controls/spinner.tsx';
+import { Dialog } from '../../ui/surfaces/dialog.tsx';
+import { lengthOf } from '../film/film.ts';
+import { useStudio } from '../studio.ts';
+import { shortTime } from '../timeline/time-text.ts';
+import './export-dialog.css';
+
+const FORMATS: readonly { value: ClipExportFormat; label: string; note: string }[] = [
+  { value: 'mp4', label: '影片', note: 'MP4，到处都能播放' },
+  { value: 'wav', label: '声音', note: 'WAV，只有声音' },
+  { value: 'srt', label: '字幕', note: 'SRT，只有文字和时间' },
+  { value: 'premiere', label: '剪辑工程 XML', note: '在其他剪辑软件里继续' },
+  { value: 'fcpxml', label: '剪辑工程 FCPXML', note: '在其他剪辑软件里继续' },
+  { value: 'jianying', label: '剪映草稿', note: '在剪映里继续' },
+  { value: 'capcut', label: 'CapCut 草稿', note: '在 CapCut 里继续' },
+];
+/** Of the longer side. */
+const SIDES = [
+  { value: 3840, label: '4K' },
+  { value: 1920, label: '1080p' },
+  { value: 1280, label: '720p' },
+];
+
+export function ExportDialog({ open, onClose }: { open: boolean; onClose: () => void }) {
+  const studio = useStudio();
+  const { editor, exporting } = studio;
+  const t = useTranslate();
+  const running = useStore(exporting);
+  const [format, setFormat] = useState<ClipExportFormat>('mp4');
+  const [side, setSide] = useState<number>(1920);
+  const isRunning = running !== null && !running.end;
+  const close = () => {
+    if (!isRunning) exporting.setState(null, true);
+    onClose();
+  };
+  const begin = () => {
+    const { width, height } = editor.frame();
+    const by = side / Math.max(width, height);
+    const even = (length: number) => 2 * Math.round((length * by) / 2);
+    studio.export({ format, width: even(width), height: even(height), fps: editor.frameRate() });
+  };
+  const buttons = running ? (
+    <>
+      {isRunning && <Button onClick={studio.cancelExport}>{t('取消导出')}</Button>}
+      <Button look={isRunning ? 'secondary' : 'primary'} onClick={close}>
+        {t(isRunning ? '在后台继续' : '完成')}
+      </Button>
+    </>
+  ) : (
+    <Button look="primary" onClick={begin} data-initial-focus>
+      {t(format === 'mp4' ? '导出影片' : '导出文件')}
+    </Button>
+  );
+  return (
+    <Dialog open={open} title="导出" size="s" onClose={close} footer={buttons}>
+      {running ? (
+        <ExportProgress />
+      ) : (
+        <div className="film-export">
+          <fieldset>
+            <legend>{t('要得到什么')}</legend>
+            {FORMATS.map(({ value, label, note }) => (
+              <label key={value}>
+                <input
+                  type="radio"
+                  name="format"
+                  checked={value === format}
+                  onChange={() => setFormat(value)}
+                />
+                <span>{t(label)}</span>
+                <small>{t(note)}</small>
+              </label>
+            ))}
+          </fieldset>
+          {format === 'mp4' && (
+            <fieldset data-inline>
+              <legend>{t('分辨率')}</legend>
+              {SIDES.map(({ value, label }) => (
+                <label key={value}>
+                  <input type="radio" name="side" checked={value === side} onChange={() => setSide(value)} />
+                  <span>{label}</span>
+                </label>
+              ))}
+            </fieldset>
+          )}
+          <p>
+            {t('时长 {time}。做好后放在画布上，剪辑台卡片的旁边。', {
+              time: shortTime(lengthOf(editor.view.getState().film), true),
+            })}
+          </p>
+        </div>
+      )}
+    </Dialog>
+  );
+}
+
+function ExportProgress() {
+  const { exporting } = useStudio();
+  const t = useTranslate();
+  const end = useStore(exporting)?.end;
+  if (end?.ok === false) {
+    return (
+      <p role="alert" className="ui-error">
+        {t('没有导出：{reason}', { reason: end.error })}
+      </p>
+    );
+  }
+  return (
+    <p role="status" className="film-export-progress">
+      {!end && <Spinner />}
+      {t(end ? '已导出，放在画布上，剪辑台卡片的旁边。' : '正在导出…可以继续剪辑，导出的是现在的样子。')}
+    </p>
+  );
+}

@@ -1,0 +1,31 @@
+// All that the pieces of this page share.
+import { createContext, useContext } from 'react';
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
+import { type Commands, createCommands } from './commands.ts';
+import type { EditorView } from './editor.ts';
+import { connectToHost } from './host-link.ts';
+
+export type Studio = ReturnType<typeof createStudio>;
+
+/** In pixels for each second. */
+export const SCALE = { least: 0.5, usual: 40, most: 1200 };
+
+export function createStudio(host: Window) {
+  const link = connectToHost(host);
+  const notice = createStore<{ text: string }>(() => ({ text: '' }));
+  const commands: Commands = createCommands(link, (text) => notice.setState({ text }, true));
+  /** Nothing until the film has been fitted in. */
+  const scale = createStore<{ value: number; isFitted: boolean }>(() => ({
+    value: SCALE.usual,
+    isFitted: false,
+  }));
+  return Object.freeze({ ...link, commands, notice, scale });
+}
+
+export const StudioContext = createContext<Studio | null>(null);
+
+export const useStudio = (): Studio => useContext(StudioContext)!;
+
+export const useView = <Part>(part: (view: EditorView) => Part): Part =>
+  useStore(useStudio().editor.view, part);
