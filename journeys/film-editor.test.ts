@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { Frame, Page } from 'puppeteer-core';
 import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
+import { onNewest } from '../config/contracts/on-newest.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import type { Answer } from '../server/test-server.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
@@ -26,16 +27,21 @@ async function openEditor(context: TestContext): Promise<{ setup: BrowserSetup; 
   const setup = await openBrowserSetup();
   context.after(() => setup.close());
   const page = await setup.open();
-  const newest = async () => (await ask(setup, `/api/projects/${projectId}`)).revision;
+  /** The page stores how large its cards are, meanwhile. */
+  const onNewestProject = (path: string, body: object) =>
+    onNewest(
+      () => ask(setup, `/api/projects/${projectId}`),
+      ({ revision: expectedRevision }) => ask(setup, path, { projectId, expectedRevision, ...body }),
+    );
   for (const color of COLORS) {
     const picture = ['-f', 'lavfi', '-i', `color=${color}:s=320x180:r=24:d=4`];
     const sourcePath = media.make(`${color}.mp4`, ...picture, '-f', 'lavfi', '-i', 'sine=440:d=4');
-    const film = { projectId, expectedRevision: await newest(), kind: 'video', nodeId: color, sourcePath };
-    const imported = await ask(setup, '/api/assets/import', film);
-    assert.ok(imported.ok, JSON.stringify(imported));
+    const film = { kind: 'video', nodeId: color, sourcePath };
+    const imported = await onNewestProject('/api/assets/import', film);
+    assert.ok(imported.ok, imported.error);
   }
-  const made = { projectId, expectedRevision: await newest(), sourceNodeIds: COLORS };
-  assert.ok((await ask(setup, '/api/plugins/clip-studio/instantiate', made)).ok);
+  const made = await onNewestProject('/api/plugins/clip-studio/instantiate', { sourceNodeIds: COLORS });
+  assert.ok(made.ok, made.error);
   await page.locator(action('canvas.plugin-node.open-launcher')).click();
   const frame = await until(
     () => page.frames().find((each) => each.url().includes('/api/plugins/clip-studio/')),

@@ -14,8 +14,15 @@ const editor = {
   preview: { playheadSec: 0, playbackState: 'paused' },
   faults: { silent: false, withoutState: false, refuses: false },
 
+  /** What is done while the host has asked for the state waits until it may go on. */
+  waiting: null,
+
   /** Changes the project as a user would. */
   edit(change) {
+    if (this.waiting) {
+      this.waiting.push(change);
+      return;
+    }
     change(this.project);
     draw();
     clearTimeout(this.timer);
@@ -87,9 +94,15 @@ const ANSWERS = {
   },
   'host.persistence-request'({ requestId }) {
     if (editor.faults.silent) return;
+    editor.waiting ??= [];
     if (!editor.faults.withoutState) report('host.persistence', { requestId });
     const ok = !editor.faults.refuses;
     send({ type: 'editor.persistence-ready', requestId, ok, ...(!ok && { error: 'The disk is full.' }) });
+  },
+  'host.persistence-release'() {
+    const edits = editor.waiting ?? [];
+    editor.waiting = null;
+    for (const change of edits) editor.edit(change);
   },
   'host.call'({ callId, method, params }) {
     if (method === 'project.edit') {

@@ -362,16 +362,18 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     else takeState({ ...data, project: clone(data.project) });
   }
 
+  /** It may go on, with what it has got by now. */
   function cancelPersistence(): void {
-    persistence.cancel();
     const load = deferredLoad;
     deferredLoad = null;
     load?.();
+    persistence.cancel();
   }
 
   /** Asks the editor for its newest state and waits until all of it is stored. */
   async function flush(): Promise<void> {
     if (!isInitialised && pending.size === 0) return;
+    await persistence.free();
     const isFirst = !persistence.isOpen();
     try {
       await persistence.request();
@@ -431,8 +433,7 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     const next = projectOf(held);
     const shown = unsaid ? mergedProjects(before, unsaid, next) : next;
     initialise(shown, held);
-    // Only now may it go on, with what it has got.
-    if (!isAsked && currentPersistenceToken() === null) cancelPersistence();
+    if (!isAsked) cancelPersistence();
     unmark(STATE);
     if (!unsaid) return;
     mark(STATE);

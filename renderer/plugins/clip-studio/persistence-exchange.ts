@@ -10,6 +10,8 @@ export interface PersistenceExchange {
   /** The project as the editor has it now, for the caller alone; nothing where it is being asked already. */
   ask(): Promise<JsonObject | undefined>;
   isOpen(): boolean;
+  /** Resolves once no caller of `ask` is at work: its answer may already be older than the last edit. */
+  free(): Promise<void>;
   /** Notes a report that answers the request; answers whether only its caller is to know of it. */
   sawState(requestId: string | undefined, project: JsonObject): boolean;
   confirmed(requestId: string, ok: boolean, error?: string): void;
@@ -28,6 +30,7 @@ export function createPersistenceExchange(
         requestId: string;
         project?: JsonObject;
         isPrivate: boolean;
+        closed: PromiseWithResolvers<void>;
         timer: ReturnType<typeof setTimeout>;
       })
     | null = null;
@@ -37,7 +40,8 @@ export function createPersistenceExchange(
     const answer = Promise.withResolvers<void>();
     answer.promise.catch(() => {});
     const timer = setTimeout(() => answer.reject(failure('clip_editor_silent')), answerMs);
-    const begun = { ...answer, requestId, isPrivate, timer };
+    const closed = Promise.withResolvers<void>();
+    const begun = { ...answer, requestId, isPrivate, timer, closed };
     open = begun;
     if (!send({ type: 'host.persistence-request', requestId }))
       answer.reject(failure('clip_editor_not_ready'));
@@ -46,6 +50,9 @@ export function createPersistenceExchange(
 
   return Object.freeze<PersistenceExchange>({
     isOpen: () => open !== null,
+    async free() {
+      while (open?.isPrivate) await open.closed.promise;
+    },
     request: () => (open ?? begin(false)).promise,
     async ask() {
       if (open) return undefined;
@@ -66,10 +73,11 @@ export function createPersistenceExchange(
     },
     cancel() {
       if (!open) return;
-      const { requestId, timer, reject } = open;
+      const { requestId, timer, reject, closed } = open;
       clearTimeout(timer);
       reject(failure('clip_editor_saving_cancelled'));
       open = null;
+      closed.resolve();
       send({ type: 'host.persistence-release', requestId, ok: false });
     },
   });
