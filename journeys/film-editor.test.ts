@@ -2,8 +2,8 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { Frame, Page } from 'puppeteer-core';
-import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
 import { onNewest } from '../config/contracts/on-newest.ts';
+import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import type { Answer } from '../server/test-server.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';

@@ -1,12 +1,13 @@
 // The faces of captions, as the exported film has them: each is a Chinese one and one for its Latin letters.
-import qingKe from '@expo-google-fonts/zcool-qingke-huangyou/400Regular/ZCOOLQingKeHuangYou_400Regular.ttf?url';
-import kuaiLe from '@expo-google-fonts/zcool-kuaile/400Regular/ZCOOLKuaiLe_400Regular.ttf?url';
-import maShanZheng from '@expo-google-fonts/ma-shan-zheng/400Regular/MaShanZheng_400Regular.ttf?url';
+
 import caveat from '@expo-google-fonts/caveat/400Regular/Caveat_400Regular.ttf?url';
 import fredoka from '@expo-google-fonts/fredoka/400Regular/Fredoka_400Regular.ttf?url';
+import maShanZheng from '@expo-google-fonts/ma-shan-zheng/400Regular/MaShanZheng_400Regular.ttf?url';
 import oswald from '@expo-google-fonts/oswald/400Regular/Oswald_400Regular.ttf?url';
 import sourceSans from '@expo-google-fonts/source-sans-3/400Regular/SourceSans3_400Regular.ttf?url';
 import sourceSerif from '@expo-google-fonts/source-serif-4/400Regular/SourceSerif4_400Regular.ttf?url';
+import kuaiLe from '@expo-google-fonts/zcool-kuaile/400Regular/ZCOOLKuaiLe_400Regular.ttf?url';
+import qingKe from '@expo-google-fonts/zcool-qingke-huangyou/400Regular/ZCOOLQingKeHuangYou_400Regular.ttf?url';
 import '@fontsource/noto-serif-sc/400.css';
 
 interface Metrics {
@@ -29,7 +30,10 @@ const FACES: Readonly<Record<string, readonly [latin: string, chinese: string]>>
   Fabrio竹楷: [caveat, maShanZheng],
   Fabrio童趣: [fredoka, kuaiLe],
 };
-const FROM_STYLES: Readonly<Record<string, string>> = { Fabrio磐黑: 'Noto Sans SC', Fabrio砚宋: 'Noto Serif SC' };
+const FROM_STYLES: Readonly<Record<string, string>> = {
+  Fabrio磐黑: 'Noto Sans SC',
+  Fabrio砚宋: 'Noto Serif SC',
+};
 const ASCII = 'U+0-7F';
 
 export const CAPTION_FONTS: readonly string[] = Object.keys(FACES);
