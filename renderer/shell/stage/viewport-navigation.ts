@@ -3,6 +3,7 @@ import { useMemo } from 'react';
 import type { CanvasViewport, Point, Size } from '../../../config/contracts/canvas-document.ts';
 import type { CanvasNavigation } from '../../model/canvas-editing.ts';
 import type { CanvasViewportControls } from '../../model/viewport/canvas-viewport-controls.ts';
+import { coveredWidth } from '../../model/viewport/covered-width.ts';
 import { screenToCanvasPoint, zoomViewportAt } from '../../model/viewport/viewport-math.ts';
 import { NAVIGATE_EVENT } from '../layout/use-shell-view.ts';
 
@@ -55,9 +56,16 @@ export function createViewportNavigation(
   const { focusCanvasNodes } = inputs;
   const canvas = () => page.document.getElementById('canvas-viewport');
 
+  /** What no panel covers. */
+  function freeArea(): Size {
+    const area = canvas();
+    return area && area.clientWidth > 0 && area.clientHeight > 0
+      ? { width: area.clientWidth - coveredWidth(area), height: area.clientHeight }
+      : { width: page.innerWidth, height: page.innerHeight - WINDOW_BARS };
+  }
   function centre(): Point {
-    const { width = 0, height = 0 } = canvas()?.getBoundingClientRect() ?? {};
-    return { x: (width || page.innerWidth) / 2, y: (height || page.innerHeight) / 2 };
+    const { width, height } = freeArea();
+    return { x: width / 2, y: height / 2 };
   }
   function zoomBy(factor: number): void {
     const { x, y } = centre();
@@ -66,10 +74,8 @@ export function createViewportNavigation(
 
   return Object.freeze<ViewportNavigation>({
     handleFitToAll() {
-      const { clientWidth = 0, clientHeight = 0 } = canvas() ?? {};
-      const isMeasured = clientWidth > 0 && clientHeight > 0;
-      if (isMeasured) inputs.fitToAll(clientWidth, clientHeight);
-      else inputs.fitToAll(page.innerWidth, page.innerHeight - WINDOW_BARS);
+      const { width, height } = freeArea();
+      inputs.fitToAll(width, height);
     },
     handleFocusNode: (nodeId) => focusCanvasNodes([nodeId]),
     handleFocusAgentNodes(nodeIds) {

@@ -31,7 +31,7 @@ export function ProjectCover(props: ProjectCoverProps) {
   const { images, isWithout } = useCoverImages(projectId, revision, isNear && !unavailable);
   const preview = useCanvasPreview({ projectId, canvasId, revision }, isWithout);
   const shown = images.map(({ assetId, url }) => <img key={assetId} src={url} alt="" />);
-  if (isWithout && preview) shown.push(<img key="canvas" src={preview} alt="" />);
+  if (isWithout && preview) shown.push(<img key="canvas" className="catalog-canvas" src={preview} alt="" />);
   return (
     <div ref={frame} className="catalog-cover">
       {shown.length === 0 &&
