@@ -1,7 +1,8 @@
 // Finds out what a long request wants, and which tools it gets: twice the text has to take about twice the time, also for texts
 // that are made to hold patterns up.
+
+import { createRequestTools } from '../renderer/agent/intent/request-tools.ts';
 import { decideAgentRoute } from '../renderer/agent/intent/route-decision.ts';
-import { selectToolSurface } from '../renderer/agent/intent/tool-surface.ts';
 import { AGENT_CATALOG } from '../renderer/agent/methods/agent-methods.ts';
 
 const LENGTH = 12_000;
@@ -21,6 +22,8 @@ const TEXTS = {
   'one word': 'a',
 };
 
+const toolsFor = createRequestTools(() => AGENT_CATALOG);
+
 const median = (times: number[]) => times.sort((one, other) => one - other)[times.length >> 1]!;
 
 function measure(text: string): number {
@@ -28,7 +31,7 @@ function measure(text: string): number {
   for (let round = 0; round < ROUNDS; round += 1) {
     const started = performance.now();
     decideAgentRoute({ userText: text });
-    selectToolSurface({ query: text, userText: text }, AGENT_CATALOG);
+    toolsFor({ userText: text, provider: 'endpoint' }).offered();
     times.push(performance.now() - started);
   }
   return median(times);

@@ -101,11 +101,6 @@ export type ToolLabel = keyof typeof TOOL_LABELS;
 export const ROUTE_CAPABILITIES = ['canvas', 'media', 'clip', 'comfyui', 'director', 'capability'] as const;
 export type RouteCapability = (typeof ROUTE_CAPABILITIES)[number];
 
-/** Requests about these change nothing else by the way. */
-const OWN_TASKS = ['model.environment-check', 'application.configuration', 'model.configuration'] as const;
-type OwnTask = (typeof OWN_TASKS)[number];
-export const isOwnTask = (artifact: string): boolean => OWN_TASKS.some((task) => task === artifact);
-
 /** How a change is proved to the project: `settlement-proofs.ts` judges each. */
 export type ToolProof =
   /** An entry of the project's ledger that names the very action. */
@@ -129,9 +124,39 @@ export type ToolProof =
   | 'prompt'
   | 'export';
 
-/** What people ask for in so many words that its tools are at hand at once. */
+/** What people speak of: `wishes.ts` has the words for each. */
 export type ToolWish =
-  'settings' | 'connection' | 'models' | 'reading files' | 'changing files' | 'cutting' | 'staging' | 'cards';
+  | 'cards'
+  | 'proposals'
+  | 'card kinds'
+  | 'pictures'
+  | 'films'
+  | 'sounds'
+  | 'voices'
+  | 'dialogue'
+  | 'motion'
+  | '3D models'
+  | 'progress'
+  | 'cutting'
+  | 'staging'
+  | 'reading files'
+  | 'changing files'
+  | 'commands'
+  | 'assets'
+  | 'web'
+  | 'goals'
+  | 'settings'
+  | 'connection'
+  | 'models'
+  | 'workflows'
+  | 'skills'
+  | 'plugins'
+  | 'connectors'
+  | 'conversations'
+  | 'memory'
+  | 'time'
+  | 'helpers'
+  | 'everyday';
 
 /** Results that a model reads in a form of their own: `receipt-text.ts` writes each. */
 export type ResultForm =
@@ -154,11 +179,6 @@ interface ToolRow {
   readonly says: ToolLabel;
   /** Without one it changes nothing. */
   readonly proof?: ToolProof;
-  /**
-   * Which requests may use it: any, those that need one of these, or those about one of these alone. "all" are those about
-   * nothing alone. The canvas, if nothing is said.
-   */
-  readonly for?: 'any' | readonly (RouteCapability | OwnTask | 'all')[];
   /** Who is offered it at once; others find it by their words, or look for it. */
   readonly offered?: 'always' | readonly ToolWish[];
   /** What it can't be used without. */
@@ -166,212 +186,218 @@ interface ToolRow {
   readonly reads?: ResultForm;
 }
 
-const MEDIA = ['media', 'comfyui'] as const;
-const MODELS = [...MEDIA, 'capability'] as const;
-const MODEL_SETUP = [...MODELS, 'model.configuration'] as const;
-const MODEL_CHECKS = [...MODEL_SETUP, 'model.environment-check'] as const;
-const SETTINGS = ['canvas', 'application.configuration'] as const;
-const SETTINGS_READS = [...SETTINGS, 'model.environment-check'] as const;
-const FILES = ['reading files', 'changing files'] as const;
 const FOR_MEDIA = ['canvas.get', 'media.inspect', 'model.catalog', 'model.product_configuration'] as const;
 
 const ROWS = {
   'core-canvas': {
-    'canvas.get': { says: '查看画布', for: 'any', offered: 'always', reads: 'canvas' },
-    'canvas.snapshot': { says: '查看画布', for: 'any' },
-    'canvas.read_text': { says: '读取画布文本', for: 'any', offered: 'always', reads: 'window' },
-    'canvas.diagnostics': { says: '查看画布', for: 'any' },
-    'canvas.edit': { says: '编辑画布节点', proof: 'ledger', for: 'any', offered: 'always' },
-    'canvas.apply_text_edits': { says: '编辑画布文本', proof: 'text', for: 'any' },
-    'canvas.add-node': { says: '添加画布节点', proof: 'ledger', offered: ['cards'] },
-    'canvas.split-script': { says: '拆分镜头', proof: 'ledger', offered: ['cards'] },
-    'canvas.arrange': { says: '整理画布', proof: 'ledger', offered: ['cards'], reads: 'tidied-canvas' },
-    'custom_node.catalog': { says: '查看节点类型' },
-    'custom_node.read': { says: '查看节点类型' },
-    'custom_node.save': { says: '编辑节点类型', proof: 'card-kind' },
-    'plugin.instantiate': { says: '编辑画布节点', proof: 'plugin-card', offered: ['cutting'] },
-    'goal.list': { says: '查看目标', for: 'any' },
-    'goal.get': { says: '查看目标', for: 'any' },
-    'goal.create': { says: '更新目标', proof: 'host' },
-    'goal.update': { says: '更新目标', proof: 'host' },
-    'image.generate': { says: '生成图片', proof: 'media', for: MEDIA, needs: FOR_MEDIA },
-    'video.generate': { says: '生成视频', proof: 'film', for: MEDIA, needs: FOR_MEDIA },
-    'audio.generate': { says: '生成音频', proof: 'media', for: MEDIA, needs: FOR_MEDIA },
-    '3d.generate': { says: '生成三维模型', proof: 'media', for: MEDIA, needs: FOR_MEDIA },
-    'image.edit': { says: '编辑图片', proof: 'media', for: MEDIA, needs: FOR_MEDIA, reads: 'edited' },
-    'video.edit': { says: '编辑视频', proof: 'media', for: ['clip', 'media', 'comfyui'], needs: FOR_MEDIA },
-    'audio.edit': { says: '编辑音频', proof: 'media', for: ['clip', 'media', 'comfyui'], needs: FOR_MEDIA },
+    'canvas.get': { says: '查看画布', offered: 'always', reads: 'canvas' },
+    'canvas.snapshot': { says: '查看画布', offered: ['cards'] },
+    'canvas.read_text': { says: '读取画布文本', offered: 'always', reads: 'window' },
+    'canvas.diagnostics': { says: '查看画布', offered: ['cards'] },
+    'canvas.edit': { says: '编辑画布节点', offered: 'always', proof: 'ledger' },
+    'canvas.apply_text_edits': { says: '编辑画布文本', offered: 'always', proof: 'text' },
+    'canvas.add-node': { says: '添加画布节点', offered: ['proposals'], proof: 'ledger' },
+    'canvas.split-script': { says: '拆分镜头', offered: ['cards'], proof: 'ledger' },
+    'canvas.arrange': { says: '整理画布', offered: ['cards'], proof: 'ledger', reads: 'tidied-canvas' },
+    'custom_node.catalog': { says: '查看节点类型', offered: ['card kinds'] },
+    'custom_node.read': { says: '查看节点类型', offered: ['card kinds'] },
+    'custom_node.save': { says: '编辑节点类型', offered: ['card kinds'], proof: 'card-kind' },
+    'plugin.instantiate': {
+      says: '编辑画布节点',
+      offered: ['3D models', 'cutting', 'staging', 'everyday'],
+      proof: 'plugin-card',
+    },
+    'goal.list': { says: '查看目标', offered: ['goals'] },
+    'goal.get': { says: '查看目标', offered: ['goals'] },
+    'goal.create': { says: '更新目标', offered: ['goals'], proof: 'host' },
+    'goal.update': { says: '更新目标', offered: ['goals'], proof: 'host' },
+    'image.generate': {
+      says: '生成图片',
+      offered: ['pictures', 'everyday'],
+      proof: 'media',
+      needs: FOR_MEDIA,
+    },
+    'video.generate': { says: '生成视频', offered: ['films', 'everyday'], proof: 'film', needs: FOR_MEDIA },
+    'audio.generate': {
+      says: '生成音频',
+      offered: ['sounds', 'voices', 'everyday'],
+      proof: 'media',
+      needs: FOR_MEDIA,
+    },
+    '3d.generate': { says: '生成三维模型', offered: ['3D models'], proof: 'media', needs: FOR_MEDIA },
+    'image.edit': {
+      says: '编辑图片',
+      offered: ['pictures', 'everyday'],
+      proof: 'media',
+      needs: FOR_MEDIA,
+      reads: 'edited',
+    },
+    'video.edit': { says: '编辑视频', offered: ['films'], proof: 'media', needs: FOR_MEDIA },
+    'audio.edit': { says: '编辑音频', offered: ['sounds', 'everyday'], proof: 'media', needs: FOR_MEDIA },
     'audio.voice_change': {
       says: '更换音色',
+      offered: ['sounds', 'voices'],
       proof: 'media',
-      for: MEDIA,
       needs: [...FOR_MEDIA, 'model.voice_catalog'],
     },
-    'audio.transcribe': { says: '识别语音', proof: 'transcript', for: MEDIA },
+    'audio.transcribe': { says: '识别语音', offered: ['sounds'], proof: 'transcript' },
     'audio.dialogue.save': {
       says: '编辑对白',
+      offered: ['dialogue'],
       proof: 'dialogue',
-      for: MEDIA,
       needs: ['model.voice_catalog'],
     },
-    'audio.dialogue.generate': { says: '生成对白', proof: 'dialogue', for: MEDIA },
-    'audio.dialogue.repair': { says: '修补对白', proof: 'dialogue', for: MEDIA },
-    'video.render_motion': { says: '生成视频', proof: 'motion', for: MEDIA },
-    'web.search': { says: '联网搜索', for: ['all', 'model.configuration'], offered: ['connection'] },
-    'web.fetch': { says: '联网搜索', for: ['all', 'model.configuration'], offered: ['connection'] },
-    'media.analyze_video': { says: '查看视频', for: ['canvas', 'media', 'clip', 'director'] },
-    'media.inspect': { says: '查看素材', for: ['canvas', 'media', 'clip', 'director'], reads: 'region' },
-    'media.status': { says: '查看生成结果', for: ['clip', 'media', 'comfyui'] },
-    'workspace.read': { says: '查看文件', offered: FILES, reads: 'window' },
-    'workspace.list': { says: '查看文件', offered: FILES },
-    'workspace.search': { says: '查找文件', offered: FILES },
-    'workspace.stat': { says: '查看文件', offered: FILES },
+    'audio.dialogue.generate': { says: '生成对白', offered: ['dialogue'], proof: 'dialogue' },
+    'audio.dialogue.repair': { says: '修补对白', offered: ['dialogue'], proof: 'dialogue' },
+    'video.render_motion': { says: '生成视频', offered: ['motion', 'everyday'], proof: 'motion' },
+    'web.search': { says: '联网搜索', offered: ['web', 'everyday'] },
+    'web.fetch': { says: '联网搜索', offered: ['web'] },
+    'media.analyze_video': { says: '查看视频', offered: ['films'] },
+    'media.inspect': { says: '查看素材', offered: ['pictures', 'films', 'everyday'], reads: 'region' },
+    'media.status': { says: '查看生成结果', offered: ['progress'] },
+    'workspace.read': { says: '查看文件', offered: ['reading files'], reads: 'window' },
+    'workspace.list': { says: '查看文件', offered: ['reading files'] },
+    'workspace.search': { says: '查找文件', offered: ['reading files'] },
+    'workspace.stat': { says: '查看文件', offered: ['reading files'] },
     'workspace.read_binary': { says: '查看文件' },
-    'workspace.shell_read': { says: '运行命令' },
-    'workspace.write': { says: '编辑文件', proof: 'host', offered: ['changing files'] },
-    'workspace.apply_patch': { says: '编辑文件', proof: 'host', offered: ['changing files'] },
-    'workspace.mkdir': { says: '添加文件夹', proof: 'host', offered: ['changing files'] },
-    'workspace.move': { says: '移动文件', proof: 'host', offered: ['changing files'] },
-    'workspace.shell_kill': { says: '运行命令', proof: 'host' },
-    'workspace.remove': { says: '删除文件', proof: 'host' },
-    'workspace.run_command': { says: '运行命令', proof: 'host', reads: 'command' },
-    'workspace.shell': { says: '运行命令', proof: 'host' },
-    'workspace.shell_open': { says: '运行命令', proof: 'host' },
-    'workspace.shell_write': { says: '运行命令', proof: 'host' },
-    'file.content.read': { says: '查看文件' },
-    'file.content.write': { says: '编辑文件', proof: 'file-content' },
-    'asset.import': { says: '导入素材', proof: 'own-file' },
-    'asset.suggest': { says: '推荐素材', proof: 'suggestion' },
+    'workspace.shell_read': { says: '运行命令', offered: ['commands'] },
+    'workspace.write': { says: '编辑文件', offered: ['changing files'], proof: 'host' },
+    'workspace.apply_patch': { says: '编辑文件', offered: ['changing files'], proof: 'host' },
+    'workspace.mkdir': { says: '添加文件夹', offered: ['changing files'], proof: 'host' },
+    'workspace.move': { says: '移动文件', offered: ['changing files'], proof: 'host' },
+    'workspace.shell_kill': { says: '运行命令', offered: ['commands'], proof: 'host' },
+    'workspace.remove': { says: '删除文件', offered: ['changing files'], proof: 'host' },
+    'workspace.run_command': { says: '运行命令', offered: ['commands'], proof: 'host', reads: 'command' },
+    'workspace.shell': { says: '运行命令', offered: ['commands'], proof: 'host' },
+    'workspace.shell_open': { says: '运行命令', offered: ['commands'], proof: 'host' },
+    'workspace.shell_write': { says: '运行命令', offered: ['commands'], proof: 'host' },
+    'file.content.read': { says: '查看文件', offered: ['reading files', 'everyday'] },
+    'file.content.write': { says: '编辑文件', offered: ['changing files'], proof: 'file-content' },
+    'asset.import': { says: '导入素材', offered: ['assets'], proof: 'own-file' },
+    'asset.suggest': { says: '推荐素材', offered: ['proposals', 'assets'], proof: 'suggestion' },
     'backend.status': {
       says: '查看模型服务',
-      for: ['comfyui', 'model.environment-check', 'model.configuration'],
-      offered: ['connection'],
+      offered: ['progress', 'connection'],
     },
-    'video.status': { says: '查看生成结果', for: MEDIA },
-    'time.current': { says: '查看时间', for: 'any' },
-    'wait.sleep': { says: '等待片刻', for: 'any' },
-    'repl.node_eval': { says: '运行代码', proof: 'host' },
+    'video.status': { says: '查看生成结果', offered: ['films', 'progress'] },
+    'time.current': { says: '查看时间', offered: ['time'] },
+    'wait.sleep': { says: '等待片刻', offered: ['time'] },
+    'repl.node_eval': { says: '运行代码', offered: ['commands'], proof: 'host' },
     'repl.node_open': { says: '运行代码', proof: 'host' },
-    'connector.catalog': { says: '查看连接器', for: ['capability'] },
-    'connector.resources_list': { says: '查看连接器', for: ['capability'] },
-    'connector.resource_templates_list': { says: '查看连接器', for: ['capability'] },
-    'connector.resources_read': { says: '查看连接器', for: ['capability'] },
-    'connector.register': { says: '更新连接器设置', proof: 'host', for: ['capability'] },
-    'connector.toggle': { says: '更新连接器设置', proof: 'host', for: ['capability'] },
-    'connector.remove': { says: '更新连接器设置', proof: 'host', for: ['capability'] },
-    'skill.catalog': { says: '查看扩展工具', for: ['canvas', 'capability'], reads: 'skills' },
-    'skill.read_file': { says: '查看文件', for: ['canvas', 'capability'], reads: 'window' },
-    'skill.install_package': { says: '使用扩展工具', proof: 'host', for: ['capability'] },
-    'skill.remove': { says: '使用扩展工具', proof: 'host', for: ['capability'] },
-    'skill.toggle': { says: '使用扩展工具', proof: 'host', for: ['capability'] },
-    'skill.hide': { says: '使用扩展工具', proof: 'host', for: ['capability'] },
-    'plugin.install_cli': { says: '使用扩展工具', proof: 'host', for: ['capability'] },
-    'plugin.remove': { says: '使用扩展工具', proof: 'host' },
-    'plugin.toggle': { says: '使用扩展工具', proof: 'host' },
-    'browser.selection_catalog': { says: '联网搜索' },
-    'browser.import_selection': { says: '联网搜索', proof: 'browser-selection' },
-    'agent.question': { says: '向你提问', for: 'any', offered: 'always' },
-    'conversation.list': { says: '查看对话' },
-    'conversation.rename': { says: '整理对话', proof: 'host' },
-    'conversation.archive': { says: '整理对话', proof: 'host' },
-    'conversation.restore': { says: '整理对话', proof: 'host' },
-    'conversation.delete': { says: '删除对话', proof: 'host' },
-    'settings.read': { says: '读取设置', for: SETTINGS_READS },
-    'settings.update': { says: '更新设置', proof: 'host', for: SETTINGS },
-    'memory.search': { says: '读取记忆', for: 'any', reads: 'memories' },
-    'configuration.list': { says: '读取设置', for: SETTINGS_READS, offered: ['settings'], reads: 'settings' },
-    'configuration.read': { says: '读取设置', for: SETTINGS_READS, offered: ['settings'], reads: 'settings' },
+    'connector.catalog': { says: '查看连接器', offered: ['connectors'] },
+    'connector.resources_list': { says: '查看连接器', offered: ['connectors'] },
+    'connector.resource_templates_list': { says: '查看连接器' },
+    'connector.resources_read': { says: '查看连接器', offered: ['connectors'] },
+    'connector.register': { says: '更新连接器设置', offered: ['connectors'], proof: 'host' },
+    'connector.toggle': { says: '更新连接器设置', offered: ['connectors'], proof: 'host' },
+    'connector.remove': { says: '更新连接器设置', offered: ['connectors'], proof: 'host' },
+    'skill.catalog': { says: '查看扩展工具', offered: ['skills'], reads: 'skills' },
+    'skill.read_file': { says: '查看文件', offered: ['skills'], reads: 'window' },
+    'skill.install_package': { says: '使用扩展工具', offered: ['skills'], proof: 'host' },
+    'skill.remove': { says: '使用扩展工具', offered: ['skills'], proof: 'host' },
+    'skill.toggle': { says: '使用扩展工具', offered: ['skills'], proof: 'host' },
+    'skill.hide': { says: '使用扩展工具', offered: ['skills'], proof: 'host' },
+    'plugin.install_cli': { says: '使用扩展工具', offered: ['plugins'], proof: 'host' },
+    'plugin.remove': { says: '使用扩展工具', offered: ['plugins'], proof: 'host' },
+    'plugin.toggle': { says: '使用扩展工具', offered: ['plugins'], proof: 'host' },
+    'browser.selection_catalog': { says: '联网搜索', offered: ['web'] },
+    'browser.import_selection': { says: '联网搜索', offered: ['web'], proof: 'browser-selection' },
+    'agent.question': { says: '向你提问', offered: 'always' },
+    'conversation.list': { says: '查看对话', offered: ['conversations'] },
+    'conversation.rename': { says: '整理对话', offered: ['conversations'], proof: 'host' },
+    'conversation.archive': { says: '整理对话', offered: ['conversations'], proof: 'host' },
+    'conversation.restore': { says: '整理对话', offered: ['conversations'], proof: 'host' },
+    'conversation.delete': { says: '删除对话', offered: ['conversations'], proof: 'host' },
+    'settings.read': { says: '读取设置', offered: ['settings'] },
+    'settings.update': { says: '更新设置', offered: ['settings'], proof: 'host' },
+    'memory.search': { says: '读取记忆', offered: ['memory'], reads: 'memories' },
+    'configuration.list': { says: '读取设置', offered: ['settings'], reads: 'settings' },
+    'configuration.read': { says: '读取设置', offered: ['settings'], reads: 'settings' },
     'configuration.update': {
       says: '更新设置',
-      proof: 'host',
-      for: SETTINGS,
       offered: ['settings'],
+      proof: 'host',
       needs: ['configuration.read'],
       reads: 'settings',
     },
-    'agent.delegate': { says: '分派子任务' },
-    'agent.child_status': { says: '查看子任务', reads: 'child-window' },
-    'agent.child_cancel': { says: '停止子任务' },
-    'agent.send_message': { says: '补充子任务', proof: 'host' },
-    'agent.followup': { says: '补充子任务' },
-    'agent.wait': { says: '等待子任务', reads: 'child-window' },
-    'tool.search': { says: '查找工具', for: 'any', offered: 'always', reads: 'tools' },
+    'agent.delegate': { says: '分派子任务', offered: ['helpers'] },
+    'agent.child_status': { says: '查看子任务', offered: ['helpers'], reads: 'child-window' },
+    'agent.child_cancel': { says: '停止子任务', offered: ['helpers'] },
+    'agent.send_message': { says: '补充子任务', offered: ['helpers'], proof: 'host' },
+    'agent.followup': { says: '补充子任务', offered: ['helpers'] },
+    'agent.wait': { says: '等待子任务', offered: ['helpers'], reads: 'child-window' },
+    'tool.search': { says: '查找工具', offered: 'always', reads: 'tools' },
   },
   'model-adapters': {
-    'model.catalog': { says: '查看模型', for: MODEL_CHECKS, reads: 'model-index' },
-    'model.voice_catalog': { says: '查看音色', for: MODELS },
-    'model.image_catalog': { says: '查看模型', for: MODELS },
-    'model.read_text': { says: '查看模型', for: MODEL_SETUP },
-    'model.product_inspect': { says: '检查模型', proof: 'host', for: MODEL_CHECKS, offered: ['connection'] },
+    'model.source_search': { says: '联网搜索', offered: ['models'] },
+    'model.source_download': { says: '下载模型', offered: ['models'], proof: 'host' },
+    'model.catalog': { says: '查看模型', offered: ['models'], reads: 'model-index' },
+    'model.voice_catalog': { says: '查看音色', offered: ['voices'] },
+    'model.image_catalog': { says: '查看模型' },
+    'model.read_text': { says: '查看模型' },
+    'model.product_inspect': { says: '检查模型', offered: ['connection'], proof: 'host' },
     'model.product_configuration': {
       says: '查看模型设置',
-      for: MODEL_CHECKS,
       offered: ['connection', 'models'],
       reads: 'whole',
     },
     'model.product_configure': {
       says: '更新模型设置',
-      proof: 'host',
-      for: MODEL_SETUP,
       offered: ['connection', 'models'],
+      proof: 'host',
       needs: ['model.product_configuration'],
       reads: 'whole',
     },
     'model.product_restore': {
       says: '恢复模型设置',
       proof: 'host',
-      for: MODEL_SETUP,
       needs: ['model.product_configuration'],
       reads: 'whole',
     },
-    'model.product_compile': { says: '检查模型参数', for: MODEL_SETUP, needs: FOR_MEDIA },
+    'model.product_compile': { says: '检查模型参数', needs: FOR_MEDIA },
     'model.enable_components': {
       says: '启动模型组件',
-      proof: 'host',
-      for: MODEL_CHECKS,
       offered: ['models'],
+      proof: 'host',
     },
-    'model.source_search': { says: '联网搜索', for: MODEL_SETUP, offered: ['models'] },
-    'model.source_download': { says: '下载模型', proof: 'host', for: MODEL_SETUP, offered: ['models'] },
-    'model.preflight': { says: '检查模型', proof: 'host', for: MODEL_CHECKS, offered: ['models'] },
-    'model.adapter_register': { says: '添加模型程序', proof: 'host', for: MODEL_SETUP },
-    'model.configure_roots': { says: '更新模型文件夹', proof: 'host', for: MODEL_SETUP },
+    'model.preflight': { says: '检查模型', offered: ['models'], proof: 'host' },
+    'model.adapter_register': { says: '添加模型程序', proof: 'host' },
+    'model.configure_roots': { says: '更新模型文件夹', proof: 'host' },
   },
   'plugin:comfyui': {
-    'workflow.get': { says: '查看工作流', for: ['comfyui', 'capability'] },
-    'workflow.edit': { says: '编辑工作流', proof: 'workflow', for: ['comfyui', 'capability'] },
-    'workflow.queue': { says: '运行工作流', proof: 'prompt', for: ['comfyui'] },
-    'workflow.interrupt': { says: '停止工作流', proof: 'prompt', for: ['comfyui'] },
-    'workflow.history': { says: '查看工作流', for: ['comfyui'] },
+    'workflow.get': { says: '查看工作流', offered: ['workflows'] },
+    'workflow.edit': { says: '编辑工作流', offered: ['workflows'], proof: 'workflow' },
+    'workflow.queue': { says: '运行工作流', offered: ['workflows'], proof: 'prompt' },
+    'workflow.interrupt': { says: '停止工作流', offered: ['workflows'], proof: 'prompt' },
+    'workflow.history': { says: '查看工作流', offered: ['workflows'] },
   },
   'plugin:3d-director-stage': {
-    'scene.get': { says: '查看场景', for: ['director'], offered: ['staging'] },
-    'scene.edit': { says: '编辑场景', proof: 'ledger', for: ['director'], offered: ['staging'] },
-    'scene.snapshot': { says: '查看场景', for: ['director'], offered: ['staging'] },
-    'model.generate': { says: '生成素材', proof: 'ledger', for: ['director'], offered: ['staging'] },
-    'model.capture': { says: '查看场景', for: ['director'], offered: ['staging'] },
-    'model.compare': { says: '查看场景', for: ['director'], offered: ['staging'] },
-    'scene.history': { says: '撤销场景修改', proof: 'ledger', for: ['director'], offered: ['staging'] },
-    'scene.diagnostics': { says: '检查场景', for: ['director'], offered: ['staging'] },
-    'campath.read': { says: '查看镜头路径', for: ['director'], offered: ['staging'] },
-    'motion.read': { says: '查看动作', for: ['director'], offered: ['staging'] },
+    'scene.get': { says: '查看场景', offered: ['staging'] },
+    'scene.edit': { says: '编辑场景', offered: ['staging'], proof: 'ledger' },
+    'scene.snapshot': { says: '查看场景', offered: ['staging'] },
+    'model.generate': { says: '生成素材', offered: ['3D models', 'staging'], proof: 'ledger' },
+    'model.capture': { says: '查看场景', offered: ['staging'] },
+    'model.compare': { says: '查看场景', offered: ['staging'] },
+    'scene.history': { says: '撤销场景修改', offered: ['staging'], proof: 'ledger' },
+    'scene.diagnostics': { says: '检查场景', offered: ['staging'] },
+    'campath.read': { says: '查看镜头路径', offered: ['staging'] },
+    'motion.read': { says: '查看动作', offered: ['staging'] },
   },
   'plugin:clip-studio': {
-    'project.get': { says: '查看工程', for: ['clip', 'capability'], offered: ['cutting'] },
-    'project.edit': { says: '编辑时间线', proof: 'ledger', for: ['clip'], offered: ['cutting'] },
-    'project.export': { says: '导出作品', proof: 'export', for: ['clip'], offered: ['cutting'] },
-    'project.history': { says: '查看工程', proof: 'ledger', for: ['clip'], offered: ['cutting'] },
-    'project.diagnostics': { says: '查看工程', for: ['clip'], offered: ['cutting'] },
-    'project.snapshot': { says: '查看工程', for: ['clip', 'capability'], offered: ['cutting'] },
-    'project.view': { says: '查看工程', for: ['clip'] },
+    'project.get': { says: '查看工程', offered: ['cutting'] },
+    'project.edit': { says: '编辑时间线', offered: ['cutting', 'everyday'], proof: 'ledger' },
+    'project.export': { says: '导出作品', offered: ['cutting'], proof: 'export' },
+    'project.history': { says: '查看工程', offered: ['cutting'], proof: 'ledger' },
+    'project.diagnostics': { says: '查看工程', offered: ['cutting'] },
+    'project.snapshot': { says: '查看工程', offered: ['cutting'] },
+    'project.view': { says: '查看工程' },
   },
   comfyui: {
-    'backend.connection': { says: '查看模型服务', for: MODEL_CHECKS, offered: ['connection'] },
+    'backend.connection': { says: '查看模型服务', offered: ['connection'] },
     'backend.configure': {
       says: '更新模型服务',
-      proof: 'host',
-      for: ['comfyui', 'media', 'model.configuration'],
       offered: ['connection'],
+      proof: 'host',
     },
   },
 } satisfies Readonly<Record<string, Readonly<Record<string, ToolRow>>>>;

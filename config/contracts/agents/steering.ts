@@ -121,7 +121,7 @@ export function originalUserRequestText(text: string | undefined): string {
 export function agentAuthoredUserText(text: string | undefined): string {
   const request = originalUserRequestText(text);
   const end = HOST_BLOCK.exec(request)?.index ?? request.length;
-  return request.slice(0, end).trim();
+  return request.slice(0, end).replaceAll(UPDATE_HEAD, '').trim();
 }
 
 export function agentMessageAuthoredText({ text, annotations = [] }: AuthoredMessage): string {

@@ -136,8 +136,7 @@ export const ownedToolAllowed = (
   run: AgentControllerRun,
   method: string,
   tools: Pick<RequestTools, 'isVisible'>,
-): boolean =>
-  !isOnlyChecked(run) && roleAdmits(currentPolicy(run), method) && tools.isVisible(method, run.route);
+): boolean => !isOnlyChecked(run) && roleAdmits(currentPolicy(run), method) && tools.isVisible(method);
 
 const roleAdmits = ({ tools }: Pick<ControllerRolePolicy, 'tools'>, method: string): boolean =>
   tools.some((tool) => tool === '*' || tool === method || tool === `${method.split('.')[0]}.*`);

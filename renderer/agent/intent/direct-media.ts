@@ -70,9 +70,24 @@ const OPEN = new RegExp(
   ].join('|'),
   'iu',
 );
-/** Somebody has to think of what is on them. */
-const DESIGNED =
-  /海报|封面|头像|贺卡|分镜|故事板|漫画|[图表]表|示意图|流程图|\b(?:posters?|covers?|logos?|storyboards?|comics?|diagrams?|charts?|infographics?)\b/iu;
+/** Something new, and one of it. */
+const ONE = /^(?:an?\s|one\s|一(?![下些点遍样起]))/iu;
+/** Not seen by anybody yet: somebody has to think of what is on them, or read what they are about. */
+const DESIGNED = new RegExp(
+  [
+    '海报|封面|头像|贺卡|标志|分镜|故事板|漫画|[图表地]表|[导示流结关地线草]{1,2}[意程构系维]?图|表格|清单|列表|大纲|计划|方案|提示词|标题|说明|字幕|文案|剧本|脚本|故事|情节|镜头|关系|时间[线轴]|[张幅个]图$',
+    word(
+      'posters?|covers?|logos?|icons?|storyboards?|comics?|diagrams?|info-?graphics?|\\w*charts?|\\w*maps?|\\w*graphs?|tables?\\s+(?:of|with|for|from|showing|listing)|grids?|layouts?',
+      'lists?|outlines?|plans?|schedules?|timelines?|drafts?|sketches|wireframes?|mock-?ups?|conclusions?|comparisons?|lines?|arrows?|boxes',
+      'prompts?|captions?|titles?|headlines?|texts?|descriptions?|summar(?:y|ies)|ideas?|names?|stor(?:y|ies)|plots?|scripts?|scenes?|chapters?|shots?|characters?',
+    ),
+  ].join('|'),
+  'iu',
+);
+/** Words are generated and tables created as well: only who draws or paints needs not say that it is a picture. */
+const SAYS_PICTURE =
+  /[图画照]|插画|水墨|水彩|油画|\b(?:pictures?|images?|photos?|photographs?|paintings?|illustrations?|drawings?|portraits?)\s+(?:of|showing|with)\b/iu;
+const DRAWS = new RegExp(`${POLITE}(?:画|绘制|draw|paint)`, 'iu');
 const PICTURES =
   /[图画]|风格|角色|人物|系列|\b(?:pictures?|images?|photos?|draw(?:n|ings?)?|paint(?:ed|ings?)?|styles?|characters?|series)\b/iu;
 const MAX_TITLE = 40;
@@ -95,8 +110,10 @@ export function directMediaCall(artifact: string, request: string): DirectMediaC
   if (!what) return undefined;
   const shown = what.replace(TO_TIMELINE, '').trim();
   const isPicture =
+    ONE.test(shown) &&
     !OPEN.test(shown) &&
     !DESIGNED.test(shown) &&
+    (DRAWS.test(text) || SAYS_PICTURE.test(shown)) &&
     !savedParametersRequested(shown) &&
     !shown
       .split(/[，,]/u)

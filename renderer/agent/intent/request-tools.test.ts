@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { AGENT_CATALOG } from '../methods/agent-methods.ts';
 import { createRequestTools } from './request-tools.ts';
 
@@ -7,17 +8,14 @@ const toolsFor = createRequestTools(() => AGENT_CATALOG);
 const codeFor = (userText: string, method: string) =>
   toolsFor({ userText, provider: 'codex-cli' }).refusalOf(method)?.code;
 
-test('what a request forbids, or isn’t about, is refused whatever its model was offered', () => {
+test('what a request forbids is refused whatever its model was offered, and nothing else is', () => {
   const cases: [userText: string, method: string, code: string | undefined][] = [
-    ['切换到深色主题', 'settings.update', undefined],
-    ['切换到深色主题', 'canvas.get', undefined],
-    ['切换到深色主题', 'workspace.write', 'AGENT_TASK_TOOL_FORBIDDEN'],
-    ['Switch to dark mode', 'video.generate', 'AGENT_TASK_TOOL_FORBIDDEN'],
-    ['安装一个图片生成模型', 'model.source_download', undefined],
-    ['安装一个图片生成模型', 'image.generate', 'AGENT_TASK_TOOL_FORBIDDEN'],
+    ['切换到深色主题', 'workspace.write', undefined],
+    ['Switch to dark mode', 'video.generate', undefined],
     ['把左边的卡片移到右边', 'workspace.write', undefined],
     ['只检查画布，不要修改', 'canvas.edit', 'AGENT_USER_MUTATION_FORBIDDEN'],
     ['只检查画布，不要修改', 'canvas.get', undefined],
+    ['Read the script and translate it, but do not change the names', 'canvas.edit', undefined],
     ['不要调用任何工具，解释一下转场', 'canvas.get', 'AGENT_TOOLS_FORBIDDEN'],
   ];
   for (const [userText, method, code] of cases) {
@@ -25,18 +23,24 @@ test('what a request forbids, or isn’t about, is refused whatever its model wa
   }
 });
 
-test('what was looked for belongs to the request, and what the user adds counts', () => {
-  const tools = toolsFor({ userText: 'Switch to dark mode', provider: 'codex-cli' });
-  const code = (method: string) => tools.refusalOf(method)?.code;
-  assert.equal(code('skill.toggle'), 'AGENT_TASK_TOOL_FORBIDDEN');
-  tools.noteResult('tool.search', { tools: [{ method: 'skill.toggle' }] });
-  assert.equal(code('skill.toggle'), undefined);
-  assert.equal(code('image.generate'), 'AGENT_TASK_TOOL_FORBIDDEN');
-  tools.noteRequest('Switch to dark mode\n再画一张海报');
-  assert.equal(code('image.generate'), undefined);
-  tools.noteRequest('Switch to dark mode\n不要调用任何工具');
-  assert.equal(code('skill.toggle'), 'AGENT_TOOLS_FORBIDDEN');
-  assert.equal(tools.allowsTools, false);
+test('what was forbidden holds until the user takes it back', () => {
+  const tools = toolsFor({ userText: 'Look at the canvas, do not change anything', provider: 'endpoint' });
+  const isForbidden = () => tools.refusalOf('canvas.edit') !== undefined;
+  assert.equal(isForbidden(), true);
+  const said = 'Look at the canvas, do not change anything\n\n[User steering update]\n';
+  tools.noteRequest(`${said}And tell me which colours there are`);
+  assert.equal(isForbidden(), true);
+  tools.noteRequest(`${said}Now delete the empty cards`);
+  assert.equal(isForbidden(), false);
+});
+
+test('a request that another window has begun keeps its tools', () => {
+  const tools = toolsFor({ userText: '整理画布', provider: 'endpoint' });
+  const run = { providerToolNames: ['goal.list'], toolResults: [{ method: 'workflow.queue' }] };
+  const names = tools.offered(run as unknown as AgentControllerRun).map(({ method }) => method);
+  for (const method of ['goal.list', 'workflow.queue', 'canvas.arrange']) {
+    assert.ok(names.includes(method), method);
+  }
 });
 
 test('a model keeps the tools that it has begun to work with, unless its user forbids them', () => {

@@ -1,9 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
-import { AGENT_CATALOG } from '../methods/agent-methods.ts';
 import { mediaCleanupCapabilities, mediaCleanupDeclaration } from './media-cleanup.ts';
-import { nativeToolSelection, providerToolDescriptors, type RegisteredTool } from './native-tools.ts';
 import { type AgentRoute, decideAgentRoute } from './route-decision.ts';
 import { refineRouteCapabilities, skillRequiredCapabilities } from './route-refinement.ts';
 
@@ -40,49 +37,6 @@ test('a new word of the user changes what his request needs', () => {
   const unclear = decideAgentRoute({ userText: '你好', workflow, creativeSkill: { status: 'conflict' } });
   assert.partialDeepStrictEqual(staged, { kind: 'delegate-router', expectedOwner: 'staged-workflow' });
   assert.partialDeepStrictEqual(unclear, { kind: 'delegate-router', expectedOwner: 'direct' });
-});
-
-test('a run keeps the tools that have served it, and finds others for what is next', () => {
-  const registered: RegisteredTool[] = AGENT_CATALOG.map(({ method, description, inputSchema, nature }) => ({
-    name: method,
-    description,
-    inputSchema,
-    mutates: nature !== 'read',
-  }));
-  const found = { tools: [{ method: 'goal.update' }] };
-  const run = {
-    userText: '整理画布',
-    stage: 'executor',
-    events: [],
-    toolResults: [
-      { callId: 'a', method: 'model.catalog', status: 'succeeded' },
-      { callId: 'b', method: 'goal.create', status: 'failed' },
-      { callId: 'c', method: 'tool.search', status: 'succeeded', data: found },
-    ],
-  } as unknown as AgentControllerRun;
-  const select = (members: object = {}) =>
-    nativeToolSelection({
-      run: { ...run, ...members },
-      registered,
-      catalog: AGENT_CATALOG,
-      searchText: '整理画布',
-    });
-  const selected = select();
-  for (const method of ['model.catalog', 'goal.update', 'canvas.arrange', 'canvas.get']) {
-    assert.ok(selected.has(method), method);
-  }
-  const chosen = {
-    type: 'stage.prompt.selected',
-    detail: { stage: 'executor', toolWhitelist: ['goal.list'] },
-  };
-  assert.equal(select({ events: [chosen] }).has('canvas.arrange'), false);
-  assert.equal(select({ events: [chosen, { type: 'user.steering.applied' }] }).has('canvas.arrange'), true);
-
-  const described = (members: object) =>
-    providerToolDescriptors({ provider: 'local', registered, selected, isReadOnly: true, ...members });
-  assert.ok(described({}).every(({ nature }) => nature === 'read'));
-  assert.equal(described({ provider: 'codex-cli' }).length, registered.length);
-  assert.deepEqual(described({ withholdsTools: true }), []);
 });
 
 test('a skill that cleans up says what it needs, or is refused', () => {

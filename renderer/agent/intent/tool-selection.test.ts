@@ -1,9 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { AGENT_CATALOG } from '../methods/agent-methods.ts';
-import { toolVisibleForRoute } from './route-scope.ts';
-import { type CatalogTool, completeToolSet, searchTools, toolSearchResultMethods } from './tool-selection.ts';
-import { selectToolSurface } from './tool-surface.ts';
+import { type CatalogTool, searchTools, selectTools, toolSearchResultMethods } from './tool-selection.ts';
 
 const tool = (method: string, nature: 'read' | 'write' = 'write'): CatalogTool => ({
   method,
@@ -21,7 +19,7 @@ const CATALOG = [
   ...Array.from({ length: 40 }, (_, index) => tool(`canvas.extra_${index}`)),
 ];
 const offered = (userText: string, members: object = {}) =>
-  selectToolSurface({ query: userText, userText, ...members }, CATALOG).map(({ method }) => method);
+  selectTools({ text: userText, ...members }, CATALOG).map(({ method }) => method);
 
 test('a request is offered what it needs, and never more than a model can look through', () => {
   const cases: [request: string, needed: readonly string[]][] = [
@@ -47,15 +45,8 @@ test('a request is offered what it needs, and never more than a model can look t
       [],
       request,
     );
-    assert.ok(names.length <= 24 + 5);
+    assert.ok(names.length <= 30);
   }
-  assert.deepEqual(offered('不要调用任何工具，解释一下转场'), []);
-  assert.ok(offered('不要调用任何工具，解释一下转场', { isUnguarded: true }).length > 0);
-  const natures = selectToolSurface(
-    { query: '只检查这张图片，不要修改', userText: '只检查这张图片，不要修改' },
-    CATALOG,
-  ).map(({ nature }) => nature);
-  assert.deepEqual([...new Set(natures)], ['read']);
 });
 
 test('a tool that was looked for is offered from then on', () => {
@@ -66,7 +57,7 @@ test('a tool that was looked for is offered from then on', () => {
     ['model.source_download'],
   );
   const discovered = toolSearchResultMethods(JSON.stringify(answer), CATALOG);
-  assert.ok(offered('你好', { discovered }).includes('model.source_download'));
+  assert.ok(offered('你好', { known: discovered }).includes('model.source_download'));
   for (const [maxResults, most] of [
     [0, 1],
     [50, 20],
@@ -76,25 +67,12 @@ test('a tool that was looked for is offered from then on', () => {
     assert.equal(searchTools({ query: 'canvas', maxResults }, CATALOG).total, most);
   }
   assert.throws(() => searchTools({ query: ' ' }, CATALOG), /INVALID_PARAMS:query/);
-  const available = new Set(['configuration.update', 'configuration.read']);
-  assert.deepEqual(completeToolSet(['configuration.update', 'gone'], [], available), [...available]);
 });
 
-test('a route shows the methods of its families', () => {
-  const cases: [method: string, capabilities: readonly string[], artifact: string, isVisible: boolean][] = [
-    ['project.get', ['capability'], 'x', true],
-    ['project.get', ['canvas'], 'x', false],
-    ['video.edit', ['clip'], 'x', true],
-    ['video.edit', ['canvas'], 'x', false],
-    ['video.edit', ['media'], 'x', true],
-    ['canvas.edit', [], 'text.planning', false],
-    ['canvas.edit', ['canvas'], 'text.planning', true],
-    ['connector.register', ['canvas'], 'capability.build', true],
-    ['connector.register', ['canvas'], 'x', false],
-    ['model.source_download', ['canvas'], 'model.configuration', true],
-    ['image.generate', [], 'general', true],
-  ];
-  for (const [method, capabilities, artifact, isVisible] of cases) {
-    assert.equal(toolVisibleForRoute(method, capabilities, artifact), isVisible, `${method} ${capabilities}`);
+test('what tools are for is found by the words that people have for it, and filler words find nothing', () => {
+  const found = (query: string) => searchTools({ query }, AGENT_CATALOG).tools.map(({ method }) => method);
+  for (const query of ['silence', 'crossfade', 'merge videos', 'trim audio', '转场', '去掉停顿']) {
+    assert.ok(found(query).includes('project.edit'), query);
   }
+  assert.deepEqual(found('can you please'), []);
 });
