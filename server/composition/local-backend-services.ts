@@ -303,6 +303,7 @@ export function createLocalBackendServices(
       repository: projectRepository,
       comfyRunService,
       frozenPolicy: frozenComfyPolicy,
+      workflowCatalog: catalogs.workflowCatalogService,
     }),
     browserImportService: createBrowserImportService(
       projectRepository,

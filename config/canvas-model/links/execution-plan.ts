@@ -5,6 +5,7 @@ import { failure } from '../../contracts/failure.ts';
 import { isNonBlank, textOf } from '../../contracts/json-values.ts';
 import { dataOf, type NodeData } from '../../contracts/node-data/node-data.ts';
 import type { ProjectAsset } from '../../contracts/project-asset.ts';
+import { ownPromptText } from '../kinds/own-prompt.ts';
 import { type MaterializedLoreAnchor, materializeLoreAnchor } from '../story/lore-anchors.ts';
 
 export interface EffectiveInput {
@@ -22,6 +23,8 @@ export interface ExecutionTask {
   nodeType: string;
   provider: string;
   workflowId?: string;
+  /** What is written in the node itself. */
+  prompt?: string;
   semanticValues: unknown;
   inputValues: unknown;
   inputs: EffectiveInput[];
@@ -94,11 +97,13 @@ export function compileCanvasExecutionPlan(
   function taskOf(node: CanvasNode): ExecutionTask {
     const data = dataOf(node);
     const workflowId = workflowIdOf(data);
+    const prompt = ownPromptText(data).trim();
     return {
       nodeId: node.id,
       nodeType: node.type,
       provider: data.provider || FROZEN_PROVIDER,
       ...(workflowId && { workflowId }),
+      ...(prompt && { prompt }),
       semanticValues: data.comfySemanticValues ?? {},
       inputValues: data.comfyInputValues ?? [],
       inputs: (subgraph.incoming.get(node.id) ?? []).map((edge) =>

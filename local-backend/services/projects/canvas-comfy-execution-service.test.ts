@@ -18,6 +18,16 @@ const node = (id: string, data: JsonObject, type = 'image'): CanvasNode => ({
   size: { width: 1, height: 1 },
   data,
 });
+const encoder = (text: string) => ({ class_type: 'CLIPTextEncode', inputs: { text } });
+const GRAPHS: Record<string, JsonObject> = {
+  mine: {
+    1: encoder('a castle'),
+    2: encoder('blurred'),
+    3: { class_type: 'KSampler', inputs: { positive: ['1', 0], negative: ['2', 0] } },
+  },
+  unclear: { 1: encoder('a castle'), 2: encoder('a house') },
+  enlarge: { 1: { class_type: 'ImageScale', inputs: { width: 2048 } } },
+};
 const request = { projectId: 'film', groupId: 'g', agentRequestId: 'r', expectedRevision: 3 };
 
 function setUp(nodes: CanvasNode[], queue: (request: JsonObject) => Promise<ComfyRun>) {
@@ -53,7 +63,10 @@ function setUp(nodes: CanvasNode[], queue: (request: JsonObject) => Promise<Comf
       listAssets: async () => [],
     } as never,
     comfyRunService,
-    frozenPolicy: { bindSemanticValues: (workflowId, values) => [{ workflowId, ...values }] },
+    frozenPolicy: {
+      bindSemanticValues: (workflowId, values) => (workflowId === 'w' ? [{ workflowId, ...values }] : []),
+    },
+    workflowCatalog: { detail: async ({ id }) => ({ graph: GRAPHS[id] }) },
   });
   return { service, runs, cancelled };
 }
@@ -80,6 +93,23 @@ test('the nodes of a group are queued in the order of their edges, with what is 
   const { executions } = await service.recover({ projectId: 'film' });
   assert.deepEqual([executions.length, executions[0]?.groupId, executions[0]?.terminal], [2, 'g', false]);
   assert.equal((await service.run({ ...request, expectedRevision: 2 })).ok, false);
+});
+
+test('a workflow gets the words that are written in its card, wherever it takes them', async () => {
+  const card = (workflowId: string, data: JsonObject = {}) =>
+    node('b', { workflowId, prompt: 'a red boat', ...data });
+  const asked = async (...nodes: CanvasNode[]) => {
+    const { service, runs } = setUp(nodes, async () => ({ ok: true }));
+    const { refused } = await service.run(request);
+    return runs[0]?.inputValues ?? failureOf(refused?.[0]).code;
+  };
+  const words = (value: string) => [{ node_id: '1', parameter: 'text', value }];
+  assert.deepEqual(await asked(card('mine')), words('a red boat'));
+  const rain = node('text', { text: 'in the rain' }, 'text');
+  assert.deepEqual(await asked(card('mine'), rain), words('a red boat\nin the rain'));
+  assert.deepEqual(await asked(card('w')), [{ workflowId: 'w', prompt: 'a red boat' }]);
+  assert.deepEqual(await asked(card('enlarge')), []);
+  assert.equal(await asked(card('unclear')), 'MEDIA_WORKFLOW_INPUT_AMBIGUOUS');
 });
 
 test('refused runs are reported, and a group of which nothing runs is no success', async () => {

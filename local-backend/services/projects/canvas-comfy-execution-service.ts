@@ -9,9 +9,10 @@ import {
 } from '../../../config/canvas-model/links/execution-plan.ts';
 import type { CanvasExecution, EXECUTION_CANCELLATION } from '../../../config/contracts/canvas-requests.ts';
 import { isTerminalRun } from '../../../config/contracts/comfy/comfy-run.ts';
+import { promptTarget } from '../../../config/contracts/comfy/prompt-target.ts';
 import { runRefusalFailure } from '../../../config/contracts/comfy/run-refusal.ts';
 import type { ComfyRunRefusal } from '../../../config/contracts/comfy/run-requests.ts';
-import type { Failure } from '../../../config/contracts/failure.ts';
+import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
 import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
 import { isNonEmptyText, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { InProject } from '../../../config/contracts/operations/inputs.ts';
@@ -41,6 +42,10 @@ export interface FrozenPolicyPort {
   bindSemanticValues(workflowId: string, values: JsonObject): unknown[];
 }
 
+export interface WorkflowGraphPort {
+  detail(request: { id: string; includeGraph: true }): Promise<{ graph?: unknown }>;
+}
+
 interface ActiveExecution {
   projectId: string;
   /** Of the group: its results belong there, whichever canvas is open by then. */
@@ -62,19 +67,45 @@ export function createCanvasComfyExecutionService({
   repository,
   comfyRunService,
   frozenPolicy,
+  workflowCatalog,
 }: {
   repository: Pick<ProjectStoreManager, 'openProject' | 'listAssets'>;
   comfyRunService: ComfyRunPort;
   frozenPolicy: FrozenPolicyPort;
+  workflowCatalog: WorkflowGraphPort;
 }) {
   const active = new Map<string, ActiveExecution>();
+
+  /** Most workflows declare no slot for the words: their graph shows where they belong. */
+  const wordsInGraph = async (workflowId: string, { prompt }: JsonObject): Promise<unknown[]> => {
+    if (!isNonEmptyText(prompt)) return [];
+    if (frozenPolicy.bindSemanticValues(workflowId, { prompt }).length > 0) return [];
+    // What can't be read is told when it is queued.
+    const { graph } = await workflowCatalog
+      .detail({ id: workflowId, includeGraph: true })
+      .catch(() => ({ graph: undefined }));
+    try {
+      return [{ ...promptTarget(objectOf(graph)), value: prompt }];
+    } catch (error) {
+      // One that enlarges pictures needs none.
+      if (failureOf(error).code === 'MEDIA_WORKFLOW_PROMPT_INPUT_NOT_FOUND') return [];
+      throw error;
+    }
+  };
 
   const queueTask = async (task: ExecutionTask, execution: ActiveExecution): Promise<ComfyRun> => {
     const { projectId, canvasId, executionId, groupId, agentRequestId, controller } = execution;
     requireNotCancelled(controller.signal);
     const { nodeId } = task;
     const workflowId = task.workflowId!;
-    const semanticInputs = frozenPolicy.bindSemanticValues(workflowId, semanticValuesOf(task));
+    const values = semanticValuesOf(task);
+    let words: unknown[];
+    try {
+      words = await wordsInGraph(workflowId, values);
+    } catch (error) {
+      return { ok: false, error: 'comfy_generation_preparation_failed', ...failureOf(error) };
+    }
+    const semanticInputs = [...frozenPolicy.bindSemanticValues(workflowId, values), ...words];
     const explicitInputs = listOf(task.inputValues);
     execution.underWay.add(nodeId);
     const queued = comfyRunService.queue({
@@ -230,14 +261,18 @@ const reasonOf = (run: ComfyRun): { error?: string; failure?: Failure } => ({
   ...((run.code || run.issues) && { failure: runRefusalFailure(run) }),
 });
 
-/** The node's own values, with what is connected to it in their place, and the prompt of its characters and scenes. */
-function semanticValuesOf({ semanticValues, inputs, loreAnchors }: ExecutionTask): JsonObject {
+/**
+ * The node's own values, with what is connected to it in their place, and the prompt of its characters and scenes. The words
+ * that are written in it go before the connected ones, as when it is generated alone.
+ */
+function semanticValuesOf({ prompt, semanticValues, inputs, loreAnchors }: ExecutionTask): JsonObject {
   const connected: JsonObject = {};
   for (const { semanticKey, value } of inputs) {
     if (!semanticKey || value === undefined) continue;
     connected[semanticKey] = semanticKey === 'prompt' ? joined([connected.prompt, value], '\n') : value;
   }
-  const values = { ...objectOf(semanticValues), ...connected };
+  if (prompt) connected.prompt = joined([prompt, connected.prompt], '\n');
+  const values: JsonObject = { ...objectOf(semanticValues), ...connected };
   const lore = joined(
     loreAnchors.flatMap((anchor) =>
       anchor.kind === 'character'

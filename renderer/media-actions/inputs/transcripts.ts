@@ -1,4 +1,5 @@
 // The words that a model speaks or reads: the node's own, else those of the nodes before it.
+import { ownPromptText } from '../../../config/canvas-model/kinds/own-prompt.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import {
   dataOf,
@@ -7,10 +8,6 @@ import {
   withData,
 } from '../../../config/contracts/node-data/node-data.ts';
 import type { ConnectedAttachment, ConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
-
-/** What is written in the node itself, in the order in which a run reads it. */
-export const ownPromptText = ({ operation, editInstruction, text, prompt }: NodeData): string =>
-  (operation === 'edit' && editInstruction) || text || prompt || '';
 
 export function productPromptText(data: NodeData, inputs?: ConnectedMediaInputs): string {
   const written = ownPromptText(data);

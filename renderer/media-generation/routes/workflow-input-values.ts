@@ -1,13 +1,13 @@
 // What a node's settings write into the graph of a workflow.
 import type { ComfyInputValue } from '../../../config/contracts/comfy/comfy-run.ts';
-import { type ComfyPromptGraph, classOf, wantedTexts } from '../../../config/contracts/comfy/prompt-graph.ts';
-import { failure, finding } from '../../../config/contracts/failure.ts';
 import {
-  isNonEmptyText,
-  isObject,
-  type JsonObject,
-  objectOf,
-} from '../../../config/contracts/json-values.ts';
+  ambiguousInput,
+  hasInput,
+  promptTarget,
+  type WorkflowTextControl,
+} from '../../../config/contracts/comfy/prompt-target.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { nodeOutputDimensions } from '../../media-actions/workflows/node-output-dimensions.ts';
 import { resolvedWorkflowBinding } from '../../media-actions/workflows/workflow-bindings.ts';
@@ -18,15 +18,6 @@ interface Generated {
   readonly kind: string;
 }
 
-/** A text that the workflow declares as one that people may write. */
-export interface WorkflowTextControl {
-  readonly node_id: string;
-  readonly parameter: string;
-}
-
-type Candidate = readonly [id: string, node: unknown];
-
-const PROMPTS = ['prompt', 'text', 'tags'];
 const FRAMES_PER_SECOND = 24;
 const FEWEST_FRAMES = 9;
 
@@ -83,8 +74,10 @@ export function foundInputValues(
   const prompt = workflowPrompt(data, kind);
   if (kind === '3d' || !prompt) return [];
   const target = promptTarget(graph, textControls);
-  const sized = Object.entries(graph).filter(([, node]) => has(node, 'width') && has(node, 'height'));
-  if (sized.length > 1) throw ambiguous('workflow_sizes_ambiguous');
+  const sized = Object.entries(graph).filter(
+    ([, node]) => hasInput(node, 'width') && hasInput(node, 'height'),
+  );
+  if (sized.length > 1) throw ambiguousInput('workflow_sizes_ambiguous');
   const values: ComfyInputValue[] = [{ ...target, value: prompt }];
   for (const [node_id] of sized) {
     const { width, height } = nodeOutputDimensions(data, kind);
@@ -95,35 +88,3 @@ export function foundInputValues(
   }
   return values;
 }
-
-function promptTarget(graph: JsonObject, textControls: readonly WorkflowTextControl[]): WorkflowTextControl {
-  const nodes = Object.entries(graph);
-  const prompts = nodes.filter(([, node]) => has(node, 'prompt'));
-  const encoders = nodes.filter(
-    ([, node]) => /textencode|prompt/i.test(classOf(node)) && (has(node, 'text') || has(node, 'tags')),
-  );
-  const candidates = prompts.length > 0 ? prompts : encoders;
-  const [candidate] = candidates;
-  const single = candidates.length > 1 ? wantedOf(graph, candidates) : candidate;
-  if (single) {
-    const [node_id, node] = single;
-    return { node_id, parameter: PROMPTS.find((name) => has(node, name)) ?? 'prompt' };
-  }
-  const [control, ...others] = textControls;
-  if (!candidate && control && others.length === 0 && isNonEmptyText(control.node_id)) {
-    return { node_id: control.node_id, parameter: control.parameter };
-  }
-  if (candidate) throw ambiguous('workflow_prompts_ambiguous');
-  throw failure('MEDIA_WORKFLOW_PROMPT_INPUT_NOT_FOUND');
-}
-
-/** One text says what is wanted, the other what is not: the sampler's links tell which is which. */
-function wantedOf(graph: JsonObject, candidates: readonly Candidate[]): Candidate | undefined {
-  const ids = candidates.map(([id]) => id);
-  const [wanted, ...others] = wantedTexts(graph as ComfyPromptGraph, ids);
-  return others.length === 0 ? candidates.find(([id]) => id === wanted) : undefined;
-}
-
-const has = (node: unknown, parameter: string) => Object.hasOwn(objectOf(objectOf(node).inputs), parameter);
-
-const ambiguous = (fault: string) => failure('MEDIA_WORKFLOW_INPUT_AMBIGUOUS', { reason: finding(fault) });

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { ownPromptText } from '../../../config/canvas-model/kinds/own-prompt.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
@@ -8,11 +9,7 @@ import { canvasLockedMessage } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useCanvasCards, useConnectedInputs, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import type { ConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
-import {
-  ownPromptText,
-  productPromptText,
-  transcriptTextPatch,
-} from '../../media-actions/inputs/transcripts.ts';
+import { productPromptText, transcriptTextPatch } from '../../media-actions/inputs/transcripts.ts';
 import { needsWords, nodeProductSelection } from '../../media-actions/products/product-selection.ts';
 import { isCancellation } from '../../media-generation/failures/generation-failures.ts';
 import { useMediaOperation } from '../../media-generation/operations/use-media-operation.ts';

@@ -1,14 +1,15 @@
 // How a call for a sound says what its model knows under names of its own, and how that gets into the settings of its card.
+
 import {
   audioGenerationRecipe,
   audioGenerationRecipeMatches,
 } from '../../../../config/canvas-model/kinds/audio-recipe.ts';
+import { ownPromptText } from '../../../../config/canvas-model/kinds/own-prompt.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import type { LocalBackend } from '../../../backend/local-backend.ts';
-import { ownPromptText } from '../../../media-actions/inputs/transcripts.ts';
 import { createNodeParameterConfiguration } from '../../../model-routes/node-parameters/node-parameter-configuration.ts';
 import { createNodeParameterPlatformRequest } from '../../../model-routes/node-parameters/platform-request.ts';
 import type { Place } from '../agent-method.ts';

@@ -7,6 +7,7 @@ import {
   audioOutputBinding,
   VOICE_FIELDS,
 } from '../../../../config/canvas-model/kinds/audio-recipe.ts';
+import { ownPromptText } from '../../../../config/canvas-model/kinds/own-prompt.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failure, failureOf, renamed } from '../../../../config/contracts/failure.ts';
 import {
@@ -20,7 +21,6 @@ import {
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { onNewest } from '../../../../config/contracts/on-newest.ts';
 import type { LocalBackend } from '../../../backend/local-backend.ts';
-import { ownPromptText } from '../../../media-actions/inputs/transcripts.ts';
 import { mediaGenerationSettlementError } from '../../../media-generation/failures/generation-errors.ts';
 import type { MediaGenerationResult } from '../../../media-generation/generation-request.ts';
 import type { Place } from '../agent-method.ts';

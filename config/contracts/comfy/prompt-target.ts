@@ -1,0 +1,53 @@
+// Where a workflow takes the words for what is to be made. Only a single meaning counts, and nothing is guessed.
+import { failure, finding } from '../failure.ts';
+import { isNonEmptyText, type JsonObject, objectOf } from '../json-values.ts';
+import { type ComfyPromptGraph, classOf, wantedTexts } from './prompt-graph.ts';
+
+/** An input of one of the workflow's nodes that takes a text. */
+export interface WorkflowTextControl {
+  readonly node_id: string;
+  readonly parameter: string;
+}
+
+type Candidate = readonly [id: string, node: unknown];
+
+const PROMPTS = ['prompt', 'text', 'tags'];
+
+/** The controls are texts that the workflow declares as such that people may write. */
+export function promptTarget(
+  graph: JsonObject,
+  textControls: readonly WorkflowTextControl[] = [],
+): WorkflowTextControl {
+  const nodes = Object.entries(graph);
+  const prompts = nodes.filter(([, node]) => hasInput(node, 'prompt'));
+  const encoders = nodes.filter(
+    ([, node]) =>
+      /textencode|prompt/i.test(classOf(node)) && (hasInput(node, 'text') || hasInput(node, 'tags')),
+  );
+  const candidates = prompts.length > 0 ? prompts : encoders;
+  const [candidate] = candidates;
+  const single = candidates.length > 1 ? wantedOf(graph, candidates) : candidate;
+  if (single) {
+    const [node_id, node] = single;
+    return { node_id, parameter: PROMPTS.find((name) => hasInput(node, name)) ?? 'prompt' };
+  }
+  const [control, ...others] = textControls;
+  if (!candidate && control && others.length === 0 && isNonEmptyText(control.node_id)) {
+    return { node_id: control.node_id, parameter: control.parameter };
+  }
+  if (candidate) throw ambiguousInput('workflow_prompts_ambiguous');
+  throw failure('MEDIA_WORKFLOW_PROMPT_INPUT_NOT_FOUND');
+}
+
+/** One text says what is wanted, the other what is not: the sampler's links tell which is which. */
+function wantedOf(graph: JsonObject, candidates: readonly Candidate[]): Candidate | undefined {
+  const ids = candidates.map(([id]) => id);
+  const [wanted, ...others] = wantedTexts(graph as ComfyPromptGraph, ids);
+  return others.length === 0 ? candidates.find(([id]) => id === wanted) : undefined;
+}
+
+export const hasInput = (node: unknown, parameter: string): boolean =>
+  Object.hasOwn(objectOf(objectOf(node).inputs), parameter);
+
+export const ambiguousInput = (fault: string) =>
+  failure('MEDIA_WORKFLOW_INPUT_AMBIGUOUS', { reason: finding(fault) });
