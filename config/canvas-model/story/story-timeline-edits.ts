@@ -26,6 +26,7 @@ import { STORY_ID } from './story-review.ts';
 import {
   authoritativeShots,
   buildStoryTimelineProjection,
+  hasOwnTime,
   isShotNode,
   itemsByShot,
   type StoryTimelineItem,
@@ -110,7 +111,7 @@ export function alignStoryTimingToAuthority(
   for (const items of itemsByShot(buildStoryTimelineProjection(document)).values()) {
     const leading = items.find(({ source }) => source === authority);
     const other = items.find(({ source }) => source !== authority);
-    if (!leading || !other) continue;
+    if (!leading || !other || !hasOwnTime(document, leading)) continue;
     const { startSec, durationSec, shotId, clipId } = leading;
     if (other.source === 'clip-studio') clips.note(other, { startSec, durationSec });
     else {

@@ -145,6 +145,18 @@ test('both places are compared, and one can take over the times of the other', (
   }
 });
 
+test('films that were only put on the canvas keep the places that they have in the clip editor', () => {
+  const dropped = (id: string): CanvasNode => ({
+    ...shot(id, 0, 5),
+    data: { duration: 5, assetId: `asset:${id}` },
+  });
+  const placed = [clip('a', 0, 5), clip('b', 5, 4), clip('c', 9, 3)];
+  const document = story(dropped('a'), dropped('b'), dropped('c'), editor(placed));
+  assert.deepEqual(buildStoryTimelineProjection(document).warnings, []);
+  const aligned = alignStoryTimingToAuthority(document, 'canvas');
+  assert.deepEqual(times(aligned, 'clip-studio'), times(document, 'clip-studio'));
+});
+
 test('a film that two cards show is never guessed', () => {
   const twice = story(shot('a', 0, 2), { ...shot('a', 4, 2), id: 'again' }, editor([clip('a', 0, 2)]));
   const { items, warnings } = buildStoryTimelineProjection(twice);

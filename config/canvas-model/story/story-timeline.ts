@@ -99,7 +99,7 @@ function project(document: CanvasDocument): StoryTimelineProjection {
     schema: 'story-timeline-projection.v1',
     items,
     groups: groupsOf(document, items),
-    warnings: [...warnings, ...driftsOf(items)],
+    warnings: [...warnings, ...driftsOf(items, document)],
   };
 }
 
@@ -247,11 +247,15 @@ function editorItems(
   });
 }
 
-function driftsOf(items: readonly StoryTimelineItem[]): StoryProjectionWarning[] {
+/** A film that was only put on the canvas begins at no time of its own: whatever the clip editor says of it holds. */
+export const hasOwnTime = (document: CanvasDocument, { nodeId, source }: StoryTimelineItem): boolean =>
+  source === 'clip-studio' || isFiniteNumber(dataOf(nodesById(document).get(nodeId)).startTime);
+
+function driftsOf(items: readonly StoryTimelineItem[], document: CanvasDocument): StoryProjectionWarning[] {
   const pairs = new Map<string, Partial<Record<TimelineAuthority, StoryTimelineItem>>>();
   for (const item of items) pairs.set(item.shotId, { [item.source]: item, ...pairs.get(item.shotId) });
   return [...pairs].flatMap(([shotId, { canvas, 'clip-studio': clip }]) => {
-    if (!canvas || !clip) return [];
+    if (!canvas || !clip || !hasOwnTime(document, canvas)) return [];
     if (canvas.startSec === clip.startSec && canvas.durationSec === clip.durationSec) return [];
     const message = `Shot ${shotId} 的 Canvas 与 Timeline 时序不一致。`;
     return [{ code: 'PROJECTION_DRIFT' as const, ids: [shotId, canvas.clipId, clip.clipId], message }];
