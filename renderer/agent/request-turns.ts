@@ -7,7 +7,7 @@ import type { AgentConversationStore } from './conversations/conversation-store.
 import { childExecutor } from './delegation/child-executor.ts';
 import { speaksOfPictures } from './intent/direct-media.ts';
 import { createRequestTools } from './intent/request-tools.ts';
-import { canvasNote } from './methods/canvas/canvas-summary.ts';
+import { canvasNote, cardsInSight } from './methods/canvas/canvas-summary.ts';
 import { resolveMediaSourceNode, type SaidByUser } from './methods/media/media-source.ts';
 import { readGenerationConfirmation } from './methods/media/planned-card.ts';
 import type { RunningAnswer } from './one-at-a-time.ts';
@@ -17,7 +17,7 @@ import { pageLedger as ledger } from './turns/page-transport.ts';
 import { systemPromptFor } from './turns/system-prompt.ts';
 
 interface Host {
-  readonly place: Pick<AgentPlace, 'projectId' | 'canvasId'>;
+  readonly place: Pick<AgentPlace, 'projectId' | 'canvasId' | 'nodes' | 'selectedNodes'>;
   readonly conversation: AgentConversationStore;
   readonly transport: AgentTransport;
   readonly actions: ActionRuntime;
@@ -43,9 +43,10 @@ export function createRequestTurns({ place, conversation, transport, actions, ba
 
   return async function turnOf(own: RunningAnswer, said: SaidByUser, chosen: ChosenProvider) {
     const text = said.userText;
+    const selected = place.selectedNodes();
     const [memory, canvas] = await Promise.all([
       recall(text),
-      canvasNote(backend(), { projectId, canvasId }),
+      canvasNote(backend(), { projectId, canvasId }, selected),
     ]);
     const { messages = [] } = conversation.state.getState().conversation ?? {};
     const earlierText = messages.findLast(({ role }) => role === 'user')?.text;
@@ -53,7 +54,12 @@ export function createRequestTurns({ place, conversation, transport, actions, ba
       const opened = await backend().projectOpen({ projectId, canvasId });
       return opened ? resolveMediaSourceNode(method, opened.document, params, said, projectId) : params;
     }
-    const tools = toolsFor({ userText: text, earlierText, provider: chosen.provider });
+    const tools = toolsFor({
+      userText: text,
+      earlierText,
+      cards: cardsInSight(place.nodes(), selected),
+      provider: chosen.provider,
+    });
     return {
       chosen,
       systemPrompt: systemPromptFor(chosen) + canvas,

@@ -62,6 +62,8 @@ export interface SettledMedia {
 }
 
 const SOURCE = 'media.source.preparing';
+const FIND_SOURCE =
+  'Read the canvas, take the card that fits, and name it as sourceNodeId where something is made from it. Ask the user only where several fit.';
 const MAX_SOURCE = 8000;
 const READING = 'media.readback.preparing';
 const DELIVERED = 'media.readback.delivered';
@@ -236,14 +238,18 @@ export function createReadbacks({ log, call, isMutation }: MediaReadbackHost) {
       toolResults.length === 0 &&
       !events.some(({ type }) => type === SOURCE);
     if (!find || !isWanted) return '';
+    // Which card is meant, the model can find out: each call then names its own.
+    let unclear = '';
     const nodeId = await find(artifact).catch(async (error) => {
-      if (failureOf(error).code !== 'MEDIA_SOURCE_NODE_AMBIGUOUS') throw error;
-      // Each call then names its own.
-      const detail = { reason: 'multiple-authorized-sources', perCallSourceRequired: true };
-      await log.event('media.source.deferred', detail);
+      const { code } = failureOf(error);
+      const isAmbiguous = code === 'MEDIA_SOURCE_NODE_AMBIGUOUS';
+      const reason = isAmbiguous ? 'multiple-authorized-sources' : code;
+      await log.event('media.source.deferred', { reason, perCallSourceRequired: true });
+      if (!isAmbiguous)
+        unclear = `The card that the request speaks of is not known yet (${code}). ${FIND_SOURCE}`;
       return undefined;
     });
-    if (!nodeId) return '';
+    if (!nodeId) return unclear;
     await log.event(SOURCE, { nodeId });
     const read = await productOwnedCanvasRead([nodeId], 'source', nodeId);
     if (!read) return '';

@@ -11,7 +11,7 @@ import { rule, word } from './words.ts';
 const GOAL = /^\s*\/(?:goal|loop)(?![\w-])/i;
 const READS: readonly string[] = ['general', 'media.inspection', 'workspace.read', 'model.environment-check'];
 const CHANGES = rule(
-  '修改|改[成为一到]|把.{1,40}改|删除|删掉|去掉|移动|挪|添加|加[上入一个]|新增|新建|创建|整理|排列|写入|更新|替换|换成|保存|拆分|生成|制作|画一|调整|编辑|修复|重命名|连接|分组',
+  '修改|改[成为一到]|把.{1,40}改|删除|删掉|去掉|移动|挪|添加|加[上入一个]|新增|新建|创建|整理|排列|写入|更新|替换|换成|保存|拆分|生成|制作|画一|调整|编辑|修复|重命名|连接|分组|剪|拼接|合并|裁|导出|翻译|润色|改写|上传|导入',
   word(
     'edit',
     'change',
@@ -35,6 +35,21 @@ const CHANGES = rule(
     'connect',
     'group',
     'set',
+    'cut',
+    'trim',
+    'join',
+    'merge',
+    'combine',
+    'split',
+    'crop',
+    'export',
+    'import',
+    'render',
+    'translate',
+    'rewrite',
+    'shorten',
+    'undo',
+    'put',
   ),
 );
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { requestedWorkflowKind, workflowIdNamedIn } from './staged-workflows.ts';
+import { requestedWorkflowKind, resolveStagedWorkflow, workflowIdNamedIn } from './staged-workflows.ts';
 
 test('a kind of film is known by a word of it', () => {
   const cases: [text: string, workflowText: string | undefined, id: string | undefined][] = [
@@ -17,4 +17,10 @@ test('a kind of film is known by a word of it', () => {
   }
   assert.equal(requestedWorkflowKind('单镜头')?.kind, 'direct');
   assert.equal(requestedWorkflowKind('随便'), null);
+});
+
+test('a film with a length is a film all the same, and a single shot is none', () => {
+  assert.equal(resolveStagedWorkflow('做一支30秒的咖啡广告')?.id, 'ad-tvc');
+  assert.equal(resolveStagedWorkflow('Make a 30 second commercial for our coffee')?.id, 'ad-tvc');
+  assert.equal(resolveStagedWorkflow('做一个镜头，给广告用'), undefined);
 });

@@ -70,7 +70,7 @@ const ASKED_FOR: readonly (readonly [id: string, words: RegExp])[] = [
   ['ad-tvc', making('(?:广告片?|宣传片|TVC)', '(?:commercial|advert(?:isement)?|tvc)')],
 ];
 /** One shot is one shot, whatever film it is for. */
-const ONE_SHOT = /单镜头|一个镜头|第.{1,3}镜|\d+\s*秒|\b(?:single|one) shot\b|\b\d+\s*s(?:ec(?:onds?)?)?\b/iu;
+const ONE_SHOT = /单镜头|一个镜头|第.{1,3}镜|\b(?:single|one) shot\b/iu;
 
 export const workflowById = (id: unknown): StagedWorkflow | undefined =>
   STAGED_WORKFLOWS.find((workflow) => workflow.id === id);

@@ -1,4 +1,5 @@
 // The open canvas in short, for a model that hasn't read it yet.
+
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { canvasModeOf } from '../../../../config/canvas-model/geometry/node-geometry.ts';
 import {
@@ -12,8 +13,12 @@ import {
   resolveNodePorts,
 } from '../../../../config/canvas-model/links/node-ports.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import { isDrawingAnimationNode } from '../../../../config/contracts/drawing/drawing-scene.ts';
 import { isWholeNumber } from '../../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import type { LocalBackend } from '../../../backend/local-backend.ts';
+import { mediaKindOfNode } from '../../../model-routes/media-routes.ts';
+import type { CardsInSight } from '../../intent/tool-selection.ts';
 import { isArtifactProvenanceEdge } from './canvas-additions.ts';
 
 const MAX_NODES = 200;
@@ -27,6 +32,7 @@ const HEAD =
 export async function canvasNote(
   backend: LocalBackend,
   place: { readonly projectId: string; readonly canvasId: string },
+  selected: readonly string[] = [],
 ): Promise<string> {
   const opened = await backend.projectOpen(place).catch(() => undefined);
   if (!opened) return '';
@@ -34,7 +40,24 @@ export async function canvasNote(
   const { viewport: _, ...document } = opened.document;
   const noteOf = (maxNodes?: number) => canvasSummaryForModel(document, undefined, maxNodes);
   const whole = noteOf();
-  return HEAD + (whole.length <= MAX_NOTE ? whole : noteOf(0));
+  const known = nodesById(opened.document);
+  const chosen = selected.filter((id) => known.has(id)).slice(0, MAX_NODES);
+  const meant = chosen.length > 0 ? `\nSelected by the user ("this", "it"): ${JSON.stringify(chosen)}` : '';
+  return HEAD + (whole.length <= MAX_NOTE ? whole : noteOf(0)) + meant;
+}
+
+/** What its user sees before him, by kind; a card of a plug-in has that one's name. */
+export function cardsInSight(nodes: readonly CanvasNode[], selected: readonly string[]): CardsInSight {
+  const kindsOf = (isChosen: boolean) => [
+    ...new Set(nodes.filter(({ id }) => selected.includes(id) === isChosen).map(kindOfCard)),
+  ];
+  return { chosen: kindsOf(true), others: kindsOf(false) };
+}
+
+function kindOfCard(node: CanvasNode): string {
+  const { pluginId, webPage } = dataOf(node);
+  if (isDrawingAnimationNode(node)) return 'drawing';
+  return pluginId ?? (webPage && 'web-page') ?? mediaKindOfNode(node) ?? node.type;
 }
 
 export function canvasSummaryForModel(

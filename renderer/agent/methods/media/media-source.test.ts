@@ -47,6 +47,16 @@ test('a call for media starts where the user has said, or is refused', () => {
   }
 });
 
+test('something new may speak of a card that nobody has named', () => {
+  for (const userText of [
+    '画一张猫的海报，不要动已有的图片节点',
+    'Make a cat that matches the existing image',
+  ]) {
+    const said = { userText, providerPrompt: userText };
+    assert.deepEqual(resolveMediaSourceNode('image.generate', document, {}, said, 'film'), {});
+  }
+});
+
 test('the open tool of a card comes before the one that was used there', () => {
   assert.equal(nodeMediaActionId('image', { editorTool: 'crop', mediaActionId: 'image.flip' }), 'image.crop');
   assert.equal(nodeMediaActionId('image', { mediaActionId: 'image.flip' }), 'image.flip');

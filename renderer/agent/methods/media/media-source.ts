@@ -87,7 +87,10 @@ export function resolveMediaSourceNode(
   const isNamed = isNonEmptyText(sourceNodeId);
   if (ids.length > 1 && !isNamed) throw failure('MEDIA_SOURCE_NODE_AMBIGUOUS');
   if (ids.length > 0 && isNamed && !ids.includes(sourceNodeId)) throw failure('MEDIA_SOURCE_NODE_MISMATCH');
-  if (required && ids.length === 0) throw failure('MEDIA_SOURCE_NODE_REQUIRED');
+  // Something new may only speak of a card; whoever is to change one has to know which.
+  if (required && ids.length === 0 && !isNamed && !method.endsWith('.generate')) {
+    throw failure('MEDIA_SOURCE_NODE_REQUIRED');
+  }
   return ids.length === 0 || isNamed ? params : { ...params, sourceNodeId: ids[0] };
 }
 
