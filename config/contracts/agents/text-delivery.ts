@@ -53,6 +53,21 @@ function touchedNodes(method: string, params: JsonObject): Set<unknown> {
   return new Set(ids.filter((id) => id !== undefined));
 }
 
+/** The cards whose texts the last of these edits has left, and its call. */
+export function writtenTexts(run: AgentControllerRun): { nodeIds: readonly unknown[]; callId: string } {
+  const nodeIds = new Set<unknown>();
+  let last = '';
+  for (const result of run.toolResults ?? []) {
+    const { method, status, callId, data } = result;
+    if (method !== EDIT || status !== 'succeeded' || isPreview(result)) continue;
+    const touched = touchedNodes(method, callParams(run, callId) ?? {});
+    const written = [...textsIn(objectOf(objectOf(data).document).nodes).keys()];
+    for (const id of written) if (touched.has(id)) nodeIds.add(id);
+    last = callId;
+  }
+  return { nodeIds: [...nodeIds], callId: last };
+}
+
 /**
  * Nothing unless the results prove it. `citedIndexes` are those that a verdict names, when it has to name them; `isMutation`
  * says which methods would have changed the canvas after it was read.

@@ -4,6 +4,7 @@ import type {
   AgentControllerRun,
   ControllerToolResult,
 } from '../../../config/contracts/agents/controller-runs.ts';
+import { committedTextDelivery } from '../../../config/contracts/agents/text-delivery.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { createReadbacks, type OwnCall } from './readbacks.ts';
@@ -37,7 +38,7 @@ function hostWith(artifact: string, toolResults: ControllerToolResult[], answer:
   };
   const readbacks = createReadbacks({ log, call, isMutation: () => false });
   const told = () => log.run().events.filter(({ type }) => type.startsWith('media.'));
-  return { readbacks, reads, told };
+  return { log, readbacks, reads, told };
 }
 
 test('the card that a request starts from is read once, with all that is saved there', async () => {
@@ -94,4 +95,25 @@ test('what its model has seen on its card goes to the check without another read
     wholeRequestAccepted: false,
   });
   assert.equal(reads.length, 0);
+});
+
+test('a text that was asked for is read by name before it is checked, and so can be checked again', async () => {
+  const node = { id: 'card', type: 'text', data: { text: 'At dawn' } };
+  const proof = { canonicalRevision: 3, ledgerId: 7, historyRef: 'project-ledger:7' };
+  const written = {
+    ...{ callId: 'write', method: 'canvas.edit', status: 'succeeded' as const, target },
+    data: { projectId: 'film', ...proof, document: { nodes: [node] } },
+  };
+  const outline = { nodes: [{ id: 'card', type: 'text', textFields: [{ field: 'text', text: 'At dawn' }] }] };
+  const glance = { ...written, callId: 'look', method: 'canvas.get', data: { ...canvas(), ...outline } };
+  const { log, readbacks, reads } = hostWith('text.planning', [written, glance], {
+    data: { ...canvas(), nodes: [node] },
+  });
+  await log.event('tool.started', { callId: 'write', params: { operations: [{ op: 'addNode', node }] } });
+  const delivered = () => committedTextDelivery(log.run(), undefined, () => false)?.text;
+  assert.equal(delivered(), undefined);
+  await readbacks.beforeCheck();
+  assert.equal(delivered(), 'At dawn');
+  await readbacks.beforeCheck();
+  assert.deepEqual(reads, ['r:media-text-readback:write product-owned-media-text-readback']);
 });

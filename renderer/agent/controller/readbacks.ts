@@ -10,6 +10,7 @@ import {
   selectCommittedDrawing,
 } from '../../../config/contracts/agents/drawing-readback.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
+import { committedTextDelivery, writtenTexts } from '../../../config/contracts/agents/text-delivery.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import {
   isNonEmptyText,
@@ -68,6 +69,9 @@ const MAX_SOURCE = 8000;
 const READING = 'media.readback.preparing';
 const DELIVERED = 'media.readback.delivered';
 const CHECKED = 'media.verification.requested';
+const TEXTS = 'text-readback';
+/** As many cards as can be read whole at once. */
+const MAX_READ = 20;
 const DRAWN = 'drawing.verification.requested';
 const QC = 'owned-image-qc-';
 const QC_SCOPE = 'product-owned-image-qc';
@@ -148,6 +152,18 @@ export function createReadbacks({ log, call, isMutation }: MediaReadbackHost) {
       'Measured dimensions and the effective transform parameters decide geometry. Looking at a picture invents no requirement for its framing.',
       `Evidence summary: ${JSON.stringify(verifierEvidenceSummary(log.run().toolResults ?? []))}`,
     ].join('\n');
+  }
+
+  /** Whole, as only a card that is named is read: without it, nobody can be given leave to check the text again. */
+  async function lookAtTexts(): Promise<void> {
+    const run = log.run();
+    if (run.route?.artifact !== 'text.planning') return;
+    const { nodeIds, callId } = writtenTexts(run);
+    const suffix = `${TEXTS}:${callId}`;
+    const isRead = run.toolResults?.some((result) => result.callId.endsWith(suffix));
+    const isReadable = nodeIds.length > 0 && nodeIds.length <= MAX_READ;
+    if (!isReadable || isRead || committedTextDelivery(run, undefined, isMutation)) return;
+    await productOwnedCanvasRead(nodeIds, TEXTS, callId);
   }
 
   /** Whoever checks sees the newest picture, and doesn't go by its name. */
@@ -302,6 +318,7 @@ export function createReadbacks({ log, call, isMutation }: MediaReadbackHost) {
     /** Fails when the canvas doesn't hold the drawing that was committed. */
     async beforeCheck(): Promise<SeenBeforeCheck> {
       await lookAtMedia();
+      await lookAtTexts();
       const settled = settledMediaReadback();
       if (settled) await handOn(CHECKED, settled);
       const text = await drawingVerificationPrompt();
