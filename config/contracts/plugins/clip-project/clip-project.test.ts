@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { clone, type JsonObject, objectOf } from '../../json-values.ts';
+import { clone, type JsonObject, listOf, objectOf } from '../../json-values.ts';
 import { clipStateFromBrevloProject } from './clip-state-from-project.ts';
 import { type DezuDezuruTimeline, defaultClipState } from './clip-timeline.ts';
 import { joinedProject, mergedProjects } from './merged-projects.ts';
@@ -74,6 +74,21 @@ test('a timeline goes to the editor and comes back the same, and what the editor
     [['one', 2, 'x']],
   );
   assert.deepEqual(mended.ownMember, { keep: [1] });
+});
+
+test('media that are taken out of the editor stay out; those that it never had, or that a clip shows, stay', () => {
+  const others = ['music', 'voice'].map((id) => ({ ...film, id, assetId: `asset:${id}` }));
+  const before = { ...state([clip('one', 0)]), mediaLibrary: [film, ...others] };
+  const project = brevloProjectFromState(before, 'film:cut');
+  const opened = clipStateFromBrevloProject(project, before);
+  const late = { ...film, id: 'late', assetId: 'asset:late' };
+  const current = { ...opened, mediaLibrary: [...opened.mediaLibrary, late] };
+  const items = listOf(objectOf(project.mediaLibrary).items).filter((item) => objectOf(item).id === 'voice');
+  const saved = clipStateFromBrevloProject({ ...project, mediaLibrary: { items } }, current);
+  const idsOf = (media: unknown) => listOf(media).map((item) => objectOf(item).id);
+  assert.deepEqual(idsOf(saved.mediaLibrary).sort(), ['film', 'late', 'voice']);
+  const again = repairBrevloProject(objectOf(saved.brevloProject), saved, 'film:cut');
+  assert.deepEqual(idsOf(objectOf(again.mediaLibrary).items).sort(), ['film', 'late', 'voice']);
 });
 
 test('what was added to the card meanwhile joins the report of the editor, and a clip that both changed is refused', () => {

@@ -250,17 +250,24 @@ export function graphicClipFromEditor(
   };
 }
 
+const editorMediaOf = ({ mediaLibrary }: JsonObject): JsonObject[] =>
+  listOf(objectOf(mediaLibrary).items).filter(isObject);
+
+const mediaIdOf = (clip: unknown): unknown => objectOf(clip).mediaId;
+
 function mediaOf(project: JsonObject, current: JsonObject): JsonObject[] {
   const known = new Map(
     listOf(current.mediaLibrary)
       .filter(isObject)
       .map((media) => [media.id, media]),
   );
-  const items = listOf(objectOf(project.mediaLibrary).items).filter(isObject);
+  const items = editorMediaOf(project);
   const listed = new Set(items.map(({ id }) => id));
+  const wasListed = new Set(editorMediaOf(objectOf(current.brevloProject)).map(({ id }) => id));
+  const used = new Set(editorTracksOf(project).flatMap(({ clips }) => listOf(clips).map(mediaIdOf)));
   return [
-    // An editor that knows of fewer media has not taken any away from the card.
-    ...[...known.values()].filter(({ id }) => !listed.has(id)),
+    // Its user took away what the editor knew; what it never knew stays on the card, and so does what a clip shows.
+    ...[...known.values()].filter(({ id }) => !listed.has(id) && (!wasListed.has(id) || used.has(id))),
     ...items.map(({ id, name, type, originalUrl, metadata }) => {
       const { canvasAssetId, canvasPath, duration } = objectOf(metadata);
       const before = known.get(id);
