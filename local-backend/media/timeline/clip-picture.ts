@@ -1,5 +1,5 @@
 // What happens to the picture of one clip: its part of the source at its speed, fitted into its box, with its effects.
-import { isObject, listOf } from '../../../config/contracts/json-values.ts';
+import { isObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
 import { within } from '../../../config/contracts/values/number-grid.ts';
 import { plain } from '../recipes/filter-text.ts';
@@ -61,6 +61,7 @@ export function clipFilter(
     ...fitted({ width, height }, fitMode),
     'setsar=1',
     ...clipEffectFilters(item.effects, { width, height }),
+    ...layerFilters(item),
     ...(preRoll > 0 ? [`tpad=start_mode=clone:start=${preRoll}`] : []),
     // The sound of a film may go on after its picture.
     ...(span ? ['tpad=stop=-1:stop_mode=clone', `trim=end_frame=${span.count}`] : []),
@@ -69,6 +70,32 @@ export function clipFilter(
     ...(span ? [`setpts=PTS+${span.first}`] : []),
   ];
   return `[${inputIndex}:v]${filters.join(',')}[${output}]`;
+}
+
+const angleOf = ({ layerTransform }: ClipTimelineItem): number =>
+  finite(objectOf(layerTransform).rotationDeg) % 360;
+
+/** Mirrored, seen through and turned, as the editor has it. */
+function layerFilters(item: ClipTimelineItem): string[] {
+  const { flipX, flipY, opacity } = objectOf(item.layerTransform);
+  const [angle, alpha] = [angleOf(item), within(finite(opacity, 1), 0, 1)];
+  const turn = `${plain(angle)}*PI/180`;
+  return [
+    ...(flipX === true ? ['hflip'] : []),
+    ...(flipY === true ? ['vflip'] : []),
+    ...(alpha < 1 || angle !== 0 ? ['format=rgba'] : []),
+    ...(alpha < 1 ? [`colorchannelmixer=aa=${plain(alpha)}`] : []),
+    ...(angle !== 0 ? [`rotate=${turn}:ow=rotw(${turn}):oh=roth(${turn}):c=black@0`] : []),
+  ];
+}
+
+/** For the overlay of a clip. One that is turned takes more room, around the same centre. */
+export function cornerOf(
+  item: ClipTimelineItem,
+  { x, y, width, height }: Omit<ClipPlacement, 'fitMode'>,
+): string {
+  if (angleOf(item) === 0) return `x=${plain(x)}:y=${plain(y)}`;
+  return `x=${plain(x + width / 2)}-w/2:y=${plain(y + height / 2)}-h/2`;
 }
 
 function fitted({ width, height }: Box, fitMode: string): string[] {

@@ -111,6 +111,37 @@ test('a single picture is the one that the film shows at that time', (t) => {
   }
 });
 
+test('a clip is turned around its centre, mirrored and seen through', (t) => {
+  const media = createTestMedia(t);
+  // Left red, right blue.
+  const film = media.make(
+    'film.mp4',
+    ...['-f', 'lavfi', '-i', 'color=red:s=320x180:d=1:r=10', '-f', 'lavfi', '-i', 'sine=440:d=1'],
+    ...['-vf', 'drawbox=x=160:w=160:color=blue:t=fill'],
+  );
+  const layer = { x: 0, y: 0, width: 320, height: 180 };
+  const looks = [{ rotationDeg: 90 }, { flipX: true }, { opacity: 0.5 }];
+  const clips = looks.map((look, index) =>
+    clip(String(index), index, 1, { layerTransform: { ...layer, ...look } }),
+  );
+  const timeline = testTimeline({ v1: clips }, { brevloProject: { settings: { width: 320, height: 180 } } });
+  const outputPath = join(media.folder, 'cut.mp4');
+  const assetPaths = new Map([['asset:v', film]]);
+  const size = { width: 320, height: 180, fps: 10 };
+  const { args } = buildPlan(timeline, { ...places(timeline), assetPaths, outputPath }, size, fonts);
+  execFileSync('ffmpeg', ['-v', 'error', ...args]);
+  const seen = (time: number, x: number, y: number) => {
+    const [red, , blue] = pixelsOf(outputPath, time).at(x, y);
+    return [red! > 200, blue! > 200, red! + blue! < 40];
+  };
+  assert.deepEqual(seen(0.5, 160, 20), [true, false, false], 'clockwise: what was left is above');
+  assert.deepEqual(seen(0.5, 160, 160), [false, true, false]);
+  assert.deepEqual(seen(0.5, 20, 90), [false, false, true]);
+  assert.deepEqual(seen(1.5, 20, 90), [false, true, false]);
+  const [half] = pixelsOf(outputPath, 2.5).at(20, 90);
+  assert.ok(half! > 100 && half! < 150, `half of it: ${half}`);
+});
+
 test('every picture stands as long as its clip, and what lies on a track of another kind is no obstacle', (t) => {
   const media = createTestMedia(t);
   const red = ['-f', 'lavfi', '-i', 'color=red:s=64x36:r=10:d=0.2'];

@@ -7,6 +7,7 @@ import {
   clipFilter,
   clipLength,
   clipStart,
+  cornerOf,
   type FilmColors,
   type FrameSpan,
   frameAt,
@@ -73,10 +74,10 @@ export function layeredTracks(
   let picture = 'base';
   let layer = 0;
   /** `place` is where and when the new layer lies on the picture so far. */
-  const overlay = (name: string, x: number, y: number, { first, count }: FrameSpan) => {
+  const overlay = (name: string, corner: string, { first, count }: FrameSpan) => {
     const [from, to] = [first - 0.5, first + count - 0.5].map((place) => plain(place / frame.fps));
     const when = `enable='between(t,${from},${to})':eof_action=pass`;
-    filters.push(`[${picture}][${name}]overlay=x=${plain(x)}:y=${plain(y)}:format=rgb:${when}[v${layer}]`);
+    filters.push(`[${picture}][${name}]overlay=${corner}:format=rgb:${when}[v${layer}]`);
     picture = `v${layer}`;
     layer += 1;
   };
@@ -87,10 +88,11 @@ export function layeredTracks(
     const spans = clips.map(({ item }, index) => spanOf(item, clips[index + 1]?.item, frame.fps));
     if (!joins.some((join) => join)) {
       for (const [index, { item, inputIndex }] of clips.entries()) {
-        const { x, y, ...shape } = clipVideoPlacement(item, state, frame.width, frame.height);
+        const place = clipVideoPlacement(item, state, frame.width, frame.height);
+        const { width, height, fitMode } = place;
         const [name, span] = [`clip${layer}`, spans[index]!];
-        filters.push(clipFilter(item, inputIndex, name, { ...frame, ...shape, span }));
-        overlay(name, x, y, span);
+        filters.push(clipFilter(item, inputIndex, name, { ...frame, width, height, fitMode, span }));
+        overlay(name, cornerOf(item, place), span);
       }
       return;
     }
@@ -101,7 +103,7 @@ export function layeredTracks(
     // A little before the frames that it is laid on, however times are rounded.
     const placed = `format=rgba,setpts=(N+${first}-0.25)/${plain(frame.fps)}/TB`;
     filters.push(...sequence.filters, `[${sequence.name}]${placed}[${name}]`);
-    overlay(name, 0, 0, { first, count: sequence.count });
+    overlay(name, 'x=0:y=0', { first, count: sequence.count });
   };
   for (const track of [...tracks.keys()].sort(backToFront)) {
     const clips = tracks.get(track)!.toSorted((one, other) => byStart(one.item, other.item));
@@ -192,11 +194,12 @@ function sequenceOf(
     const preRoll = join ? Math.max(1, frameAt(join.duration, fps)) : 0;
     const { count } = spans[index]!;
     const standing = count + preRoll + (joins[index + 1] ? OVERTIME : 0);
-    const { x, y, ...shape } = clipVideoPlacement(item, state, frame.width, frame.height);
+    const place = clipVideoPlacement(item, state, frame.width, frame.height);
+    const { width, height, fitMode } = place;
     const canvas = `color=c=black@0:s=${frame.width}x${frame.height}:r=${plain(fps)}`;
-    const placed = `overlay=x=${plain(x)}:y=${plain(y)}:format=auto,format=gbrap,settb=AVTB`;
+    const placed = `overlay=${cornerOf(item, place)}:format=auto,format=gbrap,settb=AVTB`;
     filters.push(
-      clipFilter(item, inputIndex, `${segment}_clip`, { ...frame, ...shape, preRoll }),
+      clipFilter(item, inputIndex, `${segment}_clip`, { ...frame, width, height, fitMode, preRoll }),
       `${canvas},trim=end_frame=${standing},format=rgba[${segment}_base]`,
       `[${segment}_base][${segment}_clip]${placed}[${segment}]`,
     );

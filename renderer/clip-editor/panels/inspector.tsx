@@ -170,6 +170,7 @@ function MediaSettings({ clip }: { clip: FilmClip }) {
   const place = (members: object) => change({ transform: { ...transform, ...members } });
   const [x, y] = isCentred ? [0, 0] : [finite(position.x), finite(position.y)];
   const frame = editor.frame();
+  const signs = { x: Math.sign(finite(scale.x, 1)) || 1, y: Math.sign(finite(scale.y, 1)) || 1 };
   return (
     <section>
       <h2>{t('片段')}</h2>
@@ -226,7 +227,12 @@ function MediaSettings({ clip }: { clip: FilmClip }) {
             min={10}
             max={300}
             step={5}
-            edit={(percent) => place({ position: { x, y }, scale: { x: percent / 100, y: percent / 100 } })}
+            edit={(percent) =>
+              place({
+                position: { x, y },
+                scale: { x: (signs.x * percent) / 100, y: (signs.y * percent) / 100 },
+              })
+            }
           />
           <ValueSlider
             label="左右"
@@ -243,6 +249,29 @@ function MediaSettings({ clip }: { clip: FilmClip }) {
             max={frame.height}
             step={10}
             edit={(next) => place({ position: { x, y: next } })}
+          />
+          <ValueSlider
+            label="旋转"
+            unit="°"
+            value={finite(transform.rotation)}
+            min={-180}
+            max={180}
+            step={1}
+            edit={(rotation) => place({ rotation })}
+          />
+          <ValueSlider
+            label="不透明度"
+            unit=" %"
+            value={Math.round(finite(transform.opacity, 1) * 100)}
+            min={0}
+            max={100}
+            step={5}
+            edit={(percent) => place({ opacity: percent / 100 })}
+          />
+          <SettingsCheckbox
+            label="左右镜像"
+            checked={signs.x < 0}
+            onChange={() => editor.edit(place({ scale: { ...scale, x: -finite(scale.x, 1) } }))}
           />
           <details>
             <summary>{t('调色和效果')}</summary>

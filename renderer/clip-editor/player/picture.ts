@@ -47,7 +47,14 @@ function drawClip(context: Context, clip: FilmClip, picture: Picture | undefined
   const shown =
     fitMode === 'stretch' ? { width, height } : { width: size.width * by, height: size.height * by };
   const [left, top] = [x + (width - shown.width) / 2, y + (height - shown.height) / 2];
+  const { rotation, opacity, scale: signs } = objectOf(clip.transform);
+  const { x: signX, y: signY } = objectOf(signs);
   context.save();
+  context.globalAlpha *= within(finite(opacity, 1), 0, 1);
+  context.translate(x + width / 2, y + height / 2);
+  context.rotate((finite(rotation) * Math.PI) / 180);
+  context.scale(finite(signX, 1) < 0 ? -1 : 1, finite(signY, 1) < 0 ? -1 : 1);
+  context.translate(-x - width / 2, -y - height / 2);
   context.beginPath();
   context.rect(x, y, width, height);
   context.clip();

@@ -37,6 +37,7 @@ export const CLIP_EDITOR_ENGLISH: Readonly<Record<string, string>> = {
   适应画面: 'Fit',
   铺满: 'Fill',
   拉伸: 'Stretch',
+  左右镜像: 'Mirror',
   调色和效果: 'Colours and effects',
 
   要得到什么: 'What you get',
