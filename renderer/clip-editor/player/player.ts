@@ -188,8 +188,19 @@ export function createPlayer(editor: ClipEditor, media: MediaStore) {
     draw();
   }
 
+  /** Most edits change nothing of the picture that stands there. */
+  let shown: readonly unknown[] = [];
+  const drawChanges = () => {
+    const { writing, project } = editor.view.getState();
+    const clips = layersAt(film(), time).flatMap(({ clip, next }) => [clip, next?.clip, next?.progress]);
+    const now = [writing, project.settings, ...clips, ...captionsAt(film(), time)];
+    const isSame = now.length === shown.length && now.every((each, index) => each === shown[index]);
+    shown = now;
+    if (!isSame) draw();
+  };
+
   const releases = [
-    editor.view.subscribe(draw),
+    editor.view.subscribe(drawChanges),
     media.store.subscribe(draw),
     editor.playhead.subscribe((now) => {
       // Somebody has put it elsewhere.

@@ -20,6 +20,7 @@ export function ClipPictures({ clip, kind, width }: ClipPicturesProps) {
   const medium = useStore(media.store, (all) => all.get(String(clip.mediaId)));
   const surface = useRef<HTMLCanvasElement>(null);
   const drawn = Math.min(WIDEST, Math.ceil(width));
+  const { duration, inPoint, speed, reversed } = clip;
   useEffect(() => {
     const canvas = surface.current;
     if (!canvas || !medium) return;
@@ -28,13 +29,15 @@ export function ClipPictures({ clip, kind, width }: ClipPicturesProps) {
     const whenSeen = new IntersectionObserver(([entry]) => {
       if (!entry?.isIntersecting) return;
       whenSeen.disconnect();
-      void drawClipPictures(canvas, clip, medium, { kind, signal: closing.signal });
+      // Wherever it lies: a clip that only moves looks the same.
+      const part = { duration, inPoint, speed, reversed, startTime: 0, id: '', trackId: '' };
+      void drawClipPictures(canvas, part, medium, { kind, signal: closing.signal });
     });
     whenSeen.observe(canvas);
     return () => {
       closing.abort();
       whenSeen.disconnect();
     };
-  }, [clip, medium, kind, drawn]);
+  }, [duration, inPoint, speed, reversed, medium, kind, drawn]);
   return <canvas ref={surface} height={HEIGHT} />;
 }

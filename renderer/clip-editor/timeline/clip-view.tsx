@@ -13,6 +13,9 @@ interface ClipViewProps {
   onOpen: (clip: FilmClip) => void;
 }
 
+/** In pixels: there is no room for more than its colour. */
+const NARROW = 20;
+
 /** One of up to some hundreds: drawn again only when it has changed. */
 export const ClipView = memo(function ClipView(props: ClipViewProps) {
   const { clip, kind, name, scale, isChosen, isFirst, onPress, onOpen } = props;
@@ -30,8 +33,10 @@ export const ClipView = memo(function ClipView(props: ClipViewProps) {
       onPointerDown={(event) => onPress(event, clip)}
       onDoubleClick={() => onOpen(clip)}
     >
-      {kind !== 'text' && <ClipPictures clip={clip} kind={kind} width={place.width} />}
-      <span className="film-clip-name">{name}</span>
+      {kind !== 'text' && place.width > NARROW && (
+        <ClipPictures clip={clip} kind={kind} width={place.width} />
+      )}
+      {place.width > NARROW && <span className="film-clip-name">{name}</span>}
     </div>
   );
 });

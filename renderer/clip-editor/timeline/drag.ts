@@ -52,6 +52,7 @@ export function beginDrag(
       : [hold === 'start' ? clip.startTime : endOf(clip)];
   let isMoving = false;
   let edit: FilmEdit | undefined;
+  let frame: number | undefined;
 
   const move = (event: PointerEvent) => {
     const [across, down] = [event.clientX - x, event.clientY - y];
@@ -70,9 +71,14 @@ export function beginDrag(
     const tracks = hold === 'middle' ? tracksTo(clip.trackId, event.clientX, event.clientY) : 0;
     edit =
       hold === 'middle' ? (now) => moveClips(now, ids, by, tracks) : commands.trim(id, hold, edges[0]! + by);
-    editor.draft(edit);
+    // More than one of them in a frame is never seen.
+    frame ??= requestAnimationFrame(() => {
+      frame = undefined;
+      editor.draft(edit);
+    });
   };
   const end = (isKept: boolean) => {
+    if (frame !== undefined) cancelAnimationFrame(frame);
     removeEventListener('pointermove', move);
     removeEventListener('pointerup', drop);
     removeEventListener('pointercancel', cancel);

@@ -22,6 +22,9 @@ const waves = new WeakMap<Medium, Promise<Float32Array | undefined>>();
 /** One file after the other: the preview comes first. */
 let work: Promise<unknown> = Promise.resolve();
 
+/** Painted with the rest of the page: hundreds of surfaces of their own would slow down each frame. */
+const contextOf = (canvas: HTMLCanvasElement) => canvas.getContext('2d', { willReadFrequently: true })!;
+
 export async function drawClipPictures(
   canvas: HTMLCanvasElement,
   clip: FilmClip,
@@ -33,7 +36,7 @@ export async function drawClipPictures(
     if (loud && !signal.aborted) drawWaves(canvas, clip, loud);
     return;
   }
-  const context = canvas.getContext('2d')!;
+  const context = contextOf(canvas);
   const width = Math.max(24, (THUMBNAIL.height * medium.width) / Math.max(1, medium.height));
   const pixelsOfSecond = canvas.width / clip.duration;
   for (let x = 0; x < canvas.width && !signal.aborted; x += width) {
@@ -107,7 +110,7 @@ async function measuredWaves({ file, duration }: Medium): Promise<Float32Array |
 }
 
 function drawWaves(canvas: HTMLCanvasElement, clip: FilmClip, loud: Float32Array): void {
-  const context = canvas.getContext('2d')!;
+  const context = contextOf(canvas);
   context.clearRect(0, 0, canvas.width, canvas.height);
   context.fillStyle = getComputedStyle(canvas).color;
   const ofPixel = clip.duration / canvas.width;
