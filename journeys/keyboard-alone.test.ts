@@ -61,9 +61,15 @@ async function add(kind: string): Promise<void> {
   await go('ArrowDown', action(`canvas.add.${kind}`));
   await press('Enter');
 }
-async function fill(kind: string, file: string): Promise<void> {
+/** What is typed right after says what the card should show; Escape leads to the card. */
+async function addMedium(kind: string): Promise<ElementHandle> {
   await add(kind);
-  await page.waitForSelector(card(kind));
+  await page.waitForSelector('.node-composer textarea:focus');
+  await press('Escape');
+  return (await page.waitForSelector(card(kind)))!;
+}
+async function fill(kind: string, file: string): Promise<void> {
+  await addMedium(kind);
   await go('Tab', `${action('canvas.placeholder-upload')}`);
   const chooser = await fileDialog(page, () => press('Enter'));
   await chooser.accept([file]);
@@ -108,8 +114,7 @@ test('a film gets another size by its tool', async () => {
 
 test('who is at a tool when its film comes in goes on there', async () => {
   const { editorTool: _, ...data } = (await nodeOf('video'))!.data;
-  await add('video');
-  const empty = (await page.waitForSelector(card('video')))!;
+  const empty = await addMedium('video');
   const nodeId = await empty.evaluate((each) => (each as HTMLElement).dataset.nodeId!);
   await go('Tab', action('canvas.video-node.more'));
   await press('Enter');
@@ -132,13 +137,18 @@ test('a table is filled cell by cell', async () => {
   await press('Escape');
   await press('ArrowUp');
   await page.keyboard.type('5');
+  for (const text of ['6', '7']) {
+    await press('Enter');
+    await page.keyboard.type(text);
+  }
   await press('Enter');
   await press('Escape');
   const rows = async () => JSON.stringify((await nodeOf('table'))?.data.rows);
-  await until(async () => (await rows()) === '[["Dawn","5"],["Dusk",""]]', 'the rows', rows);
+  const written = '[["Dawn","5"],["Dusk","6"],["","7"],["",""]]';
+  await until(async () => (await rows()) === written, 'the rows', rows);
   // The keys of a cell delete no card.
   await press('Delete');
-  await until(async () => (await rows()) === '[["Dawn","5"],["Dusk",""]]', 'the rows', rows);
+  await until(async () => (await rows()) === written, 'the rows', rows);
   await press('Escape');
   await page.waitForSelector(card('table'));
 });

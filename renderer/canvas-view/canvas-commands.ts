@@ -70,8 +70,6 @@ export interface CanvasCommandHost {
 
 export interface CanvasCommands {
   addNode: HandleAddNode;
-  /** Who begins with a medium says next what it should show. */
-  begin(type: string): void;
   cloneNodes(ids: readonly string[]): void;
   copy(): CanvasClipboard | null;
   cut(): CanvasClipboard | null;
@@ -108,6 +106,11 @@ const MAX_ID_STEM = 80;
 const cloneNodeId = (id: string, time: number, index: number): string =>
   `${id.replace(/_clone_\d+.*$/, '').slice(0, MAX_ID_STEM)}_clone_${time}_${index}`;
 
+function isToDescribe(node: CanvasNode): boolean {
+  const { media, showsGenerations } = nodeKind(node.type) ?? {};
+  return showsGenerations === true && media !== undefined && replaceableEmptyMediaNode(node, media.kind);
+}
+
 export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
   const { editing, viewOf, edits, isLocked, engine } = host;
   const { clipboard } = host;
@@ -118,14 +121,16 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
     return clientToCanvasPoint(x, y, corner, viewport());
   };
 
-  /** A new text waits to be written. */
+  /** A new text waits to be written, an empty medium for the words that say what it should show. */
   function add(made: CanvasNode, linkFrom?: string): void {
     const { columns } = dataOf(made);
     // They are content, which its user goes on writing.
     const inPageLanguage = columns?.map((name) => host.say(String(name)));
     const node: CanvasNode = inPageLanguage ? withData(made, { columns: inPageLanguage }) : made;
     const edges = linkFrom ? [wholeNodeLink(editing.getDocument(), linkFrom, node.id)] : [];
-    const isDescribed = engine()?.state.getState().toDescribe === node.id;
+    const isDescribed = isToDescribe(node);
+    // Its prompt may be there as soon as the node is.
+    if (isDescribed) engine()?.state.setState({ toDescribe: node.id });
     if (!edits.addNodes([node], edges)) return;
     const isWritten = nodeKind(node.type)?.isWrittenInPlace === true && !dataOf(node).text;
     if (isWritten) engine()?.state.setState({ editing: node.id });
@@ -183,12 +188,6 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
 
   const commands: CanvasCommands = {
     addNode: createAddNode({ document: editing.getDocument, viewport, addNode: addInMiddle }),
-    begin(type) {
-      const node = commands.addNode(type, undefined, undefined, undefined, { skipLocalAdd: true });
-      // Its prompt may be there as soon as the node is.
-      if (!nodeKind(type)?.isWrittenInPlace) engine()?.state.setState({ toDescribe: node.id });
-      addInMiddle(node);
-    },
     cloneNodes(ids) {
       const copied = isLocked() ? null : copyNodes(editing.getDocument(), ids);
       if (!copied) return;

@@ -37,7 +37,7 @@ export function CanvasStart({ locked, commands, viewOf, onPickFiles }: CanvasSta
               key={type}
               type="button"
               data-action-ui-id={`canvas.start.${type}`}
-              onClick={() => commands.begin(type)}
+              onClick={() => commands.addNode(type)}
             >
               {icon && <Icon icon={icon} size="large" />}
               {t(label)}

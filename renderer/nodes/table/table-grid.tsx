@@ -21,8 +21,8 @@ export interface TableGridProps {
   /** Of the chosen cell, as in its field. */
   write: (text: string) => void;
   commit: () => void;
-  /** Beyond the last cell of the last row. */
-  onNewRow: () => void;
+  /** Below the last one, to go on in that column. */
+  onNewRow: (column: number) => void;
   /** Back to the card. */
   onLeave: () => void;
 }
@@ -72,7 +72,7 @@ export const TableGrid = memo(function TableGrid(props: TableGridProps) {
   /** Beyond the end of a row the next one begins, and beyond the last one a new one. */
   const tabFrom = ({ row, column }: TablePlace, step: number) => {
     const isMoved = moveTo(row, column + step) || moveTo(row + step, step > 0 ? 0 : columns.length - 1);
-    if (!isMoved && step > 0) props.onNewRow();
+    if (!isMoved && step > 0) props.onNewRow(0);
     else if (!isMoved) stay();
   };
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
@@ -112,6 +112,7 @@ export const TableGrid = memo(function TableGrid(props: TableGridProps) {
           <CellField
             text={text}
             onMove={(down) => moveTo(at.row + down, at.column) || stay()}
+            onEnter={() => moveTo(at.row + 1, at.column) || props.onNewRow(at.column)}
             onTab={(step) => tabFrom(at, step)}
             onLeave={stay}
             onEnd={() => setWriting(false)}
@@ -153,6 +154,7 @@ export const TableGrid = memo(function TableGrid(props: TableGridProps) {
 interface CellFieldProps {
   text: string;
   onMove: (down: number) => void;
+  onEnter: () => void;
   onTab: (step: number) => void;
   onLeave: () => void;
   /** The focus is elsewhere already. */
@@ -161,8 +163,8 @@ interface CellFieldProps {
 
 const CELL_KEYS: ReadonlySet<string> = new Set(['Enter', 'Tab', 'Escape', 'ArrowUp', 'ArrowDown']);
 
-/** Enter and the arrows go on below and above, Tab beside; Escape leaves the cell as it was. */
-function CellField({ text, onMove, onTab, onLeave, onEnd }: CellFieldProps) {
+/** Enter and the arrows go on below and above, Tab beside; after the last row both begin another. Escape leaves the cell as it was. */
+function CellField({ text, onMove, onEnter, onTab, onLeave, onEnd }: CellFieldProps) {
   const t = useTranslate();
   const { value, write, commit, drop } = useContext(CellDraftContext)!;
   const isLeft = useRef(false);
@@ -181,7 +183,8 @@ function CellField({ text, onMove, onTab, onLeave, onEnd }: CellFieldProps) {
     }
     commit();
     if (key === 'Tab') onTab(shiftKey ? -1 : 1);
-    else onMove(key === 'ArrowUp' || (key === 'Enter' && shiftKey) ? -1 : 1);
+    else if (key === 'Enter' && !shiftKey) onEnter();
+    else onMove(key === 'ArrowDown' ? 1 : -1);
   };
   return (
     <input

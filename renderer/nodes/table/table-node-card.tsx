@@ -85,17 +85,17 @@ export function TableNodeCard(props: NodeCardProps) {
   });
 
   /** What was just written in a cell is in it already. */
-  const addLastRow = () => {
+  const addLastRow = (column: number) => {
     const stored = nodesById(editing.getDocument()).get(node.id);
     const next = stored && withRowAfter(tableOf(dataOf(stored)), rows.length - 1);
     if (!next) return setWriting(false);
     change(next);
-    setChosen({ place: { row: rows.length, column: 0 }, table: next });
+    setChosen({ place: { row: rows.length, column }, table: next });
   };
   // The same ones for each letter, which must not draw thousands of cells anew.
   const newest = useRef(addLastRow);
   newest.current = addLastRow;
-  const onNewRow = useCallback(() => newest.current(), []);
+  const onNewRow = useCallback((column: number) => newest.current(column), []);
   const onLeave = useCallback(() => surface?.engine.focusCard(node.id), [surface, node.id]);
 
   const importTable = async (file: File | undefined) => {
