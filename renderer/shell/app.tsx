@@ -88,6 +88,7 @@ function startApplication() {
       await workspace.openCanvas(projectId, canvasId);
     },
     alert: showAlert,
+    say: text,
     download(fileName, content, notice) {
       saveFile(new Blob([content], { type: 'application/json;charset=utf-8' }), fileName);
       // A window of the application shows nothing of its downloads.

@@ -23,6 +23,7 @@ test('names that Fabrio gives are translated, and those that people give are not
     ['分组 12 个节点', 'group', '<分组 12 个节点>'],
     ['分组 12 个节点', 'text', '分组 12 个节点'],
     ['音效', 'audio', '<音效>'],
+    ['剪辑台', 'file', '<剪辑台>'],
     ['版本 3', 'text', '<版本 3>'],
     ['镜头 1: Dawn', 'video', '<镜头 1>: Dawn'],
     ['镜头 2: 时序分段', 'video', '<镜头 2>: <时序分段>'],

@@ -1,5 +1,6 @@
 // What a card is called on the screen. A name that Fabrio gives is stored in Chinese, whatever the interface speaks, so that
 // it reads alike for everyone who opens the project.
+import { BUILTIN_PLUGIN_MANIFESTS } from './builtin-plugins.ts';
 import { nodeTypeLabel } from './node-catalog.ts';
 
 /** What a result is called whose source has no name. */
@@ -56,6 +57,7 @@ const GIVEN = [
   '网页文字',
   '恢复音频（原参数未知）',
   '3D 模型',
+  ...Object.values(BUILTIN_PLUGIN_MANIFESTS).map(({ name }) => name),
 ];
 /** The file of a generated medium is called after its run, which says nothing to anybody. */
 const FILE_OF_A_RUN =

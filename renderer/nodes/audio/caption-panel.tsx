@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { audioTranscriptionSettings } from '../../../config/contracts/media/audio-transcription.ts';
 import known from '../../../config/contracts/media/audioTranscription.json' with { type: 'json' };
-import { useTranslate } from '../../i18n/language.tsx';
+import { useLanguage, useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { RecognizerSelect } from '../media/recognizer-select.tsx';
@@ -18,7 +18,8 @@ const DIALECTS = Object.entries(known.chineseDialects).map(([value, { label }]) 
 /** In which language something is said, before it is written down. */
 export default function CaptionPanel({ mode, onConfirm }: CaptionPanelProps) {
   const t = useTranslate();
-  const [language, setLanguage] = useState(known.defaultLanguage);
+  // Most people's recordings speak as they do.
+  const [language, setLanguage] = useState<string>(useLanguage());
   const [dialect, setDialect] = useState('mandarin');
   const [recognizer, setRecognizer] = useState('');
   const isChinese = language === 'zh';

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { messageFor } from '../../../config/contracts/messages/message-for.ts';
 import { testBackend } from '../../backend/test-backend.ts';
+import { translateText } from '../../i18n/translate.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { createProjectFiles } from './project-files.ts';
 
@@ -37,6 +38,7 @@ test('an import reads no file that is too large, and makes nothing once another 
     canvas: () => open,
     confirmProjectTransition: async () => true,
     openImported: async (...place) => void opened.push(place.join('/')),
+    say: (text) => translateText('en', text),
     alert: async (text) => void told.push(messageFor(text, 'zh')),
     download: () => {},
   });
@@ -79,6 +81,7 @@ test('a draft is made from the canvas that this window shows, whatever another w
     canvas: () => canvas,
     confirmProjectTransition: async () => true,
     openImported: async () => {},
+    say: (text) => translateText('en', text),
     alert: async (text) => assert.fail(messageFor(text, 'zh')),
     download: () => {},
   });
@@ -101,12 +104,13 @@ test('who exports a project is told of the media and chats that the file leaves 
     canvas: () => canvas,
     confirmProjectTransition: async () => true,
     openImported: async () => {},
+    say: (text) => translateText('en', text),
     alert: async (text) => assert.fail(messageFor(text, 'en')),
     download: (_name, _content, notice) => void told.push(messageFor(notice, 'en')),
   });
   await files.exportProject();
-  left = { missingAssetCount: 0 };
+  left = { missingAssetCount: 0, fileName: '我的项目.fbos' };
   await files.exportProject();
   assert.match(told[0]!, /film\.fbos\. Damaged chats left out: 1\. Media files not in it: 2\./);
-  assert.equal(told[1], 'In your downloads now: film.fbos');
+  assert.equal(told[1], 'In your downloads now: My project.fbos');
 });

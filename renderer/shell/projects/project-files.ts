@@ -4,7 +4,9 @@ import { MAX_PROJECT_FILE_BYTES } from '../../../config/contracts/limits.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import type { Translate } from '../../i18n/translate.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
+import { shownProjectTitle } from '../../model/project/project-title.ts';
 import { shownViewport } from '../../model/viewport/canvas-camera.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { tellWhenLong } from '../../ui/notices/toasts.ts';
@@ -18,6 +20,8 @@ export interface ProjectFilesHost {
   openImported(projectId: string, canvasId: string): Promise<void>;
   /** Tells the user and waits until he has read it. */
   alert(text: Said): Promise<void>;
+  /** In the language of the page. */
+  say: Translate;
   download(fileName: string, content: string, notice: Said): void;
 }
 
@@ -30,6 +34,7 @@ export interface ProjectFiles {
   exportJianying(nodeId: string): Promise<void>;
 }
 
+const ENDING = '.fbos';
 const BUSY = 'project_files_busy';
 
 /** What the user reads, by words in the code of the failure. */
@@ -106,7 +111,8 @@ export function createProjectFiles(host: ProjectFilesHost): ProjectFiles {
         const answer = await backend.projectExportFile({ projectId, activeCanvasId, viewport });
         if (!answer?.ok || typeof answer.content !== 'string')
           throw new Error('project_export_result_invalid');
-        const { fileName, content } = answer;
+        const { fileName: given, content } = answer;
+        const fileName = shownProjectTitle(given.slice(0, -ENDING.length), host.say) + ENDING;
         // Who takes the file to another computer would miss there what it leaves out.
         const done = finding('project_exported', { name: fileName });
         host.download(fileName, content, projectFileNotice(done, 'project_exported_without_media', answer));
