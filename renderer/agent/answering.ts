@@ -11,6 +11,7 @@ import { controlRequest } from './controller/controlled-request.ts';
 import { parseGoalCommand } from './controller/goal-loop.ts';
 import { newControllerRun, newRequest } from './controller/new-request.ts';
 import { answerAtOnce } from './controller/plain-request.ts';
+import { isAnswerTo } from './controller/questions.ts';
 import { createRequestControls } from './controller/request-controls.ts';
 import { ROLE_TEXTS } from './controller/role-texts.ts';
 import { startConversationTitle } from './conversations/automatic-title.ts';
@@ -163,8 +164,10 @@ export function createAnswering({ place, conversation, composer, owners, prepare
     isNext: boolean,
   ): Promise<boolean> {
     const asked = userQuestions.state.getState().waiting;
-    if (asked && isGenerationQuestion(asked) && said !== '' && message.references.length === 0) {
-      // Said in place of a yes, it is about what was asked.
+    if (asked && said !== '' && message.references.length === 0) {
+      const isOne = asked.questions.length === 1 && isAnswerTo(asked, said);
+      // Said in place of a yes or a choice, it is about what was asked.
+      if (!isOne && !isGenerationQuestion(asked)) throw failure('AGENT_QUESTION_WANTS_CHOICE');
       userQuestions.answer(asked.callId, said);
       return true;
     }

@@ -384,9 +384,9 @@ const ROWS = {
     'motion.read': { says: '查看动作', offered: ['staging'] },
   },
   'plugin:clip-studio': {
-    'project.get': { says: '查看工程', offered: ['cutting'] },
     'project.edit': { says: '编辑时间线', offered: ['cutting', 'everyday'], proof: 'ledger' },
     'project.export': { says: '导出作品', offered: ['cutting'], proof: 'export' },
+    'project.get': { says: '查看工程', offered: ['cutting'] },
     'project.history': { says: '查看工程', offered: ['cutting'], proof: 'ledger' },
     'project.diagnostics': { says: '查看工程', offered: ['cutting'] },
     'project.snapshot': { says: '查看工程', offered: ['cutting'] },

@@ -102,6 +102,10 @@ export const AGENT_COMPOSER_MESSAGES: MessageTable = {
     '补充消息仍保留。附件暂不可用，请核对附件后发送。',
     'Your message is still there. Something that it names can’t be used: look after it, then send it.',
   ],
+  AGENT_QUESTION_WANTS_CHOICE: [
+    '请先在上方的问题卡片里作答，然后再发送。',
+    'Answer the question on the card above first, then send this.',
+  ],
   ATTACHMENT_COMMIT_PENDING: [
     '附件仍在写入当前工程，请等待导入完成后再发送。',
     'Files are still coming in. Send the message when they are there.',

@@ -1,9 +1,11 @@
 // Takes one request of the user to a verified answer: the work, then the check of what was done, and again while something is
 // missing. Each step is in the project before the next one is made, and what comes next is read from there: so a request goes on
 // where it was left.
+
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { effectiveControllerUserText } from '../../../config/contracts/agents/steering.ts';
 import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
+import { declinesGeneration } from '../intent/generation-wishes.ts';
 import { isSkillQuestion } from '../skills/unclear-skill.ts';
 import { createAsking } from './asking.ts';
 import { createCallBatches, createToolCalls } from './calls.ts';
@@ -50,6 +52,8 @@ export interface AgentController {
   /** With what comes of the word to its provider. */
   stop(told?: Promise<unknown>): Promise<AgentControllerRun>;
 }
+
+const NOT_BEGUN = { 'zh-CN': '好的，没有开始。', en: 'All right, it was not begun.' };
 
 const SILENT = 'Your last reply was empty. Go on with the request, or answer the user in plain words.';
 
@@ -141,6 +145,10 @@ export function createAgentController(host: ControllerHost): AgentController {
   }
 
   async function heed(kind: HostQuestionKind, answer: string): Promise<Next> {
+    if (kind === 'stage-confirmation' && declinesGeneration(answer)) {
+      const text = NOT_BEGUN[log.run().workingLanguage ?? 'zh-CN'];
+      return ends.end('cancelled', 'run.cancelled', { answer }, text);
+    }
     if (!isSkillQuestion(kind)) return planning.answered(kind, answer);
     return findWay(start, await skill.chosen(answer));
   }

@@ -15,6 +15,7 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import { agrees } from '../intent/generation-wishes.ts';
 import { openingQuestionOf } from '../intent/opening-questions.ts';
 import {
   STAGED_WORKFLOWS,
@@ -163,7 +164,7 @@ export function createPlanning({ log, asking, documents }: PlanningHost) {
   async function confirmed(answer: string): Promise<Next> {
     const plan = planNow()!;
     const stage = awaitsConfirmation(plan)!;
-    const isYes = answer.trim() === CONFIRM[language()][0];
+    const isYes = answer.trim() === CONFIRM[language()][0] || agrees(answer);
     const change = isYes
       ? confirmPlanStage(plan, stage.id, plan.revision)
       : reviseAwaitingStageGoal(plan, stage.id, plan.revision, answer);
@@ -261,6 +262,18 @@ export function planningSection({ plan, stage, workflow }: AgentControllerRun): 
   return [`Current stage: ${activeStageId}`, ...work, ...(done ? [`Completed stages:\n${done}`] : [])].join(
     '\n',
   );
+}
+
+/** What the stage at hand is for, in words; its tools are found by them. */
+export function stageWork({ plan }: Pick<AgentControllerRun, 'plan'>): string {
+  if (!isStagePlan(plan) || !plan.activeStageId) return '';
+  const { activeStageId, stages, workItems } = plan;
+  const goals = [
+    ...stages.filter(({ id }) => id === activeStageId),
+    ...workItems.filter(({ stageId }) => stageId === activeStageId),
+  ].map(({ goal }) => goal);
+  const own = workflowById(plan.workflowId)?.stages.find(({ id }) => id === activeStageId)?.goal;
+  return [own, ...goals].filter(Boolean).join('\n');
 }
 
 /** As they were read when the stage began; a run of an earlier version has kept only their names. */

@@ -34,7 +34,7 @@ import {
   onDemandContext,
   selectKnowledgeProfiles,
 } from './on-demand-context.ts';
-import { planningSection, stageReferences } from './planning.ts';
+import { planningSection, stageReferences, stageWork } from './planning.ts';
 import type { MediaPrompts } from './prompt-guide.ts';
 import { parseProviderQuestion } from './questions.ts';
 import type { FindSource } from './readbacks.ts';
@@ -137,7 +137,9 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
   tools.noteRequest(effectiveControllerUserText(log.run()));
   // Where they can't be changed, what the role lacks is refused when it is called.
   const isAdmitted = (method: string) => ownedToolAllowed(run, method, tools);
-  const offered = tools.offered(run).filter(({ method }) => tools.keepsTools || isAdmitted(method));
+  const offered = tools
+    .offered(run, stageWork(run))
+    .filter(({ method }) => tools.keepsTools || isAdmitted(method));
   await log.event(
     'stage.prompt.selected',
     { stage, toolWhitelist: offered.map(({ method }) => method) },

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import {
+  agrees,
   declinesGeneration,
   explicitSavedVideoRequest,
   fillGenerationPrompt,
@@ -78,10 +79,43 @@ test('a film is declined by words that say nothing else', () => {
     "don't make it",
     'No, thanks!',
     '不用了，谢谢',
+    '不要了，取消',
+    '算了不生成了',
+    '别生成了，太贵了',
+    'No, too expensive',
   ]) {
     assert.ok(declinesGeneration(text), text);
   }
-  for (const text of ['不要字幕，8 秒', '改成 8 秒', 'no subtitles', '确认生成']) {
+  for (const text of [
+    '不要字幕，8 秒',
+    '改成 8 秒',
+    'no subtitles',
+    '确认生成',
+    '不要，改成蓝色',
+    'no, make it blue',
+  ]) {
     assert.ok(!declinesGeneration(text), text);
+  }
+});
+
+test('plain words of consent are that, and with a wish they are a wish', () => {
+  for (const text of [
+    '好的，开始吧',
+    '可以',
+    '没问题，继续',
+    'ok, go ahead',
+    'Yes please!',
+    "Sure, let's go",
+  ]) {
+    assert.ok(agrees(text), text);
+  }
+  for (const text of [
+    '',
+    '好的，但是要短一点',
+    '开始的画面换成海',
+    'yes, but shorter',
+    'start with a close-up',
+  ]) {
+    assert.ok(!agrees(text), text);
   }
 });

@@ -111,13 +111,36 @@ export const wantsSavedConfiguration = (text: string): boolean =>
   explicitSavedVideoRequest(text) !== undefined ||
   affirmedClauseMatch(maskRequestQuotedContent(text), AS_IT_IS);
 
-const DECLINES = new RegExp(
+const NO = new RegExp(
   [
-    '^\\s*(?:还是|先|那就|那|请)?\\s*(?:不(?:用|要|必|行|同意|确认)?|别|取消|算了|停[止下]?|放弃)(?:再|先)?(?:生成|做|制作|继续)?(?:它|这个|这段)?(?:视频|影片|片子)?[了吧]*(?:[\\s，,]*谢谢[你您]?)?[\\s。.!！]*$',
-    "^\\s*(?:no|don['’]t|do not|cancel|stop|never ?mind)(?:[\\s,]+(?:thanks|thank you|make|generate|it|that|the film))*[\\s.!]*$",
+    '^(?:(?:还是|先|那就|那|请)?(?:不(?:用|要|必|行|同意|确认)?|别|取消|算了|停[止下]?|放弃)(?:再|先)?(?:生成|做|制作|继续|开始)?(?:它|这个|这段)?(?:视频|影片|片子)?[了吧]*){1,3}(?:谢谢[你您]?)?$',
+    "^(?:no|nope|don['’]t|do not|cancel|stop|never ?mind|forget it)(?:\\s+(?:thanks|thank you|make|generate|start|begin|it|that|this|the film))*$",
   ].join('|'),
   'iu',
 );
+/** What is said with a refusal, and asks for nothing else. */
+const REASON =
+  /^(?:太.{1,6}了?|有点.{1,6}|谢谢[你您]?|[以之]?后再说|下次(?:再说|吧)?|再想想|没必要|不值|thanks|thank you|(?:it['’]?s |that['’]?s |it is )?(?:far |way )?too \w+|(?:it )?costs too much|(?:maybe )?(?:later|another time)|not (?:now|today|yet))$/iu;
+const YES =
+  /^(?:(?:好|可以|行|没问题|同意|确认|开始|就这样|没错|对|嗯|来|继续|做|生成|yes|yep|yeah|ok(?:ay)?|sure|go(?: ahead| on)?|start|begin|fine|good|great|perfect|(?:looks|sounds) good|do it|let['’]?s go|please)[\s的啊呀吧了哦]*){1,4}$/iu;
+
+const clausesOf = (text: string): string[] =>
+  text
+    .split(/[，,。.；;！!~\n]/u)
+    .map((clause) => clause.trim())
+    .filter(Boolean);
 
 /** All that is said is that none is wanted: "no subtitles" is something else. */
-export const declinesGeneration = (text: string): boolean => DECLINES.test(text);
+export function declinesGeneration(text: string): boolean {
+  const clauses = clausesOf(text);
+  return (
+    clauses.some((clause) => NO.test(clause)) &&
+    clauses.every((clause) => NO.test(clause) || REASON.test(clause))
+  );
+}
+
+/** All that is said is that it may begin. */
+export function agrees(text: string): boolean {
+  const clauses = clausesOf(text);
+  return clauses.length > 0 && clauses.every((clause) => YES.test(clause));
+}

@@ -60,3 +60,10 @@ test('a model keeps the tools that it has begun to work with, unless its user fo
   tools.noteRequest('整理一下画布\n不要调用任何工具');
   assert.deepEqual(names(), []);
 });
+
+test('each stage of a film has the tools of its own work', () => {
+  const tools = toolsFor({ userText: '做一支咖啡广告', provider: 'endpoint' });
+  const names = (work: string) => tools.offered(undefined, work).map(({ method }) => method);
+  assert.ok(names('旁白、音效与音乐').includes('audio.generate'));
+  assert.ok(names('按顺序放到时间线，调整节奏、字幕与声音，导出成片').includes('project.export'));
+});

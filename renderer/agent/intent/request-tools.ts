@@ -16,8 +16,8 @@ export interface RequestTools {
   /** A conversation with this provider keeps the tools that it began with. */
   readonly keepsTools: boolean;
   isRead(method: string): boolean;
-  /** With a run, what has served it stays at hand. */
-  offered(run?: AgentControllerRun): readonly DeclaredTool[];
+  /** With a run, what has served it stays at hand; `work` is what there is to do now, where that is a part of the request. */
+  offered(run?: AgentControllerRun, work?: string): readonly DeclaredTool[];
   /** What a call has found is offered from the next turn on. */
   noteResult(method: string, result: unknown): void;
   /** The request with all that the user has added to it: his last word counts. */
@@ -64,17 +64,16 @@ export function createRequestTools(catalogNow: () => readonly CatalogTool[]) {
       return isOnlyRead && isInspectionOnlyRequest(userText, method, !isRead(method)) ? READ_ONLY : undefined;
     }
 
-    function offeredNow(run?: AgentControllerRun): readonly CatalogTool[] {
-      const tools = selectTools(
-        {
-          // What is quoted, or only handed over, asks for no tool.
-          text: maskRequestQuotedContent(userText),
-          earlierText: maskRequestQuotedContent(earlierText),
-          ...(cards && { cards }),
-          known: [...known, ...served, ...(run ? servedBy(run) : [])],
-        },
+    function offeredNow(run?: AgentControllerRun, work = ''): readonly CatalogTool[] {
+      // What is quoted, or only handed over, asks for no tool.
+      const said = [work, userText, earlierText].map(maskRequestQuotedContent).filter(Boolean);
+      const [text = '', ...earlier] = said;
+      const fresh = selectTools(
+        { text, earlierText: earlier.join('\n'), ...(cards && { cards }), known: [...known] },
         catalogNow(),
       );
+      const names = new Set([...served, ...(run ? servedBy(run) : []), ...fresh.map(({ method }) => method)]);
+      const tools = catalogNow().filter(({ method }) => names.has(method));
       served = tools.map(({ method }) => method);
       return tools.filter(({ method }) => !refusalOf(method));
     }
@@ -85,8 +84,8 @@ export function createRequestTools(catalogNow: () => readonly CatalogTool[]) {
       },
       keepsTools,
       isRead,
-      offered: (run) =>
-        (keepsTools ? catalogNow() : offeredNow(run)).map(({ method, description, inputSchema }) => ({
+      offered: (run, work) =>
+        (keepsTools ? catalogNow() : offeredNow(run, work)).map(({ method, description, inputSchema }) => ({
           method,
           description,
           inputSchema,

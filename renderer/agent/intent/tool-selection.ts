@@ -37,7 +37,9 @@ export interface ToolQuery {
   readonly known?: readonly string[];
 }
 
-/** As many as a model looks through with ease, and how many there may be with those of others. */
+/** So many wishes are many things to speak of. */
+const MANY = 3;
+/** As many as a model looks through with ease, and how many there may be where somebody speaks of many things. */
 const USUAL = 20;
 const MOST = 26;
 const MAX_QUERY = 200;
@@ -141,19 +143,21 @@ export function selectTools(query: ToolQuery, catalog: readonly CatalogTool[]): 
       for (const each of whole(method)) chosen.add(each);
     }
   };
-  take(known.toReversed(), Number.POSITIVE_INFINITY);
   const named = catalog.filter(({ method }) => text.includes(method));
   take(
     named.map(({ method }) => method),
     MOST,
   );
-  take(inTurn(wishesOf(text)), USUAL);
+  const wishes = wishesOf(text);
+  take(inTurn(wishes), wishes.length > MANY ? MOST : USUAL);
   // Those of connected servers and installed programs are known by their own words only.
   const foreign = catalog.filter(({ method }) => !agentTool(method));
   take(
     byScore(foreign, text, LEAST_SCORE).map(({ method }) => method),
     MOST,
   );
+  // However much was found before, what is new has had its place.
+  take(known.toReversed(), Number.POSITIVE_INFINITY);
   take(inTurn(wishesOfCards(cards?.chosen ?? [])), USUAL);
   take(inTurn(wishesOf(earlierText)), USUAL);
   take(inTurn(wishesOfCards(cards?.others ?? [])), USUAL);

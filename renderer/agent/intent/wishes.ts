@@ -126,7 +126,7 @@ const WORDS: readonly (readonly [ToolWish, RegExp])[] = [
   [
     'changing files',
     rule(
-      '文件|目录|下载|打包|存成|存为|存[到进]|保存|另存|导出[成为]',
+      '文件|目录|下载|打包|存成|存为|存[到进]|保存|另存',
       word(
         'files?',
         'folders?',
@@ -351,7 +351,10 @@ const WORDS: readonly (readonly [ToolWish, RegExp])[] = [
   ],
   [
     'time',
-    rule('几[点号]|时间|等|暂停|日期|星期', word('what time', 'wait', 'what (?:day|date)', 'o.clock')),
+    rule(
+      '几[点号]|时间(?![线轴])|等|暂停|日期|星期',
+      word('what time', 'wait', 'what (?:day|date)', 'o.clock'),
+    ),
   ],
   ['helpers', rule('子任务|助手|分头|并行', word('delegat\\w*', 'helpers?', 'sub-?agents?', 'in parallel'))],
 ];
