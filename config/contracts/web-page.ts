@@ -168,5 +168,7 @@ export const FRAME_HEADERS = Object.freeze({
     "form-action 'none'",
     "object-src 'none'",
     "frame-src 'none'",
+    // Although it comes from here, it reaches no other program of this machine or its network.
+    'treat-as-public-address',
   ].join('; '),
 });

@@ -158,7 +158,8 @@ function sharedArguments({ profile, name, gpu, keepsOwnKeys }: LaunchOptions): s
     // The application has its own languages.
     '--disable-features=Translate',
     // A web page within a window could otherwise take the focus at any time, and get what is typed elsewhere.
-    '--enable-features=BlockingFocusWithoutUserActivation',
+    // Nor may it speak to other programs of this machine, by whatever protocol.
+    '--enable-features=BlockingFocusWithoutUserActivation,LocalNetworkAccessChecksWebRTC',
     '--hide-crash-restore-bubble',
     // The page is loaded from a file and shows media by their file addresses.
     '--allow-file-access-from-files',

@@ -76,8 +76,12 @@ export function createPhonePages({ distDir, uiUpstreamUrl, agent }: PhonePageOpt
 }
 
 /** Through the air a script takes three times as long as it has to; between programs of one machine it doesn't matter. */
-const isWorthPacking = ({ method, headers }: IncomingMessage, { mimeType, size }: PageFile): boolean =>
+const isWorthPacking = (
+  { method, headers }: IncomingMessage,
+  { mimeType, size, isPage }: PageFile,
+): boolean =>
   method === 'GET' &&
+  !isPage &&
   size > LEAST_PACKED &&
   /^text\/|^application\/(?:json|javascript|wasm)|\+xml/.test(mimeType) &&
   /\bgzip\b/.test(String(headers['accept-encoding']));
