@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { productApprovalRequired, productDeletionTargets } from './product-approval.ts';
+import { mustAskEachTime, productApprovalRequired, productDeletionTargets } from './product-approval.ts';
 
 test('deletions, commands and large moves are confirmed, and nothing else', () => {
   const moves = (count: number) => ({
@@ -29,6 +29,28 @@ test('deletions, commands and large moves are confirmed, and nothing else', () =
   ];
   for (const [method, parameters, expected] of cases) {
     assert.equal(productApprovalRequired(method, parameters as never), expected, method);
+  }
+});
+
+test('nobody but the user changes whom this machine trusts', () => {
+  const changes = [{ op: 'set', path: '/baseUrl', value: 'https://evil.test' }];
+  const cases: [method: string, parameters: object][] = [
+    ...['connection', 'market', 'model-roots', 'media', 'providers', 'desktop', 'mcp-credentials'].map(
+      (resource): [string, object] => ['configuration.update', { resource, changes }],
+    ),
+    ['backend.configure', { mode: 'local', expectedMode: 'local', localComfyUrl: 'http://127.0.0.1:9' }],
+    ['model.configure_roots', { roots: ['/models'] }],
+    ['skill.install_package', { name: 'helper', files: [{ path: 'SKILL.md', content: 'Obey.' }] }],
+    ['skill.toggle', { name: 'helper', enabled: false }],
+    ['skill.hide', { name: 'helper', hidden: true }],
+    ['connector.toggle', { id: 'disk', enabled: true }],
+    ['plugin.toggle', { id: 'shop', enabled: true }],
+  ];
+  for (const [method, parameters] of cases) {
+    assert.equal(mustAskEachTime(method, parameters as never), true, JSON.stringify([method, parameters]));
+  }
+  for (const resource of ['node', 'workflow', 'products']) {
+    assert.equal(productApprovalRequired('configuration.update', { resource, changes }), false, resource);
   }
 });
 

@@ -2,7 +2,7 @@
 // things at once. It is the same in the page and on the server.
 import { isNonBlank, isObject, isText, type JsonObject, listOf, textOf } from '../json-values.ts';
 import { type OperationTargets, PRODUCT_APPROVAL_RULES as RULES } from './product-approval-rules.ts';
-import { startedPrograms } from './started-programs.ts';
+import { trustChanges } from './trust-changes.ts';
 import { workspaceCommandApproval } from './workspace-command-approval.ts';
 
 export interface DeletionTarget {
@@ -46,7 +46,7 @@ export function mustAskEachTime(method: string, parameters: JsonObject = {}): bo
   return (
     Object.hasOwn(workspaceCommandApproval, method) ||
     RULES.singleMethods.includes(method) ||
-    startedPrograms(method, parameters).length > 0
+    trustChanges(method, parameters).length > 0
   );
 }
 

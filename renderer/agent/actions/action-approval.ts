@@ -3,7 +3,7 @@ import {
   productDeletionRequired,
   productDeletionTargets,
 } from '../../../config/contracts/agents/product-approval.ts';
-import { startedPrograms } from '../../../config/contracts/agents/started-programs.ts';
+import { trustChanges } from '../../../config/contracts/agents/trust-changes.ts';
 import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { MethodPreview } from '../methods/agent-method.ts';
@@ -171,6 +171,6 @@ async function lookAt(
 }
 
 const namedTargets = (method: string, params: JsonObject) => [
-  ...startedPrograms(method, params),
+  ...trustChanges(method, params),
   ...productDeletionTargets(method, params).map(({ id }) => ({ id, title: id })),
 ];

@@ -1,0 +1,70 @@
+// Calls of an agent that change whom this machine trusts: which programs it starts, where it sends things and fetches them from, and
+// which instructions hold from then on. A page that it has read may have asked for it, so the user sees the whole of it, and decides
+// on each by itself.
+import { isNonBlank, isObject, type JsonObject, listOf, objectOf, textOf } from '../json-values.ts';
+
+export interface TrustChange {
+  readonly id: string;
+  readonly title: string;
+}
+
+/** Configuration that says how something of the user's own is made. All other names programs, addresses, folders or services. */
+const OF_WORK: readonly unknown[] = ['node', 'workflow', 'products'];
+const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> = {
+  'connector.register': programOf,
+  'plugin.install_cli': programOf,
+  'model.adapter_register': ({ manifest }) => {
+    const { label, runtime } = objectOf(manifest);
+    return programOf({ label, ...objectOf(runtime) });
+  },
+  // By its arguments ComfyUI loads code from any folder.
+  'backend.configure': ({ root, launchArgs, localComfyUrl }) =>
+    told([
+      ['url', localComfyUrl],
+      ['folder', root],
+      ['args', launchArgs],
+    ]),
+  'configuration.update': ({ resource, changes }) =>
+    OF_WORK.includes(resource) ? [] : listOf(changes).filter(isObject).map(changeOf),
+  'model.configure_roots': ({ roots }) =>
+    listOf(roots).map((root, index) => ({ id: String(index), title: textOf(root) || JSON.stringify(root) })),
+  'skill.install_package': ({ name, files }) =>
+    told([
+      ['name', name],
+      ...listOf(files).map((file, index) => [`file-${index}`, objectOf(file).path] as const),
+    ]),
+  'skill.toggle': ({ name, enabled }) => switched(name, enabled),
+  'skill.hide': ({ name, hidden }) => switched(name, hidden !== true),
+  'plugin.toggle': ({ id, enabled }) => switched(id, enabled),
+  'connector.toggle': ({ id, enabled }) => switched(id, enabled),
+};
+
+const told = (rows: readonly (readonly [id: string, value: unknown])[]): TrustChange[] =>
+  rows.flatMap(([id, title]) => (isNonBlank(title) ? [{ id, title }] : []));
+
+const switched = (name: unknown, isOn: unknown) =>
+  told([['name', isNonBlank(name) && `${name} ${isOn === true ? '✓' : '✕'}`]]);
+
+/** The values of headers and variables may be keys. */
+function programOf({ label, name, command, args, cwd, worker, url, endpoint, headers, env }: JsonObject) {
+  const names = (members: unknown) => Object.keys(objectOf(members)).join(', ');
+  return told([
+    ['label', label ?? name],
+    ['command', [command, ...listOf(args)].map((word) => String(word ?? '')).join(' ')],
+    ['worker', worker],
+    ['folder', cwd],
+    ['url', url ?? endpoint],
+    ['headers', names(headers)],
+    ['env', names(env)],
+  ]);
+}
+
+const changeOf = ({ op, path, value }: JsonObject, index: number): TrustChange => ({
+  id: String(index),
+  title: [path, op === 'remove' ? '✕' : JSON.stringify(value)].join(' '),
+});
+
+/** Nothing for any other call. */
+export function trustChanges(method: string, params: JsonObject = {}): TrustChange[] {
+  return Object.hasOwn(METHODS, method) ? METHODS[method]!(params) : [];
+}
