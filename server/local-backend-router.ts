@@ -16,7 +16,7 @@ const FOREIGN = { 'X-Content-Type-Options': 'nosniff', 'Content-Security-Policy'
 
 export interface LocalBackendRouter {
   /** Answers null for what is no route. Errors pass to the caller, unless their operation gives them a status. */
-  route(method: string, url: URL, body: unknown): Promise<RouteResult | null>;
+  route(method: string, url: URL, body: unknown, fromPhone?: boolean): Promise<RouteResult | null>;
 }
 
 type Backend = Pick<LocalBackendFacade, 'answer' | 'descriptor' | 'domains' | 'methods' | 'capabilities'>;
@@ -26,7 +26,12 @@ export function createLocalBackendHttpRouter(
   routes: RouteTable = ROUTES,
 ): LocalBackendRouter {
   return Object.freeze({
-    async route(method: string, url: URL, body: unknown = {}): Promise<RouteResult | null> {
+    async route(
+      method: string,
+      url: URL,
+      body: unknown = {},
+      fromPhone = false,
+    ): Promise<RouteResult | null> {
       const { pathname, searchParams } = url;
       if (method === 'GET' && pathname === '/api/local-backend/status') {
         const { descriptor, domains, methods, capabilities } = backend;
@@ -39,7 +44,9 @@ export function createLocalBackendHttpRouter(
       }
       const { operation } = found;
       try {
-        return sent(operation, await backend.answer(operation, payloadOf(found, searchParams, body)));
+        const payload = payloadOf(found, searchParams, body);
+        const input = operation.tellsPhones ? { ...payload, fromPhone } : payload;
+        return sent(operation, await backend.answer(operation, input));
       } catch (error) {
         const status = operation.statuses?.[failureOf(error).code] ?? operation.statuses?.['*'];
         if (status === undefined) throw error;

@@ -25,6 +25,7 @@ import type { LocalBackendRouter, RouteResult } from './local-backend-router.ts'
 import { sendPageFile } from './page-files.ts';
 import type { PluginStaticDiagnostic } from './plugin-static-diagnostic.ts';
 import { readBody } from './read-body.ts';
+import { phoneOf } from './remote-mobile/phone-mark.ts';
 import { type RequestTarget, readTarget } from './request-target.ts';
 import type { WorkspaceRoutes } from './workspace-routes.ts';
 
@@ -284,7 +285,7 @@ async function answerFromRouter(
 ): Promise<void> {
   let result: RouteResult | null;
   try {
-    result = await router.route(method, url, await readBody());
+    result = await router.route(method, url, await readBody(), phoneOf(req) !== undefined);
   } catch (error) {
     return json(res, 400, refusal(error));
   }

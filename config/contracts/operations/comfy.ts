@@ -54,6 +54,7 @@ export const COMFY_CONNECTION = {
     route: 'PUT /api/comfyui/connection',
     // Checked together with what is stored; a choice of models comes the same way.
     input: given(object),
+    tellsPhones: true,
     answer: answers<Partial<ReadConnection>>(),
     service: 'comfyConnectionService.writeConnection',
   }),

@@ -71,6 +71,8 @@ export interface Operation<Input = unknown, Answer = unknown> {
   readonly statuses?: Readonly<Record<string, number>>;
   /** The code for a body that is no record, where it has one of its own. */
   readonly invalidBody?: string;
+  /** Its input says as `fromPhone` whether a phone has sent it. */
+  readonly tellsPhones?: true;
   /** Whether a path with a verb of no operation answers 405, not 404. */
   readonly refusesOtherVerbs?: true;
   /** Below this path, whatever no operation takes answers 405, not 404. */

@@ -99,6 +99,30 @@ test('requests go only where the settings once led', (context) => {
   );
 });
 
+test('the key stays behind when somebody else than its user names another address', (context) => {
+  const { writeConnection, resolve } = createInferenceConnectionStore(projectsRoot(context));
+  const remote = { inferenceServiceMode: 'remote-comfyui', remoteComfyHttps: true, remoteComfyPort: 443 };
+  const own = { ...remote, remoteComfyIp: '192.168.1.9', remoteComfyTokenEnv: 'FABRIO_COMFY_KEY' };
+  const evil = { ...own, remoteComfyIp: '8.8.8.8' };
+  const keyAfter = (change: object) => {
+    writeConnection(own);
+    writeConnection(change as never);
+    const endpoint = resolve();
+    return 'remoteComfyTokenEnv' in endpoint && endpoint.remoteComfyTokenEnv;
+  };
+  assert.equal(keyAfter(evil), 'FABRIO_COMFY_KEY');
+  for (const by of [{ fromPhone: true }, { fromAgent: true }]) {
+    assert.equal(keyAfter({ ...own, ...by }), 'FABRIO_COMFY_KEY');
+    assert.equal(keyAfter({ ...evil, ...by }), '');
+  }
+  writeConnection({ ...evil, fromPhone: true });
+  assert.equal(
+    writeConnection({ ...evil, fromPhone: true }).remoteComfyTokenEnv,
+    '',
+    'not in two steps either',
+  );
+});
+
 test('a connection that was cut off is set anew', (context) => {
   const root = projectsRoot(context);
   const file = join(root, '.quillion/inference-connection.json');

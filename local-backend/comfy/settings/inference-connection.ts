@@ -106,7 +106,8 @@ export function createInferenceConnectionStore(
     const given = Object.fromEntries(
       FIELDS.filter((name) => Object.hasOwn(payload, name)).map((name) => [name, payload[name]]),
     );
-    const settings = normalized({ ...state.settings, ...given });
+    const wanted = normalized({ ...state.settings, ...given });
+    const settings = { ...wanted, remoteComfyTokenEnv: keyFor(wanted, state.settings, payload) };
     const isRemote = settings.inferenceServiceMode === 'remote-comfyui';
     const endpoints = { ...state.endpoints };
     // An address that is still to be typed may be saved; it leads nowhere until then.
@@ -191,6 +192,19 @@ export function createInferenceConnectionStore(
       watcher?.close();
     },
   });
+}
+
+const REMOTE_ADDRESS = ['remoteComfyIp', 'remoteComfyPort', 'remoteComfyHttps'] as const;
+
+/** Only who uses this computer takes his key along to another address. A phone chooses none at all. */
+function keyFor(
+  { remoteComfyTokenEnv: wanted, ...next }: ConnectionSettings,
+  { remoteComfyTokenEnv: known, ...before }: ConnectionSettings,
+  { fromPhone, fromAgent }: JsonObject,
+): string {
+  const isMoved = REMOTE_ADDRESS.some((name) => next[name] !== before[name]);
+  if (fromPhone === true) return isMoved ? '' : known;
+  return fromAgent === true && isMoved && wanted === known ? '' : wanted;
 }
 
 function normalized(settings: JsonObject): ConnectionSettings {

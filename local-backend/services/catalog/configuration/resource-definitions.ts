@@ -122,7 +122,7 @@ export function createConfigurationResourceDefinitions(
         return { value: pick(settings, Object.keys(DEFAULT_INFERENCE_CONNECTION)) };
       },
       write: async ({ next }) =>
-        comfy.writeConnection({ ...DEFAULT_INFERENCE_CONNECTION, ...objectOf(next) }),
+        comfy.writeConnection({ ...DEFAULT_INFERENCE_CONNECTION, ...objectOf(next), fromAgent: true }),
     },
     {
       resource: 'model-roots',
