@@ -19,6 +19,7 @@ import type { Translate } from '../../i18n/translate.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { Spinner } from '../../ui/controls/spinner.tsx';
 import { AgentDisclosure } from '../parts/agent-disclosure.tsx';
+import { ModelDownloadState } from '../timeline/model-download-state.tsx';
 
 const ICONS: Readonly<Record<string, LucideIcon>> = {
   error: TriangleAlert,
@@ -88,6 +89,9 @@ export function AgentActivityGroup({ activities, requestId }: AgentActivityGroup
           ))}
         </ul>
       </AgentDisclosure>
+      {activities.map(
+        ({ id, download }) => download !== undefined && <ModelDownloadState key={id} params={download} />,
+      )}
     </div>
   );
 }

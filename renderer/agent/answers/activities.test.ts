@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type ActivityEvent, type AgentActivity, reduceAgentActivity } from './activities.ts';
+import { type ActivityEvent, type AgentActivity, activityOf, reduceAgentActivity } from './activities.ts';
 
 const after = (...events: readonly (Partial<ActivityEvent> & { type: string })[]) =>
   events.reduce<readonly AgentActivity[]>(
@@ -40,4 +40,16 @@ test('thoughts grow in their line, and old lines make room', () => {
   const events = Array.from({ length: 81 }, (_, at) => ({ type: 'tool.started', method: `m.${at}` }));
   const many = after(...events);
   assert.deepEqual([many.length, many[0]?.method, many.at(-1)?.method], [80, 'm.1', 'm.80']);
+});
+
+test('a download of a model says by what its progress is asked for, as long as it is under way', () => {
+  const args = '{"installRecipeId":"painter"}';
+  const told = (status: string, waiting?: string) => {
+    const call = { method: 'model.source_download', args, status };
+    const message = { id: 'm', role: 'assistant', kind: 'tool', data: { toolCalls: [call] } };
+    return activityOf(message as unknown as Parameters<typeof activityOf>[0], waiting)?.download;
+  };
+  assert.equal(told('running'), args);
+  assert.equal(told('running', 'model.source_download'), undefined, 'its user has not agreed yet');
+  assert.equal(told('succeeded'), undefined);
 });

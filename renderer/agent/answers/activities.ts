@@ -19,6 +19,8 @@ export interface AgentActivity {
   readonly revision?: number;
   /** The agent's own words for it. */
   readonly description?: string;
+  /** The parameters of a download under way, as text: by them it is asked how far it is. */
+  readonly download?: string;
 }
 
 /** What happens while a request is at work. */
@@ -155,6 +157,7 @@ export function summarizeActivityGroup(activities: readonly AgentActivity[]): Ac
   return { text: '完成了 {count} 项操作', values: { count: phrases.size } };
 }
 
+const DOWNLOAD = 'model.source_download';
 const STATUSES: Readonly<Record<string, string>> = {
   pending: 'running',
   failed: 'error',
@@ -185,6 +188,7 @@ export function activityOf(message: AgentChatMessage, waiting?: string): AgentAc
   const status = isProved ? 'succeeded' : textOf(call.status) || message.status || 'succeeded';
   const description = textOf(call.actionDescription);
   const isWaiting = status === 'running' && method === waiting;
+  const isDownloading = method === DOWNLOAD && status === 'running' && !isWaiting;
   return {
     id: message.id,
     requestId: message.requestId ?? '',
@@ -193,5 +197,6 @@ export function activityOf(message: AgentChatMessage, waiting?: string): AgentAc
     status: isWaiting ? 'waiting' : Object.hasOwn(STATUSES, status) ? STATUSES[status]! : status,
     method: method || 'tool',
     ...(description && { description }),
+    ...(isDownloading && { download: textOf(call.args) }),
   };
 }
