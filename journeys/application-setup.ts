@@ -34,6 +34,11 @@ export interface ApplicationSetup extends Hand {
 
 const root = join(import.meta.dirname, '..');
 
+/** Nothing wakes who waits on it. */
+const STILL = new Int32Array(new SharedArrayBuffer(4));
+/** Short enough to miss nothing, long enough to leave the core to the application. */
+const MOMENT_MS = 0.1;
+
 /** Not everybody may go before others. */
 function prefer(priority: number): void {
   try {
@@ -113,7 +118,7 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
       const usual = getPriority();
       prefer(constants.priority.PRIORITY_HIGHEST);
       const deadline = performance.now() + 60_000;
-      while (!moment() && performance.now() < deadline);
+      while (!moment() && performance.now() < deadline) Atomics.wait(STILL, 0, 0, MOMENT_MS);
       begun.kill('SIGKILL');
       prefer(usual);
       await end;

@@ -18,10 +18,14 @@ import type { ElementHandle, Page } from 'puppeteer-core';
 import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
 import { onNewest } from '../config/contracts/on-newest.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
+import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { applicationCanvas } from './canvas-page.ts';
 import { action } from './page-actions.ts';
 import { until } from './until.ts';
+
+// Others use the port of ComfyUI at the same time.
+enterSmallInternet({ addresses: [], hosts: [] });
 
 const media = createTestMedia({ after });
 process.env.FABRIO_AVATAR_TOOL = join(import.meta.dirname, '../stand-ins/avatar-tool');

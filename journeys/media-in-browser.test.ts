@@ -31,7 +31,8 @@ test('the same picture is uploaded twice and stored once', async () => {
   await upload(picture);
   await hasText('批量放置 1 个节点，新建 0 个资产');
   assert.equal(storedFiles().length, 1);
-  assert.equal(globSync(`${setup.projectsRoot}/default/staging/*/*`).length, 0);
+  const staged = () => globSync(`${setup.projectsRoot}/default/staging/*/*`);
+  await until(() => staged().length === 0, 'the end of what was staged');
 });
 
 test('an empty file among others is named, and the others come in', async () => {

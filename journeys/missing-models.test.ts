@@ -13,6 +13,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
+import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import type { Answer } from '../server/test-server.ts';
 import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { hostedBytes, REVISION, startModelHost } from '../stand-ins/model-host/model-host.ts';
@@ -21,6 +22,9 @@ import { openBrowserSetup } from './browser-setup.ts';
 import { takeShot } from './page-actions.ts';
 import { removeFolder } from './remove-folder.ts';
 import { until } from './until.ts';
+
+// Others use the port of ComfyUI at the same time.
+enterSmallInternet({ addresses: [], hosts: [] });
 
 /** The true beginning of a weight file with one tensor that fills it. */
 function weightHeader(size: number): Buffer {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { AgentControllerRun } from '../config/contracts/agents/controller-runs.ts';
 import type { ModelProductRegistrySnapshot } from '../config/contracts/models/registry/registry-snapshot.ts';
+import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { installProduct } from '../server/test-product-installation.ts';
 import type { Answer } from '../server/test-server.ts';
 import { type ChatAnswer, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
@@ -12,6 +13,9 @@ import { browserCanvas } from './canvas-page.ts';
 import { chooseStandIn, heardOf, toolCall } from './chat.ts';
 import { takeShot } from './page-actions.ts';
 import { until } from './until.ts';
+
+// Others use the port of ComfyUI at the same time.
+enterSmallInternet({ addresses: [], hosts: [] });
 
 const PLACE = '/api/models/products/config';
 /** What the agent is told about its task. */

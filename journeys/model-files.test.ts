@@ -4,12 +4,16 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { startPackageNodes } from '../server/test-package-nodes.ts';
 import { installProduct, placeWeight } from '../server/test-product-installation.ts';
 import type { Answer } from '../server/test-server.ts';
 import { browserCanvas } from './canvas-page.ts';
 import { takeShot } from './page-actions.ts';
 import { until } from './until.ts';
+
+// Others use the port of ComfyUI at the same time.
+enterSmallInternet({ addresses: [], hosts: [] });
 
 const home = mkdtempSync(join(tmpdir(), 'fabrio-models-'));
 after(() => rmSync(home, { recursive: true, force: true }));

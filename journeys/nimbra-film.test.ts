@@ -1,6 +1,7 @@
 // A film of the maker's video model: what a person writes gets the form that the model takes, before ComfyUI hears of it.
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
+import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { textToImage } from '../server/test-comfy-canvas.ts';
 import type { Answer } from '../server/test-server.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
@@ -9,6 +10,9 @@ import { browserCanvas } from './canvas-page.ts';
 import { answerInChat, chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { takeShot } from './page-actions.ts';
 import { until } from './until.ts';
+
+// Others use the port of ComfyUI at the same time.
+enterSmallInternet({ addresses: [], hosts: [] });
 
 const LINE = '我们天亮就出发。';
 const WRITTEN = [

@@ -5,13 +5,16 @@ import type { Page } from 'puppeteer-core';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { textToImage } from '../server/test-comfy-canvas.ts';
 import type { Answer } from '../server/test-server.ts';
-import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
+import { comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { openBrowserSetup } from './browser-setup.ts';
 import { action, takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const options = { skip: !enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }) };
 const projectId = 'default';
+const PORT = 18188;
+/** A picture goes on only once the test says so. */
+const HELD = 600_000;
 const node = (id: string) => `[data-workflow-node="${id}"]`;
 
 async function openEditor(page: Page): Promise<void> {
@@ -101,6 +104,7 @@ test(
     await page.click(action('canvas.comfy-editor.confirm'));
     await page.click(action('canvas.comfy-editor.queue'));
     await page.waitForSelector('.comfy-run-status[data-phase="running"]');
+    await comfyBehaviour(PORT, { stepMs: HELD });
     await takeShot(page, 'workflow-run');
     await page.close();
     await setup.stopServer('SIGKILL');
@@ -108,6 +112,7 @@ test(
     const again = await setup.open();
     await openEditor(again);
     await again.waitForSelector('.comfy-run-status:is([data-phase="queued"], [data-phase="running"])');
+    await comfyBehaviour(PORT, { stepMs: 0 });
     await again.waitForSelector('.comfy-run-status[data-phase="completed"]');
     const pictures = async () => (await stored()).nodes.filter(({ type }: Answer) => type === 'image');
     await until(async () => (await pictures()).length > 0, 'the picture');

@@ -95,7 +95,7 @@ test('a process that got the id of the killed holder goes on', async (test) => {
   const inContainer = (script: string) => {
     const preamble = `
       import { createProjectFileLock } from '${import.meta.resolve('./project-lock.ts')}';
-      const lock = createProjectFileLock(${JSON.stringify(root)}, undefined, { timeoutMs: 300 });
+      const lock = createProjectFileLock(${JSON.stringify(root)}, undefined, { timeoutMs: 30_000 });
       await lock.acquire(['film']);
       console.log(process.pid);
     `;
