@@ -60,7 +60,9 @@ test('an editor of an earlier version opens with its timeline, and other project
   const documentOf = (...nodes: object[]) => ({ version: 1, title: 'Film', nodes, edges: [] });
   const cut = { id: 'cut', type: 'clip_studio', data: state, ...at };
   await ask('/api/projects', { projectId: 'older', initialDocument: documentOf(cut) });
-  await ask('/api/projects', { projectId: 'plain', initialDocument: documentOf(textNode('note')) });
+  // The size of this card is its user's: the page has none to find and store.
+  const note = { ...textNode('note'), sizeModesByMode: { freeform: 'manual', workflow: 'manual' } };
+  await ask('/api/projects', { projectId: 'plain', initialDocument: documentOf(note) });
   const { revision } = await ask('/api/projects/plain');
   assert.ok(revision);
 
