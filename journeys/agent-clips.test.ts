@@ -134,7 +134,7 @@ test('three films become one with a title, and a cut is taken back', async () =>
   await page.waitForFunction(plays, {}, film.nodeId);
   await page.locator('[data-action-ui-id="canvas.plugin-node.open-launcher"]').click();
   const editor = await (await page.waitForSelector('.clip-editor iframe'))!.contentFrame();
-  const shown = () => editor.$$eval('tr', (rows) => rows.map(({ textContent }) => textContent?.trim()));
+  const shown = () => editor.$$eval('[role="option"]', (clips) => clips.map(({ ariaLabel }) => ariaLabel));
   await until(async () => (await shown()).length > 3, 'the clips and the title');
   endpoint.play(
     toolCall('project.history', { action: 'undo' }, 'undone'),
@@ -147,8 +147,8 @@ test('three films become one with a title, and a cut is taken back', async () =>
   assert.deepEqual(timesIn('again'), timesIn('read'));
   await until(async () => (await shown()).length === 3, 'the editor without the title');
 
-  // Without a clip editor of one's own, its page still makes the film.
-  await editor.locator('button').click();
+  await editor.locator('button::-p-text(导出)').click();
+  await editor.locator('[role="dialog"] button::-p-text(导出影片)').click();
   await until(
     async () => (await nodesOf(page)).some(({ id }) => id.startsWith('export_')),
     'the exported film',

@@ -75,12 +75,12 @@ test('a connector that starts a program is shown with its command, and its tools
 
 test('a skill is installed whole, or not at all', async () => {
   const file = (path: string) => ({ path, content: '---\nname: shots\n---\nHow to cut.' });
-  const install = (id: string, ...paths: string[]) =>
-    carriedOut('skill.install_package', { name: 'shots', files: paths.map(file) }, id);
-  assert.match((await install('outside', 'SKILL.md', '../x')).errorMessage, /files\.path/);
-  assert.match((await install('nameless', 'notes.md')).errorMessage, /skill_package/);
+  const install = (id: string, paths: string[], word?: () => Promise<unknown>) =>
+    carriedOut('skill.install_package', { name: 'shots', files: paths.map(file) }, id, word);
+  assert.match((await install('outside', ['SKILL.md', '../x'])).errorMessage, /files\.path/);
+  assert.match((await install('nameless', ['notes.md'])).errorMessage, /skill_package/);
   assert.equal(existsSync(join(setup.folder, 'profile/Fabrio/x')), false);
-  const installed = await install('whole', 'SKILL.md', 'more/notes.md');
+  const installed = await install('whole', ['SKILL.md', 'more/notes.md'], () => decide('once'));
   assert.equal(installed.ok, true, JSON.stringify(installed));
   const read = await carriedOut('skill.read_file', { name: 'shots', path: 'more/notes.md' }, 'readback');
   assert.match(JSON.parse(read.result).content, /How to cut/);
@@ -97,7 +97,7 @@ test('a program of this machine serves the agent, and not in a project that has 
   const isOffered = () =>
     JSON.stringify(endpoint.requests.at(-1)!.body.tools ?? []).includes('Count the letters of a text.');
   assert.ok(isOffered());
-  await carriedOut('plugin.toggle', { id: 'letters', enabled: false }, 'off');
+  await carriedOut('plugin.toggle', { id: 'letters', enabled: false }, 'off', () => decide('once'));
   const refused = await carriedOut('letters.count', { text: 'owl' }, 'refused');
   assert.equal(refused.ok, false);
   assert.ok(!isOffered());

@@ -21,7 +21,7 @@ test('a card that is proposed becomes what its user makes of it', async () => {
   const before = await nodes();
   const proposal = { summary: 'An image of the harbour', prompt: 'A quiet harbour', title: 'Harbour' };
   endpoint.play(toolCall('canvas.add-node', proposal, 'c1'), { pieces: ['It is there.'] });
-  await sayInChat(page, 'Add a card for the opening');
+  await sayInChat(page, 'Suggest a card for the opening');
   await page.waitForSelector('[data-action-ui-id="tool-confirm-param-ipAdapterWeight"]');
   await press('tool-confirm-param-type-option-video');
   await press('tool-confirm-param-ratio');

@@ -1,6 +1,7 @@
 // The calls of a request: each is made and written down in one way, whoever asks for it. Those of a reply are carried out one after the
 // other, and told to their model with its next turn, or within this one where it waits for them. Whether one may run is up to the
 // gates of all calls, which are told here what the request knows of itself.
+import { LIVE_STATUSES } from '../../../config/contracts/agents/controller-runs.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import type { HostToolRequest } from '../../../config/contracts/agents/turn-events.ts';
 import { DECLINED } from '../actions/action-approval.ts';
@@ -309,7 +310,9 @@ export function createCallBatches(host: CallBatchesHost) {
     if (!asked) {
       return slots.otherCall(async () => {
         const receipt = await invokeTool(given, stillWaits);
-        if (toolCalls.unsettled() || actions.stopped() === 'repetition' || !isWanted()) ending.abort();
+        // While its user is asked about one call, the others of its turn go on.
+        const isLive = LIVE_STATUSES.includes(log.run().status);
+        if (toolCalls.unsettled() || actions.stopped() === 'repetition' || !isLive) ending.abort();
         return settlementOf(receipt, given);
       });
     }

@@ -248,8 +248,7 @@ export function createAgentController(host: ControllerHost): AgentController {
   return Object.freeze({
     run: log.run,
     async work() {
-      await settleLeft(log, host.receipts ?? [], tools.isRead);
-      await pumpTurns();
+      if (await settleLeft(log, host.receipts ?? [], tools.isRead)) await pumpTurns();
       await log.settled();
       return log.run();
     },

@@ -3,8 +3,9 @@ import {
   type AgentControllerEvent,
   LIVE_STATUSES,
 } from '../../../config/contracts/agents/controller-runs.ts';
+import { DECLINED } from '../actions/action-approval.ts';
 import { refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
-import { lastReply, REISSUED } from './next-step.ts';
+import { type Call, lastReply, REISSUED } from './next-step.ts';
 import type { RunLog } from './run-log.ts';
 import { appended, resultOf } from './tool-results.ts';
 
@@ -16,13 +17,16 @@ const UNHEARD = {
     'The window closed during this call. Look at the current state before anything like it is done again.',
 };
 
-/** `receipts`: how its actions ended, as the project tells it. What never ran, or has only looked, is made anew. */
+/**
+ * `receipts`: how its actions ended, as the project tells it. What never ran, or has only looked, is made anew. Answers whether the
+ * request goes on: a no ends it, also when its window closed before that was written down.
+ */
 export async function settleLeft(
   log: RunLog,
   receipts: readonly ToolReceipt[],
   isRead: (method: string) => boolean,
-): Promise<void> {
-  for (const receipt of receipts.filter(({ status }) => status !== 'invalidated')) {
+): Promise<boolean> {
+  const note = async (receipt: ToolReceipt) => {
     const { status, pending } = log.run();
     const wasAsked = status === 'waiting-approval' && pending?.callId === receipt.callId;
     const type = wasAsked ? 'tool.approval.reconciled' : 'tool.result';
@@ -30,21 +34,34 @@ export async function settleLeft(
       ...appended(receipt)(run),
       ...(wasAsked && RUNNING),
     }));
+    return wasAsked;
+  };
+  for (const receipt of receipts.filter(({ status }) => status !== 'invalidated')) {
+    const wasAsked = await note(receipt);
+    if (wasAsked && receipt.error?.code === DECLINED.code) {
+      await log.event('run.cancelled', { ...resultOf(receipt) }, { status: 'cancelled', pending: undefined });
+      return false;
+    }
   }
   const { status, pending } = log.run();
-  if (!LIVE_STATUSES.includes(status)) return;
-  const neverRan = [pending?.callId, ...receipts.map(({ callId }) => callId)];
+  if (!LIVE_STATUSES.includes(status)) return true;
+  const neverRan = new Set(receipts.map(({ callId }) => callId));
+  // Whoever makes the same call later has to know of it.
+  const noteUnheard = (call: Pick<Call, 'callId' | 'method'>) =>
+    note({ ...refusalOf(call, UNHEARD), status: 'outcome-unknown' });
   const { calls = [], settled = [], since = [] } = lastReply(log.run()) ?? {};
   for (const call of calls) {
     const { callId, method } = call;
     const wasBegun = since.some(({ type, detail }) => type === 'tool.started' && detail?.callId === callId);
     const isOpen = wasBegun && !settled.some((receipt) => receipt.callId === callId);
-    if (!isOpen || isRead(method) || neverRan.includes(callId)) continue;
-    // Whoever makes the same call later has to know of it.
-    const receipt = { ...refusalOf(call, UNHEARD), status: 'outcome-unknown' } as const;
-    await log.event('tool.result', { ...resultOf(receipt) }, appended(receipt));
+    if (isOpen && !isRead(method) && !neverRan.has(callId)) await noteUnheard(call);
   }
-  if (status === 'waiting-approval') await log.event(REISSUED, pending, RUNNING);
+  if (log.run().status !== 'waiting-approval') return true;
+  const { callId = '', method = '' } = (pending ?? {}) as Partial<Call>;
+  // Its user may have agreed, and only the project can tell whether it was done.
+  if (neverRan.has(callId) || isRead(method)) await log.event(REISSUED, pending, RUNNING);
+  else await noteUnheard({ callId, method });
+  return true;
 }
 
 /** Its call went with the turn that asked it: the answer is told in words, and stays. */

@@ -189,16 +189,16 @@ export function answerAtOnce(host: PlainHost): PlainRequest {
     const { finalText = '', status, toolResults = [], events } = run();
     const stopped = actions.stopped();
     const hasFailed = toolResults.some((receipt) => receipt.status !== 'succeeded');
+    if (status === 'outcome-unknown') {
+      const data = { failure: { code: 'AGENT_MEDIA_ORDER_OPEN' } };
+      shown.change({ kind: 'unknown-outcome', status, error: true, data });
+      return;
+    }
     if (finalText.trim() === '' && stopped) {
       const code =
         toolResults.findLast(({ error }) => error)?.error?.code ?? String(events.at(-1)?.detail?.code);
       const text = (stopped === 'repetition' && shown.words()) || stoppedText(stopped, code);
       shown.change({ text, status: 'completed', data: undefined });
-      return;
-    }
-    if (status === 'outcome-unknown') {
-      const data = { failure: { code: 'AGENT_MEDIA_ORDER_OPEN' } };
-      shown.change({ kind: 'unknown-outcome', status, error: true, data });
       return;
     }
     const isSilent = finalText.trim() === '';

@@ -53,8 +53,10 @@ export const childExecutor =
       });
       await answer();
       if (signal.aborted) throw new DOMException('Child request cancelled', 'AbortError');
+      const { status, events, finalText = '' } = run();
+      if (status !== 'completed') throw failure(String(events.at(-1)?.detail?.code ?? 'AGENT_SEND_FAILED'));
       const more = child.takeMessages(true);
-      if (more.length === 0) return run().finalText ?? '';
+      if (more.length === 0) return finalText;
       prompt = followUp(more);
     }
   };
