@@ -387,9 +387,9 @@ const ROWS = {
     'project.edit': { says: '编辑时间线', offered: ['cutting', 'everyday'], proof: 'ledger' },
     'project.export': { says: '导出作品', offered: ['cutting'], proof: 'export' },
     'project.get': { says: '查看工程', offered: ['cutting'] },
+    'project.snapshot': { says: '查看工程', offered: ['cutting'] },
     'project.history': { says: '查看工程', offered: ['cutting'], proof: 'ledger' },
     'project.diagnostics': { says: '查看工程', offered: ['cutting'] },
-    'project.snapshot': { says: '查看工程', offered: ['cutting'] },
     'project.view': { says: '查看工程' },
   },
   comfyui: {

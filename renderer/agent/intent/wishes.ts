@@ -323,7 +323,7 @@ const WORDS: readonly (readonly [ToolWish, RegExp])[] = [
       word('3d', 'cameras?', 'stages?', 'props?', 'furniture', 'set design'),
     ),
   ],
-  ['assets', rule('素材|导入', word('assets?', 'import\\w*', 'upload\\w*'))],
+  ['assets', rule('素材|导入|放[到在进上].{0,4}画布', word('assets?', 'import\\w*', 'upload\\w*'))],
   [
     'cards',
     rule(
