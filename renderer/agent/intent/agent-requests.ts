@@ -1,41 +1,8 @@
-// Narrower questions about a request: which tool it names, which voice it wants, what is to be spoken, which file is to be
+// Narrower questions about a request: which tool it names, what is to be spoken, which file is to be
 // read, and whether it is about the models or the settings.
 import { affirmedClauseMatch, narrowClauses } from './clauses.ts';
 import { maskRequestQuotedContent, requestText, withoutQuotes } from './quoted-content.ts';
-import { anyOf, near, rule, VOICE_REQUEST, word } from './words.ts';
-
-const VOICE = '(?:音色|参考音频|参考录音|参考人声)';
-const CHOSEN = anyOf('选择', '选定', '选中', '选好', '绑定', '设置');
-const KEEPS_VOICE = [
-  rule(
-    `(?:继续使用|沿用|使用|(?<![改选换采应])用)\\s*(?:(?:当前|本节点)\\s*)?已经?${CHOSEN}[了好]?的?\\s*(?:参考)?(?:音色|参考音频|参考录音|参考人声)`,
-    String.raw`\buse\s+(?:the\s+)?(?:already selected|currently bound)\s+(?:voice|reference audio|reference recording)\b`,
-  ),
-  rule(`已经?${CHOSEN}[了好]?的`),
-];
-const CHOOSES_VOICE = rule(
-  `(?:选择|选用|选取|选|改用|使用|换用|切换|指定|设置|添加|绑定)${near(28)}${VOICE}`,
-  `(?:调整|设置|修改)${near(24)}(?:语速|音高)`,
-  String.raw`\b(?:select|set|use|attach|switch to|clone|design)\b[^,.;\n]{0,36}(?:\b(?:voice|pitch|speed)\b|reference (?:audio|recording))`,
-);
-const NEW_VOICE = rule(VOICE_REQUEST);
-
-export const requestsVoiceSelection = (text: string): boolean =>
-  narrowClauses(withoutQuotes(text)).some((clause) => {
-    const others = KEEPS_VOICE.reduce((now, kept) => now.replaceAll(kept, ''), clause);
-    return affirmedClauseMatch(others, CHOOSES_VOICE) || affirmedClauseMatch(clause, NEW_VOICE);
-  });
-
-const PIECES = anyOf('视频', '短片', '片段', '素材', '镜头', '影片');
-const CUTS_FILM = rule(
-  '剪辑|时间线|时间轴|粗剪|精剪|剪片|转场|导出',
-  `剪(?:成|出|掉|短)|(?:拼接|拼|合并|合)成?${near(24)}(?:${PIECES}|片子|一[条段部支])`,
-  `${PIECES}${near(24)}(?:拼接|拼成|拼起来|合并|合成一|连成|连起来|接起来)`,
-  String.raw`\b(?:timeline|rough cut|export|cross-?fades?|(?:cut|join|stitch|splice|merge|edit|assemble)\s+(?:\S+\s+){0,5}(?:clips|videos|films|movies|shots|footage|takes))\b`,
-);
-
-/** Films that are there are put together, or cut. */
-export const requestsFilmCutting = (text: string): boolean => affirmedClauseMatch(text, CUTS_FILM);
+import { anyOf, rule, word } from './words.ts';
 
 const REFUSED =
   /(?:不要|不用|不得|不允许|不需要?|禁止|无需|请勿|别|不|do not|don't|never|no need to)\s*(?:任何|再|实际|直接)?\s*$/iu;

@@ -42,6 +42,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '始终允许（本项目的同一命令）': 'Always allow this command in this project',
   '确认删除 {count} 项': 'Delete these? ({count})',
   '删除目标未核对完成。': 'It isn’t certain what would be deleted.',
+  '好的，没有开始。': 'All right, it was not begun.',
   '工具操作未完成，本次执行已停止。': 'This wasn’t done, and the agent has stopped.',
   工具未完成: 'The tool has not finished.',
   上下文用量暂不可用: 'How full this conversation is can’t be told right now.',
