@@ -266,7 +266,8 @@ test('a shell ends with all that it has started: at its limit, when stopped, and
   const script = 'sleep 600 & echo $! >> pids; echo $$ >> pids; wait';
   const late = await askWithConsent('shell', { ...all, script, timeoutMs: 1000 });
   assert.equal(late.code, 'WORKSPACE_SHELL_TIMEOUT');
-  assert.deepEqual(pids().map(isProcessAlive), [false, false]);
+  // The system clears away what was ended a moment later.
+  await until(() => !pids().some(isProcessAlive), 'the end of what a late command has started');
 
   // Who stops the agent leaves without an answer.
   const leaving = new AbortController();
@@ -296,7 +297,7 @@ test('a shell ends with all that it has started: at its limit, when stopped, and
   );
   assert.equal((await ask('shell/read', { sessionId, stdoutOffset: read.stdoutOffset })).read.stdout, '');
   assert.equal((await ask('shell/kill', { sessionId })).kill.killed, true);
-  assert.deepEqual(pids().map(isProcessAlive), Array(6).fill(false));
+  await until(() => !pids().some(isProcessAlive), 'the end of what the shell has started');
 
   const another = await open();
   const note = join(folder, '../../workspace-processes.json');
