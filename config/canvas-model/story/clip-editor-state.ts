@@ -2,6 +2,8 @@
 import type { CanvasNode } from '../../contracts/canvas-document.ts';
 import { isObject, type JsonObject, listOf, textOf } from '../../contracts/json-values.ts';
 import { dataOf, withData } from '../../contracts/node-data/node-data.ts';
+import { withEditorProject } from '../../contracts/plugins/clip-project/editor-project.ts';
+import { workingCopy } from '../../contracts/plugins/clip-project/timeline-clips.ts';
 
 export interface EditorClip extends JsonObject {
   id: string;
@@ -56,6 +58,13 @@ const startOf = (clip: unknown): number => (isObject(clip) && Number(clip.startT
 
 export const withEditorTransitions = (node: CanvasNode, transitions: readonly unknown[]): CanvasNode =>
   withClipEditorState(node, { ...clipEditorState(node), transitions: [...transitions] });
+
+/** What a story has changed holds in the project that the clip editor keeps for itself, too: it would put back what was there. */
+export function withOwnProject(before: CanvasNode, after: CanvasNode): CanvasNode {
+  const [old, now] = before === after ? [] : [clipEditorState(before), clipEditorState(after)];
+  if (!old || !now || !isObject(now.brevloProject)) return after;
+  return withClipEditorState(after, withEditorProject(workingCopy(old), workingCopy(now), after.id));
+}
 
 export const editorTransitions = ({ transitions }: JsonObject): JsonObject[] =>
   listOf(transitions).filter(isObject);

@@ -21,6 +21,7 @@ import {
   pictureClips,
   withEditorClips,
   withEditorTransitions,
+  withOwnProject,
 } from './clip-editor-state.ts';
 import { STORY_ID } from './story-review.ts';
 import {
@@ -127,7 +128,8 @@ export function alignStoryTimingToAuthority(
 /** Later than the document before, also where the clock runs behind. */
 function changed(document: CanvasDocument, nodes: Nodes): CanvasDocument {
   const lastModified = Math.max((document.lastModified ?? 0) + 1, Date.now());
-  return { ...document, nodes: document.nodes.map(({ id }) => nodes.get(id)!), lastModified };
+  const next = document.nodes.map((node) => withOwnProject(node, nodes.get(node.id)!));
+  return { ...document, nodes: next, lastModified };
 }
 
 function endToEnd(shots: readonly StoryTimelineItem[], order: unknown): Map<string, ShotUpdate> {

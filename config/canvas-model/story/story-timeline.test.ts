@@ -1,7 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
-import type { JsonObject } from '../../contracts/json-values.ts';
+import { isObject, type JsonObject, listOf, objectOf, pick } from '../../contracts/json-values.ts';
+import { clipStateFromBrevloProject } from '../../contracts/plugins/clip-project/clip-state-from-project.ts';
+import {
+  brevloProjectFromState,
+  repairBrevloProject,
+} from '../../contracts/plugins/clip-project/project-from-clip-state.ts';
 import { clipEditorState, editorTransitions, pictureClips } from './clip-editor-state.ts';
 import { authoritativeShots, buildStoryTimelineProjection } from './story-timeline.ts';
 import { alignStoryTimingToAuthority, applyStoryTimelineEdits } from './story-timeline-edits.ts';
@@ -105,6 +110,42 @@ test('a transition belongs to one cut, and follows the order', () => {
   const ownWayOut = three([{ transition: 'wipe' }, {}, {}]);
   const cut = applyStoryTimelineEdits(ownWayOut, 'canvas', [{ ...fade, type: 'cut' }]);
   assert.deepEqual(transitionsOf(cut), [['clip-a', 'clip-b', 'cut', 0]], 'or the export would still fade');
+});
+
+test('a transition of the story is there when the clip editor opens, for the first time and later', () => {
+  const fade = { kind: 'transition', shotId: 'b', type: 'crossfade', durationSec: 1 };
+  const shownBy = (document: CanvasDocument) => {
+    const state = clipEditorState(document.nodes.at(-1)!)!;
+    const project = isObject(state.brevloProject)
+      ? repairBrevloProject(state.brevloProject, state, 'editor')
+      : brevloProjectFromState(state, 'editor');
+    const { transitions, tracks } = clipStateFromBrevloProject(project, state);
+    const ends = listOf(transitions).map((each) => pick(objectOf(each), ['clipAId', 'type', 'duration']));
+    return { ends, clips: tracks.v1!.map(({ id, startTime, transition }) => [id, startTime, transition]) };
+  };
+  const starts = [
+    ['clip-a', 0, 'cut'],
+    ['clip-b', 2, 'cut'],
+    ['clip-c', 5, 'cut'],
+  ];
+  const crossfade = { clipAId: 'clip-a', type: 'crossfade', duration: 1 };
+  const first = three([{}, { transition: 'wipe' }, {}]);
+  const wipe = { clipAId: 'clip-b', type: 'wipe', duration: 0.35 };
+  assert.deepEqual(shownBy(applyStoryTimelineEdits(first, 'canvas', [fade])), {
+    ends: [crossfade, wipe],
+    clips: starts,
+  });
+
+  const stored = clipEditorState(first.nodes.at(-1)!)!;
+  const opened = clipStateFromBrevloProject(brevloProjectFromState(stored, 'editor'), stored);
+  const again = story(...first.nodes.slice(0, 3), {
+    ...first.nodes.at(-1)!,
+    data: { pluginId: 'clip-studio', legacyPluginState: opened },
+  });
+  const faded = applyStoryTimelineEdits(again, 'canvas', [fade]);
+  assert.deepEqual(shownBy(faded), { ends: [wipe, crossfade], clips: starts });
+  const cut = { ...fade, type: 'cut', durationSec: 0 };
+  assert.deepEqual(shownBy(applyStoryTimelineEdits(faded, 'canvas', [cut])).ends, [wipe]);
 });
 
 test('what cannot be done leaves everything as it is', () => {

@@ -2,6 +2,7 @@
 // any other one a layer.
 import { isObject, type JsonObject, listOf, textOf } from '../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
+import { ownWayOut, USUAL_TRANSITION } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { plain } from '../recipes/filter-text.ts';
 import {
   clipFilter,
@@ -57,7 +58,6 @@ const XFADE: ReadonlyMap<string, string> = new Map([
   ['push', 'slideright'],
   ['whip', 'smoothleft'],
 ]);
-const USUAL_TRANSITION = 0.35;
 /** A clip that goes out stands so many frames longer than the transition: it may be over before the last one comes. */
 const OVERTIME = 2;
 /** Clips closer than this touch. */
@@ -153,9 +153,7 @@ export function transitionBetween(
     .filter(isObject)
     .find(({ clipAId, clipBId }) => clipAId === outgoing.id && clipBId === incoming.id);
   if (own) return { type: textOf(own.type), duration: own.duration };
-  const type = textOf(outgoing.transition);
-  if (type === '' || type === 'cut') return undefined;
-  return { type, duration: Math.min(USUAL_TRANSITION, finite(outgoing.duration) / 3) };
+  return ownWayOut(outgoing);
 }
 
 export function transitionDuration(

@@ -27,6 +27,7 @@ type CaptionPosition = (typeof POSITIONS)[number];
 export function clipStateFromBrevloProject(project: JsonObject, current: JsonObject): DezuDezuruTimeline {
   const keys = trackKeysOf(project, current);
   const before = clipsById(current);
+  const hadProject = isObject(current.brevloProject);
   const tracks: ClipTracks = Object.fromEntries(
     [...new Set([...Object.keys(objectOf(current.tracks)), ...Object.values(keys)])].map((key) => [key, []]),
   );
@@ -43,7 +44,7 @@ export function clipStateFromBrevloProject(project: JsonObject, current: JsonObj
     const key = keys[String(track.id)]!;
     if (typeOfKey(key) === 'text') continue;
     for (const clip of listOf(track.clips).filter(isObject)) {
-      add(key, mediaClip(clip, key, { frame, names, media, before: before.get(clip.id) }));
+      add(key, mediaClip(clip, key, { frame, names, media, hadProject, before: before.get(clip.id) }));
     }
   }
   for (const text of listOf(project.textClips).filter(isObject)) {
@@ -97,10 +98,11 @@ interface MediaClipSources {
   names: ReadonlyMap<unknown, unknown>;
   media: readonly JsonObject[];
   before: JsonObject | undefined;
+  hadProject: boolean;
 }
 
 function mediaClip(clip: JsonObject, key: string, sources: MediaClipSources): JsonObject {
-  const { frame, names, media, before } = sources;
+  const { frame, names, media, before, hadProject } = sources;
   const { id, mediaId, startTime, duration, inPoint, outPoint, speed, reversed, volume, transform } = clip;
   const type = typeOfKey(key);
   const path = media.find((item) => item.id === mediaId)?.path;
@@ -113,7 +115,8 @@ function mediaClip(clip: JsonObject, key: string, sources: MediaClipSources): Js
     speed: finite(speed, 1),
     cropStart: finite(inPoint),
     cropEnd: finite(outPoint, finite(inPoint) + finite(duration) * finite(speed, 1)),
-    transition: before?.transition ?? 'cut',
+    // The first project has taken it along.
+    transition: (hadProject && before?.transition) || 'cut',
     color: before?.color ?? COLOURS[type],
     [type === 'audio' ? 'audioUrl' : 'videoUrl']: path,
     mediaId,

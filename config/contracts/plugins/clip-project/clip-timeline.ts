@@ -1,6 +1,6 @@
 // What the card of a clip editor holds: a timeline of our own, which exports and agents read, and beside it the project that
 // the editor itself keeps.
-import { isNonBlank, type JsonObject, objectOf } from '../../json-values.ts';
+import { isNonBlank, type JsonObject, objectOf, textOf } from '../../json-values.ts';
 import { finiteTimelineNumber as finite } from '../../media/clip-caption-presentation.ts';
 
 export type ClipTracks = Record<string, JsonObject[]>;
@@ -78,6 +78,15 @@ export const defaultClipState = (): DezuDezuruTimeline => ({
 /** Of a film that is made of the timeline: as its user has called it, if he has. */
 export const filmName = ({ title }: JsonObject): string =>
   isNonBlank(title) && title !== defaultClipState().title ? title.trim() : '成片';
+
+export const USUAL_TRANSITION = 0.35;
+
+/** How a clip goes over into the next one where no transition is listed between the two. */
+export function ownWayOut({ transition, duration }: JsonObject) {
+  const type = textOf(transition);
+  if (type === '' || type === 'cut') return undefined;
+  return { type, duration: Math.min(USUAL_TRANSITION, finite(duration) / 3) };
+}
 
 export function endOfClips(clips: Iterable<unknown>): number {
   let end = 0;

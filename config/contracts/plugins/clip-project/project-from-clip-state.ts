@@ -1,8 +1,9 @@
 // The clip editor's project from our timeline: a new one for a card that has none, and an old one brought up to what others have
 // done to the card meanwhile. Members of it that aren't ours stay.
 import { equalJson, isObject, type JsonObject, listOf, objectOf } from '../../json-values.ts';
+import { finiteTimelineNumber as finite } from '../../media/clip-caption-presentation.ts';
 import { clipsById } from './clip-state-from-project.ts';
-import { endOfClips } from './clip-timeline.ts';
+import { endOfClips, ownWayOut } from './clip-timeline.ts';
 import {
   editorCaption,
   editorClip,
@@ -46,8 +47,32 @@ export function brevloProjectFromState(state: JsonObject, key: string): JsonObje
     createdAt: now,
     modifiedAt: now,
   };
-  return repairBrevloProject(project, { ...state, brevloTrackIds: undefined }, key);
+  const whole = repairBrevloProject(project, { ...state, brevloTrackIds: undefined }, key);
+  return { ...whole, timeline: { ...objectOf(whole.timeline), tracks: withTransitions(whole, state) } };
 }
+
+/** Those that are listed, and the ways out that clips say of themselves. */
+function withTransitions(project: JsonObject, state: JsonObject): JsonObject[] {
+  const ours = clipsById(state);
+  const listed = listOf(state.transitions).filter(isObject);
+  return editorTracksOf(project).map((track) => {
+    const clips = listOf(track.clips).filter(isObject).sort(byStart);
+    const transitions = clips.slice(1).flatMap((incoming, at) => {
+      const outgoing = clips[at]!;
+      const ends = { clipAId: outgoing.id, clipBId: incoming.id };
+      const given = listed.find(
+        ({ clipAId, clipBId }) => clipAId === ends.clipAId && clipBId === ends.clipBId,
+      );
+      const own = ownWayOut(objectOf(ours.get(outgoing.id)));
+      const found = given ?? (own && { id: `way-out:${outgoing.id}`, ...ends, ...own });
+      return found && found.type !== 'cut' ? [found] : [];
+    });
+    return { ...track, clips, transitions };
+  });
+}
+
+const byStart = (one: JsonObject, other: JsonObject): number =>
+  finite(one.startTime) - finite(other.startTime);
 
 /**
  * The project as the card's timeline now says: a story or an agent may have moved, cut, added or removed clips since the editor

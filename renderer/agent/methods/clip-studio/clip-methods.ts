@@ -10,6 +10,7 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import { onNewest } from '../../../../config/contracts/on-newest.ts';
 import type { DezuDezuruTimeline } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import { withEditorProject } from '../../../../config/contracts/plugins/clip-project/editor-project.ts';
 import {
   allClips,
   randomMark,
@@ -39,7 +40,6 @@ import {
 import { exportClipTimeline, exportPreview } from './clip-export.ts';
 import { verifySilenceEvidence, verifySurfaceEditAck } from './edit-acknowledgement.ts';
 import { type ClipEditBatchResult, runClipEditBatch } from './edit-batch.ts';
-import { withEditorProject } from './editor-project.ts';
 import { checkMediaObservations, clipMediaInputs } from './media-evidence.ts';
 import { createPreviewMethods, PREVIEW_SCHEMAS } from './preview-methods.ts';
 import { executeClipProjectEdit } from './project-edit.ts';

@@ -1,4 +1,5 @@
 // An agent's edit of a timeline, from what it asks for to what the project has stored. One call writes once at most.
+
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import { messageOf } from '../../../../config/contracts/failure.ts';
 import {
@@ -13,10 +14,10 @@ import {
   listOf,
   objectOf,
 } from '../../../../config/contracts/json-values.ts';
+import { withEditorProject } from '../../../../config/contracts/plugins/clip-project/editor-project.ts';
 import { randomMark } from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
 import { copyPlainJson, strictJsonEqual } from '../../../../config/contracts/values/plain-data.ts';
 import { type ClipEditBatchResult, runClipEditBatch } from './edit-batch.ts';
-import { withEditorProject } from './editor-project.ts';
 import { prepareSilenceCuts, type SilenceAnalyser } from './silence-cuts.ts';
 import { clipNodeIn, timelineIn } from './timeline-edit.ts';
 

@@ -1,35 +1,13 @@
-// The clip editor keeps a project of its own beside our timeline. What an agent changes there changes in both, and what only
-// the editor knows of a clip stays.
-import {
-  equalJson,
-  isObject,
-  type JsonObject,
-  listOf,
-  objectOf,
-  pick,
-} from '../../../../config/contracts/json-values.ts';
-import { finiteTimelineNumber as finite } from '../../../../config/contracts/media/clip-caption-presentation.ts';
-import {
-  BREVLO_SCHEMA,
-  clipsById,
-} from '../../../../config/contracts/plugins/clip-project/clip-state-from-project.ts';
-import type { DezuDezuruTimeline } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
-import {
-  editorCaption,
-  editorClip,
-  editorTrack,
-  frameOf,
-  typeOfKey,
-} from '../../../../config/contracts/plugins/clip-project/editor-records.ts';
-import {
-  brevloProjectFromState,
-  repairBrevloProject,
-} from '../../../../config/contracts/plugins/clip-project/project-from-clip-state.ts';
-import { allClips } from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
-import {
-  editorTracksOf,
-  trackKeysOf,
-} from '../../../../config/contracts/plugins/clip-project/track-identity.ts';
+// The clip editor keeps a project of its own beside our timeline. What an agent or a story changes there changes in both, and
+// what only the editor knows of a clip stays.
+import { equalJson, isObject, type JsonObject, listOf, objectOf, pick } from '../../json-values.ts';
+import { finiteTimelineNumber as finite } from '../../media/clip-caption-presentation.ts';
+import { BREVLO_SCHEMA, clipsById } from './clip-state-from-project.ts';
+import type { DezuDezuruTimeline } from './clip-timeline.ts';
+import { editorCaption, editorClip, editorTrack, frameOf, typeOfKey } from './editor-records.ts';
+import { brevloProjectFromState, repairBrevloProject } from './project-from-clip-state.ts';
+import { allClips } from './timeline-clips.ts';
+import { editorTracksOf, trackKeysOf } from './track-identity.ts';
 
 /** `key` names the card: "<project>:<node>". */
 export function withEditorProject(
