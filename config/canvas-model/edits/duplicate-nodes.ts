@@ -16,7 +16,7 @@ export function duplicateCanvasNode(node: CanvasNode, mode: CanvasMode, newId: s
   return {
     ...movedInAllModes(node, 40, mode),
     id: newId,
-    meta: { ...node.meta, cloneOf: node.id },
+    meta: { ...clonedMeta(node.meta), cloneOf: node.id },
     data: assetSourceId ? { ...data, assetSourceId } : data,
     zIndex: (node.zIndex ?? 10) + 1,
   };
@@ -34,6 +34,7 @@ export function duplicateCanvasSubgraph(
       return {
         ...movedInAllModes(withoutParent(node), 60, mode),
         id: ids.get(node.id)!,
+        ...(node.meta && { meta: clonedMeta(node.meta) }),
         ...(parentId && { parentId }),
         data: clonedData(node.data, ids),
         zIndex: (node.zIndex ?? 10) + 2,
@@ -64,6 +65,12 @@ export function clonedData(
   if (!pendingClipRun) return copy;
   for (const key of OF_RUN) delete copy[key];
   return { ...copy, status: copy.assetId ? 'completed' : 'idle' };
+}
+
+/** A copied shot is one of its own: its original stays the one that the story and the clip editor know. */
+export function clonedMeta(meta: CanvasNode['meta']): CanvasNode['meta'] {
+  const { storyShotId: _, timelineClipId: __, ...copy } = meta ?? {};
+  return copy;
 }
 
 function withCopiedInputs(selection: JsonObject, copies: ReadonlyMap<unknown, string>): JsonObject {

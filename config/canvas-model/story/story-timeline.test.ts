@@ -7,6 +7,7 @@ import {
   brevloProjectFromState,
   repairBrevloProject,
 } from '../../contracts/plugins/clip-project/project-from-clip-state.ts';
+import { duplicateCanvasSubgraph } from '../edits/duplicate-nodes.ts';
 import { clipEditorState, editorTransitions, pictureClips } from './clip-editor-state.ts';
 import { authoritativeShots, buildStoryTimelineProjection } from './story-timeline.ts';
 import { alignStoryTimingToAuthority, applyStoryTimelineEdits } from './story-timeline-edits.ts';
@@ -146,6 +147,34 @@ test('a transition of the story is there when the clip editor opens, for the fir
   assert.deepEqual(shownBy(faded), { ends: [wipe, crossfade], clips: starts });
   const cut = { ...fade, type: 'cut', durationSec: 0 };
   assert.deepEqual(shownBy(applyStoryTimelineEdits(faded, 'canvas', [cut])).ends, [wipe]);
+});
+
+test('a copy of the clip editor and a copy of a shot stay as they are when their originals change', () => {
+  const bound = { ...shot('a', 0, 2), meta: { storyShotId: 'opening', timelineClipId: 'clip-a' } };
+  const nodes = [bound, shot('b', 2, 3), editor([clip('a', 0, 2), clip('b', 2, 3)])];
+  const copy = duplicateCanvasSubgraph({ nodes: [bound, nodes[2]!], edges: [] }, 'freeform');
+  const document = story(...nodes, ...copy.nodes);
+  const shots = () => authoritativeShots(buildStoryTimelineProjection(document), 'canvas');
+  assert.deepEqual(
+    shots()
+      .map(({ shotId }) => shotId)
+      .sort(),
+    ['b', 'opening', copy.nodes[0]!.id].sort(),
+  );
+  // The copied editor begins the shot earlier by now: it still isn't the story's.
+  const edits = [3, 4].map((startSec) => ({ kind: 'update', shotId: 'opening', startSec, title: 'Opening' }));
+  const changed = edits.reduce((now, edit) => applyStoryTimelineEdits(now, 'canvas', [edit]), document);
+  assert.deepEqual(changed.nodes.slice(3), copy.nodes);
+  const clips = (at: number) =>
+    pictureClips(clipEditorState(changed.nodes[at]!)!).map(({ clip: { title } }) => title);
+  assert.deepEqual(
+    [clips(2), clips(4)],
+    [
+      ['b', 'Opening'],
+      ['a', 'b'],
+    ],
+  );
+  assert.equal(changed.nodes[0]!.data.startTime, 4);
 });
 
 test('what cannot be done leaves everything as it is', () => {

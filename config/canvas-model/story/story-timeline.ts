@@ -49,6 +49,8 @@ export interface StoryTimelineItem {
   /** Of the cut into the shot. */
   readonly transition: string;
   readonly source: TimelineAuthority;
+  /** Another clip editor has the shot already, such as the one that this was copied from: that one is the story's. */
+  readonly isRepeated?: true;
 }
 
 export interface StoryTimelineGroup {
@@ -88,7 +90,14 @@ function project(document: CanvasDocument): StoryTimelineProjection {
     byAsset: shotsByAsset(onCanvas),
     byClip: new Map(onCanvas.map((shot) => [shot.clipId, shot])),
   };
-  const inEditors = document.nodes.flatMap((node) => editorItems(node, shots, warnings));
+  const editorOf = new Map<string, string>();
+  const inEditors = document.nodes.flatMap((node) => {
+    const items = editorItems(node, shots, warnings);
+    for (const { shotId } of items) if (!editorOf.has(shotId)) editorOf.set(shotId, node.id);
+    return items.map((item) =>
+      editorOf.get(item.shotId) === node.id ? item : { ...item, isRepeated: true as const },
+    );
+  });
   const items = [...onCanvas, ...inEditors].sort(
     (one, other) =>
       one.startSec - other.startSec ||
@@ -112,14 +121,17 @@ export function authoritativeShots(
 ): StoryTimelineItem[] {
   const shots = new Map<string, StoryTimelineItem>();
   for (const item of items) {
-    if (item.source === authority && !shots.has(item.shotId)) shots.set(item.shotId, item);
+    const isShown = item.source === authority && !item.isRepeated;
+    if (isShown && !shots.has(item.shotId)) shots.set(item.shotId, item);
   }
   return [...shots.values()];
 }
 
+/** The places where a change of the story is written to. */
 export function itemsByShot({ items }: StoryTimelineProjection): Map<string, StoryTimelineItem[]> {
   const byShot = new Map<string, StoryTimelineItem[]>();
-  for (const item of items) byShot.set(item.shotId, [...(byShot.get(item.shotId) ?? []), item]);
+  for (const item of items.filter(({ isRepeated }) => !isRepeated))
+    byShot.set(item.shotId, [...(byShot.get(item.shotId) ?? []), item]);
   return byShot;
 }
 
@@ -253,7 +265,8 @@ export const hasOwnTime = (document: CanvasDocument, { nodeId, source }: StoryTi
 
 function driftsOf(items: readonly StoryTimelineItem[], document: CanvasDocument): StoryProjectionWarning[] {
   const pairs = new Map<string, Partial<Record<TimelineAuthority, StoryTimelineItem>>>();
-  for (const item of items) pairs.set(item.shotId, { [item.source]: item, ...pairs.get(item.shotId) });
+  for (const item of items.filter(({ isRepeated }) => !isRepeated))
+    pairs.set(item.shotId, { [item.source]: item, ...pairs.get(item.shotId) });
   return [...pairs].flatMap(([shotId, { canvas, 'clip-studio': clip }]) => {
     if (!canvas || !clip || !hasOwnTime(document, canvas)) return [];
     if (canvas.startSec === clip.startSec && canvas.durationSec === clip.durationSec) return [];

@@ -1,5 +1,5 @@
 // Copies nodes on their canvas, with the edges among them and what their plug-ins keep.
-import { clonedData } from '../../../config/canvas-model/edits/duplicate-nodes.ts';
+import { clonedData, clonedMeta } from '../../../config/canvas-model/edits/duplicate-nodes.ts';
 import { canvasModeOf } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import { COPY_GAP, LEAST_COPY_SHIFT } from '../../../config/canvas-model/geometry/node-placement.ts';
 import { cloneProjectMediaAssetSourceId } from '../../../config/canvas-model/kinds/media-references.ts';
@@ -118,7 +118,7 @@ function clonedNode(
     position: places[mode],
     positionsByMode: places,
     data: { ...node.data, ...(assetSourceId !== undefined && { assetSourceId }) },
-    meta: { ...node.meta, cloneOf: source.id },
+    meta: { ...clonedMeta(node.meta), cloneOf: source.id },
   };
 }
 
