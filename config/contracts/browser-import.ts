@@ -1,16 +1,14 @@
-// What a browser extension sends, from its arrival to the node that it becomes.
-import { isNonEmptyText } from './json-values.ts';
 import type { RevisionConflict } from './project-answers.ts';
 import {
   between,
   coded,
+  filledText,
   loose,
   number,
   type Of,
   optional,
   record,
   type Schema,
-  text,
   where,
 } from './schema.ts';
 
@@ -65,7 +63,7 @@ const approval = <Said extends Schema<unknown>>(schema: Said) =>
   coded('BROWSER_IMPORT_APPROVAL_INVALID', schema);
 export const BROWSER_IMPORT_APPROVAL = record({
   ...ONE_IMPORT.members,
-  projectId: approval(where(text, isNonEmptyText)),
+  projectId: approval(filledText),
   canvasId: optional(loose<string>()),
   expectedRevision: approval(where(number, Number.isSafeInteger)),
   position: approval(IMPORT_POSITION),

@@ -1,7 +1,14 @@
 // How a record is said: once, as a schema. Its type (`Of`), its check (`holds`, `required`) and its reading (`read`) follow
 // from it, and JSON Schema for callers that can't run it. Members that a schema doesn't name are allowed, and stay. Neither
 // check nor reading copies what is sound, so that unchanged parts of a document stay the same objects.
-import { isCount, isFiniteNumber, isLabelUpTo, isObject, type JsonObject } from './json-values.ts';
+import {
+  isCount,
+  isFiniteNumber,
+  isLabelUpTo,
+  isNonEmptyText,
+  isObject,
+  type JsonObject,
+} from './json-values.ts';
 
 export interface Schema<T> {
   /** Whether the value is exactly what was said, limits included. */
@@ -73,6 +80,14 @@ export const where = <T>(schema: Schema<T>, rule: (value: T) => boolean, json?: 
   json: { ...schema.json, ...json },
 });
 
+export const filledText: Schema<string> = where(text, isNonEmptyText, { minLength: 1 });
+
+/** What callers are told of it besides. */
+export const described = <Said extends Schema<unknown>>(schema: Said, description: string): Said => ({
+  ...schema,
+  json: { ...schema.json, description },
+});
+
 export const textUpTo = (most: number, least = 0): Schema<string> =>
   where(text, ({ length }) => length >= least && length <= most, {
     ...(least > 0 && { minLength: least }),
@@ -84,6 +99,10 @@ export const textLike = (pattern: RegExp): Schema<string> =>
   where(text, (value) => pattern.test(value), { pattern: pattern.source });
 export const between = (minimum: number, maximum: number): Schema<number> =>
   where(number, (value) => value >= minimum && value <= maximum, { minimum, maximum });
+export const atLeast = (minimum: number): Schema<number> =>
+  where(number, (value) => value >= minimum, { minimum });
+export const above = (limit: number): Schema<number> =>
+  where(number, (value) => value > limit, { exclusiveMinimum: limit });
 export const wholeBetween = (least: number, most: number): Schema<number> =>
   where(between(least, most), Number.isSafeInteger, { type: 'integer' });
 /** A whole number from 0. */
@@ -200,9 +219,21 @@ export const byName = <T>(schema: Schema<T>): Schema<Readonly<Record<string, T>>
   json: { type: 'object', additionalProperties: schema.json ?? {} },
 });
 
-/** The first of them that holds; for reading, the first that knows the value. */
-export const either = <One, Other>(one: Schema<One>, other: Schema<Other>): Schema<One | Other> => ({
-  test: (value) => one.test(value) || other.test(value),
-  known: (value) => (other.test(value) ? (value as Other) : (one.known(value) ?? other.known(value))),
-  json: { anyOf: [one.json ?? {}, other.json ?? {}] },
-});
+/** One of them; for reading, the first that knows the value. */
+export const either = <const Some extends readonly Schema<unknown>[]>(
+  ...schemas: Some
+): Schema<Of<Some[number]>> => {
+  const test = (value: unknown) => schemas.some((schema) => schema.test(value));
+  return {
+    test,
+    known(value) {
+      if (test(value)) return value as Of<Some[number]>;
+      for (const schema of schemas) {
+        const known = schema.known(value);
+        if (known !== undefined) return known as Of<Some[number]>;
+      }
+      return undefined;
+    },
+    json: { anyOf: schemas.map(({ json = {} }) => json) },
+  };
+};

@@ -17,6 +17,16 @@ test('the first violation is told by its place', () => {
     [{ type: 'array' }, '[1]', 'params: expected array'],
     [{ properties: { a: { items: { minimum: 3 } } } }, { a: [3, 2] }, 'params.a[1]: must be >= 3'],
     [{ additionalProperties: false }, { a: 1 }, 'params.a: additional property is not allowed'],
+    [
+      { properties: { b: {}, c: {} }, additionalProperties: false },
+      { a: 1 },
+      'params.a: additional property is not allowed (allowed: b, c)',
+    ],
+    [{ enum: ['a', 1] }, 'b', 'params: value is not in enum (allowed: a, 1)'],
+    // Of a server that was written for the older reading of patterns.
+    [{ pattern: '^[\\w-.]+$' }, 'a-b.c', undefined],
+    [{ pattern: '^[\\w-.]+$' }, 'a b', 'params: pattern mismatch (^[\\w-.]+$)'],
+    [{ pattern: '(' }, 'a', undefined],
     [{ multipleOf: 0.1 }, 0.3, undefined],
     [{ uniqueItems: true }, [{ a: 1 }, { a: 1 }], 'params: items must be unique'],
     [{ minLength: 2 }, 7, undefined],

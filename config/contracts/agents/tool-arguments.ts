@@ -4,6 +4,8 @@ import { isFiniteNumber, isObject, type JsonObject, listOf, objectOf } from '../
 
 type Schema = JsonObject;
 
+const MOST_NAMED = 40;
+
 const NESTED =
   'Return an actual unquoted JSON {type}, not a JSON-encoded string; re-serialize the structured arguments.';
 
@@ -21,7 +23,8 @@ export function validateArguments(schema: unknown, value: unknown, label = 'para
   requireType(rules.type, value, label);
   const text = JSON.stringify(value);
   const equals = (other: unknown) => JSON.stringify(other) === text;
-  ensure(!Array.isArray(rules.enum) || rules.enum.some(equals), `${label}: value is not in enum`);
+  const isListed = !Array.isArray(rules.enum) || rules.enum.some(equals);
+  ensure(isListed, `${label}: value is not in enum${allowed(listOf(rules.enum))}`);
   ensure(!Object.hasOwn(rules, 'const') || equals(rules.const), `${label}: value does not match const`);
   if (typeof value === 'string') checkText(rules, value, label);
   else if (typeof value === 'number') checkNumber(rules, value, label);
@@ -115,7 +118,18 @@ function jsonFault(text: string): { place: string } | undefined {
 function checkText(rules: Schema, value: string, label: string): void {
   within(rules.minLength, rules.maxLength, value.length, `${label}: length must be`);
   const { pattern } = rules;
-  ensure(typeof pattern !== 'string' || new RegExp(pattern, 'u').test(value), `${label}: pattern mismatch`);
+  const expression = typeof pattern === 'string' ? expressionOf(pattern) : undefined;
+  ensure(!expression || expression.test(value), `${label}: pattern mismatch (${pattern})`);
+}
+
+/** Servers of tools write some, such as `^[\w-.]+$`, that only the older reading takes. What none takes rules nothing out. */
+function expressionOf(pattern: string): RegExp | undefined {
+  for (const flags of ['u', '']) {
+    try {
+      return new RegExp(pattern, flags);
+    } catch {}
+  }
+  return undefined;
 }
 
 function checkNumber(rules: Schema, value: number, label: string): void {
@@ -156,7 +170,10 @@ function checkRecord(rules: Schema, value: JsonObject, label: string): void {
   }
   const { additionalProperties: others } = rules;
   for (const name of Object.keys(value).filter((name) => !Object.hasOwn(properties, name))) {
-    ensure(others !== false, `${label}.${name}: additional property is not allowed`);
+    ensure(
+      others !== false,
+      `${label}.${name}: additional property is not allowed${allowed(Object.keys(properties))}`,
+    );
     validateArguments(others, value[name], `${label}.${name}`);
   }
 }
@@ -164,6 +181,13 @@ function checkRecord(rules: Schema, value: JsonObject, label: string): void {
 function within(minimum: unknown, maximum: unknown, actual: number, message: string): void {
   ensure(!isFiniteNumber(minimum) || actual >= minimum, `${message} >= ${minimum}`);
   ensure(!isFiniteNumber(maximum) || actual <= maximum, `${message} <= ${maximum}`);
+}
+
+/** What would have done, for whoever tries again. */
+function allowed(values: readonly unknown[]): string {
+  const shown = values.slice(0, MOST_NAMED).map(String).join(', ');
+  if (shown === '') return '';
+  return ` (allowed: ${shown}${values.length > MOST_NAMED ? ', …' : ''})`;
 }
 
 function ensure(condition: boolean, message: string): void {

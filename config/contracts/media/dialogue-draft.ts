@@ -1,111 +1,29 @@
 // The script of a dialogue of several voices: who speaks which line, how, with which voice, and where on the tracks.
-import {
-  hasOnly,
-  isAbsentOr,
-  isBoolean,
-  isCount,
-  isFiniteNumber,
-  isNonBlank,
-  isObject,
-  isTextUpTo,
-  type JsonObject,
-  listOf,
-  objectOf,
-  textOf,
-} from '../json-values.ts';
+import { isNonBlank } from '../json-values.ts';
 import { audioControlValuesWellFormed } from '../models/declared-controls.ts';
 import type { ControlValues } from '../models/model-controls.ts';
+import {
+  between,
+  byName,
+  closed,
+  count,
+  flag,
+  holds,
+  list,
+  loose,
+  number,
+  type Of,
+  oneOf,
+  optional,
+  type RecordOf,
+  record,
+  type Schema,
+  textLike,
+  textUpTo,
+  where,
+  wholeBetween,
+} from '../schema.ts';
 import { audioVoiceAdjustment, type VoiceAdjustment } from './voice-adjustment.ts';
-
-export interface AudioDialogueDraft {
-  /** Empty while no speech model is chosen. */
-  readonly modelId: string;
-  readonly roles: readonly AudioDialogueRole[];
-  /** In the order of the script. */
-  readonly lines: readonly AudioDialogueLine[];
-  /** Without it there is one track, `track-a`. */
-  readonly tracks?: readonly AudioDialogueTrack[];
-  /** The colours that lines get by themselves, in their order. */
-  readonly palette?: readonly string[];
-  /** The prose around the lines. */
-  readonly monitorText?: string;
-}
-
-export interface AudioDialogueRole {
-  readonly id: string;
-  readonly name: string;
-  /** Of a voice choice; empty when none was made. */
-  readonly voiceId: string;
-  readonly color?: string;
-  readonly avatarAssetId?: string;
-}
-
-export interface AudioDialogueTrack {
-  readonly id: string;
-  readonly label: string;
-  /** Of its row, in pixels. */
-  readonly height: number;
-  /** The user chose the height. */
-  readonly manualHeight?: boolean;
-}
-
-export interface AudioDialogueLine {
-  readonly id: string;
-  /** Empty for a line that nobody in particular speaks. */
-  readonly roleId: string;
-  readonly text: string;
-  /** The tone of the whole line. */
-  readonly direction: string;
-  /** Silence after it, on its track. */
-  readonly pauseMs: number;
-  readonly trackId?: string;
-  readonly startMs?: number;
-  /** What it is taken to last before it was spoken. */
-  readonly provisionalMs?: number;
-  /** The part of its sound that is heard. */
-  readonly trim?: TimeSpan;
-  readonly gainDb?: number;
-  readonly fadeInMs?: number;
-  readonly fadeOutMs?: number;
-  readonly color?: string;
-  /** Voices of its own, in place of that of its role. */
-  readonly referenceVoiceIds?: readonly string[];
-  /** A sound of the project that is heard in place of a spoken one. */
-  readonly audioAssetId?: string;
-  /** The text is what that sound says. */
-  readonly audioAssetHasScript?: true;
-  readonly scriptContinuation?: true;
-  /** Where it stands in the prose. */
-  readonly monitorOffset?: number;
-  readonly delivery?: DialogueDelivery;
-  /** Tones of single sentences, by their index. */
-  readonly cues?: Readonly<Record<string, string>>;
-  /** The words that a tone points at, from the start of its sentence. */
-  readonly cueRanges?: Readonly<Record<string, TextSpan>>;
-}
-
-export interface TimeSpan {
-  readonly startMs: number;
-  readonly endMs: number;
-}
-
-export interface TextSpan {
-  readonly start: number;
-  readonly end: number;
-}
-
-export interface DialogueDelivery {
-  readonly speed?: number;
-  readonly pitch?: number;
-  readonly duration?: number;
-  readonly emotion?: string;
-  readonly audioControls?: ControlValues;
-  readonly voiceAdjustment?: Partial<VoiceAdjustment>;
-}
-
-export interface DialogueSentence extends TextSpan {
-  readonly text: string;
-}
 
 export const AUDIO_DIALOGUE_MAX_ROLES = 16;
 export const AUDIO_DIALOGUE_MAX_LINES = 80;
@@ -118,156 +36,171 @@ export const AUDIO_DIALOGUE_MAX_CUES = 32;
 export const AUDIO_DIALOGUE_DEFAULT_TRACK = 'track-a';
 
 export const DIALOGUE_ID = /^[a-zA-Z0-9_-]{1,80}$/;
-const COLOR = /^#[0-9a-f]{6}$/i;
 export const DIALOGUE_AVATAR_ID = /^asset:[a-zA-Z0-9_-]{1,180}$/;
-const SOUND = /^asset:[\w.:-]{1,240}$/;
-const REFERENCE = /^(?:connected|library:.{1,248})$/;
-const MAX_CUE = 300;
-const SENTENCE = /(?:[^。！？!?；;\n.]|\.(?!\s|$))+(?:[。！？!?；;]+|\.(?=\s|$))?|[。！？!?；;]+/g;
 
-type Test = (value: unknown) => boolean;
-const matches =
-  (pattern: RegExp): Test =>
-  (value) =>
-    typeof value === 'string' && pattern.test(value);
-const within =
-  (least: number, most: number): Test =>
-  (value) =>
-    Number.isSafeInteger(value) && Number(value) >= least && Number(value) <= most;
-const textUpTo =
-  (most: number): Test =>
-  (value) =>
-    isTextUpTo(value, most);
-const optional =
-  (test: Test): Test =>
-  (value) =>
-    value === undefined || test(value);
-const isMark: Test = (value) => value === true;
+const ID = textLike(DIALOGUE_ID);
+const COLOR = textLike(/^#[0-9a-fA-F]{6}$/);
+const MILLISECONDS = optional(wholeBetween(0, AUDIO_DIALOGUE_LONGEST_MS));
 
-const holds = (record: JsonObject, rules: Readonly<Record<string, Test>>): boolean =>
-  Object.entries(rules).every(([field, test]) => test(record[field]));
-
-const ROLE = {
-  id: matches(DIALOGUE_ID),
-  name: textUpTo(32),
-  voiceId: textUpTo(256),
-  color: optional(matches(COLOR)),
-  avatarAssetId: optional(matches(DIALOGUE_AVATAR_ID)),
-};
-const TRACK = {
-  id: matches(DIALOGUE_ID),
-  label: textUpTo(32),
-  height: within(36, 420),
-  manualHeight: optional(isBoolean),
-};
-const LINE = {
-  id: matches(DIALOGUE_ID),
-  text: textUpTo(AUDIO_DIALOGUE_MAX_MONITOR_TEXT),
-  direction: textUpTo(300),
-  pauseMs: within(0, AUDIO_DIALOGUE_MAX_PAUSE_MS),
-  startMs: optional(within(0, AUDIO_DIALOGUE_LONGEST_MS)),
-  provisionalMs: optional(within(100, AUDIO_DIALOGUE_LONGEST_MS)),
-  gainDb: optional((value) => isFiniteNumber(value) && value >= -24 && value <= 12),
-  color: optional(matches(COLOR)),
-  referenceVoiceIds: optional(
-    (ids) =>
-      Array.isArray(ids) &&
-      ids.length >= 1 &&
-      ids.length <= 8 &&
-      ids.every(matches(REFERENCE)) &&
-      new Set(ids).size === ids.length,
-  ),
-  audioAssetId: optional(matches(SOUND)),
-  audioAssetHasScript: optional(isMark),
-  scriptContinuation: optional(isMark),
-  delivery: optional(isDelivery),
-  fadeInMs: optional(within(0, AUDIO_DIALOGUE_LONGEST_MS)),
-  fadeOutMs: optional(within(0, AUDIO_DIALOGUE_LONGEST_MS)),
-  trim: optional((trim) => {
-    const { startMs, endMs } = objectOf(trim);
-    return isCount(startMs) && isCount(endMs) && endMs > startMs;
-  }),
-};
-
-export function validAudioDialogueDraft(value: unknown): value is AudioDialogueDraft {
-  if (!isObject(value)) return false;
-  const { modelId, monitorText, roles, tracks, palette, lines } = value;
-  const isList = (list: unknown, least: number, most: number): list is JsonObject[] =>
-    Array.isArray(list) &&
-    list.length >= least &&
-    list.length <= most &&
-    list.every(isObject) &&
-    hasOwnIds(list);
-  const hasTracks = tracks !== undefined;
-  if (
-    !isTextUpTo(modelId, 240) ||
-    !isAbsentOr(monitorText, (text): text is string => isTextUpTo(text, AUDIO_DIALOGUE_MAX_MONITOR_TEXT)) ||
-    !isList(roles, 1, AUDIO_DIALOGUE_MAX_ROLES) ||
-    !roles.every((role) => holds(role, ROLE)) ||
-    (hasTracks && !(isList(tracks, 1, 80) && tracks.every((track) => holds(track, TRACK)))) ||
-    (palette !== undefined && !isPalette(palette)) ||
-    !isList(lines, 0, AUDIO_DIALOGUE_MAX_LINES)
-  ) {
-    return false;
-  }
-  const roleIds = new Set<unknown>(['', ...roles.map(({ id }) => id)]);
-  const trackIds = new Set<unknown>(
-    hasTracks ? listOf(tracks).map((track) => objectOf(track).id) : [AUDIO_DIALOGUE_DEFAULT_TRACK],
+const TIME_SPAN = where(record({ startMs: count, endMs: count }), ({ startMs, endMs }) => endMs > startMs);
+const TEXT_SPAN = where(record({ start: count, end: count }), ({ start, end }) => end > start);
+/** By the index of a sentence. */
+const ofSentences = <T>(schema: Schema<T>) =>
+  optional(
+    where(byName(schema), (values) => Object.keys(values).length <= AUDIO_DIALOGUE_MAX_CUES, {
+      maxProperties: AUDIO_DIALOGUE_MAX_CUES,
+    }),
   );
-  const isPlaced = within(0, textOf(monitorText).length);
-  return lines.every(
-    (line) =>
-      holds(line, LINE) &&
-      roleIds.has(line.roleId) &&
-      (line.trackId === undefined || trackIds.has(line.trackId)) &&
-      (line.monitorOffset === undefined || isPlaced(line.monitorOffset)) &&
-      (line.audioAssetHasScript === undefined || line.audioAssetId !== undefined) &&
-      hasValidCues(line),
-  );
-}
 
-const hasOwnIds = (list: readonly JsonObject[]): boolean =>
-  new Set(list.map(({ id }) => id)).size === list.length;
-
-const isPalette = (value: unknown): boolean =>
-  Array.isArray(value) && value.length >= 1 && value.length <= 32 && value.every(matches(COLOR));
-
-const DELIVERY = ['speed', 'pitch', 'duration', 'emotion', 'audioControls', 'voiceAdjustment'];
-
-function isDelivery(value: unknown): boolean {
-  if (!hasOnly(value, DELIVERY)) return false;
-  const { speed, pitch, duration, emotion, audioControls, voiceAdjustment } = value;
-  const isPlain =
-    [speed, pitch, duration].every((each) => isAbsentOr(each, isFiniteNumber)) &&
-    (emotion === undefined || isTextUpTo(emotion, 80)) &&
-    audioControlValuesWellFormed(audioControls);
-  if (!isPlain || voiceAdjustment === undefined) return isPlain;
+function isVoiceAdjustment(value: unknown): boolean {
   try {
-    audioVoiceAdjustment(voiceAdjustment);
+    audioVoiceAdjustment(value);
     return true;
   } catch {
     return false;
   }
 }
 
+const ROLE = {
+  id: ID,
+  name: textUpTo(32),
+  /** Of a voice choice; empty when none was made. */
+  voiceId: textUpTo(256),
+  color: optional(COLOR),
+  avatarAssetId: optional(textLike(DIALOGUE_AVATAR_ID)),
+};
+
+const TRACK = {
+  id: ID,
+  label: textUpTo(32),
+  /** Of its row, in pixels. */
+  height: wholeBetween(36, 420),
+  /** The user chose the height. */
+  manualHeight: optional(flag),
+};
+
+const DELIVERY = closed({
+  speed: optional(number),
+  pitch: optional(number),
+  duration: optional(number),
+  emotion: optional(textUpTo(80)),
+  audioControls: optional(
+    where(loose<ControlValues>(), audioControlValuesWellFormed, {
+      type: 'object',
+      additionalProperties: { type: ['boolean', 'number', 'string'] },
+    }),
+  ),
+  voiceAdjustment: optional(
+    where(loose<Partial<VoiceAdjustment>>(), isVoiceAdjustment, {
+      type: 'object',
+      description: 'Use the shared audio node voice adjustment controls. Omit unless needed.',
+    }),
+  ),
+});
+
+const LINE = {
+  id: ID,
+  /** Empty for a line that nobody in particular speaks. */
+  roleId: textLike(/^[a-zA-Z0-9_-]{0,80}$/),
+  text: textUpTo(AUDIO_DIALOGUE_MAX_MONITOR_TEXT),
+  /** The tone of the whole line. */
+  direction: textUpTo(300),
+  /** Silence after it, on its track. */
+  pauseMs: wholeBetween(0, AUDIO_DIALOGUE_MAX_PAUSE_MS),
+  trackId: optional(ID),
+  startMs: MILLISECONDS,
+  /** What it is taken to last before it was spoken. */
+  provisionalMs: optional(wholeBetween(100, AUDIO_DIALOGUE_LONGEST_MS)),
+  /** The part of its sound that is heard. */
+  trim: optional(TIME_SPAN),
+  gainDb: optional(between(-24, 12)),
+  fadeInMs: MILLISECONDS,
+  fadeOutMs: MILLISECONDS,
+  color: optional(COLOR),
+  /** Voices of its own, in place of that of its role. */
+  referenceVoiceIds: optional(
+    where(
+      list(textLike(/^(?:connected|library:.{1,248})$/), 1, 8),
+      (ids) => new Set(ids).size === ids.length,
+      { uniqueItems: true },
+    ),
+  ),
+  /** A sound of the project that is heard in place of a spoken one. */
+  audioAssetId: optional(textLike(/^asset:[A-Za-z0-9_.:-]{1,240}$/)),
+  /** The text is what that sound says. */
+  audioAssetHasScript: optional(oneOf(true)),
+  scriptContinuation: optional(oneOf(true)),
+  /** Where it stands in the prose. */
+  monitorOffset: optional(count),
+  delivery: optional(DELIVERY),
+  /** Tones of single sentences. */
+  cues: ofSentences(textUpTo(300)),
+  /** The words that a tone points at, from the start of its sentence. */
+  cueRanges: ofSentences(TEXT_SPAN),
+};
+
+/** With records that may hold more, as stored ones do, or with closed ones. */
+export const dialogueScript = (of: typeof record) =>
+  of({
+    /** Empty while no speech model is chosen. */
+    modelId: textUpTo(240),
+    roles: list(of(ROLE), 1, AUDIO_DIALOGUE_MAX_ROLES),
+    /** In the order of the script. */
+    lines: list(of(LINE), 0, AUDIO_DIALOGUE_MAX_LINES),
+    /** Without it there is one track, `track-a`. */
+    tracks: optional(list(of(TRACK), 1, AUDIO_DIALOGUE_MAX_LINES)),
+    /** The colours that lines get by themselves, in their order. */
+    palette: optional(list(COLOR, 1, 32)),
+    /** The prose around the lines. */
+    monitorText: optional(textUpTo(AUDIO_DIALOGUE_MAX_MONITOR_TEXT)),
+  });
+const SCRIPT = dialogueScript(record);
+
+export type AudioDialogueDraft = Of<typeof SCRIPT>;
+export type AudioDialogueRole = RecordOf<typeof ROLE>;
+export type AudioDialogueTrack = RecordOf<typeof TRACK>;
+export type AudioDialogueLine = RecordOf<typeof LINE>;
+export type DialogueDelivery = Of<typeof DELIVERY>;
+export type TimeSpan = Of<typeof TIME_SPAN>;
+export type TextSpan = Of<typeof TEXT_SPAN>;
+
+export interface DialogueSentence extends TextSpan {
+  readonly text: string;
+}
+
+const SENTENCE = /(?:[^。！？!?；;\n.]|\.(?!\s|$))+(?:[。！？!?；;]+|\.(?=\s|$))?|[。！？!?；;]+/g;
+
+export function validAudioDialogueDraft(value: unknown): value is AudioDialogueDraft {
+  if (!holds(SCRIPT, value)) return false;
+  const { monitorText = '', roles, tracks, lines } = value;
+  if (![roles, tracks ?? [], lines].every(hasOwnIds)) return false;
+  const roleIds = new Set(['', ...roles.map(({ id }) => id)]);
+  const trackIds = new Set(tracks?.map(({ id }) => id) ?? [AUDIO_DIALOGUE_DEFAULT_TRACK]);
+  return lines.every(
+    (line) =>
+      roleIds.has(line.roleId) &&
+      (line.trackId === undefined || trackIds.has(line.trackId)) &&
+      (line.monitorOffset ?? 0) <= monitorText.length &&
+      (line.audioAssetHasScript === undefined || line.audioAssetId !== undefined) &&
+      hasValidCues(line),
+  );
+}
+
+const hasOwnIds = (list: readonly { readonly id: string }[]): boolean =>
+  new Set(list.map(({ id }) => id)).size === list.length;
+
 /** Cues hang on the sentences of their line. */
-function hasValidCues({ text, cues, cueRanges }: JsonObject): boolean {
-  if (cues === undefined && cueRanges === undefined) return true;
-  const sentences = dialogueSentenceRanges(textOf(text));
-  const isOf = (map: unknown, test: (value: unknown, sentence: DialogueSentence) => boolean) =>
-    map === undefined ||
-    (isObject(map) &&
-      Object.keys(map).length <= AUDIO_DIALOGUE_MAX_CUES &&
-      Object.entries(map).every(([key, value]) => {
-        const sentence = /^\d+$/.test(key) ? sentences[Number(key)] : undefined;
-        return sentence !== undefined && test(value, sentence);
-      }));
+function hasValidCues({ text, cues = {}, cueRanges = {} }: AudioDialogueLine): boolean {
+  const keys = [...Object.keys(cues), ...Object.keys(cueRanges)];
+  if (keys.length === 0) return true;
+  const sentences = dialogueSentenceRanges(text);
+  const lengthOf = (key: string): number => {
+    const sentence = /^\d+$/.test(key) ? sentences[Number(key)] : undefined;
+    return sentence ? sentence.end - sentence.start : -1;
+  };
   return (
-    isOf(cues, textUpTo(MAX_CUE)) &&
-    isOf(cueRanges, (range, sentence) => {
-      const { start, end } = objectOf(range);
-      return isCount(start) && isCount(end) && start < end && end <= sentence.end - sentence.start;
-    })
+    keys.every((key) => lengthOf(key) >= 0) &&
+    Object.entries(cueRanges).every(([key, { end }]) => end <= lengthOf(key))
   );
 }
 

@@ -1,6 +1,4 @@
-// What may be asked of the models of this machine: of their files, of the packages that they come in, and of where more are.
-import { isNonEmptyText } from '../json-values.ts';
-import { coded, loose, type Of, optional, record, text, where } from '../schema.ts';
+import { coded, filledText, loose, type Of, optional, record, text } from '../schema.ts';
 
 /** A file beside the model. Where it may lie is up to whoever reads it. */
 export const MODEL_TEXT_READING = record({
@@ -18,7 +16,7 @@ export interface ModelDownload {
   readonly licenseAccepted?: boolean;
 }
 
-const named = (code: string) => coded(code, where(text, isNonEmptyText));
+const named = (code: string) => coded(code, filledText);
 
 export const PACKAGE_PREPARATION = record({
   packageRoot: loose<string>(),

@@ -1,20 +1,28 @@
 // The methods of the clip editor, in the order in which agents are told of them.
-import type { JsonObject } from '../json-values.ts';
 import {
-  choice,
+  above,
+  atLeast,
   closed,
   described,
+  either,
+  filledText,
   flag,
-  listed,
-  pluginMethod,
-  surfaceNodeId,
-  text,
-  whole,
-} from './method-table.ts';
+  list,
+  number,
+  type Of,
+  object,
+  oneOf,
+  optional,
+  textUpTo,
+  wholeBetween,
+} from '../schema.ts';
+import { pluginMethod, surfaceNodeId } from './method-table.ts';
 
-const seconds: JsonObject = { type: 'number', minimum: 0 };
-const id = text(120, 1);
-const maxDim = whole(160, 2048);
+const seconds = optional(atLeast(0));
+const id = textUpTo(120, 1);
+const some = optional(id);
+const maxDim = optional(wholeBetween(160, 2048));
+const upTo = (most: number, least = 0) => optional(textUpTo(most, least));
 
 const OPERATIONS = [
   'import_media {assetId, atSec?, sourceInSec?, sourceOutSec?, addToTimeline?}, where assetId names an asset, or a card as "node:" and its id',
@@ -43,21 +51,21 @@ const OPERATIONS = [
   'remove_marker {label or atSec}',
 ];
 
-const EDIT_FIELDS = {
-  type: described(text(60, 1), `What to do: ${OPERATIONS.join('; ')}.`),
-  op: described(text(60, 1), 'Another name for type.'),
-  trackId: id,
-  trackIds: listed(id, 1, 50),
-  clipId: id,
-  clipIds: listed(id, 1, 100),
-  trackItemId: described(id, 'Another name for clipId.'),
-  clipAId: id,
-  clipBId: id,
-  mediaId: id,
-  assetId: text(240, 1),
-  path: text(4096, 1),
-  effectId: id,
-  kind: described(text(40, 1), 'Of a track or a transition.'),
+const EDIT = closed({
+  type: described(upTo(60, 1), `What to do: ${OPERATIONS.join('; ')}.`),
+  op: described(upTo(60, 1), 'Another name for type.'),
+  trackId: some,
+  trackIds: optional(list(id, 1, 50)),
+  clipId: some,
+  clipIds: optional(list(id, 1, 100)),
+  trackItemId: described(some, 'Another name for clipId.'),
+  clipAId: some,
+  clipBId: some,
+  mediaId: some,
+  assetId: upTo(240, 1),
+  path: upTo(4096, 1),
+  effectId: some,
+  kind: described(upTo(40, 1), 'Of a track or a transition.'),
   atSec: seconds,
   toSec: seconds,
   fromSec: seconds,
@@ -65,81 +73,97 @@ const EDIT_FIELDS = {
   sourceOutSec: seconds,
   newStartSec: seconds,
   newEndSec: seconds,
-  offsetSec: { type: 'number' },
+  offsetSec: optional(number),
   durationSec: seconds,
-  affectAudio: described(flag, 'False leaves the tracks of sounds as they are.'),
-  addToTimeline: flag,
-  thresholdDb: { type: 'number' },
+  affectAudio: described(optional(flag), 'False leaves the tracks of sounds as they are.'),
+  addToTimeline: optional(flag),
+  thresholdDb: optional(number),
   minSilenceSec: seconds,
   padSec: seconds,
-  text: text(4000),
-  title: text(240),
-  label: text(240),
-  color: text(40),
-  fontFamily: text(120, 1),
-  style: { type: 'object' },
-  transform: { type: 'object' },
-  params: { type: 'object' },
-  value: { type: 'number' },
-  speed: { type: 'number', exclusiveMinimum: 0 },
-  volume: { type: 'number', minimum: 0 },
-};
+  text: upTo(4000),
+  title: upTo(240),
+  label: upTo(240),
+  color: upTo(40),
+  fontFamily: upTo(120, 1),
+  style: optional(object),
+  transform: optional(object),
+  params: optional(object),
+  value: optional(number),
+  speed: optional(above(0)),
+  volume: optional(atLeast(0)),
+});
 
 /** The names by which an operation says what it changes; any other one is refused. */
-export const CLIP_OPERATION_FIELDS: readonly string[] = Object.freeze(Object.keys(EDIT_FIELDS));
-const EDIT = closed(EDIT_FIELDS);
+export const CLIP_OPERATION_FIELDS: readonly string[] = Object.freeze(Object.keys(EDIT.members));
+
+const READING = closed({
+  surfaceNodeId,
+  view: optional(oneOf('summary', 'tracks', 'clips', 'full')),
+  trackId: some,
+  clipId: some,
+  fromSec: seconds,
+  toSec: seconds,
+});
+export type TimelineReading = Of<typeof READING>;
+
+const STEPS = closed({ action: oneOf('undo', 'redo'), steps: optional(wholeBetween(1, 20)), surfaceNodeId });
+export type TimelineSteps = Of<typeof STEPS>;
+
+const EXPORT = closed({
+  surfaceNodeId,
+  sourceNodeIds: described(
+    optional(list(filledText, 1, 20)),
+    'Existing ready media nodes for this output, only when the current canvas has no Dezu Dezuru timeline.',
+  ),
+  width: optional(wholeBetween(144, 3840)),
+  height: optional(wholeBetween(144, 3840)),
+  fps: optional(wholeBetween(1, 60)),
+});
+export type TimelineExport = Of<typeof EXPORT>;
 
 export const CLIP_STUDIO_METHODS = Object.freeze([
   pluginMethod(
     'project.get',
     'Read the authoritative edit project with bounded summary, tracks, clips, text overlays, media identities, markers, playhead, and duration.',
-    closed({
-      surfaceNodeId,
-      view: choice('summary', 'tracks', 'clips', 'full'),
-      trackId: id,
-      clipId: id,
-      fromSec: seconds,
-      toSec: seconds,
-    }),
+    READING,
   ),
   pluginMethod(
     'project.edit',
     'Validate or atomically apply one ordered edit batch. Params require a non-empty description and operations array. Public operation field names are described in the operations item schema; unknown aliases such as startSec or sourceOutSec fail closed.',
-    closed(
-      { surfaceNodeId, description: text(240, 1), operations: listed(EDIT, 1, 50), validateOnly: flag },
-      'description',
-      'operations',
-    ),
+    closed({
+      surfaceNodeId,
+      description: textUpTo(240, 1),
+      operations: list(EDIT, 1, 50),
+      validateOnly: optional(flag),
+    }),
   ),
   pluginMethod(
     'project.view',
     'Seek, play, pause, or loop the real mounted preview. Seek params are {action:"seek",toSec:number}; do not use timeSec.',
-    {
-      oneOf: [
-        closed({ action: choice('seek'), toSec: seconds, surfaceNodeId }, 'action', 'toSec'),
-        closed({ action: choice('play', 'pause'), surfaceNodeId }, 'action'),
-        closed(
-          { action: choice('loop'), enabled: flag, fromSec: seconds, toSec: seconds, surfaceNodeId },
-          'action',
-          'enabled',
-        ),
-      ],
-    },
+    either(
+      closed({ action: oneOf('seek'), toSec: atLeast(0), surfaceNodeId }),
+      closed({ action: oneOf('play', 'pause'), surfaceNodeId }),
+      closed({ action: oneOf('loop'), enabled: flag, fromSec: seconds, toSec: seconds, surfaceNodeId }),
+    ),
   ),
   pluginMethod(
     'project.history',
     'Move the mounted edit-session undo or redo history by a bounded number of steps.',
-    closed({ action: choice('undo', 'redo'), steps: whole(1, 20), surfaceNodeId }, 'action'),
+    STEPS,
   ),
   pluginMethod(
     'project.snapshot',
     'Render bounded composited frames. Use params {times:[number],maxDim?:number}, or {fromSec?,toSec?,count?,maxDim?}; unknown names such as timeSec, timesSec, sampleTimes, and atSec are invalid.',
-    {
-      oneOf: [
-        closed({ times: listed(seconds, 1, 12), maxDim, surfaceNodeId }, 'times'),
-        closed({ fromSec: seconds, toSec: seconds, count: whole(1, 12), maxDim, surfaceNodeId }),
-      ],
-    },
+    either(
+      closed({ times: list(atLeast(0), 1, 12), maxDim, surfaceNodeId }),
+      closed({
+        fromSec: seconds,
+        toSec: seconds,
+        count: optional(wholeBetween(1, 12)),
+        maxDim,
+        surfaceNodeId,
+      }),
+    ),
   ),
   pluginMethod(
     'project.diagnostics',
@@ -149,15 +173,6 @@ export const CLIP_STUDIO_METHODS = Object.freeze([
   pluginMethod(
     'project.export',
     'Render the chosen Dezu Dezuru timeline to MP4 and add the verified output to the current canvas. If no timeline exists, provide the intended project media sourceNodeIds to create one and export it.',
-    closed({
-      surfaceNodeId,
-      sourceNodeIds: described(
-        listed(text(undefined, 1), 1, 20),
-        'Existing ready media nodes for this output, only when the current canvas has no Dezu Dezuru timeline.',
-      ),
-      width: whole(144, 3840),
-      height: whole(144, 3840),
-      fps: whole(1, 60),
-    }),
+    EXPORT,
   ),
 ]);

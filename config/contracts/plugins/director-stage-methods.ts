@@ -1,15 +1,21 @@
 // The methods of the 3D stage, in the order in which agents are told of them.
 import {
-  choice,
+  above,
   closed,
   described,
+  either,
+  filledText,
   flag,
-  listed,
-  pluginMethod,
-  surfaceNodeId,
+  list,
+  number,
+  oneOf,
+  optional,
+  record,
   text,
-  whole,
-} from './method-table.ts';
+  textUpTo,
+  wholeBetween,
+} from '../schema.ts';
+import { pluginMethod, surfaceNodeId } from './method-table.ts';
 
 export const DIRECTOR_VIEWS = [
   'front',
@@ -23,13 +29,10 @@ export const DIRECTOR_VIEWS = [
 
 const READING = closed({ surfaceNodeId });
 
-const SOURCE = closed(
-  {
-    surfaceNodeId,
-    id: described(text(undefined, 1), 'The exact stable id, or the beginning of one that only it has.'),
-  },
-  'id',
-);
+const SOURCE = closed({
+  surfaceNodeId,
+  id: described(filledText, 'The exact stable id, or the beginning of one that only it has.'),
+});
 
 export const DIRECTOR_STAGE_METHODS = Object.freeze([
   pluginMethod(
@@ -40,80 +43,70 @@ export const DIRECTOR_STAGE_METHODS = Object.freeze([
   pluginMethod(
     'model.generate',
     'Validate or create one editable code model in the mounted scene; mutations return committed revision evidence; only batch deletion/movement requires execution approval.',
-    {
-      type: 'object',
-      properties: {
-        surfaceNodeId,
-        id: text(),
-        code: described(
-          text(100_000),
-          'Declarative director-code-model.v1 JSON with 1–15 parts, not executable code. Read the existing object-construction contract first.',
-        ),
-        validateOnly: flag,
-      },
-    },
+    record({
+      surfaceNodeId,
+      id: optional(text),
+      code: described(
+        optional(textUpTo(100_000)),
+        'Declarative director-code-model.v1 JSON with 1–15 parts, not executable code. Read the existing object-construction contract first.',
+      ),
+      validateOnly: optional(flag),
+    }),
   ),
   pluginMethod(
     'model.capture',
     'Capture declared orthographic or perspective views of code models from the real mounted renderer, optionally as a contact sheet.',
     closed({
       surfaceNodeId,
-      id: text(),
-      ids: listed(text(), 1, 4),
+      id: optional(text),
+      ids: optional(list(text, 1, 4)),
       views: described(
-        listed(choice(...DIRECTOR_VIEWS), 1, 7),
+        optional(list(oneOf(...DIRECTOR_VIEWS), 1, 7)),
         'Declared code-model views only. Does not capture imported GLB models; use scene.snapshot for the scene.',
       ),
-      size: whole(256, 1280),
-      layout: choice('grid', 'separate'),
+      size: optional(wholeBetween(256, 1280)),
+      layout: optional(oneOf('grid', 'separate')),
     }),
   ),
   pluginMethod(
     'model.compare',
     'Compare a real model capture with a project-owned reference image and return advisory geometry evidence.',
-    closed({ surfaceNodeId, renderPath: text(), referencePath: text() }, 'renderPath', 'referencePath'),
+    closed({ surfaceNodeId, renderPath: text, referencePath: text }),
   ),
   pluginMethod(
     'scene.edit',
     'Validate or atomically apply one ordered scene-operation batch covering blocking, camera, actor, prop, transform, motion, path, timeline, and environment edits.',
-    closed(
-      {
-        surfaceNodeId,
-        description: text(undefined, 1),
-        validateOnly: flag,
-        operations: listed(
-          {
-            type: 'object',
-            properties: { type: text() },
-            required: ['type'],
-            description:
-              'Use the existing Director operation contract read through director-stage skill. Operations include set_camera {type,id?,position?,lookAt?,fov?}, set_transform, add_prop, add_character, set_environment, rename, remove, motion/path/timeline operations. Imported GLB files are not code models; never invent import_model or substitute a catalog prop for the source asset.',
-          },
-          1,
-          50,
+    closed({
+      surfaceNodeId,
+      description: filledText,
+      validateOnly: optional(flag),
+      operations: list(
+        described(
+          record({ type: text }),
+          'Use the existing Director operation contract read through director-stage skill. Operations include set_camera {type,id?,position?,lookAt?,fov?}, set_transform, add_prop, add_character, set_environment, rename, remove, motion/path/timeline operations. Imported GLB files are not code models; never invent import_model or substitute a catalog prop for the source asset.',
         ),
-      },
-      'description',
-      'operations',
-    ),
+        1,
+        50,
+      ),
+    }),
   ),
   pluginMethod(
     'scene.history',
     'Move the mounted editor session undo or redo history by a bounded number of steps.',
-    closed({ surfaceNodeId, action: choice('undo', 'redo'), steps: whole(1, 20) }, 'action'),
+    closed({ surfaceNodeId, action: oneOf('undo', 'redo'), steps: optional(wholeBetween(1, 20)) }),
   ),
   pluginMethod(
     'scene.snapshot',
     'Capture the real mounted scene at the current view, a scene camera, or bounded timeline sample times; return staged JPEG evidence.',
     closed({
       surfaceNodeId,
-      cameraId: text(undefined, 1),
-      aspect: { anyOf: [choice('auto', '16:9', '4:3', '1:1'), { type: 'number', exclusiveMinimum: 0 }] },
+      cameraId: optional(filledText),
+      aspect: optional(either(oneOf('auto', '16:9', '4:3', '1:1'), above(0))),
       atTimes: described(
-        listed({ type: 'number' }, 1, 8),
+        optional(list(number, 1, 8)),
         'Timeline milliseconds; separate layout permits at most 3 times.',
       ),
-      layout: described(choice('sheet', 'separate'), 'Only with atTimes.'),
+      layout: described(optional(oneOf('sheet', 'separate')), 'Only with atTimes.'),
     }),
   ),
   pluginMethod(

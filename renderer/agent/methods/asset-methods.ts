@@ -1,27 +1,38 @@
 // The agent reads and writes the texts of files in the project, brings files onto the canvas that already lie in its folder, and
 // suggests assets.
 
-import type { ToolName } from '../../../config/contracts/agents/agent-tools.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { failure, thrown } from '../../../config/contracts/failure.ts';
-import {
-  isDigest,
-  isSameText,
-  isText,
-  type JsonObject,
-  objectOf,
-} from '../../../config/contracts/json-values.ts';
+import { isSameText, isText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { isOvertaken, onNewest } from '../../../config/contracts/on-newest.ts';
+import {
+  closed,
+  optional,
+  type RecordOf,
+  textLike,
+  textUpTo,
+  where,
+} from '../../../config/contracts/schema.ts';
 import { invalidParam, type MethodCall } from './agent-method.ts';
 import { hashOf, openCanvas } from './canvas/canvas-write.ts';
-import { type OwnMethod, ownMethod } from './method-rows.ts';
-import { closed, numberIn, type Schema, text } from './parameter-schemas.ts';
+import { ownMethod } from './method-rows.ts';
+import { POSITION } from './parameter-schemas.ts';
 
-const ASSET: Schema = text(200, 1);
-const PLACE = numberIn(-1_000_000, 1_000_000);
+const ASSET = textUpTo(200, 1);
 /** Within the project's folder, on every system. */
 const OWN_PATH = /^(?!\/)(?!(?:.*\/)?\.{0,2}(?:\/|$))[^\p{Cc}<>:"|?*\\]{1,1024}$/u;
 const LABEL = /^(?=.*\S)[^\p{Cc}/\\]{1,240}$/u;
+
+const WRITING = {
+  assetId: ASSET,
+  content: textUpTo(2_097_152),
+  expectedSha256: textLike(/^[0-9a-f]{64}$/),
+};
+const IMPORT = {
+  path: where(textUpTo(1024, 1), (path) => OWN_PATH.test(path)),
+  label: optional(where(textUpTo(240, 1), (label) => LABEL.test(label))),
+  position: optional(POSITION),
+};
 
 const CONTESTED =
   'PROJECT_OWNED_IMPORT_REVISION_CONFLICT: re-read and retry importing the same existing file; do not regenerate media';
@@ -33,21 +44,21 @@ function written(data: JsonObject, { ledgerId, revision }: { ledgerId?: unknown;
   return { data: { ok: true, ...data, ...proof } };
 }
 
-async function readFile({ assetId }: JsonObject, { place: { projectId }, backend }: MethodCall) {
-  return { data: await backend.projectFileContentRead({ projectId, assetId: String(assetId) }) };
+async function readFile({ assetId }: { assetId: string }, { place: { projectId }, backend }: MethodCall) {
+  return { data: await backend.projectFileContentRead({ projectId, assetId }) };
 }
 
-async function writeFile({ assetId, content, expectedSha256 }: JsonObject, call: MethodCall) {
+async function writeFile({ assetId, content, expectedSha256 }: RecordOf<typeof WRITING>, call: MethodCall) {
   const { place, actionId, backend } = call;
   const { projectId, canvasId } = place;
   const { document, revision: basis } = await openCanvas(call);
   const fileWriteBasis = { revision: basis, documentHash: await hashOf(document, call) };
-  const named = { projectId, assetId: String(assetId), actionId };
+  const named = { projectId, assetId, actionId };
   const answer = await backend.projectFileContentWrite({
     ...named,
     canvasId,
-    content: String(content),
-    expectedSha256: String(expectedSha256),
+    content,
+    expectedSha256,
     expectedRevision: basis,
     fileWriteBasis,
   });
@@ -59,17 +70,12 @@ async function writeFile({ assetId, content, expectedSha256 }: JsonObject, call:
   return written({ ...named, ...facts, revision }, answer);
 }
 
-async function importFile({ path, label, position }: JsonObject, call: MethodCall) {
+async function importFile(wanted: RecordOf<typeof IMPORT>, call: MethodCall) {
   const { place, actionId, backend } = call;
   const { projectId, canvasId } = place;
-  if (!isText(path) || !OWN_PATH.test(path)) {
-    throw invalidParam('asset.import requires a current-project relative path');
-  }
-  if (label !== undefined && !(isText(label) && LABEL.test(label))) throw invalidParam('asset.import label');
-  if (path.split('/')[0] === projectId) {
+  if (wanted.path.split('/')[0] === projectId) {
     throw invalidParam('asset.import path starts inside the current project; omit projectId prefix');
   }
-  const wanted = { path, label, position } as { path: string };
   const put = backend.projectImportOwnedFile;
   const contested = () => failure('PROJECT_OWNED_IMPORT_REVISION_CONFLICT', { text: CONTESTED });
   let known: CanvasDocument | undefined;
@@ -87,9 +93,8 @@ async function importFile({ path, label, position }: JsonObject, call: MethodCal
   return written({ ...answer }, answer);
 }
 
-async function suggestAsset({ assetId: given }: JsonObject, { place: { projectId }, backend }: MethodCall) {
+async function suggestAsset({ assetId }: { assetId: string }, { place: { projectId }, backend }: MethodCall) {
   const { projectReadModels, projectAssetUpdateMetadata } = backend;
-  const assetId = String(given);
   const { assets, revision: expectedRevision } = await projectReadModels({ projectId });
   const asset = Object.hasOwn(assets, assetId) ? assets[assetId] : undefined;
   if (!asset) throw failure('PROJECT_ASSET_NOT_FOUND');
@@ -107,65 +112,31 @@ async function suggestAsset({ assetId: given }: JsonObject, { place: { projectId
   return written({ assetId, provenance: { source } }, answer);
 }
 
-const declared = (
-  method: ToolName,
-  description: string,
-  properties: Schema,
-  required: readonly string[],
-) => ({
-  method,
-  description,
-  inputSchema: closed(properties, required),
-});
-
-const METHODS: readonly OwnMethod[] = [
-  {
-    ...declared(
-      'file.content.read',
-      'Read the text of a file that is an asset of the project, with its sha256.',
-      { assetId: ASSET },
-      ['assetId'],
-    ),
+export const ASSET_METHODS = [
+  ownMethod({
+    method: 'file.content.read',
+    description: 'Read the text of a file that is an asset of the project, with its sha256.',
+    parameters: closed({ assetId: ASSET }),
     execute: readFile,
-  },
-  {
-    ...declared(
-      'file.content.write',
+  }),
+  ownMethod({
+    method: 'file.content.write',
+    description:
       'Replace the whole text of a file asset. Read it first, and pass on its sha256 as expectedSha256.',
-      {
-        assetId: ASSET,
-        content: text(2_097_152),
-        expectedSha256: { type: 'string', pattern: '^[0-9a-f]{64}$' },
-      },
-      ['assetId', 'content', 'expectedSha256'],
-    ),
-    async execute(params, call) {
-      if (!isDigest(params.expectedSha256)) throw invalidParam('file.content.write');
-      return writeFile(params, call);
-    },
-  },
-  {
-    ...declared(
-      'asset.import',
+    parameters: closed(WRITING),
+    execute: writeFile,
+  }),
+  ownMethod({
+    method: 'asset.import',
+    description:
       'Put a file onto the canvas that already lies in the folder of this project, as something that you have written or made there. The path is relative to that folder.',
-      {
-        path: text(1024, 1),
-        label: text(240, 1),
-        position: closed({ x: PLACE, y: PLACE }, ['x', 'y']),
-      },
-      ['path'],
-    ),
+    parameters: closed(IMPORT),
     execute: importFile,
-  },
-  {
-    ...declared(
-      'asset.suggest',
-      'Mark an asset of the project as one that you suggest.',
-      { assetId: ASSET },
-      ['assetId'],
-    ),
+  }),
+  ownMethod({
+    method: 'asset.suggest',
+    description: 'Mark an asset of the project as one that you suggest.',
+    parameters: closed({ assetId: ASSET }),
     execute: suggestAsset,
-  },
+  }),
 ];
-
-export const ASSET_METHODS = METHODS.map(ownMethod);

@@ -1,19 +1,11 @@
 // What the user has sent from his browser waits until it is brought onto the canvas. He says so himself.
 import { failure } from '../../../config/contracts/failure.ts';
-import {
-  isNonBlank,
-  isText,
-  type JsonObject,
-  listOf,
-  objectOf,
-} from '../../../config/contracts/json-values.ts';
+import { isNonBlank, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { closed, optional, textLike } from '../../../config/contracts/schema.ts';
 import type { AgentMethod, MethodCall } from './agent-method.ts';
 import { openCanvas } from './canvas/canvas-write.ts';
 import { ownMethod, reading } from './method-rows.ts';
-import { closed, numberIn, text } from './parameter-schemas.ts';
-
-const PLACE = numberIn(-1_000_000, 1_000_000);
-const REQUEST_ID = /^[A-Za-z0-9_-]{8,80}$/;
+import { POSITION } from './parameter-schemas.ts';
 
 const shownOf = ({
   requestId,
@@ -38,35 +30,22 @@ async function pending({ backend }: MethodCall) {
     .map(shownOf);
 }
 
-function requestOf({ requestId, position }: JsonObject) {
-  const id = isText(requestId) ? requestId.trim() : '';
-  if (!REQUEST_ID.test(id)) throw failure('INVALID_PARAMS', { text: 'INVALID_PARAMS:requestId' });
-  const { x = 0, y = 0 } = objectOf(position);
-  const place = { x: Number(x), y: Number(y) };
-  const isSound = Object.values(place).every((each) => Number.isFinite(each) && Math.abs(each) <= 1_000_000);
-  if (!isSound) throw failure('INVALID_PARAMS', { text: 'INVALID_PARAMS:position' });
-  return { requestId: id, position: place };
-}
-
 const importSelection = ownMethod({
   method: 'browser.import_selection',
   description:
     'Import one explicitly selected browser-extension item into the current project canvas after approval. Params: {requestId,position?}.',
-  inputSchema: closed({ requestId: text(80, 8), position: closed({ x: PLACE, y: PLACE }, ['x', 'y']) }, [
-    'requestId',
-  ]),
-  async preview(params, call) {
-    const { requestId } = requestOf(params);
+  parameters: closed({ requestId: textLike(/^[A-Za-z0-9_-]{8,80}$/), position: optional(POSITION) }),
+  async preview({ requestId }, call) {
     const wanted = (await pending(call)).find((each) => each.requestId === requestId);
     if (!wanted) throw failure('BROWSER_IMPORT_NOT_FOUND');
     const title = [wanted.sourceTitle, wanted.sourceUrl].find(isNonBlank) ?? requestId;
     return { data: wanted, targets: [{ id: requestId, title }] };
   },
-  async execute(params, call) {
+  async execute({ requestId, position = { x: 0, y: 0 } }, call) {
     const { backend, place } = call;
     const { projectId, canvasId } = place;
     const { revision: expectedRevision } = await openCanvas(call);
-    const wanted = { ...requestOf(params), projectId, canvasId, expectedRevision };
+    const wanted = { requestId, position, projectId, canvasId, expectedRevision };
     const answer = await backend.approveBrowserImport(wanted);
     if (!answer.ok) throw failure('BROWSER_IMPORT_REVISION_CONFLICT');
     const { revision: canonicalRevision, ledgerId } = answer;

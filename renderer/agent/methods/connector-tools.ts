@@ -10,7 +10,6 @@ import type { LocalBackend } from '../../backend/local-backend.ts';
 import { type AgentMethod, withOwnParamsOnly } from './agent-method.ts';
 import { withPluginReceipt } from './host-receipt.ts';
 import { packageTools } from './package-tools.ts';
-import { ANY_OBJECT } from './parameter-schemas.ts';
 
 export const CONNECTORS_CHANGED = 'quillion:connectors-changed';
 
@@ -22,7 +21,7 @@ export function connectorTools(connectors: readonly ConnectorSummary[]): AgentMe
 }
 
 function toolOf({ id, label }: ConnectorSummary, tool: ConnectorMethodDeclaration): AgentMethod {
-  const { name, description, mutates, inputSchema = ANY_OBJECT, timeoutMs } = tool;
+  const { name, description, mutates, inputSchema = { type: 'object' }, timeoutMs } = tool;
   const pluginId = `plugin:connector-${id}`;
   // The name of the tool stays the last part: whether it deletes is told by it.
   const method = `connector.${id}.${name}`;

@@ -9,88 +9,104 @@ import {
 import { validateArguments } from '../../../config/contracts/agents/tool-arguments.ts';
 import { messageOf } from '../../../config/contracts/failure.ts';
 import { type JsonObject, withoutAbsent } from '../../../config/contracts/json-values.ts';
-import { closed, type Members, type RecordOf } from '../../../config/contracts/schema.ts';
+import { closed, holds, type Members, type RecordOf, type Schema } from '../../../config/contracts/schema.ts';
 import {
   type AgentMethod,
   invalidParam,
   type MethodCall,
   type MethodPreview,
+  type MethodResult,
   withOwnParamsOnly,
 } from './agent-method.ts';
 import { withHostReceipt } from './host-receipt.ts';
 
-export interface OwnMethod extends Omit<AgentMethod, 'declaration' | 'mutates' | 'pluginId'> {
+interface Row {
   readonly method: ToolName;
   readonly description: string;
-  readonly inputSchema: JsonObject;
 }
 
-export function ownMethod({ method, description, inputSchema, ...does }: OwnMethod): AgentMethod {
+type OwnMethod<Params> = Row &
+  Pick<AgentMethod, 'isAlwaysAsked' | 'nodeOf' | 'answered'> & {
+    /** Absent where there are none. */
+    readonly parameters?: Schema<Params>;
+    preview?(params: Params, call: MethodCall): Promise<MethodPreview>;
+    execute(params: Params, call: MethodCall): Promise<MethodResult>;
+  };
+
+/** A model is told of the parameters what the method gets: checked, and of the types that were said. */
+export function ownMethod<Params = JsonObject>({
+  method,
+  description,
+  parameters = closed({}) as Schema<never>,
+  preview,
+  execute,
+  ...does
+}: OwnMethod<Params>): AgentMethod {
   const { pluginId, proof } = agentTool(method)!;
+  const { json: inputSchema = {} } = parameters;
+  const taken = (params: JsonObject): Params => {
+    const given = withoutAbsent(params);
+    try {
+      validateArguments(inputSchema, given, '');
+    } catch (error) {
+      throw invalidParam(messageOf(error).replace(/^\./, ''));
+    }
+    // Some rules can't be said to a model.
+    if (!holds(parameters, given)) throw invalidParam(parameters.fault?.(given) ?? method);
+    return given;
+  };
   return withOwnParamsOnly({
     ...does,
     pluginId,
     mutates: proof !== undefined,
     declaration: { method, description, inputSchema },
+    ...(preview && { preview: async (params, call) => preview(taken(params), call) }),
     async execute(params, call) {
-      const result = await does.execute(params, call);
+      const result = await execute(taken(params), call);
       return { ...result, ...withHostReceipt(method, pluginId, call, result.data) };
     },
   });
 }
 
-interface Row<Name extends ToolName, Taken extends Members> {
+interface Simple<Name extends ToolName, Taken extends Members> extends Row {
   readonly method: Name;
-  readonly description: string;
   /** Each by its name. Whatever else a call brings is refused. */
   readonly parameters?: Taken;
 }
 
-/** As a model is told what a call takes, and as the method gets it: checked, and of the types that were said. */
-function declared<Taken extends Members>({ method, description, parameters }: Row<ToolName, Taken>) {
-  const { json: inputSchema = {} } = closed(parameters ?? {});
-  return {
-    own: { method, description, inputSchema },
-    taken(params: JsonObject): RecordOf<Taken> {
-      const given = withoutAbsent(params);
-      try {
-        validateArguments(inputSchema, given, '');
-      } catch (error) {
-        throw invalidParam(messageOf(error).replace(/^\./, ''));
-      }
-      return given as RecordOf<Taken>;
-    },
-  };
-}
-
-export function reading<const Taken extends Members = Record<never, never>>(
-  row: Row<ReadingToolName, Taken> & {
-    read(params: RecordOf<Taken>, call: MethodCall): Promise<unknown> | unknown;
-  },
-): AgentMethod {
-  const { own, taken } = declared(row);
-  return ownMethod({
-    ...own,
-    execute: async (params, call) => ({ data: await row.read(taken(params), call) }),
+export const reading = <const Taken extends Members = Record<never, never>>({
+  parameters,
+  read,
+  ...row
+}: Simple<ReadingToolName, Taken> & {
+  read(params: RecordOf<Taken>, call: MethodCall): Promise<unknown> | unknown;
+}): AgentMethod =>
+  ownMethod<RecordOf<Taken>>({
+    ...row,
+    ...(parameters && { parameters: closed(parameters) }),
+    execute: async (params, call) => ({ data: await read(params, call) }),
   });
-}
 
 /** Checked twice: before the user is asked, and before it is done. */
-export function changing<Checked, const Taken extends Members = Record<never, never>>(
-  row: Row<ChangingToolName, Taken> & {
-    check(params: RecordOf<Taken>): Checked;
-    change(checked: Checked, call: MethodCall): Promise<unknown>;
-    /** What the user gets to see, where he is asked. */
-    shown?(checked: Checked, call: MethodCall): Promise<Partial<MethodPreview>> | Partial<MethodPreview>;
-  },
-): AgentMethod {
-  const { own, taken } = declared(row);
-  return ownMethod({
-    ...own,
+export const changing = <const Taken extends Members = Record<never, never>, Checked = RecordOf<Taken>>({
+  parameters,
+  check = (params) => params as Checked,
+  change,
+  shown,
+  ...row
+}: Simple<ChangingToolName, Taken> & {
+  /** Of what the types of the parameters can't say. */
+  check?(params: RecordOf<Taken>): Checked;
+  change(checked: Checked, call: MethodCall): Promise<unknown>;
+  /** What the user gets to see, where he is asked. */
+  shown?(checked: Checked, call: MethodCall): Promise<Partial<MethodPreview>> | Partial<MethodPreview>;
+}): AgentMethod =>
+  ownMethod<RecordOf<Taken>>({
+    ...row,
+    ...(parameters && { parameters: closed(parameters) }),
     async preview(params, call) {
-      const checked = row.check(taken(params));
-      return { data: { status: 'validation_only' }, ...(await row.shown?.(checked, call)) };
+      const checked = check(params);
+      return { data: { status: 'validation_only' }, ...(await shown?.(checked, call)) };
     },
-    execute: async (params, call) => ({ data: await row.change(row.check(taken(params)), call) }),
+    execute: async (params, call) => ({ data: await change(check(params), call) }),
   });
-}

@@ -6,7 +6,6 @@ import type {
 } from '../../../config/contracts/plugins/plugin-packages.ts';
 import { packageManifest } from '../../plugins/package-manifests.ts';
 import { type AgentMethod, withOwnParamsOnly } from './agent-method.ts';
-import { ANY_OBJECT } from './parameter-schemas.ts';
 
 export const packageTools = (packages: readonly ListedPluginPackage[]): AgentMethod[] =>
   packages.flatMap((found) => {
@@ -16,7 +15,7 @@ export const packageTools = (packages: readonly ListedPluginPackage[]): AgentMet
 
 const toolOf = (
   pluginId: string,
-  { name, description, mutates, inputSchema = ANY_OBJECT }: PluginAgentTool,
+  { name, description, mutates, inputSchema = { type: 'object' } }: PluginAgentTool,
 ) =>
   withOwnParamsOnly({
     mutates,

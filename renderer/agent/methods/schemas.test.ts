@@ -1,11 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { validateArguments } from '../../../config/contracts/agents/tool-arguments.ts';
-import {
-  AUDIO_DIALOGUE_DOCUMENT_SCHEMA,
-  AUDIO_DIALOGUE_LINE_SCHEMA,
-  motionRenderInputSchema,
-} from './media/media-schemas.ts';
+import { AGENT_CATALOG } from './agent-methods.ts';
 
 test('what a tool takes is settled by its schema', () => {
   const film = {
@@ -20,21 +16,26 @@ test('what a tool takes is settled by its schema', () => {
   };
   const line = { id: 'l1', roleId: '', text: 'Hi', direction: '', pauseMs: 0 };
   const role = { id: 'r1', name: 'Ada', voiceId: 'v' };
-  const cases: [schema: object, value: object, isValid: boolean][] = [
-    [motionRenderInputSchema(['script']), film, true],
-    [motionRenderInputSchema(['script']), { ...film, width: 65 }, false],
-    [motionRenderInputSchema(['script']), { ...film, duration: 0.05 }, false],
-    [motionRenderInputSchema(['script']), { ...film, source: 'x'.repeat(60_001) }, false],
-    [AUDIO_DIALOGUE_LINE_SCHEMA, line, true],
-    [AUDIO_DIALOGUE_LINE_SCHEMA, { ...line, pauseMs: 10_001 }, false],
-    [AUDIO_DIALOGUE_LINE_SCHEMA, { ...line, referenceVoiceIds: ['connected', 'connected'] }, false],
-    [AUDIO_DIALOGUE_LINE_SCHEMA, { ...line, referenceVoiceIds: ['library:'] }, false],
-    [AUDIO_DIALOGUE_DOCUMENT_SCHEMA, { modelId: 'm', roles: [role], lines: [line] }, true],
-    [AUDIO_DIALOGUE_DOCUMENT_SCHEMA, { modelId: 'm', roles: [], lines: [line] }, false],
+  const script = (own: object, roles: object[] = [role]) => ({
+    sourceNodeId: 'a',
+    expectedBasis: 'a'.repeat(64),
+    document: { modelId: 'm', roles, lines: [{ ...line, ...own }] },
+  });
+  const cases: [method: string, params: object, isValid: boolean][] = [
+    ['video.render_motion', film, true],
+    ['video.render_motion', { ...film, width: 65 }, false],
+    ['video.render_motion', { ...film, duration: 0.05 }, false],
+    ['video.render_motion', { ...film, source: 'x'.repeat(60_001) }, false],
+    ['audio.dialogue.save', script({}), true],
+    ['audio.dialogue.save', script({ pauseMs: 10_001 }), false],
+    ['audio.dialogue.save', script({ referenceVoiceIds: ['connected', 'connected'] }), false],
+    ['audio.dialogue.save', script({ referenceVoiceIds: ['library:'] }), false],
+    ['audio.dialogue.save', script({}, []), false],
   ];
-  for (const [schema, value, isValid] of cases) {
-    const check = () => validateArguments(schema, value);
-    if (isValid) assert.doesNotThrow(check, JSON.stringify(value));
-    else assert.throws(check, Error, JSON.stringify(value).slice(0, 200));
+  for (const [name, params, isValid] of cases) {
+    const { inputSchema } = AGENT_CATALOG.find(({ method }) => method === name)!;
+    const check = () => validateArguments(inputSchema, params);
+    if (isValid) assert.doesNotThrow(check, JSON.stringify(params));
+    else assert.throws(check, Error, JSON.stringify(params).slice(0, 200));
   }
 });

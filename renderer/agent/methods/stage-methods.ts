@@ -45,11 +45,11 @@ export function createStageMethods(host: EditorHost = NO_EDITORS): readonly Agen
     return { scene: scene as unknown as DirectorScene, hash };
   }
 
-  return DIRECTOR_STAGE_METHODS.map(({ name: method, description, mutates, inputSchema }) =>
+  return DIRECTOR_STAGE_METHODS.map(({ name: method, description, mutates, parameters }) =>
     ownMethod({
       method,
       description,
-      inputSchema,
+      parameters,
       nodeOf: editor.cardOf,
       ...(method === 'scene.edit' && {
         async preview(params, call) {

@@ -10,11 +10,23 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import {
+  closed,
+  count,
+  list,
+  number,
+  object,
+  oneOf,
+  optional,
+  type Schema,
+  textLike,
+  textUpTo,
+  wholeBetween,
+} from '../../../config/contracts/schema.ts';
 import { postWorkspaceRequest, workspaceRequestError } from '../../backend/workspace-files.ts';
 import { removedFiles } from '../answers/removed-files.ts';
 import type { AgentMethod, ApprovalWord, MethodCall } from './agent-method.ts';
-import { type OwnMethod, ownMethod } from './method-rows.ts';
-import { ANY_OBJECT, closed, list, NUMBER, type Schema, text, whole } from './parameter-schemas.ts';
+import { ownMethod } from './method-rows.ts';
 import { TEXT_WINDOW, textWindow } from './text-window.ts';
 
 type Post = typeof postWorkspaceRequest;
@@ -25,23 +37,29 @@ interface Row {
   /** Of the answer. */
   readonly member: string;
   readonly description: string;
-  readonly properties: Schema;
-  readonly required?: readonly string[];
+  readonly parameters: Schema<JsonObject>;
 }
 
-const PATH = text(4096, 1);
-const ROOT: Schema = { type: 'string', enum: ['project', 'comfy'] };
-const OFFSET = whole(0, Number.MAX_SAFE_INTEGER);
-const SESSION = text(200, 1);
+const PATH = textUpTo(4096, 1);
+const FOLDER = optional(textUpTo(4096));
+const ROOT = optional(oneOf('project', 'comfy'));
+const OFFSET = optional(count);
+const SESSION = textUpTo(200, 1);
 const ONE_OF_BOTH = 'Give either a command with its args, or a script for the shell of this system.';
-const SHELL: Schema = {
-  command: text(8192, 1),
-  args: list(text(8192), 128, 0),
-  script: text(200_000, 1),
-  cwd: text(4096),
-  env: ANY_OBJECT,
-  maxOutputBytes: NUMBER,
+const SHELL = {
+  command: optional(textUpTo(8192, 1)),
+  args: optional(list(textUpTo(8192), 0, 128)),
+  script: optional(textUpTo(200_000, 1)),
+  cwd: FOLDER,
+  env: optional(object),
+  maxOutputBytes: optional(number),
 };
+
+const REPLACEMENT = closed({
+  oldText: textUpTo(200_000, 1),
+  newText: textUpTo(200_000),
+  expectedOccurrences: optional(wholeBetween(1, 100)),
+});
 
 const READS: readonly Row[] = [
   {
@@ -49,23 +67,31 @@ const READS: readonly Row[] = [
     route: '/workspace/read',
     member: 'file',
     description: `Read a text file of the project, at most ${TEXT_WINDOW} characters at a time: read on at nextOffset. The sha256 is what workspace.apply_patch asks for.`,
-    properties: { path: PATH, root: ROOT, offset: OFFSET, length: whole(1, TEXT_WINDOW) },
-    required: ['path'],
+    parameters: closed({
+      path: PATH,
+      root: ROOT,
+      offset: OFFSET,
+      length: optional(wholeBetween(1, TEXT_WINDOW)),
+    }),
   },
   {
     method: 'workspace.list',
     route: '/workspace/list',
     member: 'listing',
     description: 'List a folder of the project. Without a path it is the project itself.',
-    properties: { path: text(4096), root: ROOT },
+    parameters: closed({ path: FOLDER, root: ROOT }),
   },
   {
     method: 'workspace.search',
     route: '/workspace/search',
     member: 'search',
     description: 'Find the lines of text files in the project that hold a text.',
-    properties: { query: text(300, 1), path: text(4096), root: ROOT, maxResults: whole(1, 100) },
-    required: ['query'],
+    parameters: closed({
+      query: textUpTo(300, 1),
+      path: FOLDER,
+      root: ROOT,
+      maxResults: optional(wholeBetween(1, 100)),
+    }),
   },
   {
     method: 'workspace.stat',
@@ -73,16 +99,14 @@ const READS: readonly Row[] = [
     member: 'entry',
     description:
       'Tell whether a path of the project is a file or a folder, its size, and when it was changed.',
-    properties: { path: PATH, root: ROOT },
-    required: ['path'],
+    parameters: closed({ path: PATH, root: ROOT }),
   },
   {
     method: 'workspace.read_binary',
     route: '/workspace/read-binary',
     member: 'binary',
     description: 'Read bytes of a file as base64, from offset on.',
-    properties: { path: PATH, root: ROOT, offset: OFFSET, length: whole(1, 8192) },
-    required: ['path'],
+    parameters: closed({ path: PATH, root: ROOT, offset: OFFSET, length: optional(wholeBetween(1, 8192)) }),
   },
   {
     method: 'workspace.shell_read',
@@ -90,8 +114,7 @@ const READS: readonly Row[] = [
     member: 'read',
     description:
       'Read what an open shell has written since. Pass on the stdoutOffset and stderrOffset of the last answer.',
-    properties: { sessionId: SESSION, stdoutOffset: OFFSET, stderrOffset: OFFSET },
-    required: ['sessionId'],
+    parameters: closed({ sessionId: SESSION, stdoutOffset: OFFSET, stderrOffset: OFFSET }),
   },
 ];
 
@@ -102,50 +125,39 @@ const WRITES: readonly Row[] = [
     member: 'file',
     description:
       'Write a whole text file, with all folders on its way. With expectedSha256 only over the text that was read.',
-    properties: { path: PATH, content: text(2_097_152), expectedSha256: text(64) },
-    required: ['path', 'content'],
+    parameters: closed({ path: PATH, content: textUpTo(2_097_152), expectedSha256: optional(textUpTo(64)) }),
   },
   {
     method: 'workspace.apply_patch',
     route: '/workspace/apply-patch',
     member: 'file',
     description: 'Replace passages of a text file that was read before, each as often as it is expected.',
-    properties: {
+    parameters: closed({
       path: PATH,
-      expectedSha256: { type: 'string', pattern: '^[0-9a-fA-F]{64}$' },
-      replacements: list(
-        closed({ oldText: text(200_000, 1), newText: text(200_000), expectedOccurrences: whole(1, 100) }, [
-          'oldText',
-          'newText',
-        ]),
-        50,
-      ),
-    },
-    required: ['path', 'expectedSha256', 'replacements'],
+      expectedSha256: textLike(/^[0-9a-fA-F]{64}$/),
+      replacements: list(REPLACEMENT, 1, 50),
+    }),
   },
   {
     method: 'workspace.mkdir',
     route: '/workspace/mkdir',
     member: 'entry',
     description: 'Make a folder, with all folders on its way.',
-    properties: { path: PATH },
-    required: ['path'],
+    parameters: closed({ path: PATH }),
   },
   {
     method: 'workspace.move',
     route: '/workspace/move',
     member: 'entry',
     description: 'Move or rename a file or folder. It never takes the place of another one.',
-    properties: { from: PATH, to: PATH },
-    required: ['from', 'to'],
+    parameters: closed({ from: PATH, to: PATH }),
   },
   {
     method: 'workspace.shell_kill',
     route: '/workspace/shell/kill',
     member: 'kill',
     description: 'End an open shell with all that it has started.',
-    properties: { sessionId: SESSION },
-    required: ['sessionId'],
+    parameters: closed({ sessionId: SESSION }),
   },
 ];
 
@@ -155,7 +167,7 @@ const COMMANDS: readonly Row[] = [
     route: '/workspace/remove',
     member: 'entry',
     description: 'Delete one path or several paths. The user confirms exactly these.',
-    properties: { path: PATH, paths: list(PATH, 200) },
+    parameters: closed({ path: optional(PATH), paths: optional(list(PATH, 1, 200)) }),
   },
   {
     method: 'workspace.run_command',
@@ -163,35 +175,37 @@ const COMMANDS: readonly Row[] = [
     member: 'command',
     description:
       'Check the project with one of its own scripts (node, python), a package task (npm, pnpm) or a look into git.',
-    properties: {
-      command: text(80, 1),
-      args: list(text(2048), 64),
-      cwd: text(4096),
-      timeoutMs: whole(1000, 120_000),
-    },
-    required: ['command', 'args'],
+    parameters: closed({
+      command: textUpTo(80, 1),
+      args: list(textUpTo(2048), 1, 64),
+      cwd: FOLDER,
+      timeoutMs: optional(wholeBetween(1000, 120_000)),
+    }),
   },
   {
     method: 'workspace.shell',
     route: '/workspace/shell',
     member: 'command',
     description: `Run any command of this machine, where the user has given full access. ${ONE_OF_BOTH}`,
-    properties: { ...SHELL, stdin: text(200_000), timeoutMs: whole(1000, 600_000) },
+    parameters: closed({
+      ...SHELL,
+      stdin: optional(textUpTo(200_000)),
+      timeoutMs: optional(wholeBetween(1000, 600_000)),
+    }),
   },
   {
     method: 'workspace.shell_open',
     route: '/workspace/shell/open',
     member: 'session',
     description: `Open a shell for long work, to be used with shell_write, shell_read and shell_kill. ${ONE_OF_BOTH}`,
-    properties: SHELL,
+    parameters: closed(SHELL),
   },
   {
     method: 'workspace.shell_write',
     route: '/workspace/shell/write',
     member: 'write',
     description: 'Write to an open shell.',
-    properties: { sessionId: SESSION, input: text(200_000) },
-    required: ['sessionId', 'input'],
+    parameters: closed({ sessionId: SESSION, input: textUpTo(200_000) }),
   },
 ];
 
@@ -248,8 +262,8 @@ export function createWorkspaceMethods(post: Post = postWorkspaceRequest): reado
     }
   }
 
-  const reads = READS.map(
-    (row): OwnMethod => ({
+  const reads = READS.map((row) =>
+    ownMethod({
       ...declared(row),
       async execute(params, { place: { projectId }, signal }) {
         const data = await ask(row.route, row.member, { ...params, projectId }, signal);
@@ -257,8 +271,8 @@ export function createWorkspaceMethods(post: Post = postWorkspaceRequest): reado
       },
     }),
   );
-  const writes = WRITES.map(
-    (row): OwnMethod => ({
+  const writes = WRITES.map((row) =>
+    ownMethod({
       ...declared(row),
       async execute(params, call) {
         const { place, actionId: invocationId } = call;
@@ -267,22 +281,18 @@ export function createWorkspaceMethods(post: Post = postWorkspaceRequest): reado
       },
     }),
   );
-  const commands = COMMANDS.map(
-    (row): OwnMethod => ({
+  const commands = COMMANDS.map((row) =>
+    ownMethod({
       ...declared(row),
       preview: (params, call) => previewOf(row.method, params, call),
       answered: passOn,
       execute: (params, call) => run(row, params, call),
     }),
   );
-  return [...reads, ...writes, ...commands].map(ownMethod);
+  return [...reads, ...writes, ...commands];
 }
 
-const declared = ({ method, description, properties, required }: Row) => ({
-  method,
-  description,
-  inputSchema: closed(properties, required),
-});
+const declared = ({ method, description, parameters }: Row) => ({ method, description, parameters });
 
 /** The user's word, to whoever runs the command: it comes by the host, since a page could say anything. */
 async function passOn(choice: ApprovalWord, { place, actionId, backend }: MethodCall): Promise<void> {

@@ -20,11 +20,11 @@ const DIGEST = s.where(s.text, isWrittenDigest);
 const TENSOR = s.record({
   name: s.coded('tensor.name', s.where(s.textUpTo(2048), isNonEmptyText)),
   shape: s.coded('tensor.shape', s.optional(s.list(s.count, 0, 32))),
-  dtypes: s.coded('tensor.dtypes', s.optional(s.list(s.where(s.text, isNonEmptyText), 1))),
+  dtypes: s.coded('tensor.dtypes', s.optional(s.list(s.filledText, 1))),
 });
 /** The structure that a weight file must have. */
 const RULE = s.record({
-  format: s.coded('format', s.where(s.text, isNonEmptyText)),
+  format: s.coded('format', s.filledText),
   headerSha256: s.coded('headerSha256', s.optional(DIGEST)),
   contentSha256: s.coded('contentSha256', s.optional(DIGEST)),
   tensorCount: s.coded('tensorCount', s.optional(s.wholeBetween(1, MAX_TENSORS))),

@@ -1,22 +1,32 @@
 // An agent tidies a canvas: it names a way and perhaps some cards, never places. Nothing but places and sizes changes.
 import { sameCanvasValue } from '../../../../config/canvas-model/document/canvas-values.ts';
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
-import {
-  ARRANGEMENTS,
-  type Arrangement,
-  arrangeCanvas,
-} from '../../../../config/canvas-model/edits/arrange-canvas.ts';
+import { ARRANGEMENTS, arrangeCanvas } from '../../../../config/canvas-model/edits/arrange-canvas.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failure, failureOf, messageOf } from '../../../../config/contracts/failure.ts';
-import { isNonBlank, isTextUpTo, type JsonObject } from '../../../../config/contracts/json-values.ts';
+import type { JsonObject } from '../../../../config/contracts/json-values.ts';
+import {
+  closed,
+  flag,
+  list,
+  oneOf,
+  optional,
+  type RecordOf,
+  text,
+} from '../../../../config/contracts/schema.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { ownMethod } from '../method-rows.ts';
 import { type CanvasInspection, canvasInspection } from './canvas-inspection.ts';
 import { changesBetween, hashOf, openCanvas, requireUnlocked, writeCanvas } from './canvas-write.ts';
 
-const PUBLIC_FIELDS = ['strategy', 'nodeIds', 'validateOnly'];
 const MAX_NODES = 200;
-const MAX_ID = 160;
+const PARAMETERS = {
+  strategy: optional(oneOf(...ARRANGEMENTS)),
+  nodeIds: optional(list(text, 1, MAX_NODES)),
+  validateOnly: optional(flag),
+};
+type Wanted = RecordOf<typeof PARAMETERS>;
+
 const LAYOUT_FIELDS = [
   'position',
   'size',
@@ -26,32 +36,9 @@ const LAYOUT_FIELDS = [
   'sizeModesByMode',
 ] as const;
 
-interface ArrangementRequest {
-  strategy: Arrangement;
-  nodeIds: readonly string[];
-}
-
-const refuse = (text: string) => failure('INVALID_PARAMS', { text });
-
-export function checkCanvasArrangeParams(document: CanvasDocument, params: JsonObject): ArrangementRequest {
-  if (Object.keys(params).some((name) => !PUBLIC_FIELDS.includes(name))) {
-    throw refuse('canvas.arrange contains unknown fields; coordinates and operations are not accepted');
-  }
-  const { validateOnly, strategy = 'connections', nodeIds } = params;
-  if (validateOnly !== undefined && typeof validateOnly !== 'boolean') {
-    throw refuse('validateOnly must be boolean');
-  }
-  if (!ARRANGEMENTS.some((known) => known === strategy))
-    throw refuse('unsupported canvas arrangement strategy');
-  if (nodeIds === undefined) return { strategy: strategy as Arrangement, nodeIds: [] };
-  const isId = (id: unknown): id is string => isNonBlank(id) && isTextUpTo(id, MAX_ID);
-  if (!Array.isArray(nodeIds) || nodeIds.length < 1 || nodeIds.length > MAX_NODES || !nodeIds.every(isId)) {
-    throw refuse('nodeIds must contain 1–200 existing node IDs');
-  }
-  if (new Set(nodeIds).size < nodeIds.length) throw refuse('nodeIds must be unique');
+function requireNodes(document: CanvasDocument, nodeIds: readonly string[]): void {
   const missing = nodeIds.filter((id) => !nodesById(document).has(id));
   if (missing.length > 0) throw failure('CANVAS_NODE_NOT_FOUND', { text: missing.join(', ') });
-  return { strategy: strategy as Arrangement, nodeIds };
 }
 
 export function assertArrangementPreservesContent(before: CanvasDocument, after: CanvasDocument): void {
@@ -75,9 +62,13 @@ const contentOf = (node: CanvasNode): JsonObject =>
   );
 const layoutOf = (node: CanvasNode) => LAYOUT_FIELDS.map((name) => node[name]);
 
-export function arrangeCanvasDocument(document: CanvasDocument, params: JsonObject) {
+export function arrangeCanvasDocument(
+  document: CanvasDocument,
+  { strategy = 'connections', nodeIds: given = [] }: Wanted,
+) {
   requireUnlocked(document);
-  const { strategy, nodeIds } = checkCanvasArrangeParams(document, params);
+  const nodeIds = [...new Set(given)];
+  requireNodes(document, nodeIds);
   const before = canvasInspection(document);
   requireSound(before);
   const arranged = arrangeCanvas(document, nodeIds, strategy);
@@ -99,7 +90,7 @@ function requireSound({ ok, errors }: CanvasInspection): void {
   if (!ok) throw failure('CANVAS_VALIDATION_FAILED', { text: errors.join('; ') });
 }
 
-async function previewOf(params: JsonObject, call: MethodCall) {
+async function previewOf(params: Wanted, call: MethodCall) {
   const { document } = await openCanvas(call);
   const { document: _, ...outcome } = arrangeCanvasDocument(document, params);
   return { data: { status: 'validation_only', ...outcome }, documentHash: await hashOf(document, call) };
@@ -109,15 +100,7 @@ export const canvasArrange = ownMethod({
   method: 'canvas.arrange',
   description:
     'Tidy the layout of the whole canvas, or of the named nodes: along their connections, in a grid, a row or a column. Only places and sizes change; give no coordinates.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      strategy: { type: 'string', enum: [...ARRANGEMENTS] },
-      nodeIds: { type: 'array', items: { type: 'string' }, minItems: 1, maxItems: MAX_NODES },
-      validateOnly: { type: 'boolean' },
-    },
-    additionalProperties: false,
-  },
+  parameters: closed(PARAMETERS),
   preview: previewOf,
   async execute(params, call) {
     if (params.validateOnly === true) return { data: (await previewOf(params, call)).data };

@@ -3,8 +3,20 @@ import { nodesById } from '../../../../config/canvas-model/document/document-ind
 import { NODE_KINDS } from '../../../../config/canvas-model/kinds/kinds.ts';
 import { readCanvasNodeTitle } from '../../../../config/canvas-model/links/connected-inputs.ts';
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
-import { failure } from '../../../../config/contracts/failure.ts';
-import { isCount, type JsonObject } from '../../../../config/contracts/json-values.ts';
+import { isText } from '../../../../config/contracts/json-values.ts';
+import {
+  closed,
+  flag,
+  list,
+  loose,
+  number,
+  type Of,
+  object,
+  optional,
+  record,
+  text,
+  where,
+} from '../../../../config/contracts/schema.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { mediaBindingFor } from '../media/media-binding.ts';
 import { ownMethod } from '../method-rows.ts';
@@ -18,36 +30,24 @@ import {
   writeCanvas,
 } from './canvas-write.ts';
 
-const FIELDS = ['operations', 'validateOnly', 'expectedRevision'];
-const POINT = {
-  type: 'object',
-  properties: { x: { type: 'number' }, y: { type: 'number' } },
-  required: ['x', 'y'],
-};
-const SIZE = {
-  type: 'object',
-  properties: { width: { type: 'number' }, height: { type: 'number' } },
-  required: ['width', 'height'],
-};
+const PARENT = where(loose<string | null>(), (id) => id === null || isText(id), { type: ['string', 'null'] });
+const OPERATION = record({
+  op: optional(text),
+  node: optional(object),
+  sourceNodeIds: optional(list(text)),
+  nodeId: optional(text),
+  data: optional(object),
+  position: optional(record({ x: number, y: number })),
+  size: optional(record({ width: number, height: number })),
+  parentId: optional(PARENT),
+  edge: optional(object),
+  edgeId: optional(text),
+});
+const PARAMETERS = closed({ operations: list(OPERATION, 1, 200), validateOnly: optional(flag) });
+type Wanted = Of<typeof PARAMETERS>;
 const TYPES = NODE_KINDS.map(({ id }) => id).join(', ');
 
-export function checkCanvasEditParams(params: JsonObject): void {
-  const foreign = Object.keys(params).filter((name) => !FIELDS.includes(name));
-  const { validateOnly, expectedRevision } = params;
-  const refuse = (text: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS: canvas.edit ${text}` });
-  if (foreign.length > 0) {
-    throw refuse(`unsupported fields ${foreign.join(', ')}; use validateOnly:true for a dry run`);
-  }
-  if (validateOnly !== undefined && typeof validateOnly !== 'boolean') {
-    throw refuse('validateOnly must be boolean');
-  }
-  if (expectedRevision !== undefined && !isCount(expectedRevision)) {
-    throw refuse('expectedRevision must be a nonnegative integer');
-  }
-}
-
-async function previewOf(params: JsonObject, call: MethodCall) {
-  checkCanvasEditParams(params);
+async function previewOf(params: Wanted, call: MethodCall) {
   const { document } = await openCanvas(call);
   requireUnlocked(document);
   const bind = await mediaBindingFor(params.operations, call);
@@ -75,37 +75,10 @@ function targetsOf(before: CanvasDocument, after: CanvasDocument, changes: Canva
 export const canvasEdit = ownMethod({
   method: 'canvas.edit',
   description: `Change the open canvas by an ordered list of operations, all of them or none: addNode {node: {id, type, position, title, text}, sourceNodeIds}, updateNode {nodeId, data}, moveNode {nodeId, position}, resizeNode {nodeId, size}, setParent {nodeId, parentId}, deleteNode {nodeId}, addEdge {edge: {id, sourceNodeId, targetNodeId}}, deleteEdge {edgeId}. "$0" stands for the id that operation 0 has made. Node types: ${TYPES}. With validateOnly nothing is written.`,
-  inputSchema: {
-    type: 'object',
-    properties: {
-      operations: {
-        type: 'array',
-        minItems: 1,
-        maxItems: 200,
-        items: {
-          type: 'object',
-          properties: {
-            op: { type: 'string' },
-            node: { type: 'object' },
-            sourceNodeIds: { type: 'array', items: { type: 'string' } },
-            nodeId: { type: 'string' },
-            data: { type: 'object' },
-            position: POINT,
-            size: SIZE,
-            parentId: { type: ['string', 'null'] },
-            edge: { type: 'object' },
-            edgeId: { type: 'string' },
-          },
-        },
-      },
-      validateOnly: { type: 'boolean' },
-    },
-    required: ['operations'],
-  },
+  parameters: PARAMETERS,
   preview: previewOf,
   async execute(params, call) {
     if (params.validateOnly === true) return { data: (await previewOf(params, call)).data };
-    checkCanvasEditParams(params);
     const bind = await mediaBindingFor(params.operations, call);
     return writeCanvas(
       {

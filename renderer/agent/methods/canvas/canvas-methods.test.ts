@@ -124,7 +124,7 @@ test('a list of edits is one step back, and finds what it has just made', async 
     { op: 'connect', edge: { id: 'e', source: '$0', target: '$1.nodeId' } },
     { op: 'updateNode', id: 'x 1', patch: { data: { text: 'new' } } },
   ];
-  const answer = await call(edit, { operations, __agentActionId: 'forged', expectedRevision: 99 });
+  const answer = await call(edit, { operations, __agentActionId: 'forged' });
   assert.deepEqual([answer.addedNodeIds, answer.removedNodeIds], [['B', 'x_1'], []]);
   const after = await document();
   assert.deepEqual(
@@ -159,8 +159,11 @@ test('a list with faults changes nothing, and each of them is told at once', asy
     );
   await assert.rejects(preview(edit, { operations }), tellsAll);
   await assert.rejects(call(edit, { operations }), tellsAll);
-  await assert.rejects(call(edit, { operations: {} }), /operations 必须是数组/);
-  await assert.rejects(call(edit, { operations: [], text: '' }), /unsupported fields text/);
+  await assert.rejects(call(edit, { operations: {} }), /operations: expected array/);
+  await assert.rejects(
+    call(edit, { operations: [added('b')], text: '' }),
+    /text: additional property is not allowed \(allowed: operations, validateOnly\)/,
+  );
   assert.deepEqual(await document(), before);
 });
 
@@ -233,12 +236,10 @@ test('a canvas is tidied along its links, and keeps all that is on it', async (c
     stored.nodes.map(({ id, data, parentId }) => [id, data.text, parentId]),
   );
   const refused: [JsonObject, RegExp][] = [
-    [{ position: { x: 0, y: 0 } }, /unknown fields/],
-    [{ expectedRevision: 1 }, /unknown fields/],
-    [{ nodeIds: [] }, /1–200 existing/],
-    [{ nodeIds: ['a', 'a'] }, /unique/],
+    [{ position: { x: 0, y: 0 } }, /position: additional property/],
+    [{ nodeIds: [] }, /nodeIds: item count must be >= 1/],
     [{ nodeIds: ['gone'] }, /gone/],
-    [{ strategy: 'pretty' }, /strategy/],
+    [{ strategy: 'pretty' }, /strategy: value is not in enum \(allowed: connections, grid/],
   ];
   for (const [params, message] of refused) await assert.rejects(call(arrange, params), message);
 });

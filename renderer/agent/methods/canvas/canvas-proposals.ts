@@ -6,11 +6,10 @@ import { readCanvasNodeTitle } from '../../../../config/canvas-model/links/conne
 import { splitScriptIntoClips } from '../../../../config/canvas-model/story/shot-script.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
-import { type JsonObject, textOf } from '../../../../config/contracts/json-values.ts';
+import { closed, oneOf, optional, textUpTo } from '../../../../config/contracts/schema.ts';
 import { newNodeGeometry } from '../../../canvas-engine/edits/node-factory.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { ownMethod } from '../method-rows.ts';
-import { closed, text } from '../parameter-schemas.ts';
 import { newCardWords } from './canvas-additions.ts';
 import {
   ADD_NODE,
@@ -22,11 +21,7 @@ import {
 } from './canvas-intents.ts';
 import { openCanvas, requireUnlocked, writeCanvas } from './canvas-write.ts';
 
-const intentOf = (kind: string, params: JsonObject): CanvasIntent => ({
-  ...params,
-  kind,
-  summary: textOf(params.summary),
-});
+const intentOf = (kind: string, params: Omit<CanvasIntent, 'kind'>): CanvasIntent => ({ ...params, kind });
 
 /** Adding or cutting goes on whatever else has changed meanwhile. */
 const anyCanvas = ({ documentHash: _, ...call }: MethodCall): MethodCall => call;
@@ -55,16 +50,13 @@ const addNode = ownMethod({
   method: ADD_NODE,
   description:
     'Propose one new card whose kind, words and settings the user chooses in a form before it is added. Only for a card that he has left open; whatever he has already said is added with canvas.edit, without a question.',
-  inputSchema: closed(
-    {
-      summary: text(240, 1),
-      nodeType: { type: 'string', enum: ['text', 'script', 'image', 'video', 'audio'] },
-      title: text(200),
-      nodeText: text(20_000),
-      prompt: text(20_000),
-    },
-    ['summary'],
-  ),
+  parameters: closed({
+    summary: textUpTo(240, 1),
+    nodeType: optional(oneOf('text', 'script', 'image', 'video', 'audio')),
+    title: optional(textUpTo(200)),
+    nodeText: optional(textUpTo(20_000)),
+    prompt: optional(textUpTo(20_000)),
+  }),
   isAlwaysAsked: true,
   async preview(params, call) {
     const intent = intentOf(ADD_NODE, params);
@@ -88,13 +80,13 @@ const addNode = ownMethod({
   },
 });
 
-function scriptIn({ nodes }: CanvasDocument, nodeId: unknown): CanvasNode {
+function scriptIn({ nodes }: CanvasDocument, nodeId: string | undefined): CanvasNode {
   const script = nodes.find((node) => (nodeId ? node.id === nodeId : isScriptSemanticNode(node)));
   if (!script) throw failure('CANVAS_SCRIPT_NOT_FOUND', { text: '当前画布没有可拆分的剧本节点。' });
   return script;
 }
 
-function splitIn(document: CanvasDocument, nodeId: unknown) {
+function splitIn(document: CanvasDocument, nodeId: string | undefined) {
   const script = scriptIn(document, nodeId);
   const split = splitScriptIntoClips(document, script.id);
   if (split === document) throw failure('CANVAS_SCRIPT_UNSPLIT', { text: '没有新的镜头可以拆分。' });
@@ -105,7 +97,7 @@ const splitScript = ownMethod({
   method: SPLIT_SCRIPT,
   description:
     'Propose to cut a script card into its shots, each a card for a film beside it. nodeId names the script; without one it is the first of the canvas. The user confirms it. Shots that stand already keep their films.',
-  inputSchema: closed({ summary: text(240, 1), nodeId: text(240, 1) }, ['summary']),
+  parameters: closed({ summary: textUpTo(240, 1), nodeId: optional(textUpTo(240, 1)) }),
   isAlwaysAsked: true,
   async preview(params, call) {
     const { script } = splitIn(await unlockedCanvas(call), params.nodeId);

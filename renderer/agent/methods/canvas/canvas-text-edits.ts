@@ -2,31 +2,43 @@
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { readCanvasNodeTitle } from '../../../../config/canvas-model/links/connected-inputs.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
-import {
-  isNonEmptyText,
-  isObject,
-  isText,
-  type JsonObject,
-  objectOf,
-} from '../../../../config/contracts/json-values.ts';
+import { isNonEmptyText, isText, objectOf } from '../../../../config/contracts/json-values.ts';
 import { onNewest } from '../../../../config/contracts/on-newest.ts';
+import { closed, count, list, optional, type RecordOf, text } from '../../../../config/contracts/schema.ts';
 import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
 import { canvasTextEditRanges } from '../../../../config/contracts/values/text-edit-ranges.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { ownMethod } from '../method-rows.ts';
 import { hashOf, openCanvas, requireUnlocked } from './canvas-write.ts';
 
-async function previewOf(
-  { nodeId, field = 'text', expectedContentHash, edits }: JsonObject,
-  call: MethodCall,
-) {
+const PARAMETERS = {
+  nodeId: text,
+  field: optional(text),
+  expectedContentHash: text,
+  edits: list(
+    closed({
+      start: optional(count),
+      end: optional(count),
+      text: optional(text),
+      exact: optional(text),
+      replacement: optional(text),
+      prefix: optional(text),
+      suffix: optional(text),
+    }),
+    1,
+    100,
+  ),
+};
+type Wanted = RecordOf<typeof PARAMETERS>;
+
+async function previewOf({ nodeId, field = 'text', expectedContentHash, edits }: Wanted, call: MethodCall) {
   const { document } = await openCanvas(call);
   requireUnlocked(document);
-  const node = nodesById(document).get(String(nodeId));
-  const content = objectOf(node?.data)[String(field)];
+  const node = nodesById(document).get(nodeId);
+  const content = objectOf(node?.data)[field];
   if (!node || !isText(content)) throw failure('canvas_text_target_not_found');
   if (sha256Hex(content) !== expectedContentHash) throw failure('canvas_text_content_conflict');
-  const isAnchored = Array.isArray(edits) && edits.some((edit) => isObject(edit) && 'exact' in edit);
+  const isAnchored = edits.some(({ exact }) => exact !== undefined);
   if (!isAnchored) canvasTextEditRanges(content.length, edits);
   return {
     data: { status: 'validation_only', nodeId, field },
@@ -39,22 +51,12 @@ export const canvasTextEdits = ownMethod({
   method: 'canvas.apply_text_edits',
   description:
     'Change passages of a text on the canvas. Read it first with canvas.read_text and pass on its contentHash. An edit is {start, end, text}, with places in the text as it was read, or {exact, replacement, prefix, suffix}, which finds its place by the words.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      nodeId: { type: 'string' },
-      field: { type: 'string' },
-      expectedContentHash: { type: 'string' },
-      edits: { type: 'array', items: { type: 'object' }, minItems: 1, maxItems: 100 },
-    },
-    required: ['nodeId', 'expectedContentHash', 'edits'],
-    additionalProperties: false,
-  },
+  parameters: closed(PARAMETERS),
   preview: previewOf,
   async execute(params, call) {
     const { projectId, canvasId } = call.place;
     const { canvasTextApplyEdits: apply } = call.backend;
-    const { nodeId, field, expectedContentHash, edits } = params as never;
+    const { nodeId, field, expectedContentHash, edits } = params;
     const open = () => openCanvas(call);
     const write = async ({ document, revision: expectedRevision }: Awaited<ReturnType<typeof open>>) => {
       requireUnlocked(document);

@@ -5,14 +5,16 @@ import { besideAllNodes, placeDerived } from '../../../../config/canvas-model/ge
 import { findBuiltinPluginManifest } from '../../../../config/canvas-model/kinds/builtin-plugins.ts';
 import type { CanvasDocument, Point } from '../../../../config/contracts/canvas-document.ts';
 import { failure, failureOf } from '../../../../config/contracts/failure.ts';
-import { isObject, isText, type JsonObject } from '../../../../config/contracts/json-values.ts';
+import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import {
   type PluginClipTrim,
   validPluginClipTrim,
 } from '../../../../config/contracts/media/plugin-clip-trim.ts';
 import { onNewest } from '../../../../config/contracts/on-newest.ts';
+import { closed, list, number, optional, type RecordOf, text } from '../../../../config/contracts/schema.ts';
 import { type AgentMethod, invalidParam, type MethodCall } from '../agent-method.ts';
 import { ownMethod } from '../method-rows.ts';
+import { POSITION } from '../parameter-schemas.ts';
 import { hashOf, openCanvas, requireUnlocked } from './canvas-write.ts';
 
 interface PluginPlacement {
@@ -26,27 +28,29 @@ const PLUGIN_ID = /^[a-z0-9][a-z0-9-]{1,80}$/i;
 const MAX_SOURCES = 20;
 const SIZE = { width: 350, height: 400 };
 
-export function checkPluginInstantiateParams(document: CanvasDocument, params: JsonObject): PluginPlacement {
+const PARAMETERS = {
+  pluginId: text,
+  sourceNodeIds: optional(list(text, 0, MAX_SOURCES)),
+  trim: optional(closed({ start: number, end: number })),
+  position: optional(POSITION),
+};
+type Wanted = RecordOf<typeof PARAMETERS>;
+
+export function checkPluginInstantiateParams(document: CanvasDocument, params: Wanted): PluginPlacement {
   const { sourceNodeIds = [], position, trim } = params;
-  const pluginId = String(params.pluginId ?? '').replace(/^plugin:/, '');
+  const pluginId = params.pluginId.replace(/^plugin:/, '');
   if (!PLUGIN_ID.test(pluginId)) throw invalidParam('pluginId');
   const known = nodesById(document);
-  const isNode = (id: unknown): id is string => isText(id) && known.has(id);
-  if (!Array.isArray(sourceNodeIds) || sourceNodeIds.length > MAX_SOURCES || !sourceNodeIds.every(isNode)) {
-    throw invalidParam('sourceNodeIds');
-  }
-  const place = isObject(position) ? { x: Number(position.x), y: Number(position.y) } : undefined;
-  if (position !== undefined && !(place && Number.isFinite(place.x) && Number.isFinite(place.y))) {
-    throw invalidParam('position');
-  }
+  const strange = sourceNodeIds.filter((id) => !known.has(id));
+  if (strange.length > 0) throw invalidParam(`sourceNodeIds: there is no card ${strange.join(', ')}`);
   const sources = [...new Set(sourceNodeIds)];
   const isTrim = pluginId === 'clip-studio' && validPluginClipTrim(trim, sources.length);
   if (trim !== undefined && !isTrim) throw invalidParam('trim');
   return {
     pluginId,
     sourceNodeIds: sources,
-    ...(trim !== undefined && { trim: trim as PluginClipTrim }),
-    ...(place && { position: place }),
+    ...(trim && { trim }),
+    ...(position && { position }),
   };
 }
 
@@ -57,7 +61,7 @@ function freePlace(document: CanvasDocument, { pluginId, sourceNodeIds }: Plugin
   return source ? placeDerived(document, source, size) : besideAllNodes(document, size);
 }
 
-export async function instantiatePluginNode(params: JsonObject, call: MethodCall) {
+export async function instantiatePluginNode(params: Wanted, call: MethodCall) {
   const { projectId, canvasId } = call.place;
   const { pluginInstantiate } = call.backend;
   const open = () => openCanvas(call);
@@ -81,25 +85,7 @@ export const PLUGIN_NODE_METHODS: readonly AgentMethod[] = [
     method: 'plugin.instantiate',
     description:
       'Put a plug-in on the canvas as a card, linked with the cards that it works with. Sources for "clip-studio" go onto the timeline of the clip editor; trim {start, end} in seconds takes a part of one.',
-    inputSchema: {
-      type: 'object',
-      properties: {
-        pluginId: { type: 'string' },
-        sourceNodeIds: { type: 'array', items: { type: 'string' }, maxItems: MAX_SOURCES },
-        trim: {
-          type: 'object',
-          properties: { start: { type: 'number' }, end: { type: 'number' } },
-          required: ['start', 'end'],
-        },
-        position: {
-          type: 'object',
-          properties: { x: { type: 'number' }, y: { type: 'number' } },
-          required: ['x', 'y'],
-        },
-      },
-      required: ['pluginId'],
-      additionalProperties: false,
-    },
+    parameters: closed(PARAMETERS),
     async preview(params, call) {
       const { document } = await openCanvas(call);
       requireUnlocked(document);

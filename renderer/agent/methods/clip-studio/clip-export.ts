@@ -35,6 +35,7 @@ import {
 } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { exportDimensions, sizesIn } from '../../../../config/contracts/plugins/clip-project/export-size.ts';
 import { workingCopy } from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
+import type { TimelineExport } from '../../../../config/contracts/plugins/clip-studio-methods.ts';
 import { within } from '../../../../config/contracts/values/number-grid.ts';
 import { randomUUID } from '../../../../config/contracts/values/random-uuid.ts';
 import { flushPersistenceScope } from '../../../persistence/persistence-registry.ts';
@@ -59,7 +60,7 @@ export const exportPreview = Object.freeze({
 
 const refused = (code: string, text: string) => failure(code, { text: `${code}: ${text}` });
 
-export async function exportClipTimeline(params: JsonObject, call: MethodCall): Promise<MethodResult> {
+export async function exportClipTimeline(params: TimelineExport, call: MethodCall): Promise<MethodResult> {
   const { place, actionId, backend, signal } = call;
   const { projectId, canvasId } = place;
   const { offers, clipExport: render, projectOpen: open, projectImportAsset: put } = backend;
@@ -117,7 +118,7 @@ export async function exportClipTimeline(params: JsonObject, call: MethodCall): 
 
 /** The one that is meant; where there is none yet, the named cards become one. */
 async function timelineFor(
-  { surfaceNodeId, sourceNodeIds }: JsonObject,
+  { surfaceNodeId, sourceNodeIds }: TimelineExport,
   call: MethodCall,
 ): Promise<{ document: CanvasDocument; node: CanvasNode }> {
   const { projectId, canvasId } = call.place;
@@ -150,7 +151,7 @@ async function timelineFor(
 
 async function newTimeline(
   document: CanvasDocument,
-  sourceNodeIds: unknown,
+  sourceNodeIds: readonly string[],
   call: MethodCall,
 ): Promise<string> {
   const wanted = { pluginId: 'clip-studio', sourceNodeIds };

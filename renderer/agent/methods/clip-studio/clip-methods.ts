@@ -17,7 +17,10 @@ import {
   workingCopy,
 } from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
 import { stepTimelineHistory } from '../../../../config/contracts/plugins/clip-project/timeline-history.ts';
-import { CLIP_STUDIO_METHODS } from '../../../../config/contracts/plugins/clip-studio-methods.ts';
+import {
+  CLIP_STUDIO_METHODS,
+  type TimelineSteps,
+} from '../../../../config/contracts/plugins/clip-studio-methods.ts';
 import { strictJsonEqual } from '../../../../config/contracts/values/plain-data.ts';
 import { flushPersistenceScope } from '../../../persistence/persistence-registry.ts';
 import {
@@ -41,7 +44,7 @@ import { exportClipTimeline, exportPreview } from './clip-export.ts';
 import { verifySilenceEvidence, verifySurfaceEditAck } from './edit-acknowledgement.ts';
 import { type ClipEditBatchResult, runClipEditBatch } from './edit-batch.ts';
 import { checkMediaObservations, clipMediaInputs } from './media-evidence.ts';
-import { createPreviewMethods, PREVIEW_SCHEMAS } from './preview-methods.ts';
+import { createPreviewMethods, OFFERED } from './preview-methods.ts';
 import { executeClipProjectEdit } from './project-edit.ts';
 import { timelineIn } from './timeline-edit.ts';
 import { timelineDiagnostics, timelineView } from './timeline-reads.ts';
@@ -164,8 +167,10 @@ const stretchesIn = (operations: readonly JsonObject[]): ApprovalTarget[] =>
     .filter((operation) => isOfType(operation, ['deleterange']))
     .map(({ fromSec, toSec }) => ({ id: `${fromSec}-${toSec}`, title: `${fromSec}–${toSec} s` }));
 
-async function stepped({ action, steps, ...params }: JsonObject, call: MethodCall): Promise<MethodResult> {
-  const direction = action === 'redo' ? 'redo' : 'undo';
+async function stepped(
+  { action: direction, steps, ...params }: TimelineSteps,
+  call: MethodCall,
+): Promise<MethodResult> {
   await flushPersistenceScope({ projectId: call.place.projectId });
   const open = () => readMethodAuthorityDocument('project.history', params, call);
   return onNewest(open, async (card) => {
@@ -210,11 +215,8 @@ const METHODS: Readonly<Record<string, ClipMethod>> = {
     },
   },
   'project.diagnostics': {
-    async execute({ surfaceNodeId, ...params }, call) {
-      if (Object.keys(params).length > 0) {
-        throw failure('INVALID_PARAMS', { text: 'INVALID_PARAMS: project.diagnostics args must be empty' });
-      }
-      const card = await readMethodAuthorityDocument('project.diagnostics', { surfaceNodeId }, call);
+    async execute(params, call) {
+      const card = await readMethodAuthorityDocument('project.diagnostics', params, call);
       const { document, nodeId } = card;
       const inputs = clipMediaInputs(document, nodeId);
       const observations = inputs.length > 0 ? await observationsOf(inputs, call) : [];
@@ -230,11 +232,11 @@ const METHODS: Readonly<Record<string, ClipMethod>> = {
 
 export function createClipMethods(editors: EditorHost = NO_EDITORS): readonly AgentMethod[] {
   const methods = { ...METHODS, ...createPreviewMethods(editors) };
-  return CLIP_STUDIO_METHODS.map(({ name: method, description, inputSchema }) =>
+  return CLIP_STUDIO_METHODS.map(({ name: method, description, parameters }) =>
     ownMethod({
       method,
       description,
-      inputSchema: PREVIEW_SCHEMAS[method] ?? (inputSchema as JsonObject),
+      parameters: OFFERED[method] ?? parameters,
       async nodeOf({ surfaceNodeId }, { projectId, canvasId }, backend) {
         const opened = await backend.projectOpen({ projectId, canvasId });
         return opened && clipCardIn(opened.document, surfaceNodeId)?.id;

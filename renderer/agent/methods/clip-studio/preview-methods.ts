@@ -6,13 +6,16 @@ import {
   FRAME_SIDE,
   MOST_FRAMES,
 } from '../../../../config/contracts/plugins/clip-preview.ts';
+import { surfaceNodeId } from '../../../../config/contracts/plugins/method-table.ts';
 import {
-  choice,
+  atLeast,
   closed,
-  listed,
-  surfaceNodeId,
-  whole,
-} from '../../../../config/contracts/plugins/method-table.ts';
+  list,
+  oneOf,
+  optional,
+  type Schema,
+  wholeBetween,
+} from '../../../../config/contracts/schema.ts';
 import { flushPersistenceScope } from '../../../persistence/persistence-registry.ts';
 import { snapshotTimeline } from '../../../plugins/clip-studio/timeline-snapshot.ts';
 import type { AgentMethod, MethodCall, MethodResult } from '../agent-method.ts';
@@ -20,25 +23,25 @@ import { createEditorCalls, type EditorHost } from '../editor-calls.ts';
 import { CLIP_PLUGIN, readMethodAuthorityDocument } from './clip-card.ts';
 import { timelineIn } from './timeline-edit.ts';
 
-const seconds: JsonObject = { type: 'number', minimum: 0 };
-const maxDim = whole(FRAME_SIDE.least, FRAME_SIDE.most);
+const seconds = optional(atLeast(0));
 
-/** Editors may declare more: an agent is offered what is answered. */
-export const PREVIEW_SCHEMAS: Readonly<Record<string, JsonObject>> = Object.freeze({
+/** Editors may declare more: an agent is offered what is answered. Which of them go together is checked with each call. */
+export const OFFERED: Readonly<Record<string, Schema<JsonObject>>> = Object.freeze({
   'project.diagnostics': closed({ surfaceNodeId }),
-  'project.view': {
-    oneOf: [
-      closed({ action: choice('seek'), toSec: seconds, surfaceNodeId }, 'action', 'toSec'),
-      closed({ action: choice('play'), fromSec: seconds, toSec: seconds, surfaceNodeId }, 'action'),
-      closed({ action: choice('pause'), surfaceNodeId }, 'action'),
-    ],
-  },
-  'project.snapshot': {
-    oneOf: [
-      closed({ times: listed(seconds, 1, MOST_FRAMES), maxDim, surfaceNodeId }, 'times'),
-      closed({ fromSec: seconds, toSec: seconds, count: whole(1, MOST_FRAMES), maxDim, surfaceNodeId }),
-    ],
-  },
+  'project.view': closed({
+    action: oneOf('seek', 'play', 'pause'),
+    fromSec: seconds,
+    toSec: seconds,
+    surfaceNodeId,
+  }),
+  'project.snapshot': closed({
+    times: optional(list(atLeast(0), 1, MOST_FRAMES)),
+    fromSec: seconds,
+    toSec: seconds,
+    count: optional(wholeBetween(1, MOST_FRAMES)),
+    maxDim: optional(wholeBetween(FRAME_SIDE.least, FRAME_SIDE.most)),
+    surfaceNodeId,
+  }),
 });
 
 export function createPreviewMethods(

@@ -1,6 +1,6 @@
 // What an agent gets to know of a timeline: as much of it as it asks for, and what is wrong with it.
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
-import { isText, type JsonObject, objectOf, pick } from '../../../../config/contracts/json-values.ts';
+import { type JsonObject, objectOf, pick } from '../../../../config/contracts/json-values.ts';
 import {
   captionText,
   finiteTimelineNumber as finite,
@@ -14,6 +14,7 @@ import {
   isLocked,
   workingCopy,
 } from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
+import type { TimelineReading } from '../../../../config/contracts/plugins/clip-studio-methods.ts';
 import { toMilliseconds } from '../../../../config/contracts/values/number-grid.ts';
 import { clipTimelineSummary } from './edit-batch.ts';
 import { clipInputs, type MediaObservations } from './media-evidence.ts';
@@ -29,10 +30,10 @@ const SLACK = 0.02;
 
 export function timelineView(
   document: CanvasDocument,
-  { view = 'full', trackId, clipId, fromSec, toSec }: JsonObject,
+  { view = 'full', trackId, clipId, fromSec, toSec }: TimelineReading,
 ) {
   const state = timelineIn(document);
-  const key = isText(trackId) ? trackId.toLowerCase() : undefined;
+  const key = trackId?.toLowerCase();
   const named = clipId === undefined ? undefined : clipNamed(state, clipId)?.clip;
   const [from, to] = [finite(fromSec), finite(toSec, Number.POSITIVE_INFINITY)];
   const isAsked = ({ key: own, clip }: FoundClip) =>

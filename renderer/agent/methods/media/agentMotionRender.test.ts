@@ -37,11 +37,10 @@ test('a script that can’t be filmed is refused before anything is written', as
   const cases: [code: string, params: object, members?: object][] = [
     ['CANVAS_LOCKED', {}, { canvasLocked: true }],
     ['MOTION_RENDER_DRAWING_NODE_REQUIRED', { sourceNodeId: 'text' }],
-    ['MOTION_RENDER_DESKTOP_REQUIRED', { title: '' }, { isDesktop: false }],
+    ['MOTION_RENDER_DESKTOP_REQUIRED', {}, { isDesktop: false }],
     ['MOTION_RENDER_INPUT_INVALID', { title: '  ' }],
-    ['MOTION_RENDER_INPUT_INVALID', { title: 'a'.repeat(101) }],
-    ['MOTION_RENDER_INPUT_INVALID', { runtime: 'flash' }],
-    ['MOTION_RENDER_INPUT_INVALID', { source: 'a'.repeat(60_001) }],
+    ['INVALID_PARAMS', { runtime: 'flash' }],
+    ['INVALID_PARAMS', { source: ' ' }],
     ['MOTION_RENDER_BINDING_CHANGED', {}, { node: bound }],
     ['MOTION_RENDER_BINDING_CHANGED', { expectedMotionProjectAssetId: 'old' }],
   ];

@@ -2,24 +2,39 @@
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { isDrawingAnimationNode } from '../../../../config/contracts/drawingAnimation.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
-import {
-  isNonBlank,
-  isText,
-  isWholeNumber,
-  type JsonObject,
-} from '../../../../config/contracts/json-values.ts';
+import { isNonBlank, isText, isWholeNumber } from '../../../../config/contracts/json-values.ts';
 import { renderGeometry } from '../../../../config/contracts/motion/render-geometry.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
+import {
+  between,
+  closed,
+  oneOf,
+  optional,
+  type RecordOf,
+  textUpTo,
+  where,
+  wholeBetween,
+} from '../../../../config/contracts/schema.ts';
 import type { MotionRuntime } from '../../../drawing/motion/new-motion-project.ts';
 import { flushPersistenceScope, registerExitGuard } from '../../../persistence/persistence-registry.ts';
 import type { AgentMethod, MethodCall } from '../agent-method.ts';
 import { openCanvas } from '../canvas/canvas-write.ts';
 import { ownMethod } from '../method-rows.ts';
-import { motionRenderInputSchema } from './media-schemas.ts';
 
-const RUNTIMES: readonly MotionRuntime[] = ['script', 'remotion', 'three'];
 const MAX_TITLE = 100;
-const MAX_SOURCE = 60_000;
+const even = (least: number, most: number) =>
+  where(wholeBetween(least, most), (side) => side % 2 === 0, { multipleOf: 2 });
+const PARAMETERS = {
+  sourceNodeId: textUpTo(120, 1),
+  runtime: oneOf<MotionRuntime>('script', 'remotion', 'three'),
+  title: textUpTo(MAX_TITLE, 1),
+  source: where(textUpTo(60_000, 1), isNonBlank),
+  expectedMotionProjectAssetId: optional(textUpTo(120, 1)),
+  width: even(64, 1920),
+  height: even(64, 1080),
+  fps: wholeBetween(1, 60),
+  duration: between(0.1, 60),
+};
 const LOCKED = 'CANVAS_LOCKED: 当前画布已锁定，不能保存动效';
 const AT_WORK = '正在保存并导出 Agent 动效工程。';
 
@@ -30,20 +45,17 @@ export function motionTitle(given: unknown): string {
   return title;
 }
 
-async function renderAgentMotion(params: JsonObject, call: MethodCall) {
+async function renderAgentMotion(params: RecordOf<typeof PARAMETERS>, call: MethodCall) {
   const { place, actionId, backend, signal } = call;
   const { projectId, canvasId } = place;
-  const { sourceNodeId, source, expectedMotionProjectAssetId: expected } = params;
+  const { sourceNodeId, runtime, source, expectedMotionProjectAssetId: expected } = params;
   if (!projectId || !canvasId || !actionId) throw failure('MOTION_RENDER_PROJECT_AUTHORITY_REQUIRED');
   const { document } = await openCanvas(call);
   if (document.canvasLocked) throw failure('CANVAS_LOCKED', { text: LOCKED });
-  const node = nodesById(document).get(String(sourceNodeId));
+  const node = nodesById(document).get(sourceNodeId);
   if (!node || !isDrawingAnimationNode(node)) throw failure('MOTION_RENDER_DRAWING_NODE_REQUIRED');
-  const runtime = RUNTIMES.find((known) => known === params.runtime);
   if (!backend.offers('renderMotionScript')) throw failure('MOTION_RENDER_DESKTOP_REQUIRED');
   const title = motionTitle(params.title);
-  const isSound = isNonBlank(source) && source.length <= MAX_SOURCE;
-  if (!runtime || !isSound) throw failure('MOTION_RENDER_INPUT_INVALID');
   const bound = dataOf(node).motionProject?.assetId;
   if (bound !== expected) throw failure('MOTION_RENDER_BINDING_CHANGED');
   const geometry = renderGeometry(params);
@@ -109,7 +121,7 @@ export const MOTION_METHODS: readonly AgentMethod[] = [
   ownMethod({
     method: 'video.render_motion',
     description: DESCRIPTION,
-    inputSchema: motionRenderInputSchema(RUNTIMES),
+    parameters: closed(PARAMETERS),
     execute: renderAgentMotion,
   }),
 ];

@@ -23,20 +23,28 @@ import {
 } from '../../../../config/contracts/media/video-action-settings.ts';
 import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
+import {
+  closed,
+  flag,
+  type Members,
+  object,
+  oneOf,
+  optional,
+  textUpTo,
+} from '../../../../config/contracts/schema.ts';
 import { isOutcomeOpen } from '../../../media-generation/failures/generation-failures.ts';
 import type { MediaGenerationResult } from '../../../media-generation/generation-request.ts';
 import { mediaKindOfNode, resolveNodeMediaRoute } from '../../../model-routes/media-routes.ts';
-import { type MethodCall, type MethodResult, outcomeUnknown } from '../agent-method.ts';
+import { type AgentMethod, type MethodCall, type MethodResult, outcomeUnknown } from '../agent-method.ts';
 import { openCanvas, requireUnlocked, writeCanvas } from '../canvas/canvas-write.ts';
-import { type OwnMethod, ownMethod } from '../method-rows.ts';
-import { ANY_OBJECT, closed, FLAG, type Schema, text } from '../parameter-schemas.ts';
+import { ownMethod } from '../method-rows.ts';
 import { checkLocalAudioGeneration } from './local-audio-checks.ts';
 import { resolveMediaActionTarget } from './media-source.ts';
 import { canvasOf, plannedCard, readGenerationConfirmation, refuse, withSource } from './planned-card.ts';
 import { preparedSound } from './sound-generation.ts';
 import { SOUND_PARAMETERS } from './sound-parameters.ts';
 
-const NODE = text(240, 1);
+const NODE = optional(textUpTo(240, 1));
 /** It shows what its card holds, and no other film. */
 const DRAWN = 'video.draw-animation';
 const TRANSCRIBE = 'audio.transcribe';
@@ -182,11 +190,11 @@ function settled(
   return { data: { ok: true, ...result, placedOnCanvas: true, ...facts } };
 }
 
-const GENERATION: Schema = {
+const GENERATION = {
   sourceNodeId: NODE,
-  prompt: text(20_000, 1),
-  title: text(200, 1),
-  parameters: ANY_OBJECT,
+  prompt: optional(textUpTo(20_000, 1)),
+  title: optional(textUpTo(200, 1)),
+  parameters: optional(object),
 };
 const DESCRIPTIONS: Readonly<Record<CloudMediaKind, string>> = {
   image: 'Have a picture made from a prompt',
@@ -195,60 +203,59 @@ const DESCRIPTIONS: Readonly<Record<CloudMediaKind, string>> = {
   '3d': 'Have a 3D model made on a card for models',
 };
 
-const generation = (kind: CloudMediaKind): OwnMethod => ({
-  method: `${kind}.generate`,
-  description: `${DESCRIPTIONS[kind]}. sourceNodeId names the card that it is for; without one a new card is added. What is linked to the card goes in with it. parameters are settings of its model by their ids; a refusal names what is wrong with them.`,
-  inputSchema: closed({ ...GENERATION, ...(kind === 'audio' && SOUND_PARAMETERS) }),
-  ...(kind === 'video' && {
-    isAlwaysAsked: true,
-    async preview(params, call) {
-      const { summary, digest } = await readGenerationConfirmation(params, call);
-      return {
-        data: { status: 'validation_only' },
-        targets: [{ id: digest, title: summary }],
-        documentHash: digest,
-        asksAgain: true,
-      };
-    },
-  }),
-  execute: (params, call) => generate(kind, params, call),
-});
+const generation = (kind: CloudMediaKind): AgentMethod =>
+  ownMethod({
+    method: `${kind}.generate`,
+    description: `${DESCRIPTIONS[kind]}. sourceNodeId names the card that it is for; without one a new card is added. What is linked to the card goes in with it. parameters are settings of its model by their ids; a refusal names what is wrong with them.`,
+    parameters: closed<Members>({ ...GENERATION, ...(kind === 'audio' && SOUND_PARAMETERS) }),
+    ...(kind === 'video' && {
+      isAlwaysAsked: true,
+      async preview(params, call) {
+        const { summary, digest } = await readGenerationConfirmation(params, call);
+        return {
+          data: { status: 'validation_only' },
+          targets: [{ id: digest, title: summary }],
+          documentHash: digest,
+          asksAgain: true,
+        };
+      },
+    }),
+    execute: (params, call) => generate(kind, params, call),
+  });
 
-const editing = (kind: Exclude<CloudMediaKind, '3d'>): OwnMethod => ({
-  method: `${kind}.edit`,
-  description: `Apply a tool to what a card shows; the result comes beside it. ${actionsOf(kind)
-    .map(({ id, english }) => `${id}: ${english}`)
-    .join(
-      '; ',
-    )}. settings are those of the action; a refusal names them all. What a model is to do goes into settings.prompt. With validateOnly the call is only checked, and nothing is made. expectedSourceAssetId is what the card has to show.${kind === 'video' ? ` ${drawingAnimationExportContract().description}` : ''}`,
-  inputSchema: closed(
-    {
+const editing = (kind: Exclude<CloudMediaKind, '3d'>): AgentMethod =>
+  ownMethod({
+    method: `${kind}.edit`,
+    description: `Apply a tool to what a card shows; the result comes beside it. ${actionsOf(kind)
+      .map(({ id, english }) => `${id}: ${english}`)
+      .join(
+        '; ',
+      )}. settings are those of the action; a refusal names them all. What a model is to do goes into settings.prompt. With validateOnly the call is only checked, and nothing is made. expectedSourceAssetId is what the card has to show.${kind === 'video' ? ` ${drawingAnimationExportContract().description}` : ''}`,
+    parameters: closed({
       sourceNodeId: NODE,
       expectedSourceAssetId: NODE,
-      actionId: { type: 'string', enum: idsOf(kind) },
-      settings: ANY_OBJECT,
-      validateOnly: FLAG,
-    },
-    [],
-  ),
-  execute: (params, call) => edit(kind, params, call),
-});
+      actionId: optional(oneOf(...idsOf(kind))),
+      settings: optional(object),
+      validateOnly: optional(flag),
+    }),
+    execute: (params, call) => edit(kind, params, call),
+  });
 
 export const MEDIA_METHODS = [
   ...(['image', 'video', 'audio', '3d'] as const).map(generation),
   ...(['image', 'video', 'audio'] as const).map(editing),
-  {
+  ownMethod({
     method: 'audio.voice_change',
     description:
       'Have a recording said again in another voice. voiceId is that of a recording in the voice library, as model.voice_catalog or the user names it; without one the voice counts that is chosen at the card. The new recording comes beside the old one.',
-    inputSchema: closed({ sourceNodeId: NODE, voiceId: text(240, 1) }),
+    parameters: closed({ sourceNodeId: NODE, voiceId: NODE }),
     execute: changeVoice,
-  } satisfies OwnMethod,
-  {
+  }),
+  ownMethod({
     method: 'audio.transcribe',
     description:
       'Write down what is said in a recording: a card with the text comes beside it, with its subtitles as a file. settings.language is the language that is spoken, as "zh" or "en".',
-    inputSchema: closed({ sourceNodeId: NODE, settings: ANY_OBJECT }),
+    parameters: closed({ sourceNodeId: NODE, settings: optional(object) }),
     execute: (params, call) => edit('audio', { settings: {}, ...params, actionId: TRANSCRIBE }, call),
-  } satisfies OwnMethod,
-].map(ownMethod);
+  }),
+];

@@ -17,6 +17,14 @@ import { wholeInspection } from '../../../../config/contracts/media/media-inspec
 import type { MediaRouteMap } from '../../../../config/contracts/models/media-routes.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import {
+  between,
+  closed,
+  list,
+  optional,
+  textUpTo,
+  wholeBetween,
+} from '../../../../config/contracts/schema.ts';
+import {
   mediaKindOfNode,
   nodeOwnMediaRoute,
   resolveNodeMediaRoute,
@@ -26,8 +34,8 @@ import { rememberMediaInspection } from '../../answers/inspection-memory.ts';
 import { mediaKindOf } from '../../answers/media-links.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { openCanvas } from '../canvas/canvas-write.ts';
-import { type OwnMethod, ownMethod } from '../method-rows.ts';
-import { closed, list, numberIn, text, whole } from '../parameter-schemas.ts';
+import { reading } from '../method-rows.ts';
+import { refuse } from './planned-card.ts';
 
 const MAX_LISTED = 120;
 const SIDE = 1024;
@@ -123,59 +131,44 @@ export function mediaStatusSnapshot(
   };
 }
 
-async function status(_params: JsonObject, call: MethodCall) {
-  const { projectId } = call.place;
-  const [{ document }, models] = await Promise.all([
-    openCanvas(call),
-    call.backend.projectReadModels({ projectId }),
-  ]);
-  return {
-    data: mediaStatusSnapshot(document, models?.assets, projectId, currentMediaModelRoutes()?.lastUsed),
-  };
+async function status({ place: { projectId }, backend }: MethodCall, document: CanvasDocument) {
+  const models = await backend.projectReadModels({ projectId });
+  return mediaStatusSnapshot(document, models?.assets, projectId, currentMediaModelRoutes()?.lastUsed);
 }
 
-async function inspect({ nodeId, assetId: named, ...look }: JsonObject, call: MethodCall) {
-  const { place, backend } = call;
-  let assetId = named;
-  if (isNonEmptyText(nodeId)) {
-    const node = nodesById((await openCanvas(call)).document).get(nodeId);
-    if (!node) throw failure('MEDIA_SOURCE_NODE_NOT_FOUND');
-    assetId = currentProjectMediaAssetId(node);
-  }
-  if (!isNonEmptyText(assetId)) {
-    throw failure('INVALID_PARAMS', {
-      text: 'INVALID_PARAMS: name a nodeId that shows media, or an assetId',
-    });
-  }
-  const { projectId } = place;
-  const report: unknown = await backend.mediaInspect({ maxDim: SIDE, ...look, projectId, assetId });
-  return { data: rememberMediaInspection(wholeInspection(report, assetId)) };
+/** What a card shows. */
+async function shownAsset(nodeId: string, call: MethodCall): Promise<string | undefined> {
+  const node = nodesById((await openCanvas(call)).document).get(nodeId);
+  if (!node) throw failure('MEDIA_SOURCE_NODE_NOT_FOUND');
+  return currentProjectMediaAssetId(node);
 }
 
-const METHODS: readonly OwnMethod[] = [
-  {
+const PERCENT = between(0, 100);
+
+export const MEDIA_READS = [
+  reading({
     method: 'media.inspect',
     description:
       'Look at a picture, or at frames of a film, of the project: you get to see their pixels. Name the card by nodeId, or the assetId. times are seconds of a film; region is a part in percent, shown larger. Use it to check what was made before you say what it shows.',
-    inputSchema: closed({
-      nodeId: text(240, 1),
-      assetId: text(240, 1),
-      times: list(numberIn(0, 86_400), 8),
-      region: closed(
-        { x: numberIn(0, 100), y: numberIn(0, 100), width: numberIn(0, 100), height: numberIn(0, 100) },
-        ['x', 'y', 'width', 'height'],
-      ),
-      maxDim: whole(128, 1536),
-    }),
-    execute: inspect,
-  },
-  {
+    parameters: {
+      nodeId: optional(textUpTo(240, 1)),
+      assetId: optional(textUpTo(240, 1)),
+      times: optional(list(between(0, 86_400), 1, 8)),
+      region: optional(closed({ x: PERCENT, y: PERCENT, width: PERCENT, height: PERCENT })),
+      maxDim: optional(wholeBetween(128, 1536)),
+    },
+    async read({ nodeId, assetId: named, ...look }, call) {
+      const assetId = nodeId === undefined ? named : await shownAsset(nodeId, call);
+      if (!assetId) throw refuse('name a nodeId that shows media, or an assetId');
+      const { projectId } = call.place;
+      const report: unknown = await call.backend.mediaInspect({ maxDim: SIDE, ...look, projectId, assetId });
+      return rememberMediaInspection(wholeInspection(report, assetId));
+    },
+  }),
+  reading({
     method: 'media.status',
     description:
       'Read how media are made here: the chosen models, the tools, the media of the project, and the model of each card.',
-    inputSchema: closed({}),
-    execute: status,
-  },
+    read: async (_, call) => status(call, (await openCanvas(call)).document),
+  }),
 ];
-
-export const MEDIA_READS = METHODS.map(ownMethod);

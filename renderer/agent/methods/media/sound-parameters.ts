@@ -9,11 +9,11 @@ import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/ca
 import { failure } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
+import { between, count, optional, textUpTo } from '../../../../config/contracts/schema.ts';
 import type { LocalBackend } from '../../../backend/local-backend.ts';
 import { createNodeParameterConfiguration } from '../../../model-routes/node-parameters/node-parameter-configuration.ts';
 import { createNodeParameterPlatformRequest } from '../../../model-routes/node-parameters/platform-request.ts';
 import type { Place } from '../agent-method.ts';
-import { numberIn, type Schema, text, whole } from '../parameter-schemas.ts';
 import type { AudioGenerationContext } from './local-audio-checks.ts';
 
 const FIELDS = {
@@ -34,16 +34,16 @@ const ADJUSTED: readonly string[] = ['speed', 'pitch'];
 /** What the card says of them doesn't tell whether the model's settings say the same. */
 const ALWAYS_WRITTEN: readonly string[] = [...ADJUSTED, 'referenceVoiceId', 'styleInstruction'];
 
-export const SOUND_PARAMETERS: Schema = {
-  voice: text(240),
-  referenceVoiceId: text(240),
-  styleInstruction: text(2000),
-  speed: numberIn(0.1, 10),
-  pitch: numberIn(-48, 48),
-  emotion: text(80),
-  duration: numberIn(0, 3600),
-  durationSeconds: numberIn(0, 3600),
-  seed: whole(0, Number.MAX_SAFE_INTEGER),
+export const SOUND_PARAMETERS = {
+  voice: optional(textUpTo(240)),
+  referenceVoiceId: optional(textUpTo(240)),
+  styleInstruction: optional(textUpTo(2000)),
+  speed: optional(between(0.1, 10)),
+  pitch: optional(between(-48, 48)),
+  emotion: optional(textUpTo(80)),
+  duration: optional(between(0, 3600)),
+  durationSeconds: optional(between(0, 3600)),
+  seed: optional(count),
 };
 
 /** What a call gives of them. */

@@ -8,17 +8,27 @@ import {
   objectOf,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
+import { oneOf, optional, type RecordOf, textUpTo } from '../../../../config/contracts/schema.ts';
 import { assertLoopbackUrl } from '../../../../config/contracts/values/loopback-url.ts';
 import type { LocalBackend } from '../../../backend/local-backend.ts';
 import { INFERENCE_CONFIGURATION_CHANGED_EVENT } from '../../../settings/model-catalog-event.ts';
-import { type OwnMethod, ownMethod } from '../method-rows.ts';
-import { closed, text } from '../parameter-schemas.ts';
+import { changing, reading } from '../method-rows.ts';
 
 const LOCAL = 'local-comfyui';
 /** Of the ComfyUI that Fabrio starts itself. */
 const MANAGED_ADDRESS = /^http:\/\/(?:127\.0\.0\.1|localhost):18188\/?$/;
 const CANDIDATE_REQUIRED =
   'COMFY_ROOT_CANDIDATE_REQUIRED: Read backend.connection and pass a verified candidate root; this is a missing configuration value, not a permission denial.';
+
+const CONFIGURATION = {
+  mode: oneOf(LOCAL),
+  expectedMode: textUpTo(80),
+  root: optional(textUpTo(1024, 1)),
+  localComfyUrl: optional(textUpTo(400, 1)),
+  launchArgs: optional(textUpTo(4096)),
+  expectedLaunchArgs: optional(textUpTo(4096)),
+};
+type Wanted = RecordOf<typeof CONFIGURATION>;
 
 interface Candidate {
   readonly root: string;
@@ -52,11 +62,10 @@ type Connection = Awaited<ReturnType<typeof readConnection>>;
 
 async function changeArguments(
   backend: LocalBackend,
-  params: JsonObject,
+  { launchArgs, expectedLaunchArgs, root, localComfyUrl }: Wanted,
   now: Connection,
 ): Promise<JsonObject> {
-  const { launchArgs, expectedLaunchArgs, root, localComfyUrl } = params;
-  if (!isText(launchArgs) || !isText(expectedLaunchArgs)) {
+  if (launchArgs === undefined || expectedLaunchArgs === undefined) {
     throw failure('COMFY_LAUNCH_ARGS_EXPECTED_VALUE_REQUIRED');
   }
   const isManaged =
@@ -83,24 +92,24 @@ function comparable(root: string): string {
   return /^(?:[A-Za-z]:\/|\/\/)/.test(plain) ? plain.toLowerCase() : plain;
 }
 
-function chosenCandidate({ root }: JsonObject, { candidates, managedRoot }: Connection): Candidate {
+function chosenCandidate({ root }: Wanted, { candidates, managedRoot }: Connection): Candidate {
   const named = (wanted: string) => candidates.find((each) => comparable(each.root) === comparable(wanted));
   const only = candidates.length === 1 ? candidates[0] : undefined;
-  const chosen = isText(root) && root.trim() ? named(root) : (named(managedRoot) ?? only);
+  const chosen = root?.trim() ? named(root) : (named(managedRoot) ?? only);
   if (chosen) return chosen;
   if (candidates.length === 0) throw failure('COMFY_ROOT_NOT_DISCOVERED_ADD_IN_SETTINGS');
   throw failure('COMFY_ROOT_CANDIDATE_REQUIRED', { text: CANDIDATE_REQUIRED });
 }
 
-function addressOf({ localComfyUrl }: JsonObject, now: Connection): string {
+function addressOf({ localComfyUrl }: Wanted, now: Connection): string {
   try {
-    return assertLoopbackUrl((isText(localComfyUrl) && localComfyUrl.trim()) || now.localComfyUrl);
+    return assertLoopbackUrl(localComfyUrl?.trim() || now.localComfyUrl);
   } catch (cause) {
     throw failure('COMFY_LOCAL_URL_UNSUPPORTED', {}, { cause });
   }
 }
 
-async function changeRoot(backend: LocalBackend, params: JsonObject, now: Connection): Promise<JsonObject> {
+async function changeRoot(backend: LocalBackend, params: Wanted, now: Connection): Promise<JsonObject> {
   const { root, source } = chosenCandidate(params, now);
   const localComfyUrl = addressOf(params, now);
   const writeRoot = backend.comfyManagedRootWrite;
@@ -122,38 +131,24 @@ async function changeRoot(backend: LocalBackend, params: JsonObject, now: Connec
   }
 }
 
-async function configure(backend: LocalBackend, params: JsonObject): Promise<JsonObject> {
+async function configure(backend: LocalBackend, params: Wanted): Promise<JsonObject> {
   const now = await readConnection(backend);
-  if (params.mode !== LOCAL) throw failure('COMFY_AGENT_LOCAL_MODE_ONLY');
   if (params.expectedMode !== now.mode) throw failure('COMFY_CONNECTION_CHANGED_RECHECK');
   return (params.launchArgs === undefined ? changeRoot : changeArguments)(backend, params, now);
 }
 
-const METHODS: readonly OwnMethod[] = [
-  {
+export const CONNECTION_METHODS = [
+  reading({
     method: 'backend.connection',
     description:
       'Read which ComfyUI of this machine is used: mode, address, folder, other folders that were found, and launch arguments.',
-    inputSchema: closed({}),
-    execute: async (_params, { backend }) => ({ data: await connectionOf(backend) }),
-  },
-  {
+    read: (_, { backend }) => connectionOf(backend),
+  }),
+  changing({
     method: 'backend.configure',
     description:
       'Use another ComfyUI of this machine, or start the managed one with other arguments. Read backend.connection first: expectedMode and expectedLaunchArgs are what it has answered, root is one of its candidates.',
-    inputSchema: closed(
-      {
-        mode: { type: 'string', enum: [LOCAL] },
-        expectedMode: text(80),
-        root: text(1024, 1),
-        localComfyUrl: text(400, 1),
-        launchArgs: text(4096),
-        expectedLaunchArgs: text(4096),
-      },
-      ['mode', 'expectedMode'],
-    ),
-    execute: async (params, { backend }) => ({ data: await configure(backend, params) }),
-  },
+    parameters: CONFIGURATION,
+    change: (wanted, { backend }) => configure(backend, wanted),
+  }),
 ];
-
-export const CONNECTION_METHODS = METHODS.map(ownMethod);

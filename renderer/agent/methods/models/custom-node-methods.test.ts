@@ -35,9 +35,9 @@ before(() => {
 test('a kind of card says what it is for before it is saved, and is never saved twice', async () => {
   const refused: [params: JsonObject, code: string][] = [
     [{ name: 'Shots', formats: ['csv'] }, 'CUSTOM_NODE_INPUT_INVALID'],
-    [{ ...SHOTS, formats: [] }, 'CUSTOM_NODE_INPUT_INVALID'],
-    [{ ...SHOTS, outputTypes: ['film'] }, 'CUSTOM_NODE_INPUT_INVALID'],
-    [{ ...SHOTS, code: 'alert(1)' }, 'CUSTOM_NODE_INPUT_INVALID'],
+    [{ ...SHOTS, formats: ['a b'] }, 'INVALID_PARAMS'],
+    [{ ...SHOTS, outputTypes: ['film'] }, 'INVALID_PARAMS'],
+    [{ ...SHOTS, code: 'alert(1)' }, 'INVALID_PARAMS'],
     [{ id: 'gone', name: 'x' }, 'CUSTOM_NODE_NOT_FOUND'],
   ];
   for (const [params, code] of refused) await assert.rejects(call('save', params), { code });

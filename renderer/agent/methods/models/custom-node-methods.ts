@@ -3,7 +3,6 @@ import {
   type CustomNodeDefinition as AnyDefinition,
   customNodeContract,
   customNodeRegistrationKey,
-  isPortList,
   normalizeCustomNodeFormats,
 } from '../../../../config/canvas-model/kinds/custom-nodes.ts';
 import {
@@ -11,23 +10,23 @@ import {
   drawingSceneAgentContract,
 } from '../../../../config/contracts/drawingAnimation.ts';
 import { failure, messageOf } from '../../../../config/contracts/failure.ts';
+import { equalJson, isNonBlank } from '../../../../config/contracts/json-values.ts';
 import {
-  equalJson,
-  isBoolean,
-  isNonBlank,
-  isText,
-  isTextUpTo,
-  type JsonObject,
-} from '../../../../config/contracts/json-values.ts';
+  closed,
+  flag,
+  list,
+  oneOf,
+  optional,
+  type RecordOf,
+  textUpTo,
+  where,
+} from '../../../../config/contracts/schema.ts';
 import type { CustomNodeDefinition } from '../../../canvas-engine/custom-nodes/custom-node-definition.ts';
 import type { CustomNodeRegistry } from '../../../canvas-engine/custom-nodes/custom-node-registry.ts';
 import type { AgentMethod, MethodResult } from '../agent-method.ts';
-import { type OwnMethod, ownMethod } from '../method-rows.ts';
+import { ownMethod, reading } from '../method-rows.ts';
 
 const { dataTypes, previewKinds, maxPorts, maxFormats, textLimits } = customNodeContract;
-const TEXTS = ['id', 'name', 'description', 'instruction'] as const;
-const PORTS = ['inputTypes', 'outputTypes'] as const;
-const FIELDS: readonly string[] = [...TEXTS, ...PORTS, 'formats', 'previewKind', 'enabled', 'validateOnly'];
 const EXTENSION_TOOLS = [
   'workspace.list',
   'workspace.write',
@@ -43,31 +42,27 @@ const coded = (code: string) => (text: string) => failure(code, { text });
 const invalid = coded('CUSTOM_NODE_INPUT_INVALID');
 const unknown = coded('CUSTOM_NODE_NOT_FOUND');
 
-const text = (limit: number, minLength = 0) => ({ type: 'string', minLength, maxLength: limit });
-const ports = { type: 'array', items: { type: 'string', enum: [...dataTypes] }, maxItems: maxPorts };
+const PORT_TYPES = optional(list(oneOf(...dataTypes), 0, maxPorts));
+const FORMAT = where(textUpTo(80, 1), (format) => normalizeCustomNodeFormats([format]).length === 1);
 /** Which of them belong together is checked when it is called: not every provider takes a schema that says so. */
-const SAVE_SCHEMA = {
-  type: 'object',
-  properties: {
-    id: text(textLimits.id, 1),
-    name: text(textLimits.name, 1),
-    description: text(textLimits.description),
-    instruction: text(textLimits.instruction),
-    inputTypes: ports,
-    outputTypes: ports,
-    formats: { type: 'array', items: text(80, 1), minItems: 1, maxItems: maxFormats },
-    previewKind: { type: 'string', enum: [...previewKinds] },
-    enabled: { type: 'boolean' },
-    validateOnly: { type: 'boolean' },
-  },
-  additionalProperties: false,
+const DEFINITION = {
+  id: optional(textUpTo(textLimits.id, 1)),
+  name: optional(textUpTo(textLimits.name, 1)),
+  description: optional(textUpTo(textLimits.description)),
+  instruction: optional(textUpTo(textLimits.instruction)),
+  inputTypes: PORT_TYPES,
+  outputTypes: PORT_TYPES,
+  formats: optional(list(FORMAT, 1, maxFormats)),
+  previewKind: optional(oneOf(...previewKinds)),
+  enabled: optional(flag),
+  validateOnly: optional(flag),
 };
+type Given = RecordOf<typeof DEFINITION>;
 
 export function createCustomNodeMethods(registry: CustomNodeRegistry): readonly AgentMethod[] {
   const find = registry.findCustomNodeDefinition;
 
-  function catalog(params: JsonObject) {
-    if (Object.keys(params).length > 0) throw invalid('custom_node.catalog takes no parameters');
+  function catalog() {
     return {
       ok: true,
       definitions: registry.listCustomNodeDefinitions(),
@@ -108,8 +103,7 @@ export function createCustomNodeMethods(registry: CustomNodeRegistry): readonly 
     };
   }
 
-  function read({ id, ...others }: JsonObject) {
-    if (!isNonBlank(id) || Object.keys(others).length > 0) throw invalid('id 必须是非空字符串');
+  function read(id: string) {
     const definition = find(id);
     if (!definition) throw unknown('未找到自定义节点定义');
     const isDrawing = id === DRAWING_ANIMATION_PRESET.id;
@@ -117,12 +111,11 @@ export function createCustomNodeMethods(registry: CustomNodeRegistry): readonly 
   }
 
   /** What would be saved, and what is there under the same function. */
-  function candidateOf(params: JsonObject) {
-    checkFields(params);
+  function candidateOf(params: Given) {
     const { validateOnly: _, ...declared } = params;
-    const stored = isText(params.id) ? find(params.id) : undefined;
+    const stored = params.id === undefined ? undefined : find(params.id);
     if (params.id !== undefined && !stored) throw unknown('编辑的定义不存在；创建定义时请省略 id');
-    if (!stored && params.name === undefined) throw invalid('创建定义需要 name');
+    if (!stored && !isNonBlank(params.name)) throw invalid('创建定义需要 name');
     const formats = normalizeCustomNodeFormats(params.formats ?? stored?.formats);
     if (formats.length === 0 && (!stored || params.formats !== undefined)) {
       throw invalid('必须明确声明 formats：支持的文件扩展名，例如 glb、png；不能省略或使用任意格式。');
@@ -145,9 +138,9 @@ export function createCustomNodeMethods(registry: CustomNodeRegistry): readonly 
     return { draft, same };
   }
 
-  function preview(params: JsonObject) {
+  function preview(params: Given) {
     const { draft, same } = candidateOf(params);
-    const enabled = isBoolean(params.enabled) ? params.enabled : same?.enabled;
+    const enabled = params.enabled ?? same?.enabled;
     const definition = same ? { ...same, formats: draft.formats, enabled } : draft;
     return {
       ok: true,
@@ -159,7 +152,7 @@ export function createCustomNodeMethods(registry: CustomNodeRegistry): readonly 
     };
   }
 
-  function save(params: JsonObject, actionId: string): MethodResult {
+  function save(params: Given, actionId: string): MethodResult {
     const { draft, same } = candidateOf(params);
     if (!globalThis.window?.localStorage) {
       throw coded('CUSTOM_NODE_STORAGE_UNAVAILABLE')('自定义节点需要可用的浏览器本地存储');
@@ -195,64 +188,27 @@ export function createCustomNodeMethods(registry: CustomNodeRegistry): readonly 
     };
   }
 
-  const rows: readonly OwnMethod[] = [
-    {
+  return [
+    reading({
       method: 'custom_node.catalog',
       description:
         'Discover the kinds of card that people have declared, with the data types, previews, formats and ports that a kind can have, and the limits of code and interface.',
-      inputSchema: { type: 'object', properties: {}, additionalProperties: false },
-      execute: async (params) => ({ data: catalog(params) }),
-    },
-    {
+      read: catalog,
+    }),
+    reading({
       method: 'custom_node.read',
       description: 'Read one kind of card by its exact id from custom_node.catalog.',
-      inputSchema: {
-        type: 'object',
-        properties: { id: text(textLimits.id, 1) },
-        required: ['id'],
-        additionalProperties: false,
-      },
-      execute: async (params) => ({ data: read(params) }),
-    },
-    {
+      parameters: { id: textUpTo(textLimits.id, 1) },
+      read: ({ id }) => read(id),
+    }),
+    ownMethod({
       method: 'custom_node.save',
       description:
         'Declare a kind of file card, or edit a part of one by its id: name, what it is for, its file extensions, preview and typed ports. A new one needs a name, formats and a description or an instruction. One with the same function and formats is used again and keeps its id and name. With validateOnly nothing is saved. Cards on the canvas keep what they were made with: update them with canvas.edit.',
-      inputSchema: SAVE_SCHEMA,
+      parameters: closed(DEFINITION),
       preview: async (params) => ({ data: preview(params) }),
       execute: async (params, { actionId }) =>
         params.validateOnly === true ? { data: preview(params) } : save(params, actionId),
-    },
+    }),
   ];
-  return rows.map(ownMethod);
-}
-
-function checkFields(params: JsonObject): void {
-  const foreign = Object.keys(params).filter((name) => !FIELDS.includes(name));
-  if (foreign.length > 0) throw invalid(`不支持的字段：${foreign.join(', ')}`);
-  if (params.validateOnly !== undefined && !isBoolean(params.validateOnly)) {
-    throw invalid('validateOnly 必须是布尔值');
-  }
-  for (const name of TEXTS) {
-    const value = params[name];
-    const mustSay = name === 'id' || name === 'name';
-    if (value === undefined || (isTextUpTo(value, textLimits[name]) && !(mustSay && !isNonBlank(value))))
-      continue;
-    throw invalid(`${name} 必须是长度不超过 ${textLimits[name]} 的${mustSay ? '非空' : ''}字符串`);
-  }
-  for (const name of PORTS) {
-    if (params[name] !== undefined && !isPortList(params[name])) {
-      throw invalid(`${name} 必须是有效字符串数组，类型必须来自 catalog.dataTypes`);
-    }
-  }
-  const { formats, previewKind, enabled } = params;
-  const isFormat = (format: unknown) => normalizeCustomNodeFormats([format]).length === 1;
-  const areFormats = Array.isArray(formats) && formats.length <= maxFormats && formats.every(isFormat);
-  if (formats !== undefined && !areFormats) {
-    throw invalid('formats 必须是有效字符串数组，请声明明确的文件扩展名');
-  }
-  if (previewKind !== undefined && !previewKinds.some((kind) => kind === previewKind)) {
-    throw invalid('previewKind 必须来自 catalog.previewKinds；GLB 使用 model，HTML 界面使用 html');
-  }
-  if (enabled !== undefined && !isBoolean(enabled)) throw invalid('enabled 必须是布尔值');
 }

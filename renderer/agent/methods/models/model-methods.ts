@@ -1,51 +1,37 @@
 // An agent looks after the models of this machine: what is there, what is missing, where to get it, and how it is set up.
-import { agentTool, type ToolName } from '../../../../config/contracts/agents/agent-tools.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import {
-  isNonEmptyText,
   isObject,
   type JsonObject,
   objectOf,
   withoutAbsent,
 } from '../../../../config/contracts/json-values.ts';
 import type { ModelCatalogView } from '../../../../config/contracts/models/catalog-view.ts';
+import type { ModelRecordPatch } from '../../../../config/contracts/models/registry/record-patches.ts';
+import type { ModelProductInspectRequest } from '../../../../config/contracts/models/registry/registry-catalog.ts';
+import {
+  anything,
+  closed,
+  count,
+  flag,
+  list,
+  object,
+  oneOf,
+  optional,
+  text,
+} from '../../../../config/contracts/schema.ts';
 import type { LocalBackend } from '../../../backend/local-backend.ts';
-import type { AgentMethod, MethodCall } from '../agent-method.ts';
-import { ownMethod } from '../method-rows.ts';
-import { MODEL_PRODUCT_INVOCATION_SCHEMA } from '../parameter-schemas.ts';
+import type { AgentMethod } from '../agent-method.ts';
+import { changing, reading } from '../method-rows.ts';
 import { checkModelRuntimeComponents } from './model-components.ts';
 import {
   MODEL_CONFIGURATION_WINDOW_MAX_LENGTH,
   modelProductConfigurationWindow,
 } from './model-configuration-window.ts';
+import { ADAPTER_PARAMETER, MODEL_INVOCATION } from './model-parameters.ts';
 
-const TEXT = { type: 'string' };
-const FLAG = { type: 'boolean' };
-const COUNT = { type: 'integer', minimum: 0 };
-const OBJECT = { type: 'object' };
-
-/** What it changes, it changes on this machine and not in the project, so its receipt is the proof. */
-function row(
-  method: ToolName,
-  description: string,
-  properties: JsonObject,
-  required: readonly string[],
-  execute: (params: JsonObject, backend: LocalBackend, call: MethodCall) => unknown,
-): AgentMethod {
-  return ownMethod({
-    method,
-    description,
-    inputSchema: { type: 'object', properties, required, additionalProperties: false },
-    ...(agentTool(method)?.proof && {
-      preview: async (params) => ({ data: { status: 'validation_only', ...params } }),
-    }),
-    async execute(params, call) {
-      return { data: await execute(params, call.backend, call) };
-    },
-  });
-}
-
-const textOrNothing = (name: string, value: unknown) => (isNonEmptyText(value) ? { [name]: value } : {});
+const SOME_TEXT = optional(text);
+const SOME_FLAG = optional(flag);
 
 /** Not done is no success, whatever the answer is called. */
 function done(answer: unknown): unknown {
@@ -61,145 +47,173 @@ function withoutRecords(answer: unknown): JsonObject {
   return withoutAbsent({ ok, status, historyRef, restoredFrom, revision, sourceDigest, diagnostics });
 }
 
-async function productOf({ modelCatalog }: LocalBackend, productId: unknown) {
-  const view = await modelCatalog(undefined, { productId: String(productId) });
+async function productOf({ modelCatalog }: LocalBackend, productId: string) {
+  const view = await modelCatalog(undefined, { productId });
   const product = view.productRegistry?.products.find(({ id }) => id === productId);
   if (!product) throw failure('MODEL_PRODUCT_NOT_FOUND');
   return product;
 }
 
-const STATE = { expectedRevision: COUNT, expectedDigest: TEXT };
+const STATE = { expectedRevision: count, expectedDigest: text };
 
-const rows: readonly AgentMethod[] = [
-  row(
-    'model.catalog',
-    'List the models of this machine. Without parameters it is an index; name a category (image, video, audio, 3d, llm), a productId or a modelId for what there is to know of them.',
-    { category: TEXT, productId: TEXT, modelId: TEXT },
-    [],
-    async ({ category, productId, modelId }, { modelCatalog }) => {
-      const kind = isNonEmptyText(category) ? category : undefined;
-      if (isNonEmptyText(productId)) return modelCatalog(kind, { productId });
-      if (isNonEmptyText(modelId)) return modelCatalog(kind, { modelId });
+export const MODEL_METHODS: readonly AgentMethod[] = [
+  reading({
+    method: 'model.catalog',
+    description:
+      'List the models of this machine. Without parameters it is an index; name a category (image, video, audio, 3d, llm), a productId or a modelId for what there is to know of them.',
+    parameters: { category: SOME_TEXT, productId: SOME_TEXT, modelId: SOME_TEXT },
+    async read({ category, productId, modelId }, { backend: { modelCatalog } }) {
+      const kind = category || undefined;
+      if (productId) return modelCatalog(kind, { productId });
+      if (modelId) return modelCatalog(kind, { modelId });
       return indexOf(await modelCatalog(kind), kind);
     },
-  ),
-  row(
-    'model.voice_catalog',
-    'List the voices that a speech model has, or with modelId "voice-library" the recorded voices that others can imitate.',
-    { modelId: TEXT, voicePath: TEXT },
-    ['modelId'],
-    async ({ modelId, voicePath }, { audioVoiceCatalog, voiceLibraryList }) => {
-      if (modelId !== 'voice-library') {
-        return audioVoiceCatalog({ modelId: String(modelId), ...textOrNothing('voicePath', voicePath) });
-      }
+  }),
+  reading({
+    method: 'model.voice_catalog',
+    description:
+      'List the voices that a speech model has, or with modelId "voice-library" the recorded voices that others can imitate.',
+    parameters: { modelId: text, voicePath: SOME_TEXT },
+    async read({ modelId, voicePath }, { backend: { audioVoiceCatalog, voiceLibraryList } }) {
+      if (modelId !== 'voice-library') return audioVoiceCatalog({ modelId, ...(voicePath && { voicePath }) });
       const { entries } = await voiceLibraryList({});
       return { voices: entries.map(({ id, name, referenceText }) => ({ id, name, referenceText })) };
     },
-  ),
-  row(
-    'model.image_catalog',
-    'Tell whether the Codex program is signed in, and list the picture models that it brings along. They depend neither on the model of the chat nor on any cloud service.',
-    {},
-    [],
-    (_params, { codexImageCatalog }) => codexImageCatalog(),
-  ),
-  row(
-    'model.read_text',
-    'Read a text file that lies with a model, such as its description or its settings.',
-    { modelId: TEXT, path: TEXT },
-    ['modelId', 'path'],
-    ({ modelId, path }, { modelReadText }) => modelReadText({ modelId: String(modelId), path: String(path) }),
-  ),
-  row(
-    'model.product_inspect',
-    'Check the files of a model, or with runtimeCheck whether this machine can run it.',
-    {
-      productId: TEXT,
-      artifactId: TEXT,
-      modeId: TEXT,
-      loraIds: { type: 'array', items: TEXT },
-      parameters: OBJECT,
-      verifyContent: FLAG,
-      runtimeCheck: FLAG,
+  }),
+  reading({
+    method: 'model.image_catalog',
+    description:
+      'Tell whether the Codex program is signed in, and list the picture models that it brings along. They depend neither on the model of the chat nor on any cloud service.',
+    read: (_, { backend }) => backend.codexImageCatalog(),
+  }),
+  reading({
+    method: 'model.read_text',
+    description: 'Read a text file that lies with a model, such as its description or its settings.',
+    parameters: { modelId: text, path: text },
+    read: (file, { backend }) => backend.modelReadText(file),
+  }),
+  changing({
+    method: 'model.product_inspect',
+    description: 'Check the files of a model, or with runtimeCheck whether this machine can run it.',
+    parameters: {
+      productId: SOME_TEXT,
+      artifactId: SOME_TEXT,
+      modeId: SOME_TEXT,
+      loraIds: optional(list(text)),
+      parameters: optional(object),
+      verifyContent: SOME_FLAG,
+      runtimeCheck: SOME_FLAG,
     },
-    [],
-    (params, { modelProductInspect }) => modelProductInspect(params as never),
-  ),
-  row(
-    'model.product_configuration',
-    `Read how models are set up. Without parameters it tells the places; with a JSON pointer such as "/configuration/executionProfiles", and perhaps a recordId, it reads up to ${MODEL_CONFIGURATION_WINDOW_MAX_LENGTH} characters from offset on.`,
-    { pointer: TEXT, recordId: TEXT, offset: COUNT, length: COUNT, expectedDigest: TEXT },
-    [],
-    async (params, { modelProductConfiguration }) =>
-      modelProductConfigurationWindow(overviewOf(await modelProductConfiguration(), params), params),
-  ),
-  row(
-    'model.product_configure',
-    'Change how models are set up, on the state that was read: recordPatches [{collection, recordId, path, op: set | remove | copy-bundled, value}].',
-    { ...STATE, recordPatches: { type: 'array', items: OBJECT, minItems: 1 } },
-    ['expectedRevision', 'expectedDigest', 'recordPatches'],
-    async (params, { modelProductConfigure }) =>
-      withoutRecords(done(await modelProductConfigure(params as never))),
-  ),
-  row(
-    'model.product_restore',
-    'Bring back an earlier state of how models are set up, by the historyRef that a change has answered.',
-    { ...STATE, historyRef: TEXT },
-    ['expectedRevision', 'expectedDigest', 'historyRef'],
-    async ({ historyRef, ...state }, { modelProductConfigure }) =>
-      withoutRecords(done(await modelProductConfigure({ ...state, restoreHistoryRef: historyRef } as never))),
-  ),
-  row(
-    'model.product_compile',
-    'Check whether a model would take these settings, without running it.',
-    MODEL_PRODUCT_INVOCATION_SCHEMA.properties as JsonObject,
-    ['productId', 'modeId'],
-    (params, { modelProductCompile }) => modelProductCompile(params),
-  ),
-  row(
-    'model.enable_components',
-    'Start the ComfyUI that this program manages, with the components that a model needs, and check them.',
-    { productId: TEXT },
-    ['productId'],
-    async ({ productId }, backend) => ({
+    change: (wanted, { backend }) => backend.modelProductInspect(wanted as ModelProductInspectRequest),
+  }),
+  reading({
+    method: 'model.product_configuration',
+    description: `Read how models are set up. Without parameters it tells the places; with a JSON pointer such as "/configuration/executionProfiles", and perhaps a recordId, it reads up to ${MODEL_CONFIGURATION_WINDOW_MAX_LENGTH} characters from offset on.`,
+    parameters: {
+      pointer: SOME_TEXT,
+      recordId: SOME_TEXT,
+      offset: optional(count),
+      length: optional(count),
+      expectedDigest: SOME_TEXT,
+    },
+    read: async (window, { backend }) =>
+      modelProductConfigurationWindow(overviewOf(await backend.modelProductConfiguration(), window), window),
+  }),
+  changing({
+    method: 'model.product_configure',
+    description:
+      'Change how models are set up, on the state that was read with model.product_configuration. path is a JSON pointer into the record; copy-bundled takes back the value that came along.',
+    parameters: {
+      ...STATE,
+      recordPatches: list(
+        closed({
+          collection: text,
+          recordId: text,
+          path: text,
+          op: oneOf('set', 'remove', 'copy-bundled'),
+          value: optional(anything),
+        }),
+        1,
+      ),
+    },
+    change: async ({ recordPatches, ...state }, { backend }) =>
+      withoutRecords(
+        done(
+          await backend.modelProductConfigure({
+            ...state,
+            recordPatches: recordPatches as readonly ModelRecordPatch[],
+          }),
+        ),
+      ),
+  }),
+  changing({
+    method: 'model.product_restore',
+    description:
+      'Bring back an earlier state of how models are set up, by the historyRef that a change has answered.',
+    parameters: { ...STATE, historyRef: text },
+    change: async ({ historyRef: restoreHistoryRef, ...state }, { backend }) =>
+      withoutRecords(done(await backend.modelProductConfigure({ ...state, restoreHistoryRef }))),
+  }),
+  reading({
+    method: 'model.product_compile',
+    description: 'Check whether a model would take these settings, without running it.',
+    parameters: MODEL_INVOCATION,
+    read: (invocation, { backend }) => backend.modelProductCompile(invocation),
+  }),
+  changing({
+    method: 'model.enable_components',
+    description:
+      'Start the ComfyUI that this program manages, with the components that a model needs, and check them.',
+    parameters: { productId: text },
+    change: async ({ productId }, { backend }) => ({
       ...(await checkModelRuntimeComponents(backend, await productOf(backend, productId), true)),
     }),
-  ),
-  row(
-    'model.source_search',
-    'Look for models that can be downloaded.',
-    { query: TEXT },
-    ['query'],
-    ({ query }, { modelSourceSearch }) => modelSourceSearch({ query: String(query) }),
-  ),
-  row(
-    'model.source_download',
-    'Download a model: by its installRecipeId, or a file of a repository at a fixed revision.',
-    { installRecipeId: TEXT, repoId: TEXT, revision: TEXT, filename: TEXT, licenseAccepted: FLAG },
-    [],
-    async (params, { modelSourceDownload }) => done(await modelSourceDownload(params)),
-  ),
-  row(
-    'model.preflight',
-    'Ask the program behind a model whether it can run it.',
-    { modelId: TEXT, operation: TEXT, runProbe: FLAG, prepareSpeech: FLAG },
-    ['modelId'],
-    (params, { modelAdapterPreflight }) => modelAdapterPreflight(params as never),
-  ),
-  row(
-    'model.adapter_register',
-    'Register a program that runs models which nothing here can run yet.',
-    { manifest: OBJECT, expectedSourceDigest: TEXT, prepareModelId: TEXT },
-    ['manifest'],
-    async (params, { modelAdapterRegister }) => done(await modelAdapterRegister(params)),
-  ),
-  row(
-    'model.configure_roots',
-    'Set the folders in which models are looked for.',
-    { roots: { type: 'array', items: { anyOf: [TEXT, OBJECT] } } },
-    ['roots'],
-    async ({ roots }, { modelCatalogConfigure }) => done(await modelCatalogConfigure({ roots })),
-  ),
+  }),
+  reading({
+    method: 'model.source_search',
+    description: 'Look for models that can be downloaded.',
+    parameters: { query: text },
+    read: (query, { backend }) => backend.modelSourceSearch(query),
+  }),
+  changing({
+    method: 'model.source_download',
+    description: 'Download a model: by its installRecipeId, or a file of a repository at a fixed revision.',
+    parameters: {
+      installRecipeId: SOME_TEXT,
+      repoId: SOME_TEXT,
+      revision: SOME_TEXT,
+      filename: SOME_TEXT,
+      licenseAccepted: SOME_FLAG,
+    },
+    change: async (wanted, { backend }) => done(await backend.modelSourceDownload(wanted)),
+  }),
+  changing({
+    method: 'model.preflight',
+    description: 'Ask the program behind a model whether it can run it.',
+    parameters: {
+      modelId: text,
+      operation: SOME_TEXT,
+      runProbe: SOME_FLAG,
+      prepareSpeech: SOME_FLAG,
+    },
+    change: (wanted, { backend }) => backend.modelAdapterPreflight(wanted),
+  }),
+  changing({
+    method: 'model.adapter_register',
+    description: 'Register a program that runs models which nothing here can run yet.',
+    parameters: {
+      manifest: ADAPTER_PARAMETER,
+      expectedSourceDigest: SOME_TEXT,
+      prepareModelId: SOME_TEXT,
+    },
+    change: async (program, { backend }) => done(await backend.modelAdapterRegister(program)),
+  }),
+  changing({
+    method: 'model.configure_roots',
+    description: 'Set the folders in which models are looked for, each by its whole path.',
+    parameters: { roots: list(text, 1) },
+    change: async (folders, { backend }) => done(await backend.modelCatalogConfigure(folders)),
+  }),
 ];
 
 /** Enough to choose what to ask for next. */
@@ -225,5 +239,3 @@ function overviewOf(read: unknown, { pointer }: JsonObject): unknown {
   );
   return { ...state, collections };
 }
-
-export const MODEL_METHODS: readonly AgentMethod[] = rows;

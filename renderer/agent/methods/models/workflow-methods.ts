@@ -3,7 +3,6 @@ import { nodesById } from '../../../../config/canvas-model/document/document-ind
 import { isObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { COMFY_WORKFLOW_METHODS } from '../../../../config/contracts/plugins/comfy-workflow-methods.ts';
-import type { PluginMethod } from '../../../../config/contracts/plugins/method-table.ts';
 import { requireNimbraPrompts } from '../../prompts/nimbra-context.ts';
 import type { AgentMethod } from '../agent-method.ts';
 import { openCanvas } from '../canvas/canvas-write.ts';
@@ -19,11 +18,11 @@ const ASKED = 'workflow.queue';
 export function createWorkflowMethods(host: EditorHost = NO_EDITORS): readonly AgentMethod[] {
   const editor = createEditorCalls(host, PLUGIN);
   return COMFY_WORKFLOW_METHODS.filter(({ name }) => !OWN.includes(name)).map(
-    ({ name: method, description, inputSchema }: PluginMethod) =>
+    ({ name: method, description, parameters }) =>
       ownMethod({
         method,
         description,
-        inputSchema,
+        parameters,
         nodeOf: editor.cardOf,
         ...(method === ASKED && {
           isAlwaysAsked: true,
