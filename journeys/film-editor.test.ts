@@ -127,3 +127,43 @@ test('three shots are trimmed, joined by a crossfade, titled and exported, as on
     [true, true, true, false],
   );
 });
+
+test('who moves a clip at the same moment as an agent is asked once whose holds, and goes on', async (context) => {
+  const { setup, page, frame } = await openEditor(context);
+  const blue = async () => (await clipState(setup)).tracks.v1.at(-1).startTime;
+  const asAgent = async (startTime: number) => {
+    const { document } = await ask(setup, `/api/projects/${projectId}`);
+    const { id: nodeId, data } = document.nodes.find(({ data }: Answer) => data.pluginId === 'clip-studio');
+    const place = `projectId=${projectId}&canvasId=${projectId}&nodeId=${nodeId}`;
+    const state = structuredClone(data.legacyPluginState);
+    state.tracks.v1.at(-1).startTime = startTime;
+    const baseline = await ask(setup, `/api/plugins/clip-studio/state-baseline?${place}`);
+    const asked = { projectId, canvasId: projectId, nodeId, baseline, state };
+    const answer = await ask(setup, '/api/plugins/clip-studio/commit-state', asked);
+    assert.ok(answer.ok, JSON.stringify(answer));
+  };
+  const box = await clipBox(frame, 'blue');
+  await page.mouse.click(box.x + box.width / 2, box.y + box.height / 2);
+  // Its window hears of neither while it is busy.
+  const isFree = page.evaluate(() => {
+    const end = performance.now() + 2000;
+    while (performance.now() < end);
+  });
+  await asAgent(20);
+  await frame.evaluate(() => {
+    const key = { key: 'ArrowRight', altKey: true, shiftKey: false, bubbles: true };
+    for (let frames = 0; frames < 24; frames += 1)
+      document.body.dispatchEvent(new KeyboardEvent('keydown', key));
+  });
+  await isFree;
+  const keep = await page.waitForSelector('[role="alertdialog"] button::-p-text(保留我的更改)');
+  await takeShot(page, 'film-contested');
+  await keep!.click();
+  const isAt = async (time: number) => Math.abs((await blue()) - time) < 0.001;
+  await until(() => isAt(9), 'what the person has done');
+  await page.mouse.click(box.x + box.width / 2, box.y + box.height / 2);
+  await page.keyboard.down('Alt');
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.up('Alt');
+  await until(() => isAt(9 + 1 / 24), 'the next edit');
+});

@@ -98,10 +98,10 @@ export function createClipEditor(onEdit: (project: JsonObject) => void): ClipEdi
     if (after !== before) onEdit(after);
   }
 
-  /** Only what the step itself has changed: others may have changed more since. */
+  /** Only what the step itself has changed, and nobody since. */
   function step(from: JsonObject, to: JsonObject): void {
     const { project } = view.getState();
-    const next = project === from ? to : mergedProjects(from, to, project);
+    const next = project === from ? to : mergedProjects(from, project, to);
     show(next);
     onEdit(next);
   }

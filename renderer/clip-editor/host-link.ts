@@ -11,6 +11,7 @@ import {
 import { toMilliseconds } from '../../config/contracts/values/number-grid.ts';
 import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
 import { type ClipEditor, createClipEditor } from './editor.ts';
+import { withFilm } from './film/film.ts';
 import { createMediaStore } from './player/media.ts';
 import { createPlayer, type Player } from './player/player.ts';
 
@@ -23,9 +24,6 @@ export interface ExportState {
 export type HostLink = ReturnType<typeof connectToHost>;
 type HostMessage = HostMessageBody & { channel: unknown; sessionId: string };
 
-/** So many of the told projects are remembered, for a host that answers to an older one. */
-const TOLD = 20;
-
 export function connectToHost(host: Window) {
   const media = createMediaStore();
   const editor = createClipEditor((project) => report('user.edit', project));
@@ -33,8 +31,10 @@ export function connectToHost(host: Window) {
   const language = createStore<Language>(() => (navigator.language.startsWith('zh') ? 'zh' : 'en'));
   const look = createStore<Readonly<Record<string, string>>>(() => ({}));
   const exporting = createStore<ExportState | null>(() => null);
+  /** What the host may not have seen yet. They share most of what they hold. */
   const told = new Map<number, JsonObject>();
   let sessionId = '';
+  let given: JsonObject | undefined;
   let reports = 0;
   let load: number | undefined;
 
@@ -44,15 +44,15 @@ export function connectToHost(host: Window) {
   function report(reason: string, project = editor.view.getState().project, more: object = {}): void {
     reports += 1;
     told.set(reports, project);
-    if (told.size > TOLD) told.delete(reports - TOLD);
     const dirty = reason === 'user.edit';
     const place = load === undefined ? {} : { load, report: reports };
     send({ type: 'editor.state', project, reason, dirty, ...place, ...more });
   }
 
-  /** A title that is being written belongs to the film. */
-  const finishWriting = () => {
-    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  /** A title that is being written belongs to the film, and its writer goes on. */
+  const withWriting = (): JsonObject => {
+    const { project, film, writing } = editor.view.getState();
+    return writing === undefined ? project : withFilm(project, film);
   };
 
   async function take(message: HostMessage): Promise<void> {
@@ -61,7 +61,11 @@ export function connectToHost(host: Window) {
       load = message.load;
       language.setState(message.language.startsWith('zh') ? 'zh' : 'en', true);
       if (message.look) look.setState(message.look, true);
-      const known = told.get(message.report ?? 0);
+      const { report: held = 0 } = message;
+      // It may hold no report at all, but what was shown before.
+      const known = told.get(held) ?? given;
+      given = message.project;
+      for (const number of told.keys()) if (number < held) told.delete(number);
       const hasMore = editor.load(message.project, known, message.readOnly);
       report('host.init', message.project);
       if (hasMore) report('user.edit');
@@ -79,8 +83,7 @@ export function connectToHost(host: Window) {
       send({ type: 'editor.asset-result', mediaId, ok: isPlayable });
     } else if (message.type === 'host.persistence-request') {
       const { requestId } = message;
-      finishWriting();
-      report('host.persistence', undefined, { requestId });
+      report('host.persistence', withWriting(), { requestId });
       send({ type: 'editor.persistence-ready', requestId, ok: true });
     } else if (message.type === 'host.call') {
       const { callId, method, params } = message;
@@ -116,7 +119,6 @@ export function connectToHost(host: Window) {
     addFile: (mediaId: string, name: string, mediaType: ClipMediaType, blob: Blob) =>
       send({ type: 'editor.asset', mediaId, name, mediaType, blob }),
     export(request: ClipExportRequest): void {
-      finishWriting();
       const requestId = randomUUID();
       exporting.setState({ requestId, format: request.format }, true);
       send({ type: 'editor.export', requestId, request });

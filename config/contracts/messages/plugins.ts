@@ -157,6 +157,10 @@ export const PLUGIN_MESSAGES: MessageTable = {
     '剪辑工程已有片段在其他位置更改，请先核对后再保存。',
     'A clip was changed elsewhere, too. Look at it before you save.',
   ],
+  clip_changed_by_both: [
+    '你和智能体同时改了“{name}”。要保留哪一处更改？',
+    'You and an agent changed “{name}” at the same moment. Which change do you want to keep?',
+  ],
   clip_media_changed_elsewhere: [
     '剪辑素材的来源在其他位置更改，请先核对后再保存。',
     'A file of the edit was replaced elsewhere. Look at it before you save.',

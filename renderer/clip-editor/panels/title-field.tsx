@@ -24,7 +24,7 @@ export function TitleField({ id, scale }: { id: string; scale: number }) {
       changedClip(film, id, (before) => withLook(before, { text: next }, frame));
   const keep = () => {
     editor.write(undefined);
-    if (text.trim() && text !== look?.text) editor.edit(edit(text));
+    if (text.trim()) editor.edit(edit(text));
     else editor.draft(undefined);
   };
   const onKeyDown = (event: KeyboardEvent) => {
@@ -48,7 +48,10 @@ export function TitleField({ id, scale }: { id: string; scale: number }) {
         color: look.color,
         fontFamily: captionFace(look.fontFamily).family,
       }}
-      onChange={(event) => setText(event.target.value)}
+      onChange={(event) => {
+        setText(event.target.value);
+        editor.draft(event.target.value.trim() ? edit(event.target.value) : undefined);
+      }}
       onBlur={keep}
       onKeyDown={onKeyDown}
     />

@@ -30,9 +30,9 @@ import {
 } from '../../../config/contracts/plugins/clip-project/clip-state-from-project.ts';
 import { defaultClipState } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import {
+  agreedProject,
   type EditorBasis,
   joinedProject,
-  mergedProjects,
 } from '../../../config/contracts/plugins/clip-project/merged-projects.ts';
 import {
   brevloProjectFromState,
@@ -47,6 +47,7 @@ import { createQueue } from '../editing/queue.ts';
 import type { SurfaceCall } from '../editor-surface-host.ts';
 import type { SurfaceAcknowledgement } from '../surface-acknowledgement.ts';
 import { type DeliveredMedia, isSameProject } from './align-project.ts';
+import { createAgreement } from './contested-clips.ts';
 import {
   type BrevloEditorConnection,
   bootBrevloEditorConnection,
@@ -98,7 +99,6 @@ const PLUGIN = 'clip-studio';
 /** A frame without an origin says so. */
 const NO_ORIGIN = 'null';
 const STATE = 'state';
-/** An edit that others make at the same time is taken in, and the save tried again. */
 /** How long an answer of the editor stands for "there is nothing new". */
 const FRESH_MS = 1500;
 const FROM_HOST = /^host\./;
@@ -195,7 +195,7 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     }
   }
 
-  function initialise(project: JsonObject, held: JsonObject): void {
+  function initialise(project: JsonObject, held: JsonObject, report = lastReport): void {
     const load = () => {
       isInitialised = true;
       basis = { project, state: held, isBehind: false };
@@ -203,7 +203,7 @@ export function createBrevloEditor(host: BrevloEditorHost) {
       const readOnly = isCanvasLocked(canvas.getDocument().canvasLocked);
       loads += 1;
       const about = { load: loads, language: host.language, look: host.look() };
-      send({ type: 'host.init', project, readOnly, ...about, ...(lastReport && { report: lastReport }) });
+      send({ type: 'host.init', project, readOnly, ...about, ...(report && { report }) });
       deliverBrevloMediaAssets(projectId, held, send, delivered, sent).catch((error) =>
         failed('asset-read', error),
       );
@@ -255,11 +255,12 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     reported: JsonObject,
     payload?: JsonObject,
   ): Promise<Extract<PluginStateCommitted, { ok: true }>> {
+    const agree = createAgreement();
     const committed = await onNewest(nodeState, async (current) => {
       if (isCanvasLocked(canvas.getDocument().canvasLocked)) throw thrown(canvasLockedMessage('save-clips'));
       tell({ save: 'saving' });
       const own = withImportedMedia(reported, imported);
-      const merged = joinedProject(own, basis, current, key);
+      const merged = await agree(own, (holder) => joinedProject(own, basis, current, key, holder));
       const edited = withEditorStep(current, clipStateFromBrevloProject(merged, current));
       const answer = await commit(current, edited, payload);
       if (answer.ok) {
@@ -289,8 +290,8 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     if (!isInitialised) return;
     lastProject = project;
     confirmedAt = Number.NEGATIVE_INFINITY;
-    const stored = nodeState().brevloProject;
-    if (isObject(stored) && isSameProject(stored, withImportedMedia(project, imported), delivered)) {
+    // What is being saved will stand where this is compared with what was.
+    if (queue.isIdle() && isStored(project)) {
       unmark(STATE);
       tell({ text: FROM_HOST.test(reason) ? state.getState().text : '剪辑工程已保存' });
       return;
@@ -304,9 +305,16 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     // Only the newest state is worth a write.
     void queue
       .enqueue(async () => {
-        if (lastProject === project) await saveBrevloProject(project);
+        if (lastProject !== project) return;
+        if (isStored(project)) unmark(STATE);
+        else await saveBrevloProject(project);
       })
       .catch(failedSync);
+  }
+
+  function isStored(project: JsonObject): boolean {
+    const stored = nodeState().brevloProject;
+    return isObject(stored) && isSameProject(stored, withImportedMedia(project, imported), delivered);
   }
 
   function takeAsset(message: EditorAsset): void {
@@ -428,11 +436,14 @@ export function createBrevloEditor(host: BrevloEditorHost) {
       console.warn('[clip-editor] it told nothing before it was given another project', error);
     });
     if (isDisposed) return;
+    const report = lastReport;
     const unsaid = told && !isSameProject(before, told, delivered) ? told : undefined;
     const held = nodeState();
     const next = projectOf(held);
-    const shown = unsaid ? mergedProjects(before, unsaid, next) : next;
-    initialise(shown, held);
+    const shown = unsaid
+      ? await createAgreement()(unsaid, (holder) => agreedProject(before, unsaid, next, holder))
+      : next;
+    initialise(shown, held, report);
     if (!isAsked) cancelPersistence();
     unmark(STATE);
     if (!unsaid) return;

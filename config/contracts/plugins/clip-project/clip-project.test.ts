@@ -130,9 +130,27 @@ test('what a user and an agent do at the same time is both done', () => {
   assert.deepEqual(mergedProjects(before, users, agents), clips(['a', 1, 0.5], ['c', 2], ['f', 4], ['e', 4]));
   const both = [clips(['a', 1]), clips(['a', 2])] as const;
   assert.deepEqual(mergedProjects(clips(['a', 4]), ...both), both[0]);
+
+  // He moves a clip to another track while it is made shorter, and takes a track away on which something new lies.
+  const tracks = (lying: Record<string, object[]>) => ({
+    timeline: { tracks: Object.entries(lying).map(([id, clips]) => ({ id, clips })) },
+  });
+  const [long, short, late] = [
+    { id: 'a', length: 4 },
+    { id: 'a', length: 2 },
+    { id: 'b', length: 1 },
+  ];
+  assert.deepEqual(
+    mergedProjects(
+      tracks({ v1: [], v2: [long], v3: [] }),
+      tracks({ v1: [long], v2: [] }),
+      tracks({ v1: [], v2: [short], v3: [late] }),
+    ),
+    tracks({ v1: [short], v2: [], v3: [late] }),
+  );
 });
 
-test('a report of the editor is refused only for a clip that others have changed, too', () => {
+test('a report of the editor is refused only for what others have changed in the same clip, until its user has chosen', () => {
   const opened = state([clip('one', 0), clip('two', 4)]);
   const project = brevloProjectFromState(opened, 'film:cut');
   const stored = clipStateFromBrevloProject(project, opened);
@@ -149,9 +167,15 @@ test('a report of the editor is refused only for a clip that others have changed
     const basis = { project, state: stored, isBehind };
     const joined = joinedProject(withStart('one', 1), basis, current, 'film:cut');
     assert.deepEqual(startsOf(joined), [1, 8]);
-    assert.throws(
-      () => joinedProject(withStart('two', 5), basis, current, 'film:cut'),
-      /clip_changed_elsewhere/,
+    const both = (holder?: 'users' | 'others') =>
+      joinedProject(withStart('two', 5), basis, current, 'film:cut', holder);
+    assert.throws(() => both(), /clip_changed_elsewhere/);
+    assert.deepEqual(
+      [startsOf(both('users')), startsOf(both('others'))],
+      [
+        [0, 5],
+        [0, 8],
+      ],
     );
   }
 });
