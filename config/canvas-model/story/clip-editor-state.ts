@@ -23,7 +23,7 @@ export function clipEditorState(node: CanvasNode): JsonObject | undefined {
   return node.type === 'file' && EDITOR.test(pluginId) ? legacyPluginState : undefined;
 }
 
-const withClipEditorState = (node: CanvasNode, state: JsonObject): CanvasNode =>
+export const withClipEditorState = (node: CanvasNode, state: JsonObject): CanvasNode =>
   node.type === 'clip_studio' ? { ...node, data: state } : withData(node, { legacyPluginState: state });
 
 const isClip = (value: unknown): value is EditorClip => isObject(value) && textOf(value.id) !== '';
@@ -37,24 +37,6 @@ export function pictureClips({ tracks }: JsonObject): PlacedClip[] {
     return known.map((clip, index) => ({ clip, before: known[index - 1] }));
   });
 }
-
-/** The node with some of its clips replaced. Each track keeps its clips in the order of their time. */
-export function withEditorClips(node: CanvasNode, changed: ReadonlyMap<string, EditorClip>): CanvasNode {
-  const state = clipEditorState(node);
-  if (!state || !isObject(state.tracks) || changed.size === 0) return node;
-  const tracks = Object.fromEntries(
-    Object.entries(state.tracks).map(([track, clips]) => {
-      if (!Array.isArray(clips) || !clips.some((clip) => isClip(clip) && changed.has(clip.id))) {
-        return [track, clips];
-      }
-      const next = clips.map((clip) => (isClip(clip) && changed.get(clip.id)) || clip);
-      return [track, next.sort((one, other) => startOf(one) - startOf(other))];
-    }),
-  );
-  return withClipEditorState(node, { ...state, tracks });
-}
-
-const startOf = (clip: unknown): number => (isObject(clip) && Number(clip.startTime)) || 0;
 
 export const withEditorTransitions = (node: CanvasNode, transitions: readonly unknown[]): CanvasNode =>
   withClipEditorState(node, { ...clipEditorState(node), transitions: [...transitions] });

@@ -10,19 +10,21 @@ import {
   type JsonObject,
   listOf,
 } from '../../contracts/json-values.ts';
+import { finiteTimelineNumber as finite } from '../../contracts/media/clip-caption-presentation.ts';
 import { dataOf, withData } from '../../contracts/node-data/node-data.ts';
+import { endOf } from '../../contracts/plugins/clip-project/timeline-clips.ts';
 import { toMilliseconds } from '../../contracts/values/number-grid.ts';
 import { isOneOf } from '../kinds/data-rules.ts';
 import {
   clipEditorState,
-  type EditorClip,
   editorTransitions,
   type PlacedClip,
   pictureClips,
-  withEditorClips,
+  withClipEditorState,
   withEditorTransitions,
   withOwnProject,
 } from './clip-editor-state.ts';
+import { type ShotUpdate, TOUCH, withLaterMoved, withShotUpdates } from './story-clips.ts';
 import { STORY_ID } from './story-review.ts';
 import {
   authoritativeShots,
@@ -31,6 +33,7 @@ import {
   isShotNode,
   itemsByShot,
   type StoryTimelineItem,
+  type StoryTimelineProjection,
   type TimelineAuthority,
 } from './story-timeline.ts';
 
@@ -45,14 +48,6 @@ export const STORY_TRANSITIONS = [
   'push',
   'whip',
 ] as const;
-
-interface ShotUpdate {
-  startSec?: number;
-  durationSec?: number;
-  title?: string;
-  dialogue?: string;
-  subtitle?: string;
-}
 
 interface TransitionEdit {
   type: (typeof STORY_TRANSITIONS)[number];
@@ -84,7 +79,7 @@ export function applyStoryTimelineEdits(
   const shots = authoritativeShots(projection, authority);
   const appearances = itemsByShot(projection);
   const known = new Set(shots.map(({ shotId }) => shotId));
-  const nodes: Nodes = new Map(document.nodes.map((node) => [node.id, node]));
+  const nodes = settledNodes(document, projection);
   for (const edit of edits) {
     if (!isObject(edit)) throw new Error('STORY_TIMELINE_EDIT_INVALID');
     if (edit.kind === 'reorder') {
@@ -95,8 +90,11 @@ export function applyStoryTimelineEdits(
     }
     const shotId = String(edit.shotId);
     if (!STORY_ID.test(shotId) || !known.has(shotId)) throw new Error('STORY_TIMELINE_SHOT_UNKNOWN');
-    if (edit.kind === 'update') update(nodes, appearances, new Map([[shotId, checkedUpdate(edit)]]));
-    else if (edit.kind === 'transition') join(nodes, appearances.get(shotId)!, checkedTransition(edit));
+    if (edit.kind === 'update') {
+      const change = checkedUpdate(edit);
+      makeRoom(nodes, appearances.get(shotId)!, change);
+      update(nodes, appearances, new Map([[shotId, change]]));
+    } else if (edit.kind === 'transition') join(nodes, appearances.get(shotId)!, checkedTransition(edit));
     else throw new Error('STORY_TIMELINE_EDIT_INVALID');
   }
   return changed(document, nodes);
@@ -107,9 +105,10 @@ export function alignStoryTimingToAuthority(
   document: CanvasDocument,
   authority: TimelineAuthority,
 ): CanvasDocument {
-  const nodes: Nodes = new Map(document.nodes.map((node) => [node.id, node]));
+  const projection = buildStoryTimelineProjection(document);
+  const nodes = settledNodes(document, projection);
   const clips = new ClipChanges();
-  for (const items of itemsByShot(buildStoryTimelineProjection(document)).values()) {
+  for (const items of itemsByShot(projection).values()) {
     const leading = items.find(({ source }) => source === authority);
     const other = items.find(({ source }) => source !== authority);
     if (!leading || !other || !hasOwnTime(document, leading)) continue;
@@ -123,6 +122,19 @@ export function alignStoryTimingToAuthority(
   }
   clips.write(nodes);
   return changed(document, nodes);
+}
+
+/** Every shot says itself when it begins and ends, as the story has it: a change of one leaves the others there. */
+function settledNodes(document: CanvasDocument, { items }: StoryTimelineProjection): Nodes {
+  const nodes: Nodes = new Map(document.nodes.map((node) => [node.id, node]));
+  for (const { nodeId, source, startSec, endSec } of items) {
+    const node = nodes.get(nodeId)!;
+    const { startTime, endTime } = dataOf(node);
+    if (source !== 'canvas' || !isFiniteNumber(startTime) || !isFiniteNumber(endTime)) continue;
+    const isSettled = Math.abs(startTime - startSec) <= TOUCH && Math.abs(endTime - endSec) <= TOUCH;
+    if (!isSettled) nodes.set(nodeId, retimed(node, { startSec }));
+  }
+  return nodes;
 }
 
 /** Later than the document before, also where the clock runs behind. */
@@ -186,12 +198,7 @@ class ClipChanges {
   write(nodes: Nodes): void {
     for (const [nodeId, updates] of this.#updates) {
       const node = nodes.get(nodeId)!;
-      const clips = new Map<string, EditorClip>();
-      for (const { clip } of pictureClips(clipEditorState(node)!)) {
-        const update = updates.get(clip.id);
-        if (update) clips.set(clip.id, updatedClip(clip, update));
-      }
-      nodes.set(nodeId, withEditorClips(node, clips));
+      nodes.set(nodeId, withClipEditorState(node, withShotUpdates(clipEditorState(node)!, updates)));
     }
   }
 }
@@ -211,16 +218,53 @@ function update(
   clips.write(nodes);
 }
 
+/** What comes after a shot begins where it ends now. */
+function makeRoom(
+  nodes: Nodes,
+  items: readonly StoryTimelineItem[],
+  { durationSec: wished }: ShotUpdate,
+): void {
+  if (wished === undefined) return;
+  for (const { nodeId, clipId, source } of items) {
+    const node = nodes.get(nodeId)!;
+    if (source === 'clip-studio') {
+      const state = clipEditorState(node)!;
+      const clip = pictureClips(state).find(({ clip: { id } }) => id === clipId)!.clip;
+      const by = wished - finite(clip.duration);
+      nodes.set(nodeId, withClipEditorState(node, withLaterMoved(state, endOf(clip), by)));
+      continue;
+    }
+    const { startTime, duration } = dataOf(node);
+    const [start, length] = [
+      Number(startTime) || 0,
+      lengthOf(node, Number(duration), Number(startTime) || 0),
+    ];
+    for (const [id, other] of nodes) {
+      const at = dataOf(other).startTime;
+      const isLater =
+        isShotNode(other) && id !== nodeId && isFiniteNumber(at) && at >= start + length - TOUCH;
+      if (isLater) nodes.set(id, retimed(other, { startSec: at + wished - length }));
+    }
+  }
+}
+
 function retimed(node: CanvasNode, { startSec, durationSec, title, dialogue, subtitle }: ShotUpdate) {
   if (!isShotNode(node)) return node;
-  const { startTime, duration } = dataOf(node);
+  const { startTime, duration, endTime, durationSeconds } = dataOf(node);
   const start = toMilliseconds(startSec ?? (Number(startTime) || 0));
   const length = durationSec ?? lengthOf(node, Number(duration), start);
+  const planned = Number(endTime) - Number(startTime);
+  // The film has another length than was wished for: that stays the wish for the next one.
+  const isWishLost = durationSeconds === undefined && planned > 0 && Math.abs(planned - length) > TOUCH;
   return withData(node, {
     ...(startSec !== undefined && { startTime: start }),
-    ...(durationSec !== undefined && { duration: toMilliseconds(durationSec) }),
+    ...(durationSec !== undefined && {
+      duration: toMilliseconds(durationSec),
+      durationSeconds: toMilliseconds(durationSec),
+    }),
+    ...(durationSec === undefined && isWishLost && { durationSeconds: planned }),
     endTime: toMilliseconds(start + length),
-    ...(title !== undefined && { clipTitle: title.trim() }),
+    ...(title !== undefined && { title: title.trim(), clipTitle: title.trim() }),
     ...(dialogue !== undefined && { dialogue }),
     ...(subtitle !== undefined && { subtitle }),
   });
@@ -231,21 +275,6 @@ function lengthOf(node: CanvasNode, duration: number, start: number): number {
   if (duration > 0) return duration;
   const { startTime, endTime } = dataOf(node);
   return Math.max(0, (Number(endTime) || start) - (Number(startTime) || 0));
-}
-
-function updatedClip(clip: EditorClip, { startSec, durationSec, title, subtitle }: ShotUpdate): EditorClip {
-  const { cropStart, speed } = clip;
-  const used = (durationSec ?? 0) * (isFiniteNumber(speed) && speed > 0 ? speed : 1);
-  return {
-    ...clip,
-    ...(startSec !== undefined && { startTime: toMilliseconds(startSec) }),
-    ...(durationSec !== undefined && {
-      duration: toMilliseconds(durationSec),
-      cropEnd: toMilliseconds((Number(cropStart) || 0) + used),
-    }),
-    ...(title !== undefined && { title: title.trim() }),
-    ...(subtitle !== undefined && { subtitle }),
-  };
 }
 
 /** The cut into a shot, and no other: what a clip says of its own way out stays. */

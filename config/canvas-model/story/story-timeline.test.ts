@@ -177,6 +177,80 @@ test('a copy of the clip editor and a copy of a shot stay as they are when their
   assert.equal(changed.nodes[0]!.data.startTime, 4);
 });
 
+test('a new length moves what comes after the shot, sounds and captions too, and is what the next film is asked for', () => {
+  const line = { id: 'line', startTime: 2.5, duration: 2 };
+  const music = { id: 'music', startTime: 0, duration: 60 };
+  const document = three();
+  clipEditorState(document.nodes[3]!)!.tracks = {
+    ...objectOf(clipEditorState(document.nodes[3]!)!.tracks),
+    a1: [music, line],
+  };
+  const longer = applyStoryTimelineEdits(document, 'canvas', [
+    { kind: 'update', shotId: 'a', durationSec: 10 },
+  ]);
+  const starts = [
+    ['a', 0],
+    ['b', 10],
+    ['c', 13],
+  ];
+  assert.deepEqual(times(longer, 'canvas'), starts);
+  assert.deepEqual(times(longer, 'clip-studio'), starts);
+  assert.equal(longer.nodes[0]!.data.durationSeconds, 10);
+  const sounds = (now: CanvasDocument) =>
+    listOf(objectOf(clipEditorState(now.nodes[3]!)!.tracks).a1).map((each) => objectOf(each).startTime);
+  assert.deepEqual(sounds(longer), [0, 10.5]);
+  const turned = applyStoryTimelineEdits(longer, 'canvas', [{ kind: 'reorder', shotIds: ['b', 'a', 'c'] }]);
+  assert.deepEqual(sounds(turned), [0, 0.5], 'a line stays with its shot');
+});
+
+test('shots follow a film that came out longer than its script says, and keep that place', () => {
+  const scripted = (id: string, startTime: number, duration: number): CanvasNode => {
+    const node = shot(id, startTime, duration);
+    return { ...node, data: { ...node.data, endTime: startTime + 5 } };
+  };
+  const document = story(
+    scripted('a', 0, 8),
+    scripted('b', 5, 5),
+    scripted('c', 10, 4),
+    scripted('d', 15, 5),
+  );
+  const expected = [
+    ['a', 0],
+    ['b', 8],
+    ['c', 13],
+    ['d', 17],
+  ];
+  assert.deepEqual(times(document, 'canvas'), expected);
+  const named = applyStoryTimelineEdits(document, 'canvas', [{ kind: 'update', shotId: 'a', title: 'A' }]);
+  assert.deepEqual(times(named, 'canvas'), expected);
+  assert.equal(named.nodes[2]!.data.durationSeconds, 5, 'its next film is as long as was wished for');
+});
+
+test('a subtitle of the story is a caption of the film, until it is taken out there', () => {
+  const write = (document: CanvasDocument, edit: object) =>
+    applyStoryTimelineEdits(document, 'clip-studio', [{ kind: 'update', shotId: 'b', ...edit }]);
+  const captions = (document: CanvasDocument) =>
+    listOf(objectOf(clipEditorState(document.nodes[3]!)!.tracks).t1)
+      .map(objectOf)
+      .map(({ subtitle, startTime, duration }) => [subtitle, startTime, duration]);
+  const shown = (document: CanvasDocument) =>
+    authoritativeShots(buildStoryTimelineProjection(document), 'clip-studio').find(
+      ({ shotId }) => shotId === 'b',
+    )!.subtitle;
+  const written = write(three(), { subtitle: 'Good morning' });
+  assert.deepEqual(captions(written), [['Good morning', 2, 3]]);
+  const moved = write(written, { startSec: 20, durationSec: 4 });
+  assert.deepEqual(captions(moved), [['Good morning', 20, 4]]);
+  assert.equal(shown(moved), 'Good morning');
+  const emptied = write(moved, { subtitle: '' });
+  assert.deepEqual([captions(emptied), shown(emptied)], [[], undefined]);
+
+  const state = clipEditorState(written.nodes[3]!)!;
+  const project = { ...brevloProjectFromState(state, 'editor'), textClips: [] };
+  const data = { pluginId: 'clip-studio', legacyPluginState: clipStateFromBrevloProject(project, state) };
+  assert.equal(shown(story(...written.nodes.slice(0, 3), { ...written.nodes[3]!, data })), undefined);
+});
+
 test('what cannot be done leaves everything as it is', () => {
   const update = { kind: 'update', shotId: 'a' };
   const cases: [unknown, string][] = [

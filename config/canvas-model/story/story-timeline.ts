@@ -4,13 +4,13 @@ import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document
 import {
   isFiniteNumber,
   isNonBlank,
-  isNonEmptyText,
   isObject,
   isPositiveWhole,
   listOf,
   textOf,
 } from '../../contracts/json-values.ts';
 import { dataOf } from '../../contracts/node-data/node-data.ts';
+import { clipsById } from '../../contracts/plugins/clip-project/clip-state-from-project.ts';
 import type { StoryReview } from '../../contracts/story-vocabulary.ts';
 import { toMilliseconds } from '../../contracts/values/number-grid.ts';
 import { nodesById, remembered } from '../document/document-index.ts';
@@ -22,6 +22,7 @@ import {
   pictureClips,
   transitionInto,
 } from './clip-editor-state.ts';
+import { subtitleOf, TOUCH } from './story-clips.ts';
 
 export type TimelineAuthority = StoryReview['timelineAuthority'];
 
@@ -84,7 +85,7 @@ export const buildStoryTimelineProjection = (document: CanvasDocument): StoryTim
   remembered(projections, document, () => project(document));
 
 function project(document: CanvasDocument): StoryTimelineProjection {
-  const onCanvas = document.nodes.filter(isShotNode).map(canvasItem);
+  const onCanvas = canvasItems(document.nodes.filter(isShotNode));
   const warnings: StoryProjectionWarning[] = [];
   const shots = {
     byAsset: shotsByAsset(onCanvas),
@@ -143,6 +144,32 @@ const span = (start: number, duration: number) => ({
 
 const boundTo = (node: CanvasNode, member: string): string => textOf(node.meta?.[member]).trim();
 
+/** A film that came out longer or shorter than its script says moves those after it. */
+function canvasItems(shots: readonly CanvasNode[]): StoryTimelineItem[] {
+  const items = shots.map((node) => ({
+    item: canvasItem(node),
+    isPlaced: isFiniteNumber(dataOf(node).startTime),
+  }));
+  const changes = shots
+    .flatMap((node) => {
+      const { startTime, endTime, duration } = dataOf(node);
+      if (!isFiniteNumber(startTime) || !isFiniteNumber(endTime) || !isFiniteNumber(duration)) return [];
+      const by = duration - (endTime - startTime);
+      return endTime > startTime && duration > 0 && Math.abs(by) > TOUCH ? [{ endTime, by }] : [];
+    })
+    .sort((one, other) => one.endTime - other.endTime);
+  if (changes.length === 0) return items.map(({ item }) => item);
+  let [passed, shift] = [0, 0];
+  return items
+    .toSorted((one, other) => one.item.startSec - other.item.startSec)
+    .map(({ item, isPlaced }) => {
+      for (; passed < changes.length && changes[passed]!.endTime <= item.startSec + TOUCH; passed += 1) {
+        shift += changes[passed]!.by;
+      }
+      return isPlaced ? { ...item, ...span(Math.max(0, item.startSec + shift), item.durationSec) } : item;
+    });
+}
+
 function canvasItem(node: CanvasNode): StoryTimelineItem {
   const data = dataOf(node);
   const { startTime, duration, endTime, clipTitle, clipIndex, title, dialogue, subtitle } = data;
@@ -156,8 +183,7 @@ function canvasItem(node: CanvasNode): StoryTimelineItem {
     ...(lineage && { assetId: lineage.assetId, assetLineage: lineage }),
     ...(node.parentId && { groupId: node.parentId }),
     ...span(start, isFiniteNumber(duration) && duration > 0 ? duration : written),
-    // A film that was only put on the canvas has no number as a shot, but a name.
-    title: (clipTitle || (clipIndex === undefined && title) || `Shot ${clipIndex ?? ''}`).trim(),
+    title: (title || clipTitle || `Shot ${clipIndex ?? ''}`).trim(),
     ...(dialogue !== undefined && { dialogue }),
     ...(subtitle !== undefined && { subtitle }),
     transition: 'cut',
@@ -212,6 +238,7 @@ function editorItems(
       .map((media) => [media.id, media]),
   );
   const placed = pictureClips(state).filter(({ clip }) => films.has(clip.mediaId));
+  const clips = clipsById(state);
   const assetOf = ({ clip }: PlacedClip) => textOf(films.get(clip.mediaId)!.assetId);
   const uses = new Map<string, number>();
   for (const each of placed) uses.set(assetOf(each), (uses.get(assetOf(each)) ?? 0) + 1);
@@ -223,7 +250,7 @@ function editorItems(
 
   return placed.flatMap((each) => {
     const { clip } = each;
-    const { startTime, duration, title, subtitle } = clip;
+    const { startTime, duration, title } = clip;
     if (!isFiniteNumber(startTime) || startTime < 0 || !isFiniteNumber(duration) || duration <= 0) return [];
     const assetId = assetOf(each);
     const bound = shots.byClip.get(clip.id);
@@ -235,6 +262,7 @@ function editorItems(
     }
     const shot = bound ?? (isAmbiguous ? undefined : showing[0]);
     const media = films.get(clip.mediaId)!;
+    const subtitle = subtitleOf(clip, clips);
     const sourceAssetId = textOf(media.sourceAssetId).trim();
     const lineage = shot?.assetLineage ?? {
       assetId,
@@ -251,7 +279,7 @@ function editorItems(
         ...(shot?.groupId && { groupId: shot.groupId }),
         ...span(startTime, duration),
         title: textOf(title),
-        ...(isNonEmptyText(subtitle) && { subtitle }),
+        ...(subtitle && { subtitle }),
         transition: transitionInto(transitions, each),
         source: 'clip-studio' as const,
       },

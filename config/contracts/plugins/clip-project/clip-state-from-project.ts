@@ -14,7 +14,7 @@ import {
   exportCaptionPresentation,
   finiteTimelineNumber as finite,
 } from '../../media/clip-caption-presentation.ts';
-import { type ClipTracks, type DezuDezuruTimeline, endOfClips } from './clip-timeline.ts';
+import { type ClipTracks, captionIdOf, type DezuDezuruTimeline, endOfClips } from './clip-timeline.ts';
 import { type FrameSize, frameOf, typeOfKey } from './editor-records.ts';
 import { editorTracksOf, trackKeysOf } from './track-identity.ts';
 
@@ -27,6 +27,7 @@ type CaptionPosition = (typeof POSITIONS)[number];
 export function clipStateFromBrevloProject(project: JsonObject, current: JsonObject): DezuDezuruTimeline {
   const keys = trackKeysOf(project, current);
   const before = clipsById(current);
+  const texts = new Set(listOf(project.textClips).map((text) => objectOf(text).id));
   const hadProject = isObject(current.brevloProject);
   const tracks: ClipTracks = Object.fromEntries(
     [...new Set([...Object.keys(objectOf(current.tracks)), ...Object.values(keys)])].map((key) => [key, []]),
@@ -38,7 +39,9 @@ export function clipStateFromBrevloProject(project: JsonObject, current: JsonObj
     tracks[key] ??= [];
     const clipIndex = before.get(clip.id)?.clipIndex ?? tracks[key].length + 1;
     const whole = { ...before.get(clip.id), ...clip, clipIndex, track: key.toUpperCase() };
-    tracks[key].push(withoutAbsent(whole));
+    const caption = captionIdOf(clip.id);
+    const isSilenced = before.has(caption) && !texts.has(caption);
+    tracks[key].push(withoutAbsent(isSilenced ? { ...whole, subtitle: undefined } : whole));
   };
   for (const track of editorTracksOf(project)) {
     const key = keys[String(track.id)]!;

@@ -79,6 +79,9 @@ export const defaultClipState = (): DezuDezuruTimeline => ({
 export const filmName = ({ title }: JsonObject): string =>
   isNonBlank(title) && title !== defaultClipState().title ? title.trim() : '成片';
 
+/** Of the caption that shows what a story writes over a clip. */
+export const captionIdOf = (clipId: unknown): string => `caption:${clipId}`;
+
 export const USUAL_TRANSITION = 0.35;
 
 /** How a clip goes over into the next one where no transition is listed between the two. */
