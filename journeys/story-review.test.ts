@@ -103,6 +103,26 @@ test('a change in the clip editor alone is named, and one click aligns both', as
   assert.match(JSON.stringify(nodes.find(({ id }) => id === 'editor')), /"clip-first"[^}]*"duration":1,/);
 });
 
+test('the shot of the row is cut, and what it says is a caption of the film', async () => {
+  await press('shell.story.authority.clip-studio');
+  await page.locator('[aria-label="third 字幕"]:enabled').fill('The sea');
+  await page.locator('[aria-label="third 保留秒数"]').fill('1.5');
+  await page.locator('button::-p-text(缩剪):enabled').click();
+  const tracks = async () => {
+    const state = (await opened()).document.nodes.find(({ id }) => id === 'editor')!.data.legacyPluginState;
+    return (state as { tracks: Record<string, { id: string; duration: number; subtitle?: string }[]> })
+      .tracks;
+  };
+  const lengths = async () => (await tracks()).v1!.map(({ id, duration }) => `${id} ${duration}`).sort();
+  await until(async () => (await lengths()).includes('clip-third 1.5'), 'the shorter shot');
+  await takeShot(page, 'story-row');
+  assert.deepEqual(await lengths(), ['clip-first 1', 'clip-second 3', 'clip-third 1.5']);
+  assert.deepEqual(
+    (await tracks()).t1!.map(({ subtitle, duration }) => [subtitle, duration]),
+    [['The sea', 1.5]],
+  );
+});
+
 test('tension is rated, its weakness named, and the review is text for the next card', async () => {
   await setup.edit('/api/canvas', (document: CanvasDocument) => ({
     document: {

@@ -1,5 +1,5 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { useCallback, useMemo, useRef } from 'react';
+import { useCallback, useMemo, useRef, useState } from 'react';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import {
   authoritativeShots,
@@ -54,6 +54,7 @@ export function StoryReviewPanel({ canvas, view, nodeId, onFocus, onRegenerate }
   const disabled = document.canvasLocked === true || status === 'booting' || status === 'unavailable';
   const reviewed = nodeId && nodesById(document).get(nodeId)?.type === 'story_tension' ? nodeId : undefined;
   const inputs = tensionReviewInputs(document, view === 'tension' ? reviewed : undefined, authority);
+  const [chosenShot, setChosenShot] = useState<string>();
   const scroller = useRef<HTMLDivElement>(null);
   const rows = useVirtualizer({
     count: shots.length,
@@ -88,7 +89,10 @@ export function StoryReviewPanel({ canvas, view, nodeId, onFocus, onRegenerate }
   );
 
   const items = view === 'timeline' ? shots : inputs.items;
-  const chosen = items.find((item) => selection.includes(item.nodeId));
+  // All shots in the clip editor have its card: only a row says which of them is meant.
+  const selected = items.filter((item) => selection.includes(item.nodeId));
+  const chosen =
+    items.find(({ shotId }) => shotId === chosenShot) ?? (selected.length === 1 ? selected[0] : undefined);
   const drifts = projection.warnings.filter(({ code }) => code === 'PROJECTION_DRIFT').length;
   const ambiguous = projection.warnings.filter(({ code }) => code !== 'PROJECTION_DRIFT');
   const titles = new Map(projection.items.map(({ clipId, title }) => [clipId, title]));
@@ -165,6 +169,8 @@ export function StoryReviewPanel({ canvas, view, nodeId, onFocus, onRegenerate }
                 start={first}
                 count={shots.length}
                 selectedNodeIds={selection}
+                chosen={chosen?.shotId}
+                onChoose={setChosenShot}
                 disabled={disabled}
                 onMove={move}
                 onFocus={onFocus}
@@ -178,6 +184,7 @@ export function StoryReviewPanel({ canvas, view, nodeId, onFocus, onRegenerate }
               disabled={disabled}
               onPoint={(point) => void savePoints(point)}
               onFocus={onFocus}
+              onChoose={setChosenShot}
             />
           )}
         </div>

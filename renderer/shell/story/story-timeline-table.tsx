@@ -1,4 +1,5 @@
 import { ArrowDown, ArrowUp } from 'lucide-react';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import type { StoryTimelineItem } from '../../../config/canvas-model/story/story-timeline.ts';
 import {
   STORY_TRANSITIONS,
@@ -15,6 +16,9 @@ export interface StoryTimelineTableProps {
   start: number;
   count: number;
   selectedNodeIds: readonly string[];
+  /** The shot that the actions below are about. */
+  chosen: string | undefined;
+  onChoose: (shotId: string) => void;
   disabled: boolean;
   onMove: (index: number, step: 1 | -1) => void;
   onFocus: (nodeId: string) => void;
@@ -37,9 +41,12 @@ export const TRANSITION_LABELS: Readonly<Record<string, string>> = {
 };
 const TRANSITIONS = STORY_TRANSITIONS.map((value) => ({ value, label: TRANSITION_LABELS[value]! }));
 
+/** As its card begins: "镜头 3" stays that wherever the shot stands. */
+const numberedName = (title: string): string => /^镜头 \d+(?=: )/.exec(title)?.[0] ?? title;
+
 /** The shots of a story in their order; each finished field is one change. */
 export function StoryTimelineTable(props: StoryTimelineTableProps) {
-  const { items, start, count, selectedNodeIds, disabled, onMove, onFocus, onEdit } = props;
+  const { items, start, count, selectedNodeIds, chosen, disabled, onChoose, onMove, onFocus, onEdit } = props;
   const t = useTranslate();
   const selected = new Set(selectedNodeIds);
   return (
@@ -57,7 +64,8 @@ export function StoryTimelineTable(props: StoryTimelineTableProps) {
         {items.map((item, at) => {
           const { shotId, nodeId, title, startSec, durationSec, subtitle = '', transition, source } = item;
           const index = start + at;
-          const isSelected = selected.has(nodeId);
+          // All shots in the clip editor have its card.
+          const isSelected = chosen === shotId || (source === 'canvas' && selected.has(nodeId));
           const update = (change: object, name: string) =>
             onEdit({ kind: 'update', shotId, ...change }, `修改 ${shotId} ${name}`);
           const field = (name: string) => ({ 'aria-label': `${shotId} ${t(name)}`, disabled });
@@ -66,7 +74,13 @@ export function StoryTimelineTable(props: StoryTimelineTableProps) {
             if (value.trim() !== '' && given >= least) update(change(given), name);
           };
           return (
-            <tr key={shotId} aria-selected={isSelected} data-selected={isSelected || undefined}>
+            <tr
+              key={shotId}
+              aria-selected={isSelected}
+              data-selected={isSelected || undefined}
+              onFocus={() => onChoose(shotId)}
+              onClick={() => onChoose(shotId)}
+            >
               <td>
                 <span className="story-order">
                   {index + 1}
@@ -86,13 +100,13 @@ export function StoryTimelineTable(props: StoryTimelineTableProps) {
               </td>
               <td>
                 <button type="button" className="story-shot" title={shotId} onClick={() => onFocus(nodeId)}>
-                  {shotId === nodeId ? t('镜头 {number}', { number: index + 1 }) : shotId}
+                  {shownNodeTitle(numberedName(title), 'clip', t)}
                 </button>
               </td>
               <td>
                 <FinishedInput
                   {...field('标题')}
-                  value={title}
+                  value={shownNodeTitle(title, 'clip', t)}
                   onFinish={(value) => value.trim() !== '' && update({ title: value }, '标题')}
                 />
               </td>

@@ -41,10 +41,11 @@ export interface TensionViewProps {
   disabled: boolean;
   onPoint: (point: TensionPoint) => void;
   onFocus: (nodeId: string) => void;
+  onChoose: (shotId: string) => void;
 }
 
 /** The curve of the story, its weaknesses, and each shot with what it was rated. */
-export function TensionView({ items, points, disabled, onPoint, onFocus }: TensionViewProps) {
+export function TensionView({ items, points, disabled, onPoint, onFocus, onChoose }: TensionViewProps) {
   const t = useTranslate();
   const rated = items.map(({ shotId }) => points.get(shotId) ?? defaultTensionPoint(shotId));
   const titles = new Map(items.map(({ shotId, title }) => [shotId, title || shotId]));
@@ -88,6 +89,7 @@ export function TensionView({ items, points, disabled, onPoint, onFocus }: Tensi
             disabled={disabled}
             onPoint={onPoint}
             onFocus={onFocus}
+            onChoose={onChoose}
           />
         ))}
       </ol>
@@ -95,14 +97,15 @@ export function TensionView({ items, points, disabled, onPoint, onFocus }: Tensi
   );
 }
 
-interface TensionPointRowProps extends Pick<TensionViewProps, 'disabled' | 'onPoint' | 'onFocus'> {
+interface TensionPointRowProps
+  extends Pick<TensionViewProps, 'disabled' | 'onPoint' | 'onFocus' | 'onChoose'> {
   item: TensionReviewItem;
   point: TensionPoint;
 }
 
 const idsIn = (text: string): string[] => [...new Set(text.split(/[\s,，、]+/).filter(Boolean))];
 
-function TensionPointRow({ item, point, disabled, onPoint, onFocus }: TensionPointRowProps) {
+function TensionPointRow({ item, point, disabled, onPoint, onFocus, onChoose }: TensionPointRowProps) {
   const t = useTranslate();
   const { intensity, emotion, conflicts, setupIds, payoffIds, note = '' } = point;
   // Who changes the number has judged for himself: the six factors no longer say how it came about.
@@ -115,7 +118,7 @@ function TensionPointRow({ item, point, disabled, onPoint, onFocus }: TensionPoi
     onPoint(arc.points[0]!);
   };
   return (
-    <li>
+    <li onFocus={() => onChoose(item.shotId)}>
       <button type="button" className="story-shot" onClick={() => onFocus(item.nodeId)}>
         {item.title || item.shotId}
       </button>
