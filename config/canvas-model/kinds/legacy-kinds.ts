@@ -27,6 +27,7 @@ export const stickerKind: NodeKind = {
 
 export const clipStudioKind: NodeKind = {
   id: 'clip_studio',
+  pluginId: 'clip-studio',
   ports: {
     inputs: [port('in_video_track1', '视频轨', 'video'), port('in_audio_track1', '音频轨', 'audio')],
     outputs: [port('out_video_stream', '成片', 'video')],
@@ -35,6 +36,7 @@ export const clipStudioKind: NodeKind = {
 
 export const directorStageKind: NodeKind = {
   id: 'director_stage',
+  pluginId: '3d-director-stage',
   ports: { inputs: [], outputs: [port('out_camera', '镜头', 'camera')] },
   text({ compiledDsl, camPaths, customMotions, camTimeline }) {
     const text = JSON.stringify({ compiledDsl, camPaths, customMotions, camTimeline });
@@ -42,7 +44,7 @@ export const directorStageKind: NodeKind = {
   },
 };
 
-export const comfyuiKind: NodeKind = { id: 'comfyui', showsGenerations: true };
+export const comfyuiKind: NodeKind = { id: 'comfyui', pluginId: 'comfyui', showsGenerations: true };
 export const modelKind = modelRoute('model');
 export const loraKind = modelRoute('lora');
 

@@ -43,6 +43,9 @@ export interface NodeKind {
     continuesLinks?: false;
   };
 
+  /** The plug-in that is put on the canvas instead. */
+  pluginId?: string;
+
   /** The data of a new node. */
   newData?: () => JsonObject;
   /** What the data must hold before it is stored; without a rule it is stored as it is. */

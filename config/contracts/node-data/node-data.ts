@@ -9,6 +9,7 @@ import {
   EDITORS,
   FILE,
   FILM_OUTPUT,
+  GROUP,
   MODEL_FILES,
   PLACEHOLDER,
   SHOT,
@@ -20,19 +21,49 @@ import {
 import { SHOWN } from './shown.ts';
 import { SPEECH } from './speech.ts';
 
+const MADE_MEDIA = { ...SHOWN, ...MEDIA, ...GENERATION, ...TOOLS, text: WRITTEN.text };
+const SOUND = { ...MADE_MEDIA, ...SPEECH };
+const FILM = { ...MADE_MEDIA, ...SHOT };
+const WORDS = { ...SHOWN, ...WRITTEN, ...GENERATION };
+const STORY_VIEW = { ...SHOWN, ...STORY, outputText: WRITTEN.outputText };
+const EDITOR = { ...MADE_MEDIA, ...EDITORS };
+
+const BY_KIND = {
+  text: WORDS,
+  script: WORDS,
+  image: MADE_MEDIA,
+  image_edit: MADE_MEDIA,
+  video: FILM,
+  clip: FILM,
+  audio: SOUND,
+  audio_edit: SOUND,
+  voice_change: SOUND,
+  file: { ...MADE_MEDIA, ...FILE },
+  table: { ...SHOWN, ...TABLE },
+  group: { ...SHOWN, ...GROUP },
+  placeholder: { ...MADE_MEDIA, ...PLACEHOLDER },
+  story_timeline: STORY_VIEW,
+  story_tension: STORY_VIEW,
+  asset: { ...MADE_MEDIA, promptDescription: WRITTEN.promptDescription },
+  output: { ...MADE_MEDIA, ...FILM_OUTPUT },
+  clip_studio: EDITOR,
+  director_stage: EDITOR,
+  comfyui: MADE_MEDIA,
+  model: { ...SHOWN, ...MODEL_FILES },
+  lora: { ...SHOWN, ...MODEL_FILES },
+  sticker: { ...SHOWN, ...STICKER },
+};
+
 const MEMBERS = {
-  ...SHOWN,
-  ...MEDIA,
-  ...GENERATION,
-  ...TOOLS,
-  ...SPEECH,
-  ...WRITTEN,
+  ...WORDS,
+  ...SOUND,
+  ...FILM,
   ...TABLE,
+  ...GROUP,
   ...FILE,
   ...PLACEHOLDER,
   ...STORY,
   ...FILM_OUTPUT,
-  ...SHOT,
   ...STICKER,
   ...MODEL_FILES,
   ...EDITORS,
@@ -45,43 +76,12 @@ export type MediaSlot = Of<typeof SLOT>;
 export type AssetView = Of<typeof ASSET_VIEW>;
 export type TextAnnotation = Of<typeof ANNOTATION>;
 
-type Shown = RecordOf<typeof SHOWN>;
-type Media = RecordOf<typeof MEDIA>;
-type Generation = RecordOf<typeof GENERATION>;
-type Tools = RecordOf<typeof TOOLS>;
-type Speech = RecordOf<typeof SPEECH>;
-type Written = RecordOf<typeof WRITTEN>;
-type MadeMedia = Shown & Media & Generation & Tools & Pick<Written, 'text'>;
-type Sound = MadeMedia & Speech;
-type Shot = MadeMedia & RecordOf<typeof SHOT>;
+export type KnownKind = keyof typeof BY_KIND;
+export type DataByKind = { [Kind in KnownKind]: RecordOf<(typeof BY_KIND)[Kind]> };
 
-export interface DataByKind {
-  text: Shown & Written & Generation;
-  script: Shown & Written & Generation;
-  image: MadeMedia;
-  image_edit: MadeMedia;
-  video: Shot;
-  clip: Shot;
-  audio: Sound;
-  audio_edit: Sound;
-  voice_change: Sound;
-  file: MadeMedia & RecordOf<typeof FILE>;
-  table: Shown & RecordOf<typeof TABLE>;
-  group: Shown;
-  placeholder: MadeMedia & RecordOf<typeof PLACEHOLDER>;
-  story_timeline: Shown & RecordOf<typeof STORY> & Pick<Written, 'outputText'>;
-  story_tension: Shown & RecordOf<typeof STORY> & Pick<Written, 'outputText'>;
-  asset: MadeMedia & Pick<Written, 'promptDescription'>;
-  output: MadeMedia & RecordOf<typeof FILM_OUTPUT>;
-  clip_studio: MadeMedia & RecordOf<typeof EDITORS>;
-  director_stage: MadeMedia & RecordOf<typeof EDITORS>;
-  comfyui: MadeMedia;
-  model: Shown & RecordOf<typeof MODEL_FILES>;
-  lora: Shown & RecordOf<typeof MODEL_FILES>;
-  sticker: Shown & RecordOf<typeof STICKER>;
-}
-
-export type KnownKind = keyof DataByKind;
+/** What the data of such a card may hold; nothing for a kind that nobody knows here. */
+export const dataNamesOf = (type: string): readonly string[] | undefined =>
+  Object.hasOwn(BY_KIND, type) ? Object.keys(BY_KIND[type as KnownKind]) : undefined;
 
 /** What the data of any node may hold. */
 export type NodeData = RecordOf<typeof MEMBERS>;

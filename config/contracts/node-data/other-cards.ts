@@ -106,6 +106,11 @@ export const SHOT = {
   ),
 };
 
+export const GROUP = {
+  /** The name of its colour. */
+  color: optional(text),
+};
+
 export const STICKER = { emoji: optional(text) };
 
 /** The cards that once chose the files of a model. */

@@ -30,8 +30,6 @@ export const SHOWN = {
   canvasTags: optional(list(TAG)),
   tags: optional(anything),
   loreAnchor: optional(object),
-  /** The name of a group's colour. */
-  color: optional(text),
   locked: optional(flag),
   collapsed: optional(flag),
   rotation: optional(number),

@@ -26,6 +26,7 @@ import {
   objectOf,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
+import { dataNamesOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { customNodeRegistry } from '../../../canvas-engine/custom-nodes/custom-node-registry.ts';
 import { type CanvasOperation, planCanvasOperations } from './canvas-operations.ts';
 import { declaredNodeData } from './declared-node-data.ts';
@@ -122,13 +123,17 @@ const APPLIERS: Readonly<Record<string, Applier>> = {
     if (!isObject(node) || !isText(node.id) || !isText(node.type) || !isPoint(node.position)) {
       return 'a node needs "id", "type" and "position" {x, y}';
     }
-    if (!nodeKind(node.type)) return `there is no node type "${node.type}"`;
+    const kind = nodeKind(node.type);
+    if (!kind) return `there is no node type "${node.type}"`;
+    if (kind.pluginId) {
+      return `"${node.type}" is an editor: add it by plugin.instantiate with pluginId "${kind.pluginId}"`;
+    }
     if (draft.nodes.has(node.id)) return `there is a node "${node.id}" already`;
     if (node.text !== undefined) {
       return `a node of type "${node.type}" holds no text: write it into one of type "text"`;
     }
     const written = objectOf(node.data);
-    const issue = audioDialogueDataIssue(node.type, written);
+    const issue = unknownMembers(node.type, written) ?? audioDialogueDataIssue(node.type, written);
     if (issue) return issue;
     const data = declaredNodeData(undefined, node.type, written, findDefinition);
     draft.nodes.set(node.id, { ...node, data } as unknown as CanvasNode);
@@ -137,7 +142,7 @@ const APPLIERS: Readonly<Record<string, Applier>> = {
   },
   updateNode: onNode((node, { data }, { mode, written }) => {
     if (!isObject(data)) return 'it needs "data"';
-    const issue = audioDialogueDataIssue(node.type, data);
+    const issue = unknownMembers(node.type, data, node.data) ?? audioDialogueDataIssue(node.type, data);
     if (issue) return issue;
     const declared = declaredNodeData(node, node.type, data, findDefinition);
     const changed = { ...node, data: { ...node.data, ...declared } };
@@ -187,6 +192,19 @@ const APPLIERS: Readonly<Record<string, Applier>> = {
     return undefined;
   },
 };
+
+/** What nobody would ever show or read isn't stored, or it would count as done. */
+function unknownMembers(type: string, data: JsonObject, stored: object = {}): string | undefined {
+  const names = dataNamesOf(type);
+  const strange = Object.keys(data).filter(
+    (name) => !names?.includes(name) && !Object.hasOwn(stored, name) && !isDeclared(name),
+  );
+  if (!names || strange.length === 0) return undefined;
+  return `a node of type "${type}" has no ${strange.join(', ')}; its data may hold ${names.join(', ')}`;
+}
+
+/** They are checked with the declaration of a kind, and with the drawing. */
+const isDeclared = (name: string) => name.startsWith('customNode') || name === 'drawingLayerEdits';
 
 /** At any depth. Only groups have members, and walking all nodes for each other card would be slow. */
 function membersWithin(group: CanvasNode, nodes: ReadonlyMap<string, CanvasNode>): string[] {

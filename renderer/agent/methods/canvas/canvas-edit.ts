@@ -45,7 +45,8 @@ const OPERATION = record({
 });
 const PARAMETERS = closed({ operations: list(OPERATION, 1, 200), validateOnly: optional(flag) });
 type Wanted = Of<typeof PARAMETERS>;
-const TYPES = NODE_KINDS.map(({ id }) => id).join(', ');
+/** Those of earlier versions are only kept. */
+const TYPES = NODE_KINDS.flatMap(({ id, catalog }) => (catalog ? [id] : [])).join(', ');
 
 async function previewOf(params: Wanted, call: MethodCall) {
   const { document } = await openCanvas(call);
@@ -74,7 +75,7 @@ function targetsOf(before: CanvasDocument, after: CanvasDocument, changes: Canva
 
 export const canvasEdit = ownMethod({
   method: 'canvas.edit',
-  description: `Change the open canvas by an ordered list of operations, all of them or none: addNode {node: {id, type, position, title, text}, sourceNodeIds}, updateNode {nodeId, data}, moveNode {nodeId, position}, resizeNode {nodeId, size}, setParent {nodeId, parentId}, deleteNode {nodeId}, addEdge {edge: {id, sourceNodeId, targetNodeId}}, deleteEdge {edgeId}. "$0" stands for the id that operation 0 has made. Node types: ${TYPES}. With validateOnly nothing is written.`,
+  description: `Change the open canvas by an ordered list of operations, all of them or none: addNode {node: {id, type, position, title, text}, sourceNodeIds}, updateNode {nodeId, data}, moveNode {nodeId, position}, resizeNode {nodeId, size}, setParent {nodeId, parentId}, deleteNode {nodeId}, addEdge {edge: {id, sourceNodeId, targetNodeId}}, deleteEdge {edgeId}. Where an id stands, "$0" is the one that operation 0 has made. Node types: ${TYPES}; editors are added with plugin.instantiate. With validateOnly nothing is written.`,
   parameters: PARAMETERS,
   preview: previewOf,
   async execute(params, call) {

@@ -122,7 +122,7 @@ test('a list of edits is one step back, and finds what it has just made', async 
     added('B', { sourceNodeIds: ['a'] }),
     { type: 'batch', operations: [{ op: 'create_node', node: { ...added('x 1').node } }] },
     { op: 'connect', edge: { id: 'e', source: '$0', target: '$1.nodeId' } },
-    { op: 'updateNode', id: 'x 1', patch: { data: { text: 'new' } } },
+    { op: 'updateNode', id: 'x 1', patch: { data: { text: '$0', title: '$100' } } },
   ];
   const answer = await call(edit, { operations, __agentActionId: 'forged' });
   assert.deepEqual([answer.addedNodeIds, answer.removedNodeIds], [['B', 'x_1'], []]);
@@ -134,7 +134,10 @@ test('a list of edits is one step back, and finds what it has just made', async 
       ['a', 'B'],
     ],
   );
-  assert.equal(after.nodes.find(({ id }) => id === 'x_1')?.data.text, 'new');
+  assert.partialDeepStrictEqual(after.nodes.find(({ id }) => id === 'x_1')?.data, {
+    text: '$0',
+    title: '$100',
+  });
   const { revision: expectedRevision } = await manager.openProject('film');
   await manager.canvasHistoryStep('film', { action: 'undo', expectedRevision } as never);
   assert.deepEqual(
@@ -152,11 +155,18 @@ test('a list with faults changes nothing, and each of them is told at once', asy
     { op: 'addEdge', edge: { id: 'e', sourceNodeId: '$2', targetNodeId: 'a' } },
     { op: 'deleteNode', nodeId: 'away' },
     { op: 'explode' },
+    { op: 'updateNode', nodeId: 'a', data: { color: 'yellow' } },
+    { op: 'addNode', node: { id: 'cut', type: 'clip_studio', position: { x: 0, y: 0 } } },
   ];
   const tellsAll = (error: Error) =>
-    ['[1] moveNode', '[2] 引用 $2', '[3] deleteNode', '[4] explode'].every((part) =>
-      error.message.includes(part),
-    );
+    [
+      '[1] moveNode',
+      '[2] 引用 $2',
+      '[3] deleteNode',
+      '[4] explode',
+      'has no color; its data may hold title',
+      'plugin.instantiate',
+    ].every((part) => error.message.includes(part));
   await assert.rejects(preview(edit, { operations }), tellsAll);
   await assert.rejects(call(edit, { operations }), tellsAll);
   await assert.rejects(call(edit, { operations: {} }), /operations: expected array/);

@@ -42,6 +42,7 @@ const KINDS: Readonly<Record<string, string>> = {
 };
 
 const REFERENCE = /^\$(\d+)(?:\.(?:id|nodeId|edgeId))?$/;
+const NAMES_IDS = /^(?:id|source|target)$|Ids?$/;
 const NODE_MEMBERS = ['nodeId', 'parentId'];
 
 export const isCanvasOperationKind = (written: unknown): boolean =>
@@ -136,18 +137,18 @@ function withNewNames(operation: CanvasOperation, renamed: ReadonlyMap<string, s
   };
 }
 
-/** "$0" stands for what the first operation has made. */
+/** "$0" stands for what the first operation has made, but only where an id is expected: elsewhere it is a sum of money. */
 export function resolveOperationReferences(operations: readonly CanvasOperation[]): CanvasOperationPlan {
   const errors: string[] = [];
   const resolved: CanvasOperation[] = [];
-  const replaced = (value: unknown, index: number): unknown => {
-    if (Array.isArray(value)) return value.map((member) => replaced(member, index));
+  const replaced = (value: unknown, index: number, isId = false): unknown => {
+    if (Array.isArray(value)) return value.map((member) => replaced(member, index, isId));
     if (isObject(value)) {
       return Object.fromEntries(
-        Object.entries(value).map(([name, member]) => [name, replaced(member, index)]),
+        Object.entries(value).map(([name, member]) => [name, replaced(member, index, NAMES_IDS.test(name))]),
       );
     }
-    const at = isText(value) ? REFERENCE.exec(value)?.[1] : undefined;
+    const at = isId && isText(value) ? REFERENCE.exec(value)?.[1] : undefined;
     if (at === undefined) return value;
     const number = Number(at);
     if (!isCount(number) || number >= index) {
