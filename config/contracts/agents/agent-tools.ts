@@ -171,6 +171,7 @@ export type ResultForm =
   | 'settings'
   | 'whole'
   | 'command'
+  | 'media'
   | 'memories'
   | 'skills'
   | 'tools';
@@ -200,7 +201,7 @@ const ROWS = {
     'canvas.split-script': { says: '拆分镜头', offered: ['cards'], proof: 'ledger' },
     'canvas.arrange': { says: '整理画布', offered: ['cards'], proof: 'ledger', reads: 'tidied-canvas' },
     'custom_node.catalog': { says: '查看节点类型', offered: ['card kinds'] },
-    'custom_node.read': { says: '查看节点类型', offered: ['card kinds'] },
+    'custom_node.read': { says: '查看节点类型', offered: ['card kinds'], reads: 'whole' },
     'custom_node.save': { says: '编辑节点类型', offered: ['card kinds'], proof: 'card-kind' },
     'plugin.instantiate': {
       says: '编辑画布节点',
@@ -254,7 +255,7 @@ const ROWS = {
     'web.fetch': { says: '联网搜索', offered: ['web'] },
     'media.analyze_video': { says: '查看视频', offered: ['films'] },
     'media.inspect': { says: '查看素材', offered: ['pictures', 'films', 'everyday'], reads: 'region' },
-    'media.status': { says: '查看生成结果', offered: ['progress'] },
+    'media.status': { says: '查看生成结果', offered: ['progress'], reads: 'media' },
     'workspace.read': { says: '查看文件', offered: ['reading files'], reads: 'window' },
     'workspace.list': { says: '查看文件', offered: ['reading files'] },
     'workspace.search': { says: '查找文件', offered: ['reading files'] },

@@ -112,3 +112,23 @@ export function memorySearchProjection(data: unknown): string {
   }
   return written(kept.length < given.length);
 }
+
+/** Each card in a line, and the files that no card shows. What the tools can do stands in their own texts. */
+export function mediaStatusProjection({ routes, nodes, registeredAssets }: JsonObject): string {
+  const cards = listOf(nodes)
+    .map(objectOf)
+    .map(({ id, type, status, assetId, effectiveRoute }) => {
+      const { providerId, modelId } = objectOf(effectiveRoute);
+      const model = [providerId, modelId].filter(Boolean).join('/') || undefined;
+      return withoutAbsent({ id, type, status, assetId, model });
+    });
+  const files = listOf(registeredAssets)
+    .map(objectOf)
+    .filter(({ linkedNodeIds }) => listOf(linkedNodeIds).length === 0)
+    .map(({ assetId, kind, label }) => withoutAbsent({ assetId, kind, label }));
+  const counts = { cardCount: cards.length, otherFileCount: files.length };
+  const written = () => JSON.stringify({ ...counts, routes, cards, otherFiles: files });
+  while (written().length > MAX_RESULT && cards.length + files.length > 0)
+    (files.length > 0 ? files : cards).pop();
+  return written();
+}

@@ -9,20 +9,20 @@ const parsed = (method: string, data: unknown) => JSON.parse(read(method, data))
 test('a model reads of a result no secret, no place on the disk, and is told when there was more', () => {
   const text = 'in C:\\Users\\ann\\a.png and /home/ann/b.png with Bearer abcdefghij';
   assert.deepEqual(
-    parsed('media.status', { text, apiKey: 'k', contentItems: [1], deep: { contentItems: [1] } }),
+    parsed('video.status', { text, apiKey: 'k', contentItems: [1], deep: { contentItems: [1] } }),
     {
       text: 'in [path] and [path] with [redacted]',
       deep: {},
     },
   );
   assert.match(read('workspace.list', { text }), /\/home\/ann\/b.png with \[redacted\]/);
-  assert.equal(parsed('media.status', { list: Array(201).fill(0) }).list.at(-1), '[truncated:array]');
-  assert.match(parsed('media.status', { text: 'x'.repeat(9000) }).text, /…\[truncated\]$/);
-  const long = parsed('media.status', { one: 'x'.repeat(7000), two: 'y'.repeat(7000) });
+  assert.equal(parsed('video.status', { list: Array(201).fill(0) }).list.at(-1), '[truncated:array]');
+  assert.match(parsed('video.status', { text: 'x'.repeat(9000) }).text, /…\[truncated\]$/);
+  const long = parsed('video.status', { one: 'x'.repeat(7000), two: 'y'.repeat(7000) });
   assert.equal(long.truncated, true);
   assert.ok(long.preview.length < 10_000);
-  assert.equal(parsed('media.status', Array(3).fill('x'.repeat(7000))).truncated, true);
-  assert.deepEqual(parsed('media.status', ['one']), ['one']);
+  assert.equal(parsed('video.status', Array(3).fill('x'.repeat(7000))).truncated, true);
+  assert.deepEqual(parsed('video.status', ['one']), ['one']);
 });
 
 test('a long text comes with the call that reads on, and ends without one', () => {

@@ -12,7 +12,12 @@ import {
 } from '../answers/bounded-value.ts';
 import { mediaResultLinks } from '../answers/media-result-links.ts';
 import { redactReceiptSecrets } from '../answers/receipt-secrets.ts';
-import { memorySearchProjection, skillCatalogProjection, toolSearchProjection } from './found-lists.ts';
+import {
+  mediaStatusProjection,
+  memorySearchProjection,
+  skillCatalogProjection,
+  toolSearchProjection,
+} from './found-lists.ts';
 import { commandResult, windowedRead } from './read-windows.ts';
 import { cropInspection } from './seen-region.ts';
 import { canvasArrangementProjection } from './tidied-canvas.ts';
@@ -58,6 +63,7 @@ const FORMS: Readonly<Record<ResultForm, (result: Result) => string | undefined>
   },
   settings: ({ data }) => JSON.stringify(redactConfigurationValue(data).value),
   command: ({ data }) => commandResult(data),
+  media: ({ data }) => redactReceiptSecrets(mediaStatusProjection(data)),
   memories: ({ data }) => redactReceiptSecrets(memorySearchProjection(data)),
   skills: ({ data }) => skillCatalogProjection(data),
   tools: ({ data }) => toolSearchProjection(data, MAX_RESULT),

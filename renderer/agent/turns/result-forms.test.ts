@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { customNodeRegistry } from '../../canvas-engine/custom-nodes/custom-node-registry.ts';
+import { createCustomNodeMethods } from '../methods/models/custom-node-methods.ts';
 import { memorySearchProjection, toolSearchProjection } from './found-lists.ts';
+import { receiptResultText } from './receipt-text.ts';
 import { canvasArrangementProjection } from './tidied-canvas.ts';
 
 test('of many tools a model reads the names, and schemas as far as they fit', () => {
@@ -55,4 +58,36 @@ test('a tidied canvas and what is remembered stay short enough to be read', () =
     entries: [],
     truncated: false,
   });
+});
+
+test('of forty pictures a model is told of each, and of a drawing its whole form', async () => {
+  const route = { source: 'cloud', providerId: 'maker', modelId: 'one', label: 'A long label of a model' };
+  const nodes = Array.from({ length: 40 }, (_, at) => ({
+    id: `picture_${at}`,
+    type: 'image',
+    status: 'ready',
+    assetId: `asset:agent-picture:${at}`.padEnd(60, '0'),
+    effectiveRoute: route,
+    provenance: { source: 'x'.repeat(200) },
+  }));
+  const registeredAssets = nodes.map(({ id, assetId }) => ({ assetId, kind: 'image', linkedNodeIds: [id] }));
+  const data = {
+    nodes,
+    registeredAssets,
+    actions: Array(60).fill({ id: 'image.crop', label: 'x'.repeat(40) }),
+  };
+  const told = JSON.parse(receiptResultText({ method: 'media.status', status: 'succeeded', data }));
+  assert.deepEqual([told.cards.length, told.cards[39].model], [40, 'maker/one']);
+
+  const read = createCustomNodeMethods(customNodeRegistry).find(
+    ({ declaration }) => declaration.method === 'custom_node.read',
+  )!;
+  const drawing = await read.execute({ id: 'builtin-drawing-animation' }, {} as never);
+  const text = receiptResultText({
+    method: 'custom_node.read',
+    status: 'succeeded',
+    data: drawing.data as object,
+  });
+  assert.doesNotMatch(text, /truncated/);
+  assert.match(text, /drawingLayerEdits/);
 });

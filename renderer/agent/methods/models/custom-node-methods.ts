@@ -38,6 +38,9 @@ const EXTENSION_TOOLS = [
 const NEXT_STEP =
   '保存定义后，使用 canvas.edit addNode 创建 type: file 的节点，data:{customNodeTypeId:定义id} 自动补快照。输入输出端口按类型校验，普通派生连线使用 canvas-source/canvas-target。model 复用原生 GLB 预览；html 复用沙箱网页文件界面。通过项目内 HTML 文件与 asset.import 定制界面，通过已注册 CLI/MCP 扩展外部逻辑；不得修改应用源码或注入有宿主权限的节点代码。';
 
+const LAYER_EDITS =
+  'Change single layers of a drawing by canvas.edit updateNode with data {drawingLayerEdits: [{op: "add", layer}, {op: "update", layerId, patch}, {op: "remove", layerId}]}, and nothing else in data.';
+
 const coded = (code: string) => (text: string) => failure(code, { text });
 const invalid = coded('CUSTOM_NODE_INPUT_INVALID');
 const unknown = coded('CUSTOM_NODE_NOT_FOUND');
@@ -107,7 +110,11 @@ export function createCustomNodeMethods(registry: CustomNodeRegistry): readonly 
     const definition = find(id);
     if (!definition) throw unknown('未找到自定义节点定义');
     const isDrawing = id === DRAWING_ANIMATION_PRESET.id;
-    return { ok: true, definition, ...(isDrawing && { drawingSceneContract: drawingSceneAgentContract() }) };
+    return {
+      ok: true,
+      definition,
+      ...(isDrawing && { drawingSceneContract: drawingSceneAgentContract(), changeLayers: LAYER_EDITS }),
+    };
   }
 
   /** What would be saved, and what is there under the same function. */
