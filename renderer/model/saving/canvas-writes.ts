@@ -11,6 +11,7 @@ import { keepIdentities } from '../../../config/canvas-model/merge/kept-identiti
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { failure, thrown } from '../../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { isOvertaken, onNewest } from '../../../config/contracts/on-newest.ts';
 import type { ProjectSnapshot, StoreWriteResult } from '../../../config/contracts/project-answers.ts';
 import type { CanvasEditIntent } from '../canvas-editing.ts';
 import type { CanvasCopies, CanvasSaveFailure, PendingStep } from '../canvas-state.ts';
@@ -207,65 +208,70 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
   async function writeActivation({ payload, ...intent }: CanvasEditIntent): Promise<void> {
     const { epoch, canvasId } = state.getState();
     let target = payload;
-    for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
-      const { stored } = copies;
-      const { projectRevision: expectedRevision } = state.getState();
-      if (!stored) return;
-      // The canvas may have been read anew while its news still wait: the document sent is the older one then.
-      const named = target?.expectedCanvasRevision;
-      const isNamed = Number.isSafeInteger(named);
-      if (isNamed) target = { ...target, expectedCanvasRevision: Math.min(named as number, stored.revision) };
-      // Only a write that is bound to no canvas makes the one that it names the active one.
-      const scope = isNamed ? {} : { canvasId };
-      const answer = await backend.projectCanonicalPatch({
-        projectId,
-        ...scope,
-        expectedRevision,
-        patch: [{ op: 'replace', path: '', value: stored.document }],
-        ...intent,
-        payload: target,
-      });
-      if (!isCurrent(epoch)) return;
-      if (answer.ok) incoming.take(answer, 'own');
-      else incoming.take(answer.current, 'others', expectedRevision);
-      if (answer.ok) {
-        const { failure } = state.getState();
-        if (!failure?.activation) return;
-        const { activation: _, ...contradiction } = failure;
-        // A contradiction that came to light on the way is still to be settled.
-        if (failure.conflictBase) state.setState({ failure: contradiction });
-        else state.setState({ failure: null, status: 'ready' });
-        return;
-      }
-      const { canvasRevision } = answer.current as ProjectSnapshot;
-      if (canvasRevision !== undefined) target = { ...target, expectedCanvasRevision: canvasRevision };
-    }
-    throw new Error(UNSETTLED);
+    const answer = await onNewest(
+      () => ({ stored: copies.stored, expectedRevision: state.getState().projectRevision }),
+      async ({ stored, expectedRevision }) => {
+        if (!stored) return undefined;
+        // The canvas may have been read anew while its news still wait: the document sent is the older one then.
+        const named = target?.expectedCanvasRevision;
+        const isNamed = Number.isSafeInteger(named);
+        if (isNamed)
+          target = { ...target, expectedCanvasRevision: Math.min(named as number, stored.revision) };
+        // Only a write that is bound to no canvas makes the one that it names the active one.
+        const scope = isNamed ? {} : { canvasId };
+        const answer = await backend.projectCanonicalPatch({
+          projectId,
+          ...scope,
+          expectedRevision,
+          patch: [{ op: 'replace', path: '', value: stored.document }],
+          ...intent,
+          payload: target,
+        });
+        if (!isCurrent(epoch)) return undefined;
+        if (answer.ok) {
+          incoming.take(answer, 'own');
+          return answer;
+        }
+        incoming.take(answer.current, 'others', expectedRevision);
+        const { canvasRevision } = answer.current as ProjectSnapshot;
+        if (canvasRevision !== undefined) target = { ...target, expectedCanvasRevision: canvasRevision };
+        return answer;
+      },
+    );
+    if (!answer) return;
+    if (!answer.ok) throw new Error(UNSETTLED);
+    const { failure } = state.getState();
+    if (!failure?.activation) return;
+    const { activation: _, ...contradiction } = failure;
+    // A contradiction that came to light on the way is still to be settled.
+    if (failure.conflictBase) state.setState({ failure: contradiction });
+    else state.setState({ failure: null, status: 'ready' });
   }
 
   /** False when there is nothing to step to. */
   async function takeHistoryStep(action: 'undo' | 'redo'): Promise<boolean> {
     const { epoch, canvasId } = state.getState();
-    for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
-      const { failure, projectRevision: expectedRevision } = state.getState();
+    const newest = () => {
+      const { failure, projectRevision } = state.getState();
       // The history ends before the edits that are not stored: a step would undo another one.
       if (failure) throw thrown(failure.reason);
+      return projectRevision;
+    };
+    const answer = await onNewest(newest, async (expectedRevision) => {
       const answer = await backend.projectCanvasHistoryStep({
         projectId,
         canvasId,
         action,
         expectedRevision,
       });
-      if (!isCurrent(epoch)) return false;
-      if (answer.ok) {
-        incoming.take(answer, 'own');
-        return true;
-      }
-      if (answer.error === 'history_empty') return false;
-      if (answer.error !== 'revision_conflict') throw thrown(answer);
-      incoming.take(answer.current, 'others', expectedRevision);
-    }
-    throw new Error(UNSETTLED);
+      if (!isCurrent(epoch)) return undefined;
+      if (answer.ok) incoming.take(answer, 'own');
+      else if (isOvertaken(answer)) incoming.take(answer.current, 'others', expectedRevision);
+      return answer;
+    });
+    if (!answer || answer.ok) return answer !== undefined;
+    if (answer.error === 'history_empty') return false;
+    throw isOvertaken(answer) ? new Error(UNSETTLED) : thrown(answer);
   }
 
   return Object.freeze<CanvasWrites>({
