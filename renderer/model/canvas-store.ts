@@ -339,6 +339,8 @@ export function createCanvasStore(
   }
 
   async function saveAgain(overwrite: boolean): Promise<void> {
+    // What is under way may still bring news of the contradiction that is settled here.
+    await writes.readPending().catch(() => {});
     const { failure, document, epoch } = state.getState();
     const stored = copies.stored!;
     if (!failure?.activation && isSaved()) {
