@@ -1,6 +1,7 @@
 // Brings media onto the tracks of a clip editor's card, behind what is there already. The same part of the same medium is
 // taken once. Works on a copy of the canvas.
 import { randomUUID } from 'node:crypto';
+import { withNewestMedia } from '../../../config/canvas-model/story/newest-media.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import {
   clone,
@@ -39,7 +40,10 @@ export function attachClipMedia(
   sourceIds: readonly string[] = entries.map(({ sourceNodeId }) => sourceNodeId),
 ): ClipAttachResult {
   const node = document.nodes.find(({ id }) => id === clipNode.id)!;
-  const state = openState(clipStateOf(node));
+  // A card that was made anew takes the place of what it had there.
+  const state = openState(clipStateOf(withNewestMedia(document, node, sourceIds)));
+  const usedBefore = mediaIdsOf(openState(clipStateOf(node)));
+  const renewed = mediaIdsOf(state).difference(usedBefore);
   const before = new Set(Object.values(state.tracks).flatMap((clips) => clips.map(({ id }) => id)));
   const knownMedia = state.mediaLibrary.length;
   const captions = new Map<unknown, CaptionPlace>();
@@ -49,7 +53,8 @@ export function attachClipMedia(
     const media = mediaFor(state, entry);
     const key = entry.kind === 'audio' ? 'a1' : 'v1';
     const { start, end } = entry.trim ?? { start: 0, end: entry.duration };
-    if (state.tracks[key]!.some((clip) => isSamePart(clip, media.id, start, end))) continue;
+    const isThere = entry.trim === undefined && renewed.has(media.id);
+    if (isThere || state.tracks[key]!.some((clip) => isSamePart(clip, media.id, start, end))) continue;
     const clip = clipOf(state, entry, media, key, start, end);
     add(state, key, clip);
     addedClips += 1;
@@ -82,6 +87,9 @@ export function attachClipMedia(
   };
 }
 
+const mediaIdsOf = ({ tracks }: DezuDezuruTimeline): Set<unknown> =>
+  new Set(Object.values(tracks).flatMap((clips) => clips.map(({ mediaId }) => mediaId)));
+
 export const derivationEdge = (sourceNodeId: string, targetNodeId: string) => ({
   id: randomUUID(),
   sourceNodeId,
@@ -107,7 +115,7 @@ function openState(stored: JsonObject): DezuDezuruTimeline {
 }
 
 function mediaFor(state: DezuDezuruTimeline, entry: ClipMediaEntry): JsonObject {
-  const { assetId, name, path, kind, duration, subtitleSnapshot } = entry;
+  const { assetId, name, path, kind, duration, subtitleSnapshot, sourceNodeId } = entry;
   const known = state.mediaLibrary.find((media) => media.assetId === assetId);
   if (known) return known;
   const media = {
@@ -118,6 +126,7 @@ function mediaFor(state: DezuDezuruTimeline, entry: ClipMediaEntry): JsonObject 
     type: kind,
     duration,
     available: true,
+    sourceNodeId,
     ...(subtitleSnapshot && { subtitleImport: subtitleSnapshot }),
   };
   state.mediaLibrary.push(media);

@@ -10,6 +10,10 @@ export const STORY_ENGLISH: Readonly<Record<string, string>> = {
   按剪辑台对齐: 'Align to the clip editor',
   '{count} 个镜头在画布和剪辑台中的时间不同。':
     'Times of {count} shots differ between canvas and clip editor.',
+  '{count} 个片段的镜头已有新内容。': 'Shots of {count} clips have been made anew since.',
+  换成新内容: 'Take the new ones',
+  '{count} 个片段比影片长，画面会停在最后一帧。重新生成镜头可补足长度。':
+    '{count} clips are longer than their films, which then stand still. Make the shots again to fill them.',
   '片段“{name}”的素材用在多处，无法判断属于哪个镜头。':
     'The film of the clip “{name}” is used in several places, so it is not clear which shot it belongs to.',
   '请先把需要审阅的剧本、文本或镜头节点连接到戏剧张力节点':

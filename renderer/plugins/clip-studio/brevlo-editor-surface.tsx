@@ -11,6 +11,7 @@ import { pluginEditorResource } from '../editing/editor-resource.ts';
 import type { PluginEditorProps } from '../editor-host/plugin-editor-views.ts';
 import { editorSurfaceHost } from '../page-plugins.ts';
 import { type BrevloEditor, createBrevloEditor } from './brevlo-editor.ts';
+import { NewestMediaNotice } from './newest-media-notice.tsx';
 import './brevlo-editor-surface.css';
 
 /** The clip editor: a page of its own in a frame, with the project of the card. */
@@ -61,7 +62,14 @@ export function BrevloEditorSurface(props: PluginEditorProps) {
       created.dispose();
     };
   }, [canvas, nodeId, editSessionId, language, onPrepared]);
-  return editor && <EditorFrame editor={editor} frame={frame} onUnsavedChange={onUnsavedChange} />;
+  return (
+    editor && (
+      <>
+        <NewestMediaNotice {...props} editor={editor} />
+        <EditorFrame editor={editor} frame={frame} onUnsavedChange={onUnsavedChange} />
+      </>
+    )
+  );
 }
 
 /** As the style sheet reads it. Colours of the user's own stand in the style of the same element. */

@@ -1,5 +1,6 @@
 // How the reviews of a story are written: on the newest state of the canvas, each change as one step that can be undone.
 
+import { withNewestMedia } from '../../../config/canvas-model/story/newest-media.ts';
 import {
   authoritativeShots,
   buildStoryTimelineProjection,
@@ -28,6 +29,8 @@ export const authorityOf = ({ storyReview }: CanvasDocument): TimelineAuthority 
 export interface StoryDocument {
   edit(edit: StoryTimelineEdit, summary: string): Promise<boolean>;
   align(): Promise<boolean>;
+  /** The clip editor takes what the cards of its clips show now. */
+  renew(): Promise<boolean>;
   saveTimelineAuthority(authority: TimelineAuthority): Promise<boolean>;
   saveTensionReview(
     items: readonly TensionReviewItem[],
@@ -82,6 +85,16 @@ export function createStoryDocument(canvas: CanvasStore): StoryDocument {
       const document = canvas.getDocument();
       const next = alignStoryTimingToAuthority(document, authorityOf(document));
       return handleCommitStoryDocument(next, 'story.timeline.align', '对齐故事时间线');
+    },
+    async renew() {
+      const document = canvas.getDocument();
+      const nodes = document.nodes.map((node) => withNewestMedia(document, node));
+      const next = {
+        ...document,
+        nodes,
+        lastModified: Math.max((document.lastModified ?? 0) + 1, Date.now()),
+      };
+      return handleCommitStoryDocument(next, 'story.media.renew', '剪辑台换成镜头的新内容');
     },
     async saveTimelineAuthority(authority: TimelineAuthority) {
       const document = canvas.getDocument();

@@ -1,6 +1,7 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { useCallback, useMemo, useRef, useState } from 'react';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { countFrozenClips, countOutdatedClips } from '../../../config/canvas-model/story/newest-media.ts';
 import {
   authoritativeShots,
   buildStoryTimelineProjection,
@@ -8,6 +9,7 @@ import {
   type TimelineAuthority,
 } from '../../../config/canvas-model/story/story-timeline.ts';
 import { tensionReviewInputs } from '../../../config/canvas-model/story/tension-review.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { TensionPoint } from '../../../config/contracts/story-vocabulary.ts';
 import { useCanvasDocument, useCanvasSelection } from '../../canvas-view/cards/use-canvas-document.ts';
@@ -94,6 +96,11 @@ export function StoryReviewPanel({ canvas, view, nodeId, onFocus, onRegenerate }
   const chosen =
     items.find(({ shotId }) => shotId === chosenShot) ?? (selected.length === 1 ? selected[0] : undefined);
   const drifts = projection.warnings.filter(({ code }) => code === 'PROJECTION_DRIFT').length;
+  const { outdated, frozen } = useMemo(() => {
+    const sum = (count: (node: CanvasNode) => number) =>
+      document.nodes.reduce((total, node) => total + count(node), 0);
+    return { outdated: sum((node) => countOutdatedClips(document, node)), frozen: sum(countFrozenClips) };
+  }, [document]);
   const ambiguous = projection.warnings.filter(({ code }) => code !== 'PROJECTION_DRIFT');
   const titles = new Map(projection.items.map(({ clipId, title }) => [clipId, title]));
   const onCanvas =
@@ -142,6 +149,24 @@ export function StoryReviewPanel({ canvas, view, nodeId, onFocus, onRegenerate }
           >
             {t(authority === 'canvas' ? '按画布对齐' : '按剪辑台对齐')}
           </Button>
+        </p>
+      )}
+      {outdated > 0 && (
+        <p className="story-warning">
+          {t('{count} 个片段的镜头已有新内容。', { count: outdated })}
+          <Button
+            size="s"
+            disabled={disabled}
+            actionId="shell.story.renew"
+            onClick={() => void attempt(() => story.renew())}
+          >
+            {t('换成新内容')}
+          </Button>
+        </p>
+      )}
+      {frozen > 0 && (
+        <p className="story-warning">
+          {t('{count} 个片段比影片长，画面会停在最后一帧。重新生成镜头可补足长度。', { count: frozen })}
         </p>
       )}
       {ambiguous.map(({ ids: [clipId = ''] }) => (

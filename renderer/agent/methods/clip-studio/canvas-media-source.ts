@@ -12,6 +12,7 @@ import type { TimelineMediaEntry } from '../../../../config/contracts/plugins/cl
 
 export interface CanvasMediaSource extends Pick<TimelineMediaEntry, 'type'> {
   readonly assetId: string;
+  readonly nodeId: string;
   /** By which an edit may name it. */
   readonly aliases: readonly string[];
   readonly name: string;
@@ -64,6 +65,7 @@ function sourceOf(node: CanvasNode): CanvasMediaSource | undefined {
   const lasts = data.duration ?? objectOf(node.data).totalDuration;
   return {
     assetId,
+    nodeId: node.id,
     aliases: [card, assetId],
     name: textOf(data.title) || textOf(data.clipTitle) || node.id,
     path,

@@ -275,9 +275,10 @@ function libraryEntry(
         (path !== undefined && each.path === path),
   );
   if (known || !source) return known;
-  const { name, path: file, type, duration } = source;
+  const { name, path: file, type, duration, nodeId: sourceNodeId } = source;
   const id = `media_${source.assetId.replaceAll(/[^\w-]/g, '_')}`;
-  const entry = { id, name, path: file, assetId: source.assetId, type, duration, available: true };
+  const about = { name, path: file, assetId: source.assetId, type, duration, sourceNodeId };
+  const entry = { id, ...about, available: true };
   timeline.mediaLibrary.push(entry);
   return entry;
 }
