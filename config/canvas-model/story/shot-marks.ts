@@ -5,10 +5,12 @@ export interface Shot {
   text: string;
   startSec?: number;
   endSec?: number;
+  /** How long it lasts, where the script says so. */
+  seconds?: number;
 }
 
 const COUNT = '(\\d{1,4}|[一二三四五六七八九十百]{1,5})';
-const AFTER = '(?=$|[\\s:：.、。,，;；)）\\]】*—–|-])';
+const AFTER = '(?=$|[\\s:：.、。,，;；(（[【)）\\]】*—–|-])';
 const marked = (names: string, ordinals: string) =>
   new RegExp(
     `^[ \\t]*(?:#{1,6}[ \\t]*)?\\**[【[（(]?\\s*(?:(?:${names})\\s*[#№]?\\s*${COUNT}|第\\s*${COUNT}\\s*个?(?:${ordinals}))${AFTER}`,
@@ -20,8 +22,15 @@ const SCENE = marked('场景|场次|scene', '场|幕');
 const BRACKETS = /(?=【镜头\s*\d)/;
 const BRACKETED = /^【镜头\s*(\d+)([^】]*)】/;
 const RANGE = /(\d+):(\d+)\s*[-–—~至]+\s*(\d+):(\d+)/;
+const SECONDS = '(?:约|大约|about |~)?\\s*(\\d{1,4}(?:\\.\\d+)?)\\s*(?:秒钟?|seconds?|secs?|s)';
+const IN_BRACKETS = `[（(【[]\\s*${SECONDS}\\s*[)）\\]】]`;
+const HOW_LONG = new RegExp(`${SECONDS}(?![a-z])`, 'i');
+/** In the words of a shot: before them, or at the end of a line. */
+const NOTED_LENGTH = new RegExp(`^\\s*${IN_BRACKETS}[\\s:：]*|\\s*${IN_BRACKETS}(?=[.。]?\\s*$)`, 'im');
 /** Between a mark and the words of its shot. */
-const REST = /^(?:\s*[[（(]?\s*\d+:\d+\s*[-–—~至]+\s*\d+:\d+\s*[)）\]]?)?[\s:：.、。,，;；)）\]】*—–|-]*/;
+const TIMES = '\\s*[[（(]?\\s*\\d+:\\d+\\s*[-–—~至]+\\s*\\d+:\\d+\\s*[)）\\]]?';
+const LENGTH = `[\\s,，—–-]*(?:${IN_BRACKETS}|${SECONDS}(?=\\s*(?:[:：,，*—–-]|$)))`;
+const REST = new RegExp(`^(?:${TIMES}|${LENGTH})?[\\s:：.、。,，;；)）\\]】*—–|-]*`, 'i');
 const HEADING = /^\s*(?:(#{1,6})\s+\S|(?:INT|EXT|INT\.?\/EXT)[. ]|[内外]景)/;
 const DIGITS = '零一二三四五六七八九';
 
@@ -36,11 +45,21 @@ export const linesWithoutShotMarks = (text: string): string[] =>
 export const readsLikeShots = (text: string): boolean =>
   linesOf(text).some((line) => SHOT.test(line)) || parseShotScript(text).length > 1;
 
-export function parseShotScript(text: string): Shot[] {
+export const parseShotScript = (text: string): Shot[] => partsOf(text).map(withNotedLength);
+
+function partsOf(text: string): Shot[] {
   const lines = linesOf(text);
   if (lines.some((line) => SHOT.test(line))) return markedShots(lines, SHOT);
   if (lines.some((line) => SCENE.test(line))) return markedShots(lines, SCENE);
   return (headedParts(lines) ?? paragraphs(text)).map((part, at) => ({ index: at + 1, text: part }));
+}
+
+/** Its model is told how long the shot lasts, and needn't read it. */
+function withNotedLength(shot: Shot): Shot {
+  const noted = shot.seconds === undefined && NOTED_LENGTH.exec(shot.text);
+  if (!noted) return shot;
+  const text = shot.text.replace(noted[0], '').trim();
+  return { ...shot, text, seconds: Number(noted[1] ?? noted[2]) };
 }
 
 const linesOf = (text: string): string[] =>
@@ -59,10 +78,12 @@ function markedShots(lines: readonly string[], mark: RegExp): Shot[] {
     isInside = true;
     const { head, words } = partedMark(line, found[0].length);
     const times = RANGE.exec(head)?.slice(1).map(Number);
+    const [, seconds] = (!times && HOW_LONG.exec(head)) || [];
     shots.push({
       index: countOf(found[1] ?? found[2]!),
       lines: [words],
       ...(times && { startSec: times[0]! * 60 + times[1]!, endSec: times[2]! * 60 + times[3]! }),
+      ...(seconds && { seconds: Number(seconds) }),
     });
   }
   return shots.map(({ lines: written, ...shot }) => ({ ...shot, text: written.join('\n').trim() }));

@@ -5,6 +5,7 @@ import { resolveConnectedInputSources } from '../links/connected-inputs.ts';
 import { validateCanvasDocument } from '../validity/canvas-validation.ts';
 import { parseShotScript } from './shot-marks.ts';
 import { shotScriptOf, splitScriptIntoClips } from './shot-script.ts';
+import { applyStoryTimelineEdits } from './story-timeline-edits.ts';
 
 const script = (text: string, more = {}) => ({
   id: 's',
@@ -58,6 +59,31 @@ test('a script is read by its marks, its headings or its blank lines', () => {
   }
 });
 
+test('a shot lasts as long as its script says, in whichever way, and its words are only what one sees', () => {
+  const cases: [text: string, ...shots: [string, number | undefined][]][] = [
+    ['Shot 1 (10 s): a fox\nShot 2: rain (2.5 sec).\nAnna: hi', ['a fox', 10], ['rain.\nAnna: hi', 2.5]],
+    ['镜头1（4秒）：黎明\n镜头2 约6秒：正午\n镜头3：夜（5 s）', ['黎明', 4], ['正午', 6], ['夜', 5]],
+    ['【镜头1 4秒】a【镜头2】（3秒）b', ['a', 4], ['b', 3]],
+    ['a fox runs (8 seconds)\n\nit rains', ['a fox runs', 8], ['it rains', undefined]],
+    [
+      'Shot 1: 10 seconds later\nShot 2 10 s after that',
+      ['10 seconds later', undefined],
+      ['10 s after that', undefined],
+    ],
+  ];
+  for (const [text, ...shots] of cases) {
+    assert.deepEqual(
+      parseShotScript(text).map((shot) => [shot.text, shot.seconds]),
+      shots,
+    );
+  }
+  const split = splitScriptIntoClips(canvas(script(cases[0]![0])), 's');
+  assert.deepEqual(times(split), [
+    [0, 10],
+    [10, 12.5],
+  ]);
+});
+
 test('shots stand in rows, and none is made from the whole script', () => {
   const text = Array.from({ length: 36 }, (_, at) => `the ${at}. shot`).join('\n\n');
   const after = splitScriptIntoClips(canvas(script(text)), 's');
@@ -105,4 +131,47 @@ test('cut again after a correction, shots keep their films and the words of thei
   );
   assert.equal(inOrder[0]!.data.assetId, 'film');
   assert.deepEqual(validateCanvasDocument(again).errors, []);
+});
+
+test('cut again, shots keep the order and the lengths that somebody gave them, and none that was joined is ordered', () => {
+  const text = (...lines: string[]) => lines.map((line, at) => `Shot ${at + 1}: ${line}`).join('\n');
+  const lines = ['a fox (4 s)', 'rain on the sea', 'the moon (6 s)', 'a door opens'];
+  const first = splitScriptIntoClips(canvas(script(text(...lines))), 's');
+  const [, fox, rain, moon, door] = first.nodes;
+  const edits = [
+    { kind: 'reorder', shotIds: [moon!.id, fox!.id, rain!.id, door!.id] },
+    { kind: 'update', shotId: fox!.id, durationSec: 9 },
+  ];
+  const edited = applyStoryTimelineEdits(first, 'canvas', edits);
+  assert.equal(splitScriptIntoClips(edited, 's'), edited);
+
+  // The door is opened in the rain now, and a bird is new.
+  const nodes = edited.nodes.map((node) =>
+    node.id === 's'
+      ? script(text('a fox (4 s)', 'a bird', 'rain on the sea, a door opens', 'the moon (7 s)'))
+      : node,
+  );
+  const again = splitScriptIntoClips({ ...edited, nodes } as CanvasDocument, 's');
+  const inOrder = again.nodes
+    .filter(({ type }) => type === 'clip')
+    .toSorted((one, other) => Number(one.data.startTime) - Number(other.data.startTime));
+  assert.deepEqual(
+    inOrder.map(({ data }) => [data.prompt, data.startTime]),
+    [
+      ['the moon', 0],
+      ['a fox', 7],
+      ['a bird', 16],
+      ['rain on the sea, a door opens', 21],
+    ],
+  );
+  assert.deepEqual(validateCanvasDocument(again).errors, []);
+
+  const joined = again.nodes
+    .filter(({ data }) => data.prompt !== 'a bird')
+    .map((node) =>
+      node.id === fox!.id ? { ...node, data: { ...node.data, prompt: 'a fox, then a bird' } } : node,
+    );
+  const byHand = { ...again, nodes: joined };
+  const last = splitScriptIntoClips(byHand, 's');
+  assert.equal(last.nodes.length, byHand.nodes.length, 'the bird is in the shot of the fox');
 });

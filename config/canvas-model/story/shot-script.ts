@@ -12,6 +12,7 @@ import { findPositionBeside, rectsInMode } from '../geometry/node-placement.ts';
 import { defaultNodeSize } from '../kinds/kinds.ts';
 import { resolveNodePorts } from '../links/node-ports.ts';
 import { parseShotScript, readsLikeShots, type Shot } from './shot-marks.ts';
+import { TOUCH } from './story-clips.ts';
 
 const CLIP_SECONDS = 5;
 const GAP = 80;
@@ -35,40 +36,116 @@ export const shotScriptOf = (node: CanvasNode): string =>
 /** Rows of clips beside the script, each linked from it. The same document when nothing is new. */
 export function splitScriptIntoClips(document: CanvasDocument, scriptId: string): CanvasDocument {
   const script = nodesById(document).get(scriptId);
-  const shots = script ? parseShotScript(shotScriptOf(script)) : [];
-  if (!script || shots.length === 0) return document;
+  const written = script ? parseShotScript(shotScriptOf(script)) : [];
+  if (!script || written.length === 0) return document;
   const standing = clipsOf(document, scriptId);
-  const kept = matchingClips(shots, standing);
+  const kept = matchingClips(written, standing);
+  const shots = written.filter((shot) => kept.has(shot) || !isJoinedByHand(shot, standing));
+  const given = [...kept.values()];
+  const dropped = standing.filter((clip) => !given.includes(clip) && isUntouched(document, clip));
   const others = document.nodes.filter((node) => node.type === 'clip' && !standing.includes(node));
-  let end = Math.max(0, ...others.map(endOf));
-  if (standing.length > 0) end = Math.min(...standing.map((clip) => secondsOf(clip, 'startTime')));
-  const places = freePlaces(document, script, [...kept.values()], shots.length);
+  const places = freePlaces(document, script, given, shots.length);
 
+  const timed = timesOf(shots, kept, standing, Math.max(0, ...others.map(endOf)));
   const clips = shots.map((shot, at) => {
     const clip = kept.get(shot);
-    const isTimed = shot.startSec !== undefined && (shot.endSec ?? 0) > shot.startSec;
-    const startTime = shot.startSec ?? end;
-    const lasting = clip && endOf(clip) - secondsOf(clip, 'startTime');
-    const duration = isTimed ? shot.endSec! - startTime : lasting || CLIP_SECONDS;
-    end = startTime + duration;
-    const times = { clipIndex: others.length + at + 1, startTime, endTime: end };
+    const { startTime, duration } = timed.get(shot)!;
+    const times = { clipIndex: others.length + at + 1, startTime, endTime: startTime + duration };
+    if (!clip) return places.next(kept.get(shots[at - 1]!), clipOf(shot, at, { ...times, duration }));
+    const isLonger = Math.abs(duration - secondsIn(clip)) > TOUCH;
     // A length that was chosen by hand gives way only to another one of the script.
-    const length =
-      dataOf(clip).durationSeconds === undefined ? { duration } : { duration, durationSeconds: duration };
-    if (clip) return corrected(clip, shot, { ...times, ...(lasting !== duration && length) });
-    return places.next(kept.get(shots[at - 1]!), clipOf(shot, at, { ...times, duration }));
+    const isChosen = dataOf(clip).durationSeconds !== undefined;
+    const length = isChosen ? { duration, durationSeconds: duration } : { duration };
+    return corrected(clip, shot, { ...times, ...(isLonger && length) });
   });
   const changed = new Map(clips.map((clip) => [clip.id, clip]));
   const added = clips.filter(({ id }) => !nodesById(document).has(id));
-  const isSame = added.length === 0 && standing.every((clip) => (changed.get(clip.id) ?? clip) === clip);
+  const isSame =
+    added.length + dropped.length === 0 && standing.every((clip) => (changed.get(clip.id) ?? clip) === clip);
   if (isSame) return document;
+  const isGone = new Set(dropped.map(({ id }) => id));
+  const isThere = ({ sourceNodeId, targetNodeId }: CanvasEdge) =>
+    !isGone.has(sourceNodeId) && !isGone.has(targetNodeId);
   return {
     ...document,
-    nodes: [...document.nodes.map((node) => changed.get(node.id) ?? node), ...added],
-    edges: [...document.edges, ...added.flatMap((clip, at) => linkFrom(script, clip, at))],
+    nodes: [
+      ...document.nodes.filter(({ id }) => !isGone.has(id)).map((node) => changed.get(node.id) ?? node),
+      ...added,
+    ],
+    edges: [...document.edges.filter(isThere), ...added.flatMap((clip, at) => linkFrom(script, clip, at))],
     lastModified: Date.now(),
   };
 }
+
+/** Somebody has written the shot into the card of another one. */
+const isJoinedByHand = ({ text }: Shot, clips: readonly CanvasNode[]): boolean =>
+  text !== '' &&
+  clips.some((clip) => {
+    const { prompt = '' } = dataOf(clip);
+    return prompt !== scriptedText(dataOf(clip)) && prompt.includes(text);
+  });
+
+/** Its shot is no longer in the script, and nobody has done anything with the card: it would only be ordered and paid. */
+function isUntouched({ edges }: CanvasDocument, clip: CanvasNode): boolean {
+  const { assetId, videoUrl, status, shotText, prompt } = dataOf(clip);
+  const links = edges.filter(({ sourceNodeId, targetNodeId }) =>
+    [sourceNodeId, targetNodeId].includes(clip.id),
+  );
+  return !assetId && !videoUrl && status === 'idle' && shotText === prompt && links.length === 1;
+}
+
+type Placed = Readonly<{ startTime: number; duration: number }>;
+
+/** End to end as the script has them, or in the order that somebody has given them since. */
+function timesOf(
+  shots: readonly Shot[],
+  kept: ReadonlyMap<Shot, CanvasNode>,
+  standing: readonly CanvasNode[],
+  free: number,
+): Map<Shot, Placed> {
+  const byTime = standing.toSorted(
+    (one, other) => secondsOf(one, 'startTime') - secondsOf(other, 'startTime'),
+  );
+  const numbers = byTime.map((clip) => dataOf(clip).clipIndex ?? 0);
+  const isMoved = numbers.some((number, at) => number < (numbers[at - 1] ?? 0));
+  let end = byTime.length > 0 ? secondsOf(byTime[0]!, 'startTime') : free;
+  return new Map(
+    (isMoved ? inGivenOrder(shots, kept, byTime) : shots).map((shot) => {
+      const startTime = isMoved ? end : (shot.startSec ?? end);
+      const duration = lengthOf(shot, kept.get(shot));
+      end = startTime + duration;
+      return [shot, { startTime, duration }];
+    }),
+  );
+}
+
+/** What is new comes behind the shot that it follows in the script. */
+function inGivenOrder(
+  shots: readonly Shot[],
+  kept: ReadonlyMap<Shot, CanvasNode>,
+  byTime: readonly CanvasNode[],
+): Shot[] {
+  const order = shots
+    .filter((shot) => kept.has(shot))
+    .sort((one, other) => byTime.indexOf(kept.get(one)!) - byTime.indexOf(kept.get(other)!));
+  for (const [at, shot] of shots.entries()) {
+    if (!kept.has(shot)) order.splice(order.indexOf(shots[at - 1]!) + 1, 0, shot);
+  }
+  return order;
+}
+
+const scriptedSeconds = ({ startSec = 0, endSec = 0, seconds }: Shot): number | undefined =>
+  endSec > startSec ? endSec - startSec : seconds;
+
+/** A length of the script holds once: whoever has chosen another since keeps that. */
+function lengthOf(shot: Shot, clip: CanvasNode | undefined): number {
+  const scripted = scriptedSeconds(shot);
+  if (!clip) return scripted ?? CLIP_SECONDS;
+  const isNew = scripted !== undefined && scripted !== dataOf(clip).shotSeconds;
+  return isNew ? scripted : secondsIn(clip) || CLIP_SECONDS;
+}
+
+const secondsIn = (clip: CanvasNode): number => endOf(clip) - secondsOf(clip, 'startTime');
 
 function clipsOf({ nodes, edges }: CanvasDocument, scriptId: string): CanvasNode[] {
   const linked = new Set(
@@ -120,6 +197,7 @@ function corrected(clip: CanvasNode, shot: Shot, times: Stored<NodeData>): Canva
   const change: Stored<NodeData> = {
     ...times,
     ...(before !== shot.text && { shotText: shot.text }),
+    shotSeconds: scriptedSeconds(shot),
     ...(data.prompt === before && shot.text && { prompt: shot.text }),
     ...(!isOwnTitle && { clipTitle: titleOf(shot) }),
   };
@@ -192,6 +270,7 @@ function clipOf(
 ): CanvasNode {
   const random = (below: number) => Math.floor(Math.random() * below);
   const { text } = shot;
+  const scripted = scriptedSeconds(shot);
   return {
     id: `clip_${Date.now()}_${random(10_000)}_${at}`,
     type: 'clip',
@@ -205,6 +284,7 @@ function clipOf(
       cameraMotion: '智能运镜 (Smooth Pan)',
       prompt: text || `[${times.startTime}s - ${times.endTime}s] Cinematic scene progression.`,
       shotText: text,
+      ...(scripted !== undefined && { shotSeconds: scripted }),
       negativePrompt: 'blurry, low quality, distorted, watermark',
       ratio: '16:9',
       resolution: '2K',

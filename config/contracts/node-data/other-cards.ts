@@ -90,6 +90,7 @@ export const SHOT = {
   clipIndex: optional(number),
   /** What the script said when the shot was made from it. */
   shotText: optional(text),
+  shotSeconds: optional(number),
   cameraMotion: optional(text),
   denoise: optional(number),
   startTime: optional(anything),
