@@ -41,6 +41,9 @@ export const linesWithoutShotMarks = (text: string): string[] =>
     return mark ? partedMark(line, mark[0].length).words : line;
   });
 
+export const hasShotMarks = (text: string): boolean =>
+  linesOf(text).some((line) => SHOT.test(line) || SCENE.test(line));
+
 /** Whether somebody wrote the text shot by shot. */
 export const readsLikeShots = (text: string): boolean =>
   linesOf(text).some((line) => SHOT.test(line)) || parseShotScript(text).length > 1;

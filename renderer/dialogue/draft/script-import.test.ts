@@ -29,7 +29,7 @@ test('whoever stands before a colon speaks, also later on', () => {
   assert.deepEqual(imported(long).lines[0]?.text, long);
 });
 
-test('a shot is nobody who speaks, and a name keeps its direction out', () => {
+test('a shot is nobody who speaks, what happens in it is no line, and a name keeps its direction out', () => {
   const draft = imported('【镜头 1 00:00-00:05】\n安娜（小声）：走吧。\n镜头 2：雨\n安娜: (Yes)\nShot 3');
   assert.deepEqual(
     draft.roles.slice(1).map(({ name }) => name),
@@ -39,10 +39,15 @@ test('a shot is nobody who speaks, and a name keeps its direction out', () => {
     draft.lines.map(({ text, direction }) => [text, direction]),
     [
       ['走吧。', '小声'],
-      ['雨', ''],
       ['(Yes)', ''],
     ],
   );
+  const spoken = (script: string) => imported(script).lines.map(({ text }) => text);
+  assert.deepEqual(spoken('甲：好。\n（他走了）\n天黑了。'), ['好。', '天黑了。']);
+  assert.deepEqual(spoken('Shot 1: It was a dark night.\nShot 2: It rained.'), [
+    'It was a dark night.',
+    'It rained.',
+  ]);
 });
 
 test('a script that doesn’t fit changes nothing, and blank lines make room for one that does', () => {

@@ -1,5 +1,5 @@
 // Makes roles and lines of a written script. Whoever stands before a colon speaks, as the brackets behind the name say.
-import { linesWithoutShotMarks } from '../../../config/canvas-model/story/shot-marks.ts';
+import { hasShotMarks, linesWithoutShotMarks } from '../../../config/canvas-model/story/shot-marks.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { equalJson } from '../../../config/contracts/json-values.ts';
 import {
@@ -14,6 +14,8 @@ import { TEXT_TOO_LONG } from './script-file.ts';
 
 const SPEAKER = /^([^:：（(]{1,32})(?:[（(]([^:：（()）]{0,300})[)）]\s*)?[:：]\s*(\S.*)$/s;
 
+const DIRECTION = /^[（(【[][^（(【[)）\]】]*[)）\]】][.。]?$/;
+
 const isBlankLine = ({ text, direction, audioAssetId }: AudioDialogueLine): boolean =>
   text.trim() === '' && direction.trim() === '' && audioAssetId === undefined;
 
@@ -23,9 +25,13 @@ export function importDialogueScriptText(
   script: string,
   keptLineIds: ReadonlySet<string>,
 ): AudioDialogueDraft {
-  const written = linesWithoutShotMarks(script.replace(/^\uFEFF/, ''))
-    .map((line) => line.trim())
-    .filter(Boolean);
+  const text = script.replace(/^\uFEFF/, '');
+  const written = spokenLines(
+    linesWithoutShotMarks(text)
+      .map((line) => line.trim())
+      .filter(Boolean),
+    hasShotMarks(text),
+  );
   if (written.length === 0) return draft;
   const roles = [...draft.roles];
   const lines = draft.lines.filter((line) => keptLineIds.has(line.id) || !isBlankLine(line));
@@ -42,6 +48,12 @@ export function importDialogueScriptText(
     );
   }
   return requireRoom({ ...draft, roles, lines });
+}
+
+/** Where somebody speaks, brackets around a whole line say what happens, and so does all else that stands in a shot. */
+function spokenLines(lines: string[], isOfShots: boolean): string[] {
+  if (!lines.some((line) => SPEAKER.test(line))) return lines;
+  return lines.filter((line) => SPEAKER.test(line) || !(isOfShots || DIRECTION.test(line)));
 }
 
 /** The role that a new dialogue begins with makes room for those of its first script. */
