@@ -6,7 +6,7 @@ import { type Failure, failure, failureOf } from '../../config/contracts/failure
 import { textOf } from '../../config/contracts/json-values.ts';
 import { dataOf } from '../../config/contracts/node-data/node-data.ts';
 import type { GenerationOptions } from '../canvas-view/cards/canvas-cards.ts';
-import { planBatch } from '../media-generation/batches/batch-plan.ts';
+import { type FilmLengths, planBatch } from '../media-generation/batches/batch-plan.ts';
 import { batchFailure, type NodeBatches } from '../media-generation/batches/node-batches.ts';
 import { orderClips } from '../media-generation/clips/clip-order.ts';
 import type { NodePatch } from '../media-generation/failures/failed-node.ts';
@@ -57,6 +57,7 @@ export interface ClipRunCollaborators {
   generateCard(nodeId: string, document: CanvasDocument, options: GenerationOptions): Promise<unknown>;
   readonly batches: Pick<NodeBatches, 'runNodeBatch' | 'nodeBatchOf'>;
   choose: Parameters<typeof planBatch>[2];
+  lengthOf: (document: CanvasDocument) => FilmLengths;
   commitResult: CommitNodeResult;
   updateNode(nodeId: string, patch: NodePatch): void;
   alert(text: string): void;
@@ -106,7 +107,8 @@ export function createClipRuns(collaborators: ClipRunCollaborators): ClipRuns {
     const { projectId, canvasId } = canvas;
     const id = shotBatchId(canvas);
     const document = await collaborators.prepareDocument(canvas.getDocument());
-    const plan = await planBatch(document, orderClips(document).clips, collaborators.choose);
+    const { choose, lengthOf } = collaborators;
+    const plan = await planBatch(document, orderClips(document).clips, choose, lengthOf(document));
     if (!plan || batches.nodeBatchOf(id)) return;
     const studio = document.nodes.find(({ type }) => type === STUDIO);
     const show = (patch: NodePatch) =>

@@ -183,6 +183,11 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
     },
     alert: (text) => showToast(text),
     choose: chooseFrom,
+    lengthOf: (document) => async (node) => {
+      const { shotLength } = await import('../media-generation/clips/shot-length.ts');
+      const route = resolveNodeMediaRoute(node, objectOf(document.settings), 'video');
+      return shotLength(backend(shownCanvas()), node as Clip, route);
+    },
     batches: pageNodeBatches,
     async readDocument({ projectId, canvasId }) {
       const authority = backend({ projectId, canvasId });

@@ -10,6 +10,11 @@ export const CLIP_MESSAGES: MessageTable = {
     '「{name}」的模型不能生成 {wished} 秒，已改为最接近的 {seconds} 秒。',
     'The model of “{name}” can’t make {wished} s. The shot is now {seconds} s long, the nearest that it can.',
   ],
+  clip_order_length: ['{model} · {seconds} 秒', '{model} · {seconds} s'],
+  clip_order_other_length: [
+    '{model} · {seconds} 秒（不是 {wished} 秒：此服务可生成 {lengths} 秒）',
+    '{model} · {seconds} s (not {wished} s: this service makes {lengths} s)',
+  ],
   clip_predecessor_unclear: [
     '镜头「{title}」只能承接一个镜头的尾帧。',
     'The shot “{title}” can go on from the last frame of one shot only.',

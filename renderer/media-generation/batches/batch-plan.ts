@@ -1,10 +1,12 @@
-// What a batch makes: by itself only what is missing. Finished cards, and several orders that cost money, are asked about.
+// What a batch makes: by itself only what is missing. Finished cards, and orders that cost money, are asked about.
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { finding } from '../../../config/contracts/failure.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
+import type { Said } from '../../../config/contracts/messages/said.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
 import type { ChoiceOptions } from '../../ui/notices/alerts.ts';
+import type { ShotLength } from '../clips/shot-length.ts';
 import { hasNodeMedia } from './plan-video-queue.ts';
 
 export interface BatchPlan {
@@ -12,40 +14,50 @@ export interface BatchPlan {
   readonly again: ReadonlySet<string>;
 }
 
-const SEVERAL = 2;
-
 export function cardName(node: CanvasNode): string {
   const { title, clipTitle, name } = dataOf(node);
   return title || clipTitle || name || '';
 }
+
+/** How long a film was wished for and how long its service makes it. */
+export type FilmLengths = (node: CanvasNode) => Promise<ShotLength | undefined>;
 
 /** Nothing when the user thinks better of it. */
 export async function planBatch(
   { settings }: CanvasDocument,
   nodes: readonly CanvasNode[],
   choose: (options: ChoiceOptions) => Promise<readonly string[] | null>,
+  lengthOf?: FilmLengths,
 ): Promise<BatchPlan | undefined> {
   if (nodes.length === 0) return undefined;
   const missing = nodes.filter((node) => !hasNodeMedia(node));
   const routeOf = (node: CanvasNode) => resolveNodeMediaRoute(node, objectOf(settings));
   const isPaid = (node: CanvasNode) => routeOf(node)?.source === 'cloud';
   const paid = missing.filter(isPaid).length;
+  const orderOf = async (node: CanvasNode): Promise<Said> => {
+    const model = routeOf(node)?.modelId ?? '';
+    const length = await lengthOf?.(node);
+    if (!length) return model;
+    const { wished, seconds, lengths } = length;
+    if (wished === seconds) return finding('clip_order_length', { model, seconds });
+    return finding('clip_order_other_length', { model, seconds, wished, lengths });
+  };
   const idsOf = (chosen: readonly CanvasNode[]) => chosen.map(({ id }) => id);
-  if (missing.length > 0 && paid < SEVERAL) return { nodeIds: idsOf(missing), again: new Set() };
+  if (missing.length > 0 && paid === 0) return { nodeIds: idsOf(missing), again: new Set() };
 
   const chosen = await choose({
     title: '生成哪些内容？',
     text:
-      paid < SEVERAL
-        ? '都已生成。请选择要重新生成的内容。'
-        : finding('generation_batch_costs', { count: paid }),
+      paid === 0 ? '都已生成。请选择要重新生成的内容。' : finding('generation_batch_costs', { count: paid }),
     confirmLabel: '生成 {count} 个',
-    choices: nodes.map((node) => ({
-      id: node.id,
-      label: cardName(node) || '未命名',
-      note: hasNodeMedia(node) ? '已完成' : isPaid(node) ? (routeOf(node)?.modelId ?? '') : '',
-      isChosen: missing.includes(node),
-    })),
+    choices: await Promise.all(
+      nodes.map(async (node) => ({
+        id: node.id,
+        label: cardName(node) || '未命名',
+        note: hasNodeMedia(node) ? '已完成' : isPaid(node) ? await orderOf(node) : '',
+        isChosen: missing.includes(node),
+      })),
+    ),
   });
   if (!chosen || chosen.length === 0) return undefined;
   const wanted = nodes.filter(({ id }) => chosen.includes(id));

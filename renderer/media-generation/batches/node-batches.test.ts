@@ -90,16 +90,17 @@ test('what is missing is made at once; finished cards and several paid orders ar
     return [found?.nodeIds, [...(found?.again ?? [])], asked.length];
   };
   const done = { assetId: 'x' };
-  assert.deepEqual(await plan(card('a', done), card('b'), card('c', { mediaRoute: CLOUD })), [
-    ['b', 'c'],
-    [],
-    0,
-  ]);
+  assert.deepEqual(await plan(card('a', done), card('b'), card('c')), [['b', 'c'], [], 0]);
   assert.deepEqual(await plan(card('a', done), card('b', done)), [['a'], ['a'], 1]);
-  const paid = [card('a', { mediaRoute: CLOUD }), card('b', { mediaRoute: CLOUD }), card('c', done)];
-  assert.deepEqual(await plan(...paid), [['a'], [], 2]);
   assert.deepEqual(
-    asked[1]!.choices.map(({ label, isChosen }) => [label, isChosen]),
+    await plan(card('a', { mediaRoute: CLOUD })),
+    [['a'], [], 2],
+    'one alone costs money, too',
+  );
+  const paid = [card('a', { mediaRoute: CLOUD }), card('b', { mediaRoute: CLOUD }), card('c', done)];
+  assert.deepEqual(await plan(...paid), [['a'], [], 3]);
+  assert.deepEqual(
+    asked[2]!.choices.map(({ label, isChosen }) => [label, isChosen]),
     [
       ['a', true],
       ['b', true],

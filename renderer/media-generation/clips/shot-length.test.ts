@@ -26,5 +26,5 @@ test('what a model can’t make becomes the nearest that it can', async () => {
   for (const [wished, range, made] of cases) assert.equal(nearestLength(wished, range), made);
   const route = { source: 'cloud', providerId: 'runway', modelId: 'gen4_turbo' } as const;
   const found = await shotLength(testBackend({}), clip({ startTime: 0, endTime: 60 }), route);
-  assert.ok(found && found.wished === 60 && found.seconds <= 10);
+  assert.deepEqual(found, { wished: 60, seconds: 10, lengths: '5, 10' });
 });

@@ -15,6 +15,8 @@ export interface ShotLength {
   readonly wished: number;
   /** What is sent. */
   readonly seconds: number;
+  /** All that the model can make, such as "5, 10" or "4–12". */
+  readonly lengths: string;
 }
 
 type Range = Pick<ModelControl, 'minimum' | 'maximum' | 'step'>;
@@ -28,7 +30,16 @@ export async function shotLength(
   const wished = wishedLength(dataOf(clip));
   if (!isFiniteNumber(wished) || wished <= 0) return undefined;
   const range = await lengthsOf(backend, clip, route);
-  return { wished, seconds: range ? nearestLength(wished, range) : wished };
+  return { wished, seconds: range ? nearestLength(wished, range) : wished, lengths: lengthsIn(range) };
+}
+
+const MOST_NAMED = 4;
+
+function lengthsIn({ minimum, maximum, step = 0 }: Range = {}): string {
+  if (minimum === undefined || maximum === undefined) return '';
+  const count = step > 0 ? Math.floor((maximum - minimum) / step) + 1 : Number.POSITIVE_INFINITY;
+  if (count > MOST_NAMED) return `${minimum}–${maximum}`;
+  return Array.from({ length: count }, (_, at) => minimum + at * step).join(', ');
 }
 
 export function nearestLength(

@@ -18,7 +18,7 @@ export type AlertRequest = {
 export type Choice = {
   id: string;
   label: string;
-  note: string;
+  note: Said;
   /** At first. */
   isChosen: boolean;
 };
