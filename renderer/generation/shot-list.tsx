@@ -3,7 +3,8 @@ import { useCallback } from 'react';
 import { useStore } from 'zustand';
 import { shownNodeTitle } from '../../config/canvas-model/kinds/shown-title.ts';
 import { appendContinuationClip } from '../../config/canvas-model/story/continuation-clip.ts';
-import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-document.ts';
+import { buildStoryTimelineProjection } from '../../config/canvas-model/story/story-timeline.ts';
+import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import { dataOf } from '../../config/contracts/node-data/node-data.ts';
 import { useFromCanvas } from '../canvas-view/cards/use-canvas-document.ts';
 import { useTranslate } from '../i18n/language.tsx';
@@ -11,7 +12,6 @@ import { type NodeBatch, pageNodeBatches } from '../media-generation/batches/nod
 import { useNodeBatch } from '../media-generation/batches/use-node-batch.ts';
 import { clipsByTime } from '../media-generation/clips/clip-order.ts';
 import type { CanvasStore } from '../model/canvas-store.ts';
-import { wishedLength } from '../model-routes/capabilities/wished-length.ts';
 import { Button } from '../ui/controls/button.tsx';
 import { type ClipRuns, shotBatchId } from './clip-runs.ts';
 import './shot-list.css';
@@ -41,7 +41,7 @@ export function ShotList({
 }) {
   const t = useTranslate();
   const shots = useFromCanvas(canvas, useCallback(clipsByTime, []));
-  const times = timesOf(shots);
+  const times = useFromCanvas(canvas, timesOf);
   const isLocked = useFromCanvas(canvas, ({ canvasLocked }) => canvasLocked === true);
   const { notice } = useStore(clips.state);
   const id = shotBatchId(canvas);
@@ -109,18 +109,13 @@ function stateInBatch({ nodeIds, done, isStopping }: NodeBatch, id: string): str
   return at > done && !isStopping ? 'queued' : undefined;
 }
 
-/** A shot that became longer than its script says moves those after it. */
-function timesOf(shots: readonly CanvasNode[]): Map<string, string> {
-  let last = 0;
-  return new Map(
-    shots.map((shot) => {
-      const data = dataOf(shot);
-      const start = Math.max(last, Number(data.startTime) || 0);
-      last = start + (Number(wishedLength(data)) || 0);
-      return [shot.id, `${clock(start)}–${clock(last)}`];
-    }),
+const timesOf = (document: CanvasDocument): ReadonlyMap<string, string> =>
+  new Map(
+    buildStoryTimelineProjection(document).items.map(({ nodeId, startSec, endSec }) => [
+      nodeId,
+      `${clock(startSec)}–${clock(endSec)}`,
+    ]),
   );
-}
 
 function clock(time: number): string {
   const seconds = Math.max(0, Math.round(time));

@@ -6,14 +6,20 @@ import { canvasModeOf, nodeBoxSize, nodePosition } from '../geometry/node-geomet
 import { placedNode } from '../geometry/node-place.ts';
 import { findPositionBeside, rectsInMode } from '../geometry/node-placement.ts';
 import { defaultNodeSize } from '../kinds/kinds.ts';
+import { buildStoryTimelineProjection } from './story-timeline.ts';
+import { withSettledTimes } from './story-timeline-edits.ts';
 
 const SECONDS = 5;
 const GAP = 60;
 const EDITOR = 'clip_studio';
 
-export function appendContinuationClip(document: CanvasDocument): CanvasDocument {
+export function appendContinuationClip(given: CanvasDocument): CanvasDocument {
+  const document = withSettledTimes(given);
   const clips = document.nodes.filter(({ type }) => type === 'clip');
-  const endOf = (clip: CanvasNode) => Number(dataOf(clip).endTime) || 0;
+  const ends = new Map(
+    buildStoryTimelineProjection(document).items.map(({ nodeId, endSec }) => [nodeId, endSec]),
+  );
+  const endOf = ({ id }: CanvasNode) => ends.get(id) ?? 0;
   const start = Math.max(0, ...clips.map(endOf));
   const last = clips.find((clip) => endOf(clip) === start);
   const clipIndex = Math.max(0, ...clips.map((clip) => dataOf(clip).clipIndex ?? 0)) + 1;
@@ -41,7 +47,7 @@ function clipAt(
 ): CanvasNode {
   const { startTime: start, endTime: end } = times;
   const random = (below: number) => Math.floor(Math.random() * below);
-  const inDigits = (seconds: number) => String(seconds).padStart(2, '0');
+  const inDigits = (seconds: number) => String(Math.round(seconds)).padStart(2, '0');
   const mode = canvasModeOf(document);
   const size = defaultNodeSize('clip');
   const beside = last
@@ -56,10 +62,10 @@ function clipAt(
     data: {
       ...times,
       duration: SECONDS,
-      clipTitle: `承接 ${start}S 尾态：时序推进延展`,
+      clipTitle: `承接 ${Math.round(start)}S 尾态：时序推进延展`,
       extensionMode: 'continuation',
       cameraMotion: '平滑跟随推进 (Smooth follow)',
-      prompt: `[${inDigits(start)}:00 - ${inDigits(end)}:00] Continuing seamlessly from the previous end state at ${start}s, dynamic action and camera progression, consistent character appearance and lighting.`,
+      prompt: `[${inDigits(start)}:00 - ${inDigits(end)}:00] Continuing seamlessly from the previous end state at ${Math.round(start)}s, dynamic action and camera progression, consistent character appearance and lighting.`,
       negativePrompt: 'blurry, low quality, distorted, watermark, text, jitter',
       ratio: '16:9',
       resolution: '2K',

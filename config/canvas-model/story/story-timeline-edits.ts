@@ -137,6 +137,11 @@ function settledNodes(document: CanvasDocument, { items }: StoryTimelineProjecti
   return nodes;
 }
 
+export function withSettledTimes(document: CanvasDocument): CanvasDocument {
+  const nodes = settledNodes(document, buildStoryTimelineProjection(document));
+  return { ...document, nodes: [...nodes.values()] };
+}
+
 /** Later than the document before, also where the clock runs behind. */
 function changed(document: CanvasDocument, nodes: Nodes): CanvasDocument {
   const lastModified = Math.max((document.lastModified ?? 0) + 1, Date.now());

@@ -9,6 +9,7 @@ import {
 } from '../../contracts/plugins/clip-project/project-from-clip-state.ts';
 import { duplicateCanvasSubgraph } from '../edits/duplicate-nodes.ts';
 import { clipEditorState, editorTransitions, pictureClips } from './clip-editor-state.ts';
+import { appendContinuationClip } from './continuation-clip.ts';
 import { authoritativeShots, buildStoryTimelineProjection } from './story-timeline.ts';
 import { alignStoryTimingToAuthority, applyStoryTimelineEdits } from './story-timeline-edits.ts';
 
@@ -224,6 +225,24 @@ test('shots follow a film that came out longer than its script says, and keep th
   const named = applyStoryTimelineEdits(document, 'canvas', [{ kind: 'update', shotId: 'a', title: 'A' }]);
   assert.deepEqual(times(named, 'canvas'), expected);
   assert.equal(named.nodes[2]!.data.durationSeconds, 5, 'its next film is as long as was wished for');
+});
+
+test('a shot that goes on from the last one begins where that ends, also when its card was made longer', () => {
+  const card = shot('a', 0, 10);
+  const lengthened: CanvasNode = {
+    ...card,
+    type: 'clip',
+    data: { ...card.data, endTime: 5, durationSeconds: 10 },
+  };
+  const { nodes } = appendContinuationClip(story(lengthened));
+  assert.deepEqual([nodes.at(-1)!.data.startTime, nodes.at(-1)!.data.endTime], [10, 15]);
+});
+
+test('an exported film is no shot of its story', () => {
+  const film = { ...shot('film', 0, 9), data: { duration: 9, assetId: 'asset:film' } };
+  const document = { ...three(), edges: [{ id: 'e', sourceNodeId: 'editor', targetNodeId: 'film' }] };
+  const exported = { ...document, nodes: [film, ...document.nodes] };
+  assert.deepEqual(times(exported, 'canvas'), times(document, 'canvas'));
 });
 
 test('a subtitle of the story is a caption of the film, until it is taken out there', () => {

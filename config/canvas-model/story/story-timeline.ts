@@ -85,7 +85,8 @@ export const buildStoryTimelineProjection = (document: CanvasDocument): StoryTim
   remembered(projections, document, () => project(document));
 
 function project(document: CanvasDocument): StoryTimelineProjection {
-  const onCanvas = canvasItems(document.nodes.filter(isShotNode));
+  const films = madeByEditors(document);
+  const onCanvas = canvasItems(document.nodes.filter((node) => isShotNode(node) && !films.has(node.id)));
   const warnings: StoryProjectionWarning[] = [];
   const shots = {
     byAsset: shotsByAsset(onCanvas),
@@ -111,6 +112,12 @@ function project(document: CanvasDocument): StoryTimelineProjection {
     groups: groupsOf(document, items),
     warnings: [...warnings, ...driftsOf(items, document)],
   };
+}
+
+/** A film that was exported is made of the shots, and none itself. */
+function madeByEditors({ nodes, edges }: CanvasDocument): ReadonlySet<string> {
+  const editors = new Set(nodes.filter(clipEditorState).map(({ id }) => id));
+  return new Set(edges.flatMap((edge) => (editors.has(edge.sourceNodeId) ? [edge.targetNodeId] : [])));
 }
 
 const inTextOrder = new Intl.Collator();
