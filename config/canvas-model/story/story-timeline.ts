@@ -91,6 +91,7 @@ function project(document: CanvasDocument): StoryTimelineProjection {
   const shots = {
     byAsset: shotsByAsset(onCanvas),
     byClip: new Map(onCanvas.map((shot) => [shot.clipId, shot])),
+    byNode: new Map(onCanvas.map((shot) => [shot.nodeId, shot])),
   };
   const editorOf = new Map<string, string>();
   const inEditors = document.nodes.flatMap((node) => {
@@ -229,6 +230,7 @@ interface CanvasShots {
   readonly byAsset: ReadonlyMap<string, readonly StoryTimelineItem[]>;
   /** Those that are bound to a clip. */
   readonly byClip: ReadonlyMap<string, StoryTimelineItem>;
+  readonly byNode: ReadonlyMap<string, StoryTimelineItem>;
 }
 
 function editorItems(
@@ -261,7 +263,10 @@ function editorItems(
     if (!isFiniteNumber(startTime) || startTime < 0 || !isFiniteNumber(duration) || duration <= 0) return [];
     const assetId = assetOf(each);
     const bound = shots.byClip.get(clip.id);
-    const showing = (assetId && shots.byAsset.get(assetId)) || [];
+    const { sourceNodeId } = films.get(clip.mediaId)!;
+    const source = shots.byNode.get(textOf(sourceNodeId));
+    // A shot that was made anew shows another film by now.
+    const showing = (assetId && shots.byAsset.get(assetId)) || (source ? [source] : []);
     const isAmbiguous = !bound && assetId !== '' && (showing.length > 1 || uses.get(assetId)! > 1);
     if (isAmbiguous) {
       const message = `资产 ${assetId} 对应多个 Shot/片段，必须显式绑定 shotId。`;

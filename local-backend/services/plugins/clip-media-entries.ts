@@ -2,7 +2,13 @@
 // belong to it.
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { isFiniteNumber, isNonEmptyText, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  isFiniteNumber,
+  isNonBlank,
+  isNonEmptyText,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
 import {
   type PluginClipTrim,
   validPluginClipTrim,
@@ -25,6 +31,10 @@ export interface ClipMediaEntry {
   readonly captions?: readonly SubtitleCue[];
   readonly subtitleSnapshot?: { readonly sourceSubtitleId: string; readonly sourceSha256: string };
   readonly trim?: PluginClipTrim;
+  /** Lies under the film from its beginning. */
+  readonly isMusic?: boolean;
+  /** What a story writes over the shot. */
+  readonly subtitle?: string;
 }
 
 export interface ProjectAssets {
@@ -33,6 +43,8 @@ export interface ProjectAssets {
 
 const UNKNOWN_SECONDS = 5;
 const SHORTEST_SECONDS = 0.04;
+/** Nobody speaks a single line for so long. */
+const LONG_SOUND_SECONDS = 30;
 const KINDS: readonly unknown[] = ['image', 'audio', 'video'] satisfies ClipMediaKind[];
 const KIND_OF_NODE: Readonly<Record<string, ClipMediaKind>> = {
   audio: 'audio',
@@ -85,14 +97,18 @@ function entryOf(node: CanvasNode, assetId: string, asset: ProjectAsset | null |
   const kind = mediaKind(node, asset);
   if (!kind || (asset && !isPresentAsset(asset))) throw new Error('plugin_source_asset_unavailable');
   const first = (...texts: unknown[]) => textOf(texts.find(isNonEmptyText));
-  const duration = measuredDuration(node, asset);
+  const measured = measuredDuration(node, asset);
+  const duration = Math.max(SHORTEST_SECONDS, isFiniteNumber(measured) ? measured : UNKNOWN_SECONDS);
+  const isMusic = data.voiceGenerationMode === 'music' || duration >= LONG_SOUND_SECONDS;
   return {
     sourceNodeId: node.id,
     assetId,
     kind,
+    ...(kind === 'audio' && { isMusic }),
+    ...(isNonBlank(data.subtitle) && { subtitle: data.subtitle }),
     path: first(asset?.artifactPath, data.videoUrl, data.audioUrl, data.imageUrl, data.url),
     name: first(asset?.label, data.title, data.filename, data.name) || `${kind}-${node.id}`,
-    duration: Math.max(SHORTEST_SECONDS, isFiniteNumber(duration) ? duration : UNKNOWN_SECONDS),
+    duration,
   };
 }
 

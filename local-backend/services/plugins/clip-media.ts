@@ -14,10 +14,12 @@ import {
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
 import { projectClipSubtitleCues } from '../../../config/contracts/media/clip-subtitle-cues.ts';
 import {
+  captionIdOf,
   type DezuDezuruTimeline,
   defaultClipState,
   endOfClips,
 } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import { nextKey } from '../../../config/contracts/plugins/clip-project/track-identity.ts';
 import { clipStateOf, withClipState } from '../../repositories/plugins/clip-state.ts';
 import type { ClipMediaEntry } from './clip-media-entries.ts';
 import { appendToEditorProject, type CaptionPlace } from './editor-project-media.ts';
@@ -45,22 +47,32 @@ export function attachClipMedia(
   const usedBefore = mediaIdsOf(openState(clipStateOf(node)));
   const renewed = mediaIdsOf(state).difference(usedBefore);
   const before = new Set(Object.values(state.tracks).flatMap((clips) => clips.map(({ id }) => id)));
+  const musicTracks = new Set<string>();
   const knownMedia = state.mediaLibrary.length;
   const captions = new Map<unknown, CaptionPlace>();
   let addedClips = 0;
 
   for (const entry of entries) {
     const media = mediaFor(state, entry);
-    const key = entry.kind === 'audio' ? 'a1' : 'v1';
+    // Whoever adds several at once wants what is missing.
+    const isAdded = entries.length > 1 && usedBefore.has(media.id);
+    if (entry.trim === undefined && (isAdded || renewed.has(media.id))) continue;
+    const usual = entry.kind === 'audio' ? 'a1' : 'v1';
     const { start, end } = entry.trim ?? { start: 0, end: entry.duration };
-    const isThere = entry.trim === undefined && renewed.has(media.id);
-    if (isThere || state.tracks[key]!.some((clip) => isSamePart(clip, media.id, start, end))) continue;
+    const isThere = Object.entries(state.tracks).some(
+      ([each, clips]) =>
+        (entry.isMusic ? each.startsWith('a') : each === usual) &&
+        clips.some((clip) => isSamePart(clip, media.id, start, end)),
+    );
+    if (isThere) continue;
+    const key = entry.isMusic ? musicTrack(state) : usual;
+    if (entry.isMusic) musicTracks.add(key);
     const clip = clipOf(state, entry, media, key, start, end);
     add(state, key, clip);
     addedClips += 1;
-    for (const caption of projectClipSubtitleCues(entry.captions ?? [], clip)) {
+    for (const caption of captionsOf(entry, clip)) {
       add(state, 't1', { ...caption });
-      captions.set(caption.id, { clip, offset: caption.startTime - finite(clip.startTime) });
+      captions.set(caption.id, { clip, offset: finite(caption.startTime) - finite(clip.startTime) });
       addedClips += 1;
     }
   }
@@ -74,7 +86,7 @@ export function attachClipMedia(
   );
   state.totalDuration = endOfClips(Object.values(state.tracks).flat());
   const addedMedia = state.mediaLibrary.slice(knownMedia);
-  appendToEditorProject(state, { addedMedia, known: before, captions });
+  appendToEditorProject(state, { addedMedia, known: before, captions, musicTracks });
   return {
     document: {
       ...withClipState(document, node.id, state),
@@ -83,8 +95,27 @@ export function attachClipMedia(
     addedMedia: addedMedia.length,
     addedClips,
     addedDependencies: edges.length,
-    idempotent: addedMedia.length + addedClips + edges.length === 0,
+    idempotent: renewed.size + addedMedia.length + addedClips + edges.length === 0,
   };
+}
+
+/** An empty one besides that of the spoken lines. */
+function musicTrack({ tracks, brevloTrackIds }: DezuDezuruTimeline): string {
+  const empty = Object.keys(tracks).find(
+    (key) => /^a\d+$/.test(key) && key !== 'a1' && tracks[key]!.length === 0,
+  );
+  const taken = new Set([...Object.keys(tracks), ...Object.values(objectOf(brevloTrackIds)).map(String)]);
+  const key = empty ?? nextKey('a', taken);
+  tracks[key] ??= [];
+  return key;
+}
+
+/** Those of its subtitle file, and what a story has written over the shot. */
+function captionsOf({ captions = [], subtitle }: ClipMediaEntry, clip: JsonObject): JsonObject[] {
+  const cues = projectClipSubtitleCues(captions, clip).map((caption) => ({ ...caption }));
+  if (subtitle === undefined || cues.length > 0) return cues;
+  const [whole] = projectClipSubtitleCues([{ text: subtitle, startTime: 0, endTime: Infinity }], clip);
+  return whole ? [{ ...whole, id: captionIdOf(clip.id) }] : [];
 }
 
 const mediaIdsOf = ({ tracks }: DezuDezuruTimeline): Set<unknown> =>
@@ -143,7 +174,7 @@ function clipOf(
   { tracks }: DezuDezuruTimeline,
   { kind, path }: ClipMediaEntry,
   media: JsonObject,
-  key: 'v1' | 'a1',
+  key: string,
   cropStart: number,
   cropEnd: number,
 ): JsonObject {

@@ -35,11 +35,13 @@ interface Added {
   /** The clips that were there before. */
   readonly known: ReadonlySet<unknown>;
   readonly captions: ReadonlyMap<unknown, CaptionPlace>;
+  /** Each is only for what was added: where the editor has none for it, it gets another one. */
+  readonly musicTracks: ReadonlySet<string>;
 }
 
 export function appendToEditorProject(
   state: DezuDezuruTimeline,
-  { addedMedia, known, captions }: Added,
+  { addedMedia, known, captions, musicTracks }: Added,
 ): void {
   const project = objectOf(state.brevloProject);
   const timeline = objectOf(project.timeline);
@@ -58,7 +60,10 @@ export function appendToEditorProject(
     const type = typeOfKey(key);
     for (const clip of added) {
       if (known.has(clip.id)) continue;
-      const track = nativeAppendTrack(state, tracks, texts, key, type, known);
+      const track =
+        musicTracks.has(key) && !isKnown(state, tracks, key)
+          ? addTrack(state, tracks, key, type)
+          : nativeAppendTrack(state, tracks, texts, key, type, known);
       const place = captions.get(clip.id);
       if (type === 'text') {
         if (place) clip.startTime = finite(place.clip.startTime) + place.offset;
@@ -79,6 +84,14 @@ export function appendToEditorProject(
   project.modifiedAt = now;
   state.brevloUpdatedAt = now;
 }
+
+const isKnown = (
+  { brevloTrackIds }: DezuDezuruTimeline,
+  tracks: readonly JsonObject[],
+  key: string,
+): boolean =>
+  Object.values(objectOf(brevloTrackIds)).includes(key) ||
+  tracks.some(({ id }) => String(id).toLowerCase() === key);
 
 /** Which of the editor's tracks is meant by one of ours. What could be either is refused: nothing goes on a wrong track. */
 function nativeAppendTrack(

@@ -1,0 +1,89 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { clipStateFromBrevloProject } from '../../../config/contracts/plugins/clip-project/clip-state-from-project.ts';
+import { defaultClipState } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import { brevloProjectFromState } from '../../../config/contracts/plugins/clip-project/project-from-clip-state.ts';
+import { clipStateOf } from '../../repositories/plugins/clip-state.ts';
+import { attachClipMedia } from './clip-media.ts';
+import type { ClipMediaEntry, ClipMediaKind } from './clip-media-entries.ts';
+
+const box = { position: { x: 0, y: 0 }, size: { width: 1, height: 1 } };
+const entry = (
+  sourceNodeId: string,
+  kind: ClipMediaKind,
+  duration: number,
+  more: Partial<ClipMediaEntry> = {},
+): ClipMediaEntry => ({
+  sourceNodeId,
+  assetId: `asset:${sourceNodeId}`,
+  kind,
+  path: `/${sourceNodeId}`,
+  name: sourceNodeId,
+  duration,
+  ...more,
+});
+const film = ({ assetId, duration, sourceNodeId }: ClipMediaEntry): CanvasNode => ({
+  ...box,
+  id: sourceNodeId,
+  type: 'clip',
+  data: { assetId, duration },
+});
+const cut = (state: JsonObject): CanvasNode => ({
+  ...box,
+  id: 'cut',
+  type: 'file',
+  data: { model: 'plugin', pluginId: 'clip-studio', legacyPluginState: state },
+});
+const canvas = (...nodes: CanvasNode[]) => ({ nodes, edges: [] }) as unknown as CanvasDocument;
+const placed = ({ nodes }: CanvasDocument) => {
+  const { tracks } = clipStateOf(nodes.find(({ id }) => id === 'cut')!) as {
+    tracks: Record<string, JsonObject[]>;
+  };
+  return Object.entries(tracks)
+    .filter(([, clips]) => clips.length > 0)
+    .map(([key, clips]) => [key, ...clips.map((clip) => `${clip.subtitle ?? clip.title} ${clip.startTime}`)]);
+};
+
+test('shots, lines and music make a film at once, and what is already in it isn’t added again', () => {
+  const empty = defaultClipState();
+  const opened = clipStateFromBrevloProject(brevloProjectFromState(empty, 'cut'), empty);
+  const [fox, rain] = [entry('fox', 'video', 5, { subtitle: 'Hello' }), entry('rain', 'video', 4)];
+  const sounds = [
+    entry('line', 'audio', 2),
+    entry('song', 'audio', 60, { isMusic: true }),
+    entry('reply', 'audio', 3),
+  ];
+  for (const state of [empty, opened]) {
+    const first = attachClipMedia(canvas(film(fox), film(rain), cut(state)), { id: 'cut' }, [
+      fox,
+      rain,
+      ...sounds,
+    ]);
+    const expected = [
+      ['v1', 'fox 0', 'rain 5'],
+      ['a1', 'line 0', 'reply 2'],
+      ['t1', 'Hello 0'],
+      ['a2', 'song 0'],
+    ];
+    assert.deepEqual(placed(first.document), expected);
+
+    // The next day one shot is another one, and a third is new.
+    const anew = { ...fox, assetId: 'asset:fox-2', duration: 8 };
+    const moon = entry('moon', 'video', 3);
+    const nodes = first.document.nodes.map((node) => (node.id === 'fox' ? film(anew) : node));
+    const second = attachClipMedia(canvas(film(moon), ...nodes), { id: 'cut' }, [
+      anew,
+      rain,
+      moon,
+      ...sounds,
+    ]);
+    assert.deepEqual(placed(second.document)[0], ['v1', 'fox 0', 'rain 8', 'moon 12']);
+    assert.deepEqual(placed(second.document).slice(2), [
+      ['t1', 'Hello 0'],
+      ['a2', 'song 0'],
+    ]);
+    assert.equal(second.addedClips, 1);
+  }
+});
