@@ -1,12 +1,14 @@
-import { Plus } from 'lucide-react';
+import { Plus, Scissors } from 'lucide-react';
 import { useCallback } from 'react';
 import { useStore } from 'zustand';
+import { currentProjectMediaAssetId } from '../../config/canvas-model/kinds/media-references.ts';
 import { shownNodeTitle } from '../../config/canvas-model/kinds/shown-title.ts';
 import { appendContinuationClip } from '../../config/canvas-model/story/continuation-clip.ts';
 import { buildStoryTimelineProjection } from '../../config/canvas-model/story/story-timeline.ts';
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import { dataOf } from '../../config/contracts/node-data/node-data.ts';
 import { useFromCanvas } from '../canvas-view/cards/use-canvas-document.ts';
+import { addToClip } from '../canvas-view/tools/add-to-clip.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { type NodeBatch, pageNodeBatches } from '../media-generation/batches/node-batches.ts';
 import { useNodeBatch } from '../media-generation/batches/use-node-batch.ts';
@@ -42,6 +44,7 @@ export function ShotList({
   const t = useTranslate();
   const shots = useFromCanvas(canvas, useCallback(clipsByTime, []));
   const times = useFromCanvas(canvas, timesOf);
+  const made = shots.filter(currentProjectMediaAssetId).map(({ id }) => id);
   const isLocked = useFromCanvas(canvas, ({ canvasLocked }) => canvasLocked === true);
   const { notice } = useStore(clips.state);
   const id = shotBatchId(canvas);
@@ -77,6 +80,14 @@ export function ShotList({
         }
       >
         {t('接续最后一个镜头')}
+      </Button>
+      <Button
+        icon={Scissors}
+        disabled={isLocked || made.length === 0}
+        actionId="shell.shots.to-film"
+        onClick={() => addToClip(...made)}
+      >
+        {t('全部放进剪辑台')}
       </Button>
       {notice?.canvas === canvas && (
         <p role="alert" className="ui-message">

@@ -1,14 +1,16 @@
-import { CopyPlus, Group, Trash2 } from 'lucide-react';
+import { Clapperboard, CopyPlus, Group, Trash2 } from 'lucide-react';
 import type { RefObject } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import '../cards/node-toolbar.css';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { generationHere, useCanvasCards } from '../cards/canvas-cards.ts';
 import type { FindKindView } from '../cards/node-kind-view.ts';
 import { useCanvasDocument, useCanvasSelection } from '../cards/use-canvas-document.ts';
 import { useCanvasSurface } from '../surface/surface-context.ts';
+import { addToClip } from './add-to-clip.ts';
 import { CanvasTidyControls } from './canvas-tidy-controls.tsx';
 import { ColorMatchButton } from './color-match-button.tsx';
 import { useSelectionToolbarPlacement } from './selection-toolbar-placement.ts';
@@ -28,6 +30,11 @@ export function SelectionToolbar({ container, viewOf }: SelectionToolbarProps) {
   const surface = useCanvasSurface();
   const only = selected.length === 1 ? nodesById(document).get(selected[0]!) : undefined;
   const group = only?.type === 'group' ? only : undefined;
+  // In the order in which they were chosen.
+  const media = selected.filter((id) => {
+    const node = nodesById(document).get(id);
+    return node && currentProjectMediaAssetId(node);
+  });
   const Tools = only && viewOf(only.type)?.SelectionTools;
   const isShown = selected.length > 1 || Tools !== undefined;
   const toolbar = useSelectionToolbarPlacement(
@@ -80,6 +87,15 @@ export function SelectionToolbar({ container, viewOf }: SelectionToolbarProps) {
             <Icon icon={Group} />
             {t('编组')}
           </button>
+          {media.length > 1 && (
+            <IconButton
+              icon={Clapperboard}
+              label="添加到剪辑节点"
+              actionId="canvas.selection.add-to-clip"
+              disabled={locked}
+              onClick={() => addToClip(...media)}
+            />
+          )}
           <CanvasTidyControls
             count={selected.length}
             scope="selection"

@@ -38,6 +38,7 @@ export const STORY_ENGLISH: Readonly<Record<string, string>> = {
   保留秒数: 'Seconds to keep',
   缩剪: 'Trim',
   重生成镜头: 'Make this shot again',
+  全部放进剪辑台: 'Put them all into the film',
   接续最后一个镜头: 'Continue the last shot',
   张力曲线: 'Tension curve',
   冲突: 'Conflict',

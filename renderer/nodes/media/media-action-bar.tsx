@@ -2,9 +2,9 @@ import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { PROMOTE_NODE_ASSET_EVENT } from '../../canvas-view/assets/place-asset.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
+import { addToClip } from '../../canvas-view/tools/add-to-clip.ts';
 import { useAddToChat } from '../../chat/add-to-chat.ts';
 import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
-import { addToClip } from './add-to-clip.ts';
 
 export interface MediaActionBarProps {
   node: CanvasNode;

@@ -14,12 +14,12 @@ import type {
 } from '../../../config/contracts/remote/remote-node-actions.ts';
 import { PROMOTE_NODE_ASSET_EVENT } from '../../canvas-view/assets/place-asset.ts';
 import type { CardHostOperations } from '../../canvas-view/cards/canvas-cards.ts';
+import { ADD_TO_CLIP_EVENT } from '../../canvas-view/tools/add-to-clip.ts';
 import { openDrawingAnimationEditor } from '../../drawing/editor/open-drawing-animation-editor.ts';
 import { createConnectedInputIndex } from '../../media/connected-input-index.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { drawingFilmOf } from '../../nodes/file/drawing/save-drawing-film.ts';
 import { openModelStoryboard } from '../../nodes/file/model/open-model-storyboard.ts';
-import { ADD_TO_CLIP_EVENT } from '../../nodes/media/add-to-clip.ts';
 import { openStoryReviewNode } from '../../nodes/story/open-story-review.ts';
 import { pause } from '../../persistence/pause.ts';
 import { openPluginNode } from '../../plugins/editor-host/open-plugin-node.ts';
@@ -85,7 +85,7 @@ export function createDesktopToolOpener({ canvas: shown, host, page }: DesktopTo
     },
     async 'add-to-clip'({ payload }, { id: nodeId }) {
       // Whoever takes it says so.
-      if (tell(ADD_TO_CLIP_EVENT, { nodeId, trim: payload?.trim })) {
+      if (tell(ADD_TO_CLIP_EVENT, { nodeIds: [nodeId], trim: payload?.trim })) {
         throw failure('remote_tool_missing');
       }
     },

@@ -8,10 +8,10 @@ import { listNodeCatalogEntries } from '../../../config/canvas-model/kinds/node-
 import type { CanvasNode, Point } from '../../../config/contracts/canvas-document.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { canvasScreenSize, placedBeside, placeNodeInViewport } from '../../canvas-engine/edits/add-node.ts';
+import { ADD_TO_CLIP_EVENT, type AddedToClip } from '../../canvas-view/tools/add-to-clip.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { shownViewport } from '../../model/viewport/canvas-camera.ts';
 import { requestCanvasFocus } from '../../model/viewport/viewport-registry.ts';
-import { ADD_TO_CLIP_EVENT, type AddedToClip } from '../../nodes/media/add-to-clip.ts';
 import { PLUGINS_CHANGED } from '../../plugins/registry-sync.ts';
 import { showAlert } from '../../ui/notices/alerts.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
@@ -41,13 +41,15 @@ export function usePluginEntries(canvas: CanvasStore): PluginEntries {
   useEffect(() => {
     if (!nodes || !available.has(CLIPS)) return undefined;
     const onAdd = (event: Event) => {
-      const { nodeId, trim } = (event as CustomEvent<AddedToClip>).detail;
+      const { nodeIds, trim } = (event as CustomEvent<AddedToClip>).detail;
       const known = nodesById(canvas.getDocument());
-      const source = known.get(nodeId);
-      if (!source || !currentProjectMediaAssetId(source)) return;
+      const sources = nodeIds.flatMap((id) => known.get(id) ?? []).filter(currentProjectMediaAssetId);
+      const last = sources.at(-1);
+      if (!last) return;
       event.preventDefault();
-      const place = placeDerived(canvas.getDocument(), source, SIZE);
-      void nodes.handleInstantiatePlugin(CLIPS, place, [nodeId], trim).then((made) => {
+      const place = placeDerived(canvas.getDocument(), last, SIZE);
+      const ids = sources.map(({ id }) => id);
+      void nodes.handleInstantiatePlugin(CLIPS, place, ids, trim).then((made) => {
         if (!made) return;
         if (known.has(made.nodeId)) showToast('已添加到剪辑台');
         else requestCanvasFocus(canvas.projectId, [made.nodeId]);
