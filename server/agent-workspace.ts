@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import type { IncomingMessage } from 'node:http';
 import { dirname, join } from 'node:path';
 import { DESKTOP_CONFIGURATION_FILE } from '../local-backend/files/desktop-configuration.ts';
-import { credentialFolder } from '../local-backend/runtime/agent-bridge-credential.ts';
+import { machineFolder } from '../local-backend/files/machine-folder.ts';
 import { createWorkspaceAuthorizationConfiguration } from '../local-backend/workspace-access/authorization-policy.ts';
 import { createWorkspaceInvocationAuthority } from '../local-backend/workspace-access/invocations.ts';
 import { createWorkspacePermissionAudit } from '../local-backend/workspace-access/permission-audit.ts';
@@ -40,7 +40,7 @@ export function createAgentWorkspace(options: AgentWorkspaceOptions): AgentWorks
     ...(comfyRoot && existsSync(comfyRoot) && { comfyRoot }),
     guarded: [configurationFile, `${configurationFile}.lock`, legacyFile, records],
     // Who reads them can speak for the user.
-    protectedRoots: [credentialFolder()],
+    protectedRoots: [machineFolder()],
     configuration: createWorkspaceAuthorizationConfiguration({ configurationFile, legacyFile, audit }),
     configurationPath: configurationFile,
     processNote: join(own, 'workspace-processes.json'),

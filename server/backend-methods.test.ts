@@ -342,6 +342,7 @@ const ROWS: Row[] = [
   ['projectAgentSessionIndex', {}, ({ conversations }) => conversations.length === 1],
   ['projectAgentConversation', { conversationId: 'chat' }, ({ id }) => id === 'chat'],
   ['projectAgentConversations', {}, (conversations) => conversations.length === 1],
+  ['projectAgentWorkIsOwn', { of: 'chat', id: 'none' }, (isOwn) => isOwn === false],
   [
     'projectUpsertAgentRun',
     {

@@ -1,10 +1,10 @@
 // The file through which the other processes of this user learn the local server's tokens.
 import { randomUUID } from 'node:crypto';
 import { lstatSync, mkdirSync, readFileSync, rmSync, type Stats, writeFileSync } from 'node:fs';
-import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { isObject } from '../../config/contracts/json-values.ts';
 import { discardFile, renameSyncWithSharingRetry } from '../files/atomic-file.ts';
+import { machineFolder } from '../files/machine-folder.ts';
 import { isProcessAlive } from '../processes/process-alive.ts';
 
 export interface AgentBridgeCredential {
@@ -63,13 +63,7 @@ function credentialPath(port: number): string {
   return join(credentialFolder(), `${port}.json`);
 }
 
-export function credentialFolder(): string {
-  const state =
-    process.platform === 'win32'
-      ? process.env.LOCALAPPDATA || join(homedir(), 'AppData', 'Local')
-      : join(homedir(), '.local', 'state');
-  return join(state, 'Fabrio', 'bridge-sessions');
-}
+const credentialFolder = (): string => join(machineFolder(), 'bridge-sessions');
 
 /** Windows keeps the folder to its user by itself; its modes say nothing. */
 function isPrivate({ uid, mode }: Stats): boolean {

@@ -29,6 +29,7 @@ import { settingsNow } from './conversations/message-settings.ts';
 import type { QueueOwners } from './conversations/queue-owners.ts';
 import { waitingMessage } from './conversations/queued-request.ts';
 import { assetRecommendationRequest } from './conversations/references/asset-recommendation.ts';
+import { isBegunHere } from './conversations/runs/begun-here.ts';
 import { watched } from './conversations/runs/live-activities.ts';
 import { createWaitingMessages } from './conversations/waiting-messages.ts';
 import { createGoingOn, type VerifiedTurn } from './going-on.ts';
@@ -115,6 +116,11 @@ export function createAnswering({ place, conversation, composer, owners, prepare
   });
   const waiting = createWaitingMessages({
     ...{ place, conversation, composer, owners },
+    async isOwn({ id }) {
+      // The project may not have heard of it yet.
+      await conversation.flush();
+      return isBegunHere(backend(), projectId, conversation.id, id);
+    },
     answering: { state, isRunning, isFree, answer, isHeard },
   });
   const { resume, goOn, giveUp } = createGoingOn({ room, conversation, at, verify, goalPauseReason });

@@ -44,7 +44,7 @@ export function createGoingOn({ room, conversation, at, verify, goalPauseReason 
 
   /** What was left when a window closed. */
   async function resume(chosen: ChosenProvider): Promise<void> {
-    const left = now() ? undefined : forsaken.takeUnfinished();
+    const left = now() || !forsaken.hasUnfinished() ? undefined : forsaken.takeUnfinished();
     if (left) await atWork((work) => workOn(work, left, chosen));
   }
 
@@ -56,7 +56,8 @@ export function createGoingOn({ room, conversation, at, verify, goalPauseReason 
     const release = registerExitGuard(GOING_ON);
     try {
       await atWork(async (work) => {
-        const taken = await stoppedRequests.take(stopped, chosen);
+        const isHeld = stopped.way === 'at-once';
+        const taken = isHeld ? forsaken.takeUnfinished() : await stoppedRequests.take(stopped, chosen);
         if (taken) await workOn(work, taken, chosen);
       });
     } finally {

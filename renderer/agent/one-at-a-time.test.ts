@@ -16,7 +16,7 @@ test('whoever hears that a request is over can take the conversation at once', a
     state,
     conversation: { flush: async () => {} },
     lock: lockOfConversation('project', 'conversation'),
-    forsaken: { settle: async () => true, hasUnfinished: () => false },
+    forsaken: { settle: async () => true, hasUnfinished: () => false, held: () => undefined },
     stoppedRequests: { offer: async () => undefined },
   });
   const next = Promise.withResolvers<boolean>();

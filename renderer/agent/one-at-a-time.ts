@@ -41,7 +41,7 @@ interface Host {
   readonly state: StoreApi<AgentServiceState>;
   readonly conversation: Pick<AgentConversationStore, 'flush'>;
   readonly lock: ReturnType<typeof lockOfConversation>;
-  readonly forsaken: Pick<ReturnType<typeof createForsakenWork>, 'settle' | 'hasUnfinished'>;
+  readonly forsaken: Pick<ReturnType<typeof createForsakenWork>, 'settle' | 'hasUnfinished' | 'held'>;
   readonly stoppedRequests: Pick<ReturnType<typeof createStoppedRequests>, 'offer'>;
 }
 
@@ -53,7 +53,11 @@ export function createOneAtATime({ state, conversation, lock, forsaken, stoppedR
   /** Whatever was left here by a window that has closed comes to its end, or can go on. */
   async function settle(): Promise<void> {
     const isOurs = await forsaken.settle();
-    const stopped = isOurs ? await stoppedRequests.offer().catch(() => undefined) : undefined;
+    const held = forsaken.held();
+    const offered = held
+      ? { requestId: held.requestId, status: held.status, way: 'at-once' as const }
+      : await stoppedRequests.offer().catch(() => undefined);
+    const stopped = isOurs ? offered : undefined;
     state.setState({ hasUnfinished: forsaken.hasUnfinished(), stopped });
     if (isOurs) state.setState({ isElsewhere: false });
     else leaveToOthers();

@@ -21,6 +21,7 @@ const REACHED = [
   'projectAgentRun',
   'projectAgentRuns',
   'projectAgentSessionIndex',
+  'projectAgentWorkIsOwn',
   'projectCanonicalPatch',
   'projectCanvasList',
   'projectCheckpointAgentController',

@@ -43,6 +43,7 @@ export const AGENTS = {
     channel: 'project:agent-conversation-upsert',
     route: 'POST /api/agent/conversations/upsert',
     input: inProject(object),
+    tellsPhones: true,
     store: 'upsertAgentConversation',
     service: 'agentSessionService.upsertConversation',
   }),
@@ -57,8 +58,19 @@ export const AGENTS = {
     channel: 'project:agent-controller-checkpoint',
     route: 'POST /api/agent/sessions/checkpoint',
     input: inProject(object),
+    tellsPhones: true,
     store: 'checkpointAgentController',
     service: 'agentSessionService.checkpoint',
+  }),
+  /** Whether a request, or a message that waits, was begun here. Any other goes on only when its user says so. */
+  projectAgentWorkIsOwn: operation({
+    channel: 'project:agent-work-is-own',
+    route: 'GET /api/agent/own-work?projectId&of&id',
+    input: inProject(loose<{ of: string; id: string }>()),
+    tellsPhones: true,
+    store: 'isOwnAgentWork',
+    service: 'agentSessionService.isOwnWork',
+    answer: answers<boolean>(),
   }),
   projectAgentRuns: operation({
     channel: 'project:agent-runs',

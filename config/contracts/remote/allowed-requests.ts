@@ -36,6 +36,7 @@ export const ALLOWED_REQUESTS: readonly AllowedRequest[] = Object.freeze([
     '/api/agent/session-index',
     '/api/agent/conversation',
     '/api/agent/conversations',
+    '/api/agent/own-work',
     '/api/agent/runs',
     '/api/agent/runs/<id>',
     '/api/agent/sessions',

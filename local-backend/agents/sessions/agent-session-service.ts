@@ -10,6 +10,7 @@ import type {
   DispatchRequest,
   ProviderDispatchAdmission,
 } from '../../repositories/agents/dispatch-admission.ts';
+import type { OwnWorkQuery } from '../../repositories/agents/own-work.ts';
 import type { ProjectMethods } from '../../repositories/manager/method-table.ts';
 import {
   type AgentSessionResume,
@@ -30,6 +31,7 @@ export type AgentSessionStore = Pick<
   | 'upsertAgentRun'
   | 'getAgentRun'
   | 'listAgentRuns'
+  | 'isOwnAgentWork'
   | 'admitAgentProviderDispatch'
   | 'checkpointAgentController'
 >;
@@ -47,6 +49,7 @@ export interface AgentSessionService {
   getRun(projectId: unknown, requestId: unknown): Promise<unknown>;
   listRuns(projectId: unknown, query?: unknown): Promise<AgentRunRecord[]>;
   upsertRun(payload: JsonObject): Promise<unknown>;
+  isOwnWork(payload: OwnWorkQuery & { projectId?: string }): Promise<boolean>;
   checkpoint(payload: JsonObject): Promise<CheckpointAnswer>;
   getSession(projectId: unknown, requestId: unknown): Promise<AgentControllerRun | null>;
   listSessions(projectId: unknown, limit?: unknown): Promise<AgentRunRecord[]>;
@@ -127,6 +130,7 @@ export function createAgentSessionService({
       }
       return answer;
     },
+    isOwnWork: async ({ projectId, ...query }) => store.isOwnAgentWork(projectOf(projectId), query),
     getSession,
     // Of the newest runs of every kind: there may be more.
     listSessions: async (projectId, limit) =>

@@ -18,6 +18,7 @@ import { recordedWrite, revisionConflict } from '../writes/revisioned-write.ts';
 import { unlessDamaged } from './conversation-checkpoints.ts';
 import { deletedSessionIds } from './deleted-sessions.ts';
 import { cleanupDeletedSession, removeSessionRows } from './deletion-sweep.ts';
+import { noteOwnMessages } from './own-work.ts';
 import { DELETED_SESSION } from './session-journals.ts';
 
 export interface ConversationWrite {
@@ -26,6 +27,7 @@ export interface ConversationWrite {
   expectedRevision?: unknown;
   /** Of the body that this one was made from; without it the write overwrites whatever is there. */
   baseBodyHash?: string;
+  fromPhone?: boolean;
 }
 
 export interface ConversationBodyConflict {
@@ -56,7 +58,7 @@ const rowOf = (store: ProjectStore, id: string) =>
 
 export function upsertAgentConversation(
   store: ProjectStore,
-  { conversation, expectedRevision: given, baseBodyHash }: ConversationWrite,
+  { conversation, expectedRevision: given, baseBodyHash, fromPhone }: ConversationWrite,
 ): (RecordedWrite & { bodyHash: string }) | RevisionConflict | ConversationBodyConflict {
   if (!isObject(conversation) || !isNonBlank(conversation.id) || conversation.projectId !== store.projectId) {
     throw new Error('agent_conversation_invalid');
@@ -77,6 +79,7 @@ export function upsertAgentConversation(
   if (conversation.status === 'closed' && isAtWork(store, id)) {
     throw new Error('agent_conversation_active_request');
   }
+  noteOwnMessages(store, conversation, fromPhone);
   let bodyHash = '';
   const answer = recordedWrite(store, expectedRevision, ({ now }) => {
     const reference = store.payloadFiles.putConversation(conversation);

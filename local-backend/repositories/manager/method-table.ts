@@ -20,6 +20,7 @@ import {
 import { type ModelRecovery, type RunWrite, upsertAgentRun } from '../agents/agent-runs.ts';
 import { checkpointAgentController } from '../agents/controllers/controller-checkpoint.ts';
 import { admitAgentProviderDispatch } from '../agents/dispatch-admission.ts';
+import { isOwnAgentWork } from '../agents/own-work.ts';
 import { listAgentRuns } from '../agents/stored-runs.ts';
 import { readAgentRun } from '../agents/supplements/amend-supplement.ts';
 import { authorizeAgentVerifierSupplement } from '../agents/supplements/authorize-supplement.ts';
@@ -379,6 +380,7 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
     admitAgentProviderDispatch: onProject(admitAgentProviderDispatch, 'requireExisting'),
     listAgentRuns: reads(onProject(listAgentRuns)),
     getAgentRun: reads(onProject(readAgentRun)),
+    isOwnAgentWork: reads(onProject(isOwnAgentWork)),
 
     pluginState: reads(onProject(pluginState)),
     setPluginEnabled: writes('plugin', setPluginEnabled, { whenIdempotent: false }),

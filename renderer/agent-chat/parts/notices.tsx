@@ -13,6 +13,7 @@ import {
   X,
 } from 'lucide-react';
 import { useState } from 'react';
+import { LIVE_STATUSES } from '../../../config/contracts/agents/controller-runs.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { MotionDisclosure } from '../../ui/controls/disclosure.tsx';
@@ -239,15 +240,18 @@ export function ControllerRecoveryBanner(props: ControllerRecoveryBannerProps) {
   const { status, available, sending, verifierSupplement = false, hasFailedStage, onRecover } = props;
   const t = useTranslate();
   const isUnknown = status === 'outcome-unknown';
-  if (!available || !(isUnknown || status === 'failed')) return null;
-  const [told, action] = isUnknown
-    ? ['这次请求的结果尚未确认，已有执行记录已保留。', '核对并继续原任务']
-    : hasFailedStage
-      ? ['有一个阶段没有完成，其他阶段的结果已保留。', '重做这个阶段']
-      : [
-          '已有结果已保留，最终核验尚未完成。',
-          verifierSupplement ? '追加最多2次核验已有结果' : '继续核验已有结果',
-        ];
+  const isHeld = LIVE_STATUSES.includes(status);
+  if (!available || !(isUnknown || isHeld || status === 'failed')) return null;
+  const [told, action] = isHeld
+    ? ['这次请求不是在这台电脑上开始的，不会自动继续。', '继续这次请求']
+    : isUnknown
+      ? ['这次请求的结果尚未确认，已有执行记录已保留。', '核对并继续原任务']
+      : hasFailedStage
+        ? ['有一个阶段没有完成，其他阶段的结果已保留。', '重做这个阶段']
+        : [
+            '已有结果已保留，最终核验尚未完成。',
+            verifierSupplement ? '追加最多2次核验已有结果' : '继续核验已有结果',
+          ];
   return (
     <div className="assistant-message assistant-error">
       <p>{t(told)}</p>

@@ -1,6 +1,7 @@
 // A request whose window closes at any moment goes on in the next one where it was: nothing is done or asked twice.
 
 import assert from 'node:assert/strict';
+import { tmpdir } from 'node:os';
 import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
@@ -37,6 +38,26 @@ test('wherever its window closes, a request goes on, and nothing is done or aske
       outcome,
       `${death.join(' ')}: ${events[Number(death[1]) - 1]?.type}`,
     );
+});
+
+test('a request that was left on another machine waits for a word of its user', async (t) => {
+  await inProject(['a', 'b'], async (manager) => {
+    const requestId = crypto.randomUUID();
+    const conversation = createConversation('chat');
+    const think = createModel(manager, requestId, { named: 'a', deleted: 'b' });
+    const first = openWindow(manager, conversation, think);
+    void first.answer(requestId, ['after', 3]);
+    await first.closed;
+    const offered = async () => {
+      const left = await openWindow(manager, conversation, think).left();
+      return [left.hasUnfinished(), left.held()?.requestId];
+    };
+    assert.deepEqual(await offered(), [true, undefined]);
+    const { HOME, LOCALAPPDATA } = process.env;
+    Object.assign(process.env, { HOME: tmpdir(), LOCALAPPDATA: tmpdir() });
+    t.after(() => Object.assign(process.env, { HOME, ...(LOCALAPPDATA !== undefined && { LOCALAPPDATA }) }));
+    assert.deepEqual(await offered(), [false, requestId]);
+  });
 });
 
 test('six conversations of one project work at once, and none hinders another', async () => {

@@ -154,6 +154,7 @@ export function openWindow(manager: Manager, conversation: AgentConversationStor
       manager.getAgentRun('film', requestId),
     ),
     projectAgentRuns: way('runs', (query) => manager.listAgentRuns('film', query as never)),
+    projectAgentWorkIsOwn: async (query: object) => manager.isOwnAgentWork('film', query as never),
     projectUpsertAgentRun: way('record', (request) => manager.upsertAgentRun('film', request as never)),
     projectCheckpointAgentController: way('step', (request) =>
       manager.checkpointAgentController('film', request as never),
@@ -213,6 +214,21 @@ export function openWindow(manager: Manager, conversation: AgentConversationStor
     }).ended;
   }
 
+  /** By an earlier window. */
+  async function left() {
+    const forsaken = createForsakenWork({
+      projectId: 'film',
+      conversation,
+      lock: { take: async () => async () => {} },
+      ledger,
+      backend: () => backend,
+      checkpointController,
+      cancelProvider: async () => {},
+    });
+    await forsaken.settle();
+    return forsaken;
+  }
+
   return {
     closed: closed.promise,
     /** How a helper of its agent works. */
@@ -228,19 +244,9 @@ export function openWindow(manager: Manager, conversation: AgentConversationStor
       const run = newControllerRun({ place, text: SAID, context: '' }, 'local', TEXTS);
       return work({ ...run, requestId }, showTurn(conversation, { text: SAID }));
     },
-    /** What an earlier window has left. */
+    left,
     async goOn() {
-      const forsaken = createForsakenWork({
-        projectId: 'film',
-        conversation,
-        lock: { take: async () => async () => {} },
-        ledger,
-        backend: () => backend,
-        checkpointController,
-        cancelProvider: async () => {},
-      });
-      await forsaken.settle();
-      const { run, receipts } = forsaken.takeUnfinished()!;
+      const { run, receipts } = (await left()).takeUnfinished()!;
       return work(run, showAgain(conversation, run.requestId, SAID), receipts);
     },
   };

@@ -19,7 +19,7 @@ import {
 } from '../../../config/contracts/json-values.ts';
 
 export type WayOn =
-  /** It was left at work, or asks something: it goes on by itself. */
+  /** It was left at work, or asks something: it goes on by itself where it was begun. */
   | 'at-once'
   /** A goal between two rounds. */
   | 'goal'

@@ -285,9 +285,13 @@ export function recoverClaimedQueue(
     .map((item) => (item.status === 'sending' ? changed(item, 'queued') : item));
 }
 
-/** Whoever stops an answer wants to look first: what waits is sent when he says so. */
-export const holdPendingQueue = (queue: MessageQueue): MessageQueue =>
-  queue.map((item) => (item.status === 'queued' ? { ...changed(item, 'queued'), manualOnly: true } : item));
+/** Whoever stops an answer wants to look first: what waits, or one of it, is sent when he says so. */
+export const holdPendingQueue = (queue: MessageQueue, id?: string): MessageQueue =>
+  queue.map((item) =>
+    item.status === 'queued' && (id === undefined || item.id === id)
+      ? { ...changed(item, 'queued'), manualOnly: true }
+      : item,
+  );
 
 /** Next in line, whatever became of it before. */
 export function prioritizeQueued(queue: MessageQueue, id: string, revision: number): MessageQueue {

@@ -2,12 +2,14 @@
 // while another conversation is in sight, or none.
 import { failure } from '../../../config/contracts/failure.ts';
 import { isSameText } from '../../../config/contracts/json-values.ts';
+import { pause } from '../../persistence/pause.ts';
 import type { AgentConversationStore } from './conversation-store.ts';
 import {
   type AgentQueuedMessage,
   allQueue,
   claimNextQueued,
   headOfQueue,
+  holdPendingQueue,
   recoverClaimedQueue,
   settleClaimedQueue,
 } from './message-queue.ts';
@@ -25,6 +27,8 @@ export interface QueueOwnerPorts {
   isBusy(): boolean;
   /** No other window works on it. */
   isFree(): Promise<boolean>;
+  /** Whether its user has written it here. What came along with a project, or from a phone, waits until he sends it. */
+  isOwn(message: AgentQueuedMessage): Promise<boolean>;
   /** Nothing is sent while it says no. */
   canDispatch?(): boolean;
   onSettle?(claim: AgentQueuedMessage, error?: unknown): void;
@@ -88,6 +92,8 @@ export function assertQueueItemOwner(owner: QueueOwner, claim: AgentQueuedMessag
   return stored;
 }
 
+const AGAIN_MS = 1000;
+
 export function createQueueOwners(isQuitting: () => boolean): QueueOwners {
   const entries = new Map<string, Entry>();
 
@@ -123,10 +129,20 @@ export function createQueueOwners(isQuitting: () => boolean): QueueOwners {
     const isOurs = await ports.isFree().catch(() => false);
     // Another window may just have sent it, or wants it to wait.
     if (isOurs) await conversation.refresh();
-    const head = isOurs ? nextOf(entry) : undefined;
-    if (!head || isGone(entry)) {
+    const next = isOurs ? nextOf(entry) : undefined;
+    const isOwn = next && (await ports.isOwn(next).catch(() => undefined));
+    // Two windows that write at once may leave it unsaid whose it is. That is no reason to hold it.
+    if (next && isOwn === undefined) await pause(AGAIN_MS);
+    const head = isOwn === undefined ? undefined : nextOf(entry);
+    if (!next || head?.id !== next.id || isGone(entry)) {
       entry.isHeld = false;
+      if (next) pump();
       return;
+    }
+    if (!isOwn) {
+      conversation.edit({ queue: holdPendingQueue(allQueue(conversation), next.id) });
+      entry.isHeld = false;
+      return pump();
     }
     conversation.edit({ queue: claimNextQueued(allQueue(conversation), head.id, head.revision) });
     const claim = allQueue(conversation).find(({ id }) => id === head.id)!;

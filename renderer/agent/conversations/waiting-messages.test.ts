@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import { createStore } from 'zustand/vanilla';
 import type { AgentChatMessage, AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
 import { textToken } from '../../../config/contracts/agents/composer-tokens.ts';
@@ -46,6 +47,7 @@ function line() {
   const state = createStore(() => ({ isElsewhere: false, hasUnfinished: false }) as AgentServiceState);
   const sent: Sent[] = [];
   const problems: string[] = [];
+  const [foreign, unheard] = [new Set<string>(), new Set<string>()];
   let isRunning = false;
   let isQuitting = false;
   const owners = createQueueOwners(() => isQuitting);
@@ -61,6 +63,10 @@ function line() {
       report: (error: unknown) => problems.push(failureOf(error).code),
     } as unknown as ComposerSession,
     owners,
+    async isOwn({ id }) {
+      if (unheard.delete(id)) throw new Error('nobody answers');
+      return !foreign.has(id);
+    },
     answering: {
       state,
       isRunning: () => isRunning,
@@ -92,6 +98,8 @@ function line() {
     edit,
     sent,
     problems,
+    foreign,
+    unheard,
     quit(isNow: boolean) {
       isQuitting = isNow;
       owners.pump();
@@ -188,6 +196,7 @@ test('a conversation has one owner, on its own canvas', async () => {
     sendQueuedOwned: async () => void claimed.push(name),
     isBusy: () => false,
     isFree: async () => true,
+    isOwn: async () => true,
   });
   const elsewhere = { projectId: 'film', canvasId: 'second', conversation };
   assert.throws(() => owners.registerQueueOwner(elsewhere, ports('x')), {
@@ -205,4 +214,36 @@ test('a conversation has one owner, on its own canvas', async () => {
   leaveNewer();
   await settled();
   assert.deepEqual([claimed, queue()], [['newer'], []]);
+});
+
+test('what came along with a project waits until its user sends it', async () => {
+  const { edit, foreign, sent, texts, wait, waiting, conversation } = line();
+  const [item] = queued([], waitingMessage(written('a stranger’s'), FIRST));
+  foreign.add(item!.id);
+  edit({ queue: [item] });
+  await settled();
+  wait('his own');
+  await settled();
+  assert.deepEqual(texts(), ['his own']);
+  sent[0]!.end();
+  await settled();
+  const [held] = allQueue(conversation);
+  assert.deepEqual([sent.length, held?.manualOnly], [1, true]);
+  foreign.clear();
+  await waiting.sendNow(held!.id, held!.revision);
+  await settled();
+  assert.deepEqual(texts(), ['his own', 'a stranger’s']);
+});
+
+test('a message is sent, too, when it couldn’t be asked at once whose it is', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { edit, unheard, texts } = line();
+  const [item] = queued([], waitingMessage(written('his own'), FIRST));
+  unheard.add(item!.id);
+  edit({ queue: [item] });
+  await setImmediate();
+  assert.deepEqual(texts(), []);
+  t.mock.timers.tick(1000);
+  await setImmediate();
+  assert.deepEqual(texts(), ['his own']);
 });

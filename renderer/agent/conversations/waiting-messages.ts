@@ -21,7 +21,12 @@ import {
   settleClaimedQueue,
   settleQueuedSteering,
 } from './message-queue.ts';
-import { assertQueueItemOwner, QueueOutcomeError, type QueueOwners } from './queue-owners.ts';
+import {
+  assertQueueItemOwner,
+  QueueOutcomeError,
+  type QueueOwnerPorts,
+  type QueueOwners,
+} from './queue-owners.ts';
 import { providerOfSnapshot } from './queued-request.ts';
 
 export interface WaitingMessages {
@@ -42,6 +47,7 @@ export interface WaitingMessagesHost {
   readonly conversation: AgentConversationStore;
   readonly composer: ComposerSession;
   readonly owners: QueueOwners;
+  readonly isOwn: QueueOwnerPorts['isOwn'];
   readonly answering: {
     readonly state: Pick<StoreApi<AgentServiceState>, 'getState' | 'subscribe'>;
     isRunning(): boolean;
@@ -114,7 +120,11 @@ export function createWaitingMessages(host: WaitingMessagesHost): WaitingMessage
     isBusy: isRunning,
     isFree,
     // What was left unfinished goes on first.
-    canDispatch: () => isTakenUp && !state.getState().isElsewhere && !state.getState().hasUnfinished,
+    canDispatch() {
+      const { isElsewhere, hasUnfinished, stopped } = state.getState();
+      return isTakenUp && !isElsewhere && !hasUnfinished && stopped?.way !== 'at-once';
+    },
+    isOwn: host.isOwn,
     onSettle(_, error) {
       const isTold = error !== undefined && ![...AT_WORK_ALREADY, CANCELLED].includes(failureOf(error).code);
       if (isTold) composer.report(error);

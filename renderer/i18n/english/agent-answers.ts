@@ -121,6 +121,9 @@ export const AGENT_ANSWERS_ENGLISH: Readonly<Record<string, string>> = {
   '本轮产物 {count}': 'Made in this turn: {count}',
   '标签：{tag}': 'Tag: {tag}',
   核对并继续原任务: 'Check and go on',
+  '这次请求不是在这台电脑上开始的，不会自动继续。':
+    'This request was not begun on this computer, so it doesn’t go on by itself.',
+  继续这次请求: 'Go on with it',
   检测到重复操作: 'Going round in circles',
   模型下载状态: 'Download of the model',
   正在启动本地服务: 'Starting the local service',

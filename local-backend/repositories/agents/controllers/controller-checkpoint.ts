@@ -30,6 +30,7 @@ import { savedWrite } from '../../database/saved-write.ts';
 import type { ProjectStore } from '../../projects/project-store.ts';
 import { requireNotDeleted } from '../agent-conversations.ts';
 import { dispatchBudgetPolicy } from '../dispatch-policy.ts';
+import { noteOwnRun } from '../own-work.ts';
 import { rememberRun, storedRun } from '../stored-runs.ts';
 import { assertCanonicalSupplement } from '../supplements/canonical-basis.ts';
 import {
@@ -44,6 +45,7 @@ export interface AgentControllerCheckpoint {
   /** Whole, or in one of the short forms. */
   run: unknown;
   expectedSequence: unknown;
+  fromPhone?: boolean;
 }
 
 export type CheckpointAnswer =
@@ -56,7 +58,7 @@ const invalid = () => new Error('agent_controller_checkpoint_invalid');
 
 export function checkpointAgentController(
   store: ProjectStore,
-  { run: given, expectedSequence }: AgentControllerCheckpoint,
+  { run: given, expectedSequence, fromPhone }: AgentControllerCheckpoint,
 ): CheckpointAnswer {
   const { projectId, image } = store;
   const canvasRevision = readSnapshot(store)?.revision ?? 0;
@@ -96,6 +98,7 @@ export function checkpointAgentController(
   savedWrite(store, () => {
     if (continuation) image.db.run('INSERT INTO meta (key, value) VALUES (?, ?)', continuation, requestId);
     storeController(image.db, run, prior, Date.now());
+    noteOwnRun(store, run, fromPhone);
   });
   rememberRun(store, run);
   return { ok: true, projectId, sequence: run.sequence, canvasRevision };

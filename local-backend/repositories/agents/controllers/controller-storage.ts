@@ -1,5 +1,5 @@
 // The runs of agents in a project's database: of each a short record, its state, and a row for every step and every result.
-
+import { hash } from 'node:crypto';
 import { modelAdaptationIdentity } from '../../../../config/contracts/agents/adaptation-identity.ts';
 import { type AgentControllerRun, lastEvent } from '../../../../config/contracts/agents/controller-runs.ts';
 import {
@@ -144,6 +144,19 @@ function readHistory(
   );
   if (rows.some(({ place }, index) => place !== first + index)) throw misnumbered();
   return rows.map(({ object_hash }) => readObject(db, object_hash, known));
+}
+
+/** A digest of all that a run is; two that differ anywhere have different ones. */
+export function contentOfController(db: ProjectDatabase, requestId: string): string | undefined {
+  const record = storedRecord(db, requestId);
+  if (!record?.controllerStorage) return undefined;
+  const histories = Object.values(HISTORIES).map(({ table, position }) =>
+    db.all(
+      `SELECT ${position}, object_hash FROM ${table} WHERE request_id = ? ORDER BY ${position}`,
+      requestId,
+    ),
+  );
+  return hash('sha256', JSON.stringify([record.controllerStorage.stateHash, ...histories]));
 }
 
 const misnumbered = () => new Error('agent_controller_archive_sequence_invalid');

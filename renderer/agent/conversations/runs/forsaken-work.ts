@@ -12,6 +12,7 @@ import type { CheckpointController } from '../../journal/controller-checkpoints.
 import type { ProviderRequestLedger } from '../../journal/provider-request-ledger.ts';
 import type { ConversationLock } from '../conversation-lock.ts';
 import type { AgentConversationStore } from '../conversation-store.ts';
+import { isBegunHere } from './begun-here.ts';
 import { collapseDuplicatedStreamedAnswers } from './final-answers.ts';
 import { givenUp, isUnderWay, settledMessage } from './forsaken-messages.ts';
 import { isBehind, projectControllerRun } from './run-messages.ts';
@@ -37,6 +38,8 @@ export interface UnfinishedRequest {
 
 export interface ForsakenWork {
   hasUnfinished(): boolean;
+  /** One that wasn't begun here: it came along with the project, or from a phone, and waits for a word of the user. */
+  held(): AgentControllerRun | undefined;
   /** Whoever takes it has it alone. */
   takeUnfinished(): UnfinishedRequest | undefined;
   /** The user has something else to say, and nobody has taken it up. */
@@ -54,6 +57,7 @@ export function createForsakenWork(host: ForsakenWorkHost): ForsakenWork {
   const { projectId, conversation, lock, ledger, backend } = host;
   let isSettled = false;
   let unfinished: UnfinishedRequest | undefined;
+  let isHeld = false;
 
   const messagesNow = () => conversation.state.getState().conversation?.messages ?? [];
   const readRecords = () =>
@@ -78,6 +82,8 @@ export function createForsakenWork(host: ForsakenWorkHost): ForsakenWork {
     const [run] = (records?.controllers ?? []).filter(
       ({ requestId }) => !requestId.startsWith(ADAPTATION_RUN_PREFIX),
     );
+    const isOwn = run && (await isBegunHere(backend(), projectId, run.requestId).catch(() => false));
+    isHeld = run !== undefined && !isOwn;
     // What the project has kept of a request is shown, whatever its window could still write down.
     for (const kept of untold(records)) {
       const preview = projectAgentControllerRunPreview(kept);
@@ -103,7 +109,7 @@ export function createForsakenWork(host: ForsakenWorkHost): ForsakenWork {
     for (const message of messagesNow()) {
       // What belongs to a request that goes on is settled with it.
       const isOfRun = message.kind !== 'tool' && message.status !== 'accepting';
-      if (run && isOfRun && (isLeft(message) || message.kind === 'question')) continue;
+      if (run && !isHeld && isOfRun && (isLeft(message) || message.kind === 'question')) continue;
       const settled = settledMessage(message, outcomes ?? []);
       if (settled !== message) conversation.change(message.id, () => settled);
     }
@@ -117,7 +123,8 @@ export function createForsakenWork(host: ForsakenWorkHost): ForsakenWork {
   }
 
   return Object.freeze({
-    hasUnfinished: () => unfinished !== undefined,
+    hasUnfinished: () => unfinished !== undefined && !isHeld,
+    held: () => (isHeld ? unfinished?.run : undefined),
     takeUnfinished,
     async giveUpUnfinished() {
       const left = takeUnfinished();
