@@ -36,6 +36,14 @@ test('Codex itself answers, calls a tool, and goes on after a restart', options,
   const say = (prompt: string, more: StreamOptions = {}) =>
     streamRun(server, { provider: 'codex-cli', threadKey: 'chat_real', prompt, tools: [EDIT] }, more);
   assert.equal(saidIn(await say('a cat')), 'You said: a cat');
+  const known = endpoint.requests
+    .at(-1)
+    .tools.map(({ name, type }: { name?: string; type: string }) => name ?? type);
+  // Without a shell nothing is changed by a patch either.
+  assert.deepEqual(
+    known.filter((name: string) => !/canvas_edit|^(apply_patch|tool_search)$/.test(name)),
+    [],
+  );
   const edited = await say('use canvas.edit {"operations":[]}', {
     onEvent(event, { invocationId }) {
       const result = { invocationId, success: true, content: 'added' };

@@ -17,15 +17,21 @@ const folder = join(CODEX_HOME, 'stand-in-threads');
 interface Thread {
   id: string;
   tools: { name: string }[];
+  /** Of its own, beside ours. */
+  powers: string[];
   said: string[];
   earlier?: string;
 }
 
-export function createConversations(say: (message: object) => void) {
+export function createConversations(say: (message: object) => void, isOff: (name: string) => boolean) {
   const heard = new Map<string, (answer: Message) => void>();
   let thread: Thread;
   let turnId = '';
 
+  function powersOf({ config }: Message): string[] {
+    const own = ['features.shell_tool', 'features.view_image'].filter((name) => !isOff(name));
+    return [...own, ...(config?.mcp_servers?.notes?.enabled === false ? [] : ['notes'])];
+  }
   const note = (text: string) => log && appendFileSync(log, `${text}\n`);
   const keep = () => writeFileSync(join(folder, thread.id), JSON.stringify(thread));
   const tell = (method: string, params: object) =>
@@ -80,6 +86,7 @@ export function createConversations(say: (message: object) => void) {
       setInterval(() => say({ method: 'error', params: { error: { message: 'Reconnecting…' } } }), 300);
       return;
     } else if (prompt === 'remember') answer(thread.earlier ?? 'Nothing');
+    else if (prompt === 'show powers') answer(`It can: ${thread.powers.join()}`);
     else if (prompt === 'show secrets') {
       answer(`None of ${Object.values(process.env).filter((value) => value?.startsWith('secret-')).length}`);
     } else if (prompt === 'wait') {
@@ -94,16 +101,17 @@ export function createConversations(say: (message: object) => void) {
     isOpen: () => thread !== undefined,
     hear: (message: Message) => heard.get(message.id)?.(message),
     start(params: Message) {
-      thread = { id: randomUUID(), tools: params.dynamicTools, said: [] };
+      thread = { id: randomUUID(), tools: params.dynamicTools, powers: powersOf(params), said: [] };
       mkdirSync(folder, { recursive: true });
       note(`conversation ${process.pid}`);
       keep();
       return { thread: { id: thread.id } };
     },
-    resume({ threadId }: Message) {
+    resume(params: Message) {
+      const { threadId } = params;
       const file = join(folder, threadId);
       if (!existsSync(file)) throw new Error(`no rollout found for thread id ${threadId}`);
-      thread = JSON.parse(readFileSync(file, 'utf8'));
+      thread = { ...JSON.parse(readFileSync(file, 'utf8')), powers: powersOf(params) };
       note(`conversation ${process.pid}`);
       return { thread: { id: threadId } };
     },

@@ -188,6 +188,10 @@ export const AGENT_TURN_MESSAGES: MessageTable = {
   CODEX_APP_SERVER_EXIT: CODEX_AWAY,
   CODEX_APP_SERVER_CLOSED: CODEX_AWAY,
   CODEX_APP_SERVER_LINE_TOO_LARGE: CODEX_AWAY,
+  CODEX_POWERS_UNCONFIRMED: [
+    '这个版本的 Codex 不能关闭自己的命令和网页工具，所以没有开始对话。请更新 Codex。',
+    'This version of Codex can’t switch off its own commands and web search, so no conversation was begun. Update Codex.',
+  ],
   CODEX_APP_SERVER_UNAVAILABLE: [
     '无法启动 Codex，请检查它是否已安装。',
     'Codex can’t be started. Check that it is installed.',

@@ -2,15 +2,10 @@
 // is checked against what it then says of itself.
 import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { isPowerless, POWERLESS_FLAGS } from '../providers/codex-powers.ts';
 import { type CodexTool, openCodexSession } from '../providers/codex-session.ts';
 
-const OFF = ['shell_tool', 'multi_agent', 'apps', 'plugins', 'browser_use', 'computer_use', 'goals', 'hooks'];
-
-export const IMAGE_CLI_FLAGS: readonly string[] = [
-  ...['--enable', 'image_generation'],
-  ...OFF.flatMap((name) => ['-c', `features.${name}=false`]),
-  ...['-c', 'web_search="disabled"', '-c', 'project_doc_max_bytes=0'],
-];
+export const IMAGE_CLI_FLAGS: readonly string[] = [...['--enable', 'image_generation'], ...POWERLESS_FLAGS];
 export const MAX_MESSAGE_BYTES = 2 * 1024 ** 2;
 
 const TIMEOUT_MS = 30_000;
@@ -27,12 +22,9 @@ export function disabledMcpFlags({ mcp_servers: servers }: JsonObject): string[]
 
 export function verifyImageIsolation(config: JsonObject): void {
   disabledMcpFlags(config);
-  const { shell_tool, multi_agent } = objectOf(config.features);
   const isIsolated =
     Object.values(objectOf(config.mcp_servers)).every((server) => objectOf(server).enabled === false) &&
-    shell_tool === false &&
-    multi_agent === false &&
-    config.web_search === 'disabled';
+    isPowerless(config);
   if (!isIsolated) throw failure('CODEX_IMAGE_ISOLATION_UNCONFIRMED');
 }
 

@@ -15,6 +15,7 @@ import { buildNativeToolCatalog } from '../drivers/native-tools.ts';
 import type { ProviderStreamEvent } from '../drivers/provider-driver.ts';
 import { type ParsedArguments, parseArguments } from '../drivers/tool-call-arguments.ts';
 import { type CliModelCatalog, readCodexModelCatalog } from '../providers/codex-models.ts';
+import { CONVERSATION_FLAGS, withoutServers } from '../providers/codex-powers.ts';
 import { type CodexTool, openCodexSession } from '../providers/codex-session.ts';
 import { createMediaTransportDiagnostic, type MediaTransportDiagnostic } from './media-journal.ts';
 import { type CarriedMedia, codexTurnMediaInput, wordsOf } from './turn-media.ts';
@@ -148,7 +149,7 @@ export function createCodexAppServerSession(options: CodexSessionOptions): Codex
     { command, cwd, ...(env && { env }) },
     {
       args: [
-        ...['app-server', '--stdio', '-c', `model=${JSON.stringify(model)}`],
+        ...['app-server', '--stdio', ...CONVERSATION_FLAGS, '-c', `model=${JSON.stringify(model)}`],
         ...(reasoningEffort ? ['-c', `model_reasoning_effort=${JSON.stringify(reasoningEffort)}`] : []),
       ],
       maxLineBytes: MAX_LINE_BYTES,
@@ -213,7 +214,9 @@ export function createCodexAppServerSession(options: CodexSessionOptions): Codex
     const read = ({ thread }: JsonObject) => {
       threadId = textOf(objectOf(thread).id);
     };
-    await ask(method, { model, cwd, ...READ_ONLY, ...params }, { read });
+    const { config } = await ask('config/read', { includeLayers: false });
+    const powers = { ...READ_ONLY, config: withoutServers(objectOf(config)) };
+    await ask(method, { model, cwd, ...powers, ...params }, { read });
     if (threadId === '') throw failure('CODEX_APP_SERVER_THREAD_MISSING');
     return threadId;
   }

@@ -8,6 +8,7 @@ import {
   parsedJson,
 } from '../../../config/contracts/json-values.ts';
 import { resolveCliCommand } from '../providers/cli-command.ts';
+import { CONVERSATION_FLAGS } from '../providers/codex-powers.ts';
 import type { AgentProviderDefinition } from '../providers/provider-definition.ts';
 import {
   createLineBuffer,
@@ -85,7 +86,7 @@ function argumentsFor(definition: AgentProviderDefinition, conversationId: strin
   const { model, reasoningSummary, reasoningEffort } = definition;
   // The prompt comes by standard input, so that its length doesn't matter and no process list shows it.
   const tail = [
-    ...['--model', model, '--ignore-user-config', '--ignore-rules'],
+    ...['--model', model, '--ignore-user-config', '--ignore-rules', ...CONVERSATION_FLAGS],
     ...(reasoningSummary == null
       ? []
       : ['-c', `model_reasoning_summary=${JSON.stringify(reasoningSummary)}`]),

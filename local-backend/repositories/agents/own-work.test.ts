@@ -93,3 +93,16 @@ test('a message that waits is its writer’s, whoever writes the conversation la
   assert.deepEqual(own(), []);
   put([]);
 });
+
+test('the first conversations of two folders of projects are told apart', (t) => {
+  const stores = [openTestProject(t), openTestProject(t)];
+  const conversation = { id: 'chat_default_film', projectId: 'film', messages: [] };
+  const [own, other] = stores.map((store) => (queue: object[]) => {
+    const expectedRevision = requireSnapshot(store).revision;
+    return upsertAgentConversation(store, { conversation: { ...conversation, queue }, expectedRevision });
+  });
+  own!([{ id: 'next', text: 'next', status: 'queued' }]);
+  other!([]);
+  assert.ok(isOwnAgentWork(stores[0]!, { of: conversation.id, id: 'next' }));
+  own!([]);
+});

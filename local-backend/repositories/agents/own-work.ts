@@ -34,8 +34,9 @@ export interface OwnWorkQuery {
   fromPhone?: boolean;
 }
 
-const fileOf = ({ projectId }: ProjectStore, of: string): string =>
-  join(machineFolder(), 'own-work', `${hash('sha256', JSON.stringify([projectId, of]))}.json`);
+/** Each folder of projects has a first project of the same name, with a first conversation of the same name. */
+const fileOf = ({ projectsRoot, projectId }: ProjectStore, of: string): string =>
+  join(machineFolder(), 'own-work', `${hash('sha256', JSON.stringify([projectsRoot, projectId, of]))}.json`);
 
 /** By their ids. */
 function begunIn(store: ProjectStore, of: string): ReadonlyMap<string, Begun> {
