@@ -80,6 +80,13 @@ test('one program answers a conversation, and another one goes on with it', asyn
   assert.equal(saidIn(await say('chat_first', 'hello')), 'You said: hello');
 });
 
+test('the program has no powers of its own: what it reads comes through our tools', async () => {
+  assert.equal(saidIn(await say('chat_powers', 'show powers')), 'It can: ');
+  await server.stop();
+  await server.start();
+  assert.equal(saidIn(await say('chat_powers', 'show powers')), 'It can: ');
+});
+
 test('the program waits for a tool, hears what came of it and goes on', async () => {
   const settled: { invocationId: string; answer: unknown }[] = [];
   const prompt = 'use canvas.edit {"operations":[],"action_description":"Adds a note"}';
