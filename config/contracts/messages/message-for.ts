@@ -1,5 +1,6 @@
 // The one place where a failure becomes a sentence. Each subject has a table of its own beside this file.
-import { type Failure, failureOf, filledText } from '../failure.ts';
+import { wordsOfRefusal } from '../cloud-media/provider-words.ts';
+import { type Failure, failureOf, filledText, finding } from '../failure.ts';
 import { AGENT_COMPOSER_MESSAGES } from './agent-composer.ts';
 import { AGENT_LEARNING_MESSAGES } from './agent-learning.ts';
 import { AGENT_TURN_MESSAGES, STOPPED_REQUEST_MESSAGES } from './agent-turns.ts';
@@ -96,7 +97,9 @@ const CODE_WORD = /\b(?:[A-Z][A-Z0-9_]{4,}|[a-z]+(?:_[a-z0-9]+)+\b(?!\.))/;
 
 /** What a person reads of anything that was thrown or answered. Codes never reach the screen. */
 export function messageFor(given: unknown, language: Language, otherwise?: Sentence): string {
-  const failed = failureOf(given);
+  const told = failureOf(given);
+  const said = wordsOfRefusal(told);
+  const failed = said ? finding('media_provider_refused', { said }) : told;
   const sentence = sentenceFor(failed);
   if (!sentence) {
     return ownWords(failed) || inLanguage(otherwise ?? sentenceByEnding(failed.code) ?? OTHERWISE, language);

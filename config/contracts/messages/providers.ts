@@ -70,6 +70,11 @@ export const PROVIDER_MESSAGES: MessageTable = {
   media_provider_rejected: REJECTED,
   media_provider_http_400: REJECTED,
   media_provider_http_422: REJECTED,
+  media_provider_refused: ['服务拒绝了本次请求：{said}', 'The service refused this: {said}'],
+  media_provider_task_refused: [
+    '云端服务没有完成：{said} 参数与素材已保留，可以修改后重新生成。',
+    'The service did not make it: {said} Settings and media are kept: change them and try again.',
+  ],
   media_provider_http_402: [
     '服务账户余额不足，请充值后重试。',
     'The account of this service has no credit left.',

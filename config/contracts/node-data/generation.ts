@@ -21,6 +21,8 @@ const FAILURE = record({
   /** The code, as an earlier version named it. */
   errorCode: optional(text),
   retryGeneration: optional(flag),
+  /** Why, in the words of the service. */
+  said: optional(text),
   providerId: optional(text),
   runId: optional(text),
   operationId: optional(text),

@@ -14,6 +14,8 @@ import type {
   CloudTaskContext,
   MediaProviderTaskQuery,
 } from '../../../config/contracts/cloud-media/provider-requests.ts';
+import { providerWords } from '../../../config/contracts/cloud-media/provider-words.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import {
   isObject,
   type JsonObject,
@@ -204,13 +206,13 @@ export function projectAsyncResult(
   if (!declaration || declaration.asyncResult === false) return undefined;
   const { protocol, statusPath, outputPath, taskPath, success = [] } = declaration;
   if (protocol === 'veo' && !submitted && body.done === true && body.error) {
-    throw new Error('MEDIA_PROVIDER_TASK_FAILED');
+    throw endedTask('FAILED', body);
   }
   const state = protocol === 'rodin' ? rodinState(body.jobs) : at(body, statusPath);
   const isTerminal = TERMINAL.includes(String(state ?? '').toLowerCase());
   // To a submit the provider's own words are the answer; a poll ends.
   if (!isTerminal || submitted) assertBusinessResult(body);
-  if (isTerminal) throw new Error(`MEDIA_PROVIDER_TASK_${String(state).toUpperCase()}`);
+  if (isTerminal) throw endedTask(String(state).toUpperCase(), body);
   const taskId = submitted ? at(body, taskPath) : undefined;
   if (submitted && (taskId === undefined || taskId === null || taskId === '')) {
     throw new Error('MEDIA_PROVIDER_TASK_ID_MISSING');
@@ -228,6 +230,13 @@ export function projectAsyncResult(
     complete,
     ...(complete && typeof output === 'string' && { outputUrl: output }),
   };
+}
+
+/** Callers know it by its code alone. */
+function endedTask(state: string, body: JsonObject): Error {
+  const code = `MEDIA_PROVIDER_TASK_${state}`;
+  const said = providerWords(body);
+  return said ? failure(code, { text: code, said }) : new Error(code);
 }
 
 function rodinState(jobs: unknown): string {

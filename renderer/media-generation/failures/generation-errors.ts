@@ -23,7 +23,14 @@ export interface GenerationErrorFields {
     projectId?: string;
   };
   MediaGenerationSettlementError: { recoverableOutputPath?: string };
-  CloudMediaTaskTerminalError: { providerId: string; modelId: string; taskId: string; terminal: string };
+  CloudMediaTaskTerminalError: {
+    providerId: string;
+    modelId: string;
+    taskId: string;
+    terminal: string;
+    /** Why, in the service's own words. */
+    said?: string;
+  };
 }
 
 export type GenerationErrorName = keyof GenerationErrorFields;

@@ -292,7 +292,7 @@ function ownDescription(error: unknown): JsonObject | undefined {
     };
   }
   if (isGenerationError(error, 'CloudMediaTaskTerminalError')) {
-    const { providerId, modelId, terminal } = error;
+    const { providerId, modelId, terminal, said } = error;
     return {
       status: CANCELLED_STATES.includes(terminal) ? 'cancelled' : 'failed',
       code,
@@ -300,6 +300,7 @@ function ownDescription(error: unknown): JsonObject | undefined {
       modelId,
       taskId,
       message,
+      ...(said && { said }),
       retryGeneration: true,
       recoveryInstruction: RECOVERY_INSTRUCTIONS.endedCloudTask,
     };

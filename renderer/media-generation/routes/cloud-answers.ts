@@ -1,8 +1,11 @@
 // How the answers of cloud providers are read: the medium in them, the end of a task, and what may be kept of them.
+
 import type {
   CloudMediaTask,
   CloudTaskContext,
 } from '../../../config/contracts/cloud-media/provider-requests.ts';
+import { providerWords } from '../../../config/contracts/cloud-media/provider-words.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
 import {
   isNonEmptyText,
   isObject,
@@ -34,16 +37,17 @@ export async function pollCloudMediaTask(
   taskId: string,
   context?: CloudTaskContext,
 ): Promise<JsonObject> {
-  const ended = (terminal: string) => cloudMediaTaskTerminalError({ providerId, modelId, taskId, terminal });
+  const ended = (terminal: string, said: string) =>
+    cloudMediaTaskTerminalError({ providerId, modelId, taskId, terminal, ...(said && { said }) });
   let response: JsonObject;
   try {
     ({ response } = await query({ providerId, taskId, ...(context && { context }) }));
   } catch (error) {
     const terminal = reportedEnd(error);
-    throw terminal ? ended(terminal) : error;
+    throw terminal ? ended(terminal, textOf(failureOf(error).values.said)) : error;
   }
   const state = String(objectOf(response._cloudTask).state ?? '').toLowerCase();
-  if (ENDED.includes(state)) throw ended(state);
+  if (ENDED.includes(state)) throw ended(state, providerWords(response));
   return response;
 }
 

@@ -38,7 +38,11 @@ export function generationFailurePresentation(data: NodeData): GenerationFailure
     return told('cancelled', '已取消', '原素材和设置已保留，可以再次主动生成。');
   }
   if (failure.status === 'failed' && failure.retryGeneration === true && failure.taskId) {
-    return told('failed', '云端生成失败', '原云端任务已结束。参数与素材已保留，可以修改后重新生成。');
+    const said = textOf(failure.said);
+    const description = said
+      ? finding('media_provider_task_refused', { said })
+      : '原云端任务已结束。参数与素材已保留，可以修改后重新生成。';
+    return told('failed', '云端生成失败', description);
   }
   if (hasPendingCloudTask(data)) {
     return told('recoverable', '云端任务待核对', '任务记录已保留，可查询原任务结果。');
