@@ -304,6 +304,55 @@ test('the background of a composition fills the frame, and its middle is that of
   assert.deepEqual(places, ['10+80 40+20', '10+80 40+20', '0+30 0+20']);
 });
 
+test('a component moves by its parameters, however its view is written', async () => {
+  const places = await held.page.evaluate(async () => {
+    const { React, defineComponent, openComposition, basicTransformParameters, basicTransformValue } =
+      window.runtime;
+    const { createElement: h, memo } = React;
+    const at = (value: number) => ({
+      keyframes: [
+        { time: 0, value: 0 },
+        { time: 1, value },
+      ],
+    });
+    const parameters = basicTransformParameters({ animations: { x: at(20) } });
+    const box = { width: 40, height: 10 };
+    const plate = ({ style }: { style?: object }) => h('p', { style: { margin: 0, ...box, ...style } });
+    const placed = ({ x }: { x: number }) => h('p', { style: { margin: 0, marginLeft: x, ...box } });
+    const views: Record<string, (props: { x?: number }) => React.ReactNode> = {
+      inline: () => h('span', { style: box }, 'text'),
+      memo: memo(() => h('div', { style: box })) as never,
+      'spread over its element': (props) => h('div', { ...props, style: box } as object),
+      'spread with its own movement': (props) =>
+        h('div', { style: { ...box, ...basicTransformValue({ ...props }) } }),
+      helper: () => h(plate),
+      'absolute helper': () => h(plate, { style: { position: 'absolute', width: '20%' } }),
+      'handed on': (props) => h(placed, props as never),
+      text: () => 'text',
+    };
+    const found: Record<string, string> = {};
+    for (const [name, component] of Object.entries(views)) {
+      const moving = defineComponent({ id: 'card', parameters, component });
+      const stage = window.newStage();
+      const definition = { width: 200, height: 100, fps: 10, duration: 2, component: moving };
+      const scene = await openComposition(definition, stage, (path) => path);
+      const lefts: number[] = [];
+      for (const time of [1, 0, 0.5]) {
+        await scene.prepareFrame(time);
+        const drawn = [...stage.querySelectorAll<HTMLElement>('*')].filter(
+          (element) => element.getClientRects().length > 0 && element.childElementCount === 0,
+        );
+        const { left, width } = drawn[0]!.getBoundingClientRect();
+        lefts.push(left);
+        if (width === 0) lefts.push(Number.NaN);
+      }
+      found[name] = lefts.join(' ');
+    }
+    return found;
+  });
+  for (const [name, lefts] of Object.entries(places)) assert.equal(lefts, '20 0 10', name);
+});
+
 test('what style sheets move stands at the time of the frame', async () => {
   const seen = await held.page.evaluate(async () => {
     const { React, openComposition, useTime } = window.runtime;

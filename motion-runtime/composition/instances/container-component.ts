@@ -5,7 +5,7 @@ import type {
   InstanceProps,
   ParameterSetting,
 } from './component-definition.ts';
-import { type Declared, defineComponent } from './define-component.ts';
+import type { Declared } from './define-component.ts';
 import { drawnView } from './drawn-view.ts';
 import { Instance } from './instance.ts';
 import { field } from './parameter-fields.ts';
@@ -25,5 +25,5 @@ export function defineContainerComponent({ children, ...declared }: DeclaredCont
     );
     return createElement(view, props, drawn);
   };
-  return defineComponent({ ...declared, parameters, component });
+  return Object.freeze({ ...declared, parameters, component });
 }
