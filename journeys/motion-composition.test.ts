@@ -41,7 +41,7 @@ after(async () => {
 
 const CARDS = `
 import {
-  basicTransformParameters, ControlPanel, defineComponent, defineComposition, EffectStack, field, Instance,
+  basicTransformParameters, ControlPanel, defineComponent, defineComposition, EffectStack, field, Instance, Sequence,
 } from '@zolvar/sdk';
 
 const Card = defineComponent({
@@ -76,6 +76,7 @@ const Root = defineComponent({
           <h1 style={{ margin: 0, fontSize: size }}>{title}</h1>
         </EffectStack>
         {cards.map((card) => <Instance key={card.$instance} value={card} />)}
+        <Sequence start={2}><ControlPanel id="ending" label="Ending">{() => <p>The end</p>}</ControlPanel></Sequence>
         <ControlPanel label="Cards">
           {({ field: slot, apply }) => (
             <>
@@ -226,6 +227,13 @@ test('a composition is previewed, changed by its controls, kept, and filmed as i
   ]);
   const changed = await preview();
   assert.ok(!frameAt(changed, 1).equals(frameAt(first, 1)));
+  await page.$eval('.motion-preview video', (video) => {
+    (video as HTMLVideoElement).pause();
+    (video as HTMLVideoElement).currentTime = 2.5;
+  });
+  await page.waitForFunction(() => document.querySelector('video')?.seeking === false);
+  await press('drawing.motion-controls');
+  await page.locator('.pro-controls ::-p-text(The end)').wait();
   await press('drawing.motion-save');
   await page.waitForSelector('.motion-panel > [role="status"]');
 

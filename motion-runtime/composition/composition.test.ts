@@ -353,6 +353,69 @@ test('a component moves by its parameters, however its view is written', async (
   for (const [name, lefts] of Object.entries(places)) assert.equal(lefts, '20 0 10', name);
 });
 
+test('where one scene ends the next one begins, at every frame', async () => {
+  const seen = await held.page.evaluate(async () => {
+    const { React, Sequence, Instance, defineComponent, field, openComposition } = window.runtime;
+    const { createElement: h } = React;
+    const LENGTH = 0.2;
+    const starts = Array.from({ length: 10 }, (_, index) => 0.1 + index * LENGTH);
+    const scene = defineComponent({ id: 'scene', component: () => h('b') });
+    const component = defineComponent({
+      id: 'film',
+      parameters: {
+        scenes: field.componentList({
+          component: scene,
+          initialItems: starts.map((start) => ({ props: {}, start, duration: LENGTH })),
+        }),
+      },
+      component: ({ scenes }: { scenes: never[] }) => [
+        ...starts.map((start) => h(Sequence, { key: start, start, duration: LENGTH }, h('i'))),
+        ...scenes.map((value, index) => h(Instance, { key: index, value })),
+      ],
+    });
+    const stage = window.newStage();
+    const opened = await openComposition(
+      { width: 200, height: 100, fps: 30, duration: 3, component },
+      stage,
+      String,
+    );
+    const counts: string[] = [];
+    for (let frame = 3; frame < 63; frame += 1) {
+      await opened.prepareFrame(frame / 30);
+      counts.push(`${stage.querySelectorAll('i').length} ${stage.querySelectorAll('b').length}`);
+    }
+    return [...new Set(counts)];
+  });
+  assert.deepEqual(seen, ['1 1']);
+});
+
+test('a frame and a grain of effects stay where they belong while they change', async () => {
+  const seen = await held.page.evaluate(async () => {
+    const { React, EffectStack, openComposition, useTime } = window.runtime;
+    const PICTURE = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7';
+    const component = () => {
+      const width = 4 + useTime();
+      const effects = [{ type: 'frame', params: { source: 'a.gif', width } }, { type: 'grain' }];
+      return React.createElement(EffectStack, { effects, width: 50, height: 50 });
+    };
+    const stage = window.newStage();
+    const definition = { width: 200, height: 100, fps: 10, duration: 2, component };
+    const scene = await openComposition(definition, stage, () => PICTURE);
+    for (const time of [0, 1]) await scene.prepareFrame(time);
+    const framed = [...stage.querySelectorAll<HTMLElement>('div')].find(
+      ({ style }) => style.borderStyle === 'solid',
+    )!;
+    const { borderImageSource, borderTopWidth } = getComputedStyle(framed);
+    const region = stage.querySelector('filter')!;
+    return {
+      picture: borderImageSource.slice(0, 9),
+      width: borderTopWidth,
+      grain: ['x', 'y', 'width', 'height'].map((name) => region.getAttribute(name)).join(' '),
+    };
+  });
+  assert.deepEqual(seen, { picture: 'url("data', width: '5px', grain: '0 0 1 1' });
+});
+
 test('what style sheets move stands at the time of the frame', async () => {
   const seen = await held.page.evaluate(async () => {
     const { React, openComposition, useTime } = window.runtime;

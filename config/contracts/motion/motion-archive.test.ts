@@ -72,7 +72,8 @@ test('modules are linked by name, and what they show comes along', () => {
     'src/main.js': `
       import { b } from './b';
       import picture from './logo.png';
-      import data from '../data.json';
+      import data from '../data.json' with { type: 'json' };
+      export const again = () => import('../data.json', { with: { type: 'json' } });
       import text from '../data.json?raw';
       import './look.css';
       export const film = new URL('./film.mp4', import.meta.url);
@@ -95,6 +96,9 @@ test('modules are linked by name, and what they show comes along', () => {
     'fbo-module:work/src/main.js',
   ]);
   assert.match(modules[entry]!, /import\("fbo-module:work\/src\/b\.js"\)/);
+  // Data is a script here, and a browser takes no script for data.
+  assert.match(modules[entry]!, /import\("fbo-module:work\/data\.json"\)/);
+  assert.doesNotMatch(modules[entry]!, /with/);
   assert.match(modules[entry]!, /new URL\(__fboMotionAsset\("work\/src\/film\.mp4"\)\)/);
   assert.match(modules['fbo-module:work/src/look.css']!, /url\(#clip\)/);
   assert.deepEqual([...assets.keys()].sort(), ['work/src/film.mp4', 'work/src/logo.png']);

@@ -185,7 +185,11 @@ export function compileMotionProject(
         if (specifier.type !== 'StringLiteral') {
           throw failure('motion_import_dynamic', { path: withoutWork(path) });
         }
-        replace(specifier, JSON.stringify(importedId(path, textOf(specifier.value))));
+        const id = JSON.stringify(importedId(path, textOf(specifier.value)));
+        // Each import is a script now, also of data: what is said of its kind goes.
+        if (node.type !== 'ImportExpression') replace({ ...node, start: specifier.start }, `${id};`);
+        else
+          replace({ ...specifier, end: isSyntaxNode(node.options) ? node.options.end : specifier.end }, id);
       }
       const reference = ownFileAddress(node);
       if (reference !== undefined)

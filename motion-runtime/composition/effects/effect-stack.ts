@@ -87,7 +87,9 @@ function wrapped({ wrapper, overlay, filter }: EffectLayers, id: string, inner: 
 
 function noiseFilter({ noise, displacement }: EffectFilter, id: string): ReactElement {
   const turbulence = createElement('feTurbulence', { type: 'fractalNoise', ...noise, result: 'noise' });
-  if (displacement === undefined) return createElement('filter', { id }, turbulence);
+  if (displacement === undefined) {
+    return createElement('filter', { id, x: 0, y: 0, width: 1, height: 1 }, turbulence);
+  }
   const region = { x: '-50%', y: '-50%', width: '200%', height: '200%' };
   const moved = createElement('feDisplacementMap', {
     in: 'SourceGraphic',

@@ -87,7 +87,10 @@ const PRESETS: Readonly<Record<string, Layers>> = {
   frame: ({ width, slice }, strength, { image }) => ({
     overlay: {
       boxSizing: 'border-box',
-      border: `${amount(width, 12)}px solid transparent`,
+      // One by one: `border` as a whole takes the picture away when its width changes.
+      borderWidth: `${amount(width, 12)}px`,
+      borderStyle: 'solid',
+      borderColor: 'transparent',
       borderImageSource: image(),
       borderImageSlice: `${amount(slice, 16)} fill`,
       opacity: strength,

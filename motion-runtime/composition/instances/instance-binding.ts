@@ -1,6 +1,7 @@
 // Joins a component to its place in the tree and to what the project's document keeps of it.
 import { isObject } from '../../../config/contracts/json-values.ts';
 import type { MotionProDocument } from '../../../config/contracts/motion/pro-document.ts';
+import { isWithin, timeSince } from '../scene/frame-number.ts';
 import { sampleKeyframeTrack } from '../timing/time-remap.ts';
 import type {
   ComponentDefinition,
@@ -76,12 +77,12 @@ export interface InstanceTime {
 export function instanceTime(binding: InstanceBinding | undefined, parentTime: number): InstanceTime {
   if (!binding?.definition) throw new Error('动效实例需要来自组件参数的有效引用。');
   const { start = 0, offset = 0, duration, saved } = binding;
-  const local = parentTime - start;
+  const local = timeSince(start, parentTime);
   const input = local + offset;
   return {
     time: sampleKeyframeTrack(input, saved?.timeRemap?.keyframes ?? []),
     input,
-    visible: saved?.visible !== false && local >= 0 && (duration === undefined || local < duration),
+    visible: saved?.visible !== false && isWithin(local, duration),
   };
 }
 

@@ -1,5 +1,6 @@
 // Children that share a part of the time, and set off one after another within it.
 import { Children, createContext, createElement, type ReactNode, useContext } from 'react';
+import { isWithin, timeSince } from '../scene/frame-number.ts';
 import { SceneContext, useScene } from '../scene/scene-context.ts';
 import { type SequenceTiming, sequenceItemProgress } from './sequence-timing.ts';
 
@@ -16,8 +17,8 @@ const ItemProgress = createContext<number | undefined>(undefined);
 /** Shows its children in their time only; they count from its start. */
 export function Sequence({ start = 0, duration, stagger, easing, children }: SequenceProps): ReactNode {
   const scene = useScene();
-  const time = scene.time - start;
-  if (time < 0 || (duration !== undefined && time >= duration)) return null;
+  const time = timeSince(start, scene.time);
+  if (!isWithin(time, duration)) return null;
   const length = duration ?? scene.geometry.duration - start;
   const items = Children.toArray(children);
   const progress = length > 0 ? time / length : 1;

@@ -169,7 +169,8 @@ export function MotionProjectPanel({ place, motion, disabled, onLayers }: Motion
         >
           {t('保存')}
         </Button>
-        {hasControls && !controls && (
+        {/* Of the moment that the preview shows: later scenes have controls of their own. */}
+        {hasControls && (
           <Button
             size="s"
             icon={SlidersHorizontal}

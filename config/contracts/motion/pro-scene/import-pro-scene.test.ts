@@ -88,8 +88,8 @@ test('boxes and texts become layers, which move with all that they lie in', () =
   });
   const poses = title!.keyframes.map(({ time, x, y, opacity, easing }) => [time, x, y, opacity, easing]);
   assert.deepEqual(poses, [
-    [0, 640, 125.5, 1, 'linear'],
-    [1, 640, 125.5, 1 - 1 / 1.5, 'linear'],
+    [0, 640, 125.5, 0, 'linear'],
+    [1, 640, 125.5, 0, 'linear'],
     [1.5, 690, 125.5, 0, 'hold'],
     [2, 740, 125.5, 1, 'smooth'],
   ]);

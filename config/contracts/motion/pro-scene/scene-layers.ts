@@ -133,8 +133,11 @@ function keyframesOf(line: readonly Box[], x: number, y: number): DrawingKeyfram
 }
 
 function transformAt({ motion, animation }: Box['node'], field: TransformField, time: number): number {
-  let before = { time: 0, value: motion?.[field] ?? BASIC_TRANSFORM[field], easing: undefined as unknown };
-  for (const { time: at, value, easing } of animation?.get(field) ?? []) {
+  const track = animation?.get(field) ?? [];
+  // As in the composition: before its first keyframe a track stands where that one has it.
+  const value = track[0]?.value ?? motion?.[field] ?? BASIC_TRANSFORM[field];
+  let before = { time: 0, value, easing: undefined as unknown };
+  for (const { time: at, value, easing } of track) {
     if (at > time) {
       const ratio = drawingEasing(before.easing) === 'hold' ? 0 : (time - before.time) / (at - before.time);
       return before.value + (value - before.value) * ratio;
