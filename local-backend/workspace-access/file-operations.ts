@@ -19,14 +19,9 @@ import {
 } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { failure } from '../../config/contracts/failure.ts';
-import {
-  isObject,
-  isText,
-  isWrittenDigest,
-  type JsonObject,
-  listOf,
-  objectOf,
-} from '../../config/contracts/json-values.ts';
+import { isText, isWrittenDigest, type JsonObject } from '../../config/contracts/json-values.ts';
+import { holds } from '../../config/contracts/schema.ts';
+import { REPLACEMENTS, replacedPassages } from '../../config/contracts/values/replaced-passages.ts';
 import {
   discardFile,
   flushNames,
@@ -45,9 +40,6 @@ import {
 
 export const MAX_TEXT_BYTES = 2 * 1024 * 1024;
 const MAX_ENTRIES = 500;
-const MAX_REPLACEMENTS = 50;
-const MAX_REPLACEMENT = 200_000;
-const MAX_OCCURRENCES = 100;
 const BINARY_BYTES = { usual: 256 * 1024, most: 4 * 1024 * 1024 };
 
 /** Fails for files that belong to assets of a project. */
@@ -176,18 +168,17 @@ export function createFileOperations(paths: WorkspacePaths, scope: WorkspaceScop
     },
     async applyPatch({ path, expectedSha256, replacements, approved }: JsonObject) {
       requireApproval(approved, 'WORKSPACE_PATCH_APPROVAL_REQUIRED');
-      const items = listOf(replacements);
-      const isSound =
-        isWrittenDigest(expectedSha256) && items.length >= 1 && items.length <= MAX_REPLACEMENTS;
-      if (!isSound) throw failure('WORKSPACE_PATCH_INVALID');
+      if (!isWrittenDigest(expectedSha256) || !holds(REPLACEMENTS, replacements)) {
+        throw failure('WORKSPACE_PATCH_INVALID');
+      }
       const { bytes } = readText(() => paths.target(scope, path));
       const previousSha256 = sha256(bytes);
       if (previousSha256 !== expectedSha256.toLowerCase()) throw failure('WORKSPACE_CONTENT_HASH_CONFLICT');
       // In another encoding every letter beyond the first 128 would be lost.
       if (!isUtf8(bytes)) throw failure('WORKSPACE_FILE_NOT_TEXT');
-      const content = items.reduce<string>(replaced, bytes.toString('utf8'));
+      const content = replacedPassages(bytes.toString('utf8'), replacements);
       const written = await write({ path, content, approved }, previousSha256);
-      return { ...written, previousSha256, replacements: items.length };
+      return { ...written, previousSha256, replacements: replacements.length };
     },
     mkdir({ path, approved }: JsonObject) {
       requireApproval(approved, UNAPPROVED, 'workspace_folder_unapproved');
@@ -250,22 +241,4 @@ export function createFileOperations(paths: WorkspacePaths, scope: WorkspaceScop
       return sha256(readText(() => paths.target(scope, path)).bytes);
     },
   });
-}
-
-function replaced(text: string, given: unknown): string {
-  const { oldText = '', newText = '', expectedOccurrences = 1 } = objectOf(given);
-  const [old, next, expected] = [String(oldText ?? ''), String(newText ?? ''), Number(expectedOccurrences)];
-  const isSound =
-    isObject(given) &&
-    old.length >= 1 &&
-    old.length <= MAX_REPLACEMENT &&
-    next.length <= MAX_REPLACEMENT &&
-    Number.isInteger(expected) &&
-    expected >= 1 &&
-    expected <= MAX_OCCURRENCES;
-  if (!isSound) throw failure('WORKSPACE_PATCH_INVALID');
-  const parts = text.split(old);
-  const found = parts.length - 1;
-  if (found !== expected) throw failure('WORKSPACE_PATCH_OCCURRENCE_CONFLICT', { found, expected });
-  return parts.join(next);
 }

@@ -12,6 +12,7 @@ import { createClipMethods } from './clip-studio/clip-methods.ts';
 import { createConnectorMethods } from './connector-methods.ts';
 import { CONVERSATION_METHODS } from './conversation-methods.ts';
 import type { EditorHost } from './editor-calls.ts';
+import { createFileTextMethods } from './file-text-methods.ts';
 import { GOAL_METHODS } from './goal-methods.ts';
 import { MOTION_METHODS } from './media/agentMotionRender.ts';
 import { DIALOGUE_METHODS } from './media/dialogue-methods.ts';
@@ -54,6 +55,7 @@ export const agentMethods = (
   ...createWorkflowMethods(editors),
   ...createStageMethods(editors),
   ...createClipMethods(editors),
+  ...createFileTextMethods(),
   ...ASSET_METHODS,
   ...CONNECTION_METHODS,
   ...COMFY_STATUS_METHODS,

@@ -1,20 +1,12 @@
-// The agent reads and writes the texts of files in the project, brings files onto the canvas that already lie in its folder, and
-// suggests assets.
+// The agent brings files onto the canvas that already lie in the project's folder, and suggests assets.
 
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { failure, thrown } from '../../../config/contracts/failure.ts';
 import { isSameText, isText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { isOvertaken, onNewest } from '../../../config/contracts/on-newest.ts';
-import {
-  closed,
-  optional,
-  type RecordOf,
-  textLike,
-  textUpTo,
-  where,
-} from '../../../config/contracts/schema.ts';
+import { closed, optional, type RecordOf, textUpTo, where } from '../../../config/contracts/schema.ts';
 import { invalidParam, type MethodCall } from './agent-method.ts';
-import { hashOf, openCanvas } from './canvas/canvas-write.ts';
+import { openCanvas } from './canvas/canvas-write.ts';
 import { ownMethod } from './method-rows.ts';
 import { POSITION } from './parameter-schemas.ts';
 
@@ -23,11 +15,6 @@ const ASSET = textUpTo(200, 1);
 const OWN_PATH = /^(?!\/)(?!(?:.*\/)?\.{0,2}(?:\/|$))[^\p{Cc}<>:"|?*\\]{1,1024}$/u;
 const LABEL = /^(?=.*\S)[^\p{Cc}/\\]{1,240}$/u;
 
-const WRITING = {
-  assetId: ASSET,
-  content: textUpTo(2_097_152),
-  expectedSha256: textLike(/^[0-9a-f]{64}$/),
-};
 const IMPORT = {
   path: where(textUpTo(1024, 1), (path) => OWN_PATH.test(path)),
   label: optional(where(textUpTo(240, 1), (label) => LABEL.test(label))),
@@ -38,36 +25,10 @@ const CONTESTED =
   'PROJECT_OWNED_IMPORT_REVISION_CONFLICT: re-read and retry importing the same existing file; do not regenerate media';
 
 /** What was written, with the entry that proves it. */
-function written(data: JsonObject, { ledgerId, revision }: { ledgerId?: unknown; revision: number }) {
+export function written(data: JsonObject, { ledgerId, revision }: { ledgerId?: unknown; revision: number }) {
   const historyRef = `project-ledger:${ledgerId}`;
   const proof = { ledgerId, canonicalRevision: revision, historyRef };
   return { data: { ok: true, ...data, ...proof } };
-}
-
-async function readFile({ assetId }: { assetId: string }, { place: { projectId }, backend }: MethodCall) {
-  return { data: await backend.projectFileContentRead({ projectId, assetId }) };
-}
-
-async function writeFile({ assetId, content, expectedSha256 }: RecordOf<typeof WRITING>, call: MethodCall) {
-  const { place, actionId, backend } = call;
-  const { projectId, canvasId } = place;
-  const { document, revision: basis } = await openCanvas(call);
-  const fileWriteBasis = { revision: basis, documentHash: await hashOf(document, call) };
-  const named = { projectId, assetId, actionId };
-  const answer = await backend.projectFileContentWrite({
-    ...named,
-    canvasId,
-    content,
-    expectedSha256,
-    expectedRevision: basis,
-    fileWriteBasis,
-  });
-  if (!answer.ok) throw thrown(answer);
-  const { revision } = answer;
-  const { asset, expectedRevision } = objectOf(answer);
-  const { sha256, contentVersion } = objectOf(asset);
-  const facts = { fileWriteBasis, expectedRevision, previousSha256: expectedSha256, sha256, contentVersion };
-  return written({ ...named, ...facts, revision }, answer);
 }
 
 async function importFile(wanted: RecordOf<typeof IMPORT>, call: MethodCall) {
@@ -113,19 +74,6 @@ async function suggestAsset({ assetId }: { assetId: string }, { place: { project
 }
 
 export const ASSET_METHODS = [
-  ownMethod({
-    method: 'file.content.read',
-    description: 'Read the text of a file that is an asset of the project, with its sha256.',
-    parameters: closed({ assetId: ASSET }),
-    execute: readFile,
-  }),
-  ownMethod({
-    method: 'file.content.write',
-    description:
-      'Replace the whole text of a file asset. Read it first, and pass on its sha256 as expectedSha256.',
-    parameters: closed(WRITING),
-    execute: writeFile,
-  }),
   ownMethod({
     method: 'asset.import',
     description:

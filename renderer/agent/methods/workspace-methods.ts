@@ -23,6 +23,7 @@ import {
   textUpTo,
   wholeBetween,
 } from '../../../config/contracts/schema.ts';
+import { REPLACEMENTS } from '../../../config/contracts/values/replaced-passages.ts';
 import { postWorkspaceRequest, workspaceRequestError } from '../../backend/workspace-files.ts';
 import { removedFiles } from '../answers/removed-files.ts';
 import type { AgentMethod, ApprovalWord, MethodCall } from './agent-method.ts';
@@ -54,12 +55,6 @@ const SHELL = {
   env: optional(object),
   maxOutputBytes: optional(number),
 };
-
-const REPLACEMENT = closed({
-  oldText: textUpTo(200_000, 1),
-  newText: textUpTo(200_000),
-  expectedOccurrences: optional(wholeBetween(1, 100)),
-});
 
 const READS: readonly Row[] = [
   {
@@ -135,7 +130,7 @@ const WRITES: readonly Row[] = [
     parameters: closed({
       path: PATH,
       expectedSha256: textLike(/^[0-9a-fA-F]{64}$/),
-      replacements: list(REPLACEMENT, 1, 50),
+      replacements: REPLACEMENTS,
     }),
   },
   {

@@ -7,6 +7,7 @@ import { TEXT_WINDOW, textWindowEnd } from '../methods/text-window.ts';
 const CHILD_STATUS = 'agent.child_status';
 const CANVAS_TEXT = 'canvas.read_text';
 const SKILL_FILE = 'skill.read_file';
+const FILE_TEXT = 'file.content.read';
 
 const shown = (value: unknown) => objectOf(boundedReceiptValue(value, 0, true));
 
@@ -34,11 +35,12 @@ export function windowedRead(method: string, data: JsonObject, isChild = false):
 }
 
 function nextRead(method: string, data: JsonObject, offset: number, read: number) {
-  const { id, nodeId, field, name, path, root } = data;
+  const { id, nodeId, field, name, path, root, assetId } = data;
   const length = TEXT_WINDOW;
   if (method === CHILD_STATUS) return { method, params: { childId: id, offset, length: read || length } };
   if (method === CANVAS_TEXT) return { method, params: { nodeId, field, start: offset, length } };
   if (method === SKILL_FILE) return { method, params: { name, path, offset, length } };
+  if (method === FILE_TEXT) return { method, params: { assetId, offset, length } };
   return { method, params: { root, path, offset, length } };
 }
 

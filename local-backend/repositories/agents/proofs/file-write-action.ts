@@ -1,5 +1,6 @@
 // An agent writes a file only as one of its actions that is under way: with the very text that the project has of it, over the
 // one that it has read, and on the canvas that it has seen.
+import { readFileSync } from 'node:fs';
 import { storedCanvasHashNow } from '../../../../config/canvas-model/document/authority-hash.ts';
 import type { ManagedAssetUpdate } from '../../../../config/contracts/asset-operations.ts';
 import {
@@ -9,8 +10,11 @@ import {
   type JsonObject,
   objectOf,
 } from '../../../../config/contracts/json-values.ts';
+import { holds } from '../../../../config/contracts/schema.ts';
+import { REPLACEMENTS, replacedPassages } from '../../../../config/contracts/values/replaced-passages.ts';
 import { hashFile } from '../../../files/file-identity.ts';
 import { hashText } from '../../../text/canvas-text.ts';
+import { readAssetRow } from '../../assets/asset-rows.ts';
 import type { StoredSnapshot } from '../../canvases/stored-snapshot.ts';
 import type { ProjectStore } from '../../projects/project-store.ts';
 import { getAgentRun } from '../stored-runs.ts';
@@ -35,15 +39,23 @@ export function isAgentFileWrite(
     method === WRITE &&
     canonicalState === 'dispatched';
   const isSame =
+    isUnderWay &&
     params.assetId === assetId &&
     params.expectedSha256 === previousSha256 &&
-    isText(params.content) &&
-    hashText(params.content) === patch.sha256;
+    hashText(wordsOf(store, assetId, params)) === patch.sha256;
   const basis = objectOf(fileWriteBasis);
   const isOnBasis =
     isCount(basis.revision) && basis.revision <= revision && basis.revision === expectedRevision;
-  if (!isUnderWay || !isSame || !isOnBasis) throw new Error(INVALID);
+  if (!isSame || !isOnBasis) throw new Error(INVALID);
   return basis.documentHash === storedCanvasHashNow(store.projectId, stored.document);
+}
+
+/** What the file shall hold: all of it, or what is there with other passages. */
+function wordsOf(store: ProjectStore, assetId: string, { content, replacements }: JsonObject): string {
+  if (isText(content)) return content;
+  if (!holds(REPLACEMENTS, replacements)) throw new Error(INVALID);
+  const { artifactPath } = readAssetRow(store.image.db, assetId) ?? {};
+  return replacedPassages(readFileSync(String(artifactPath), 'utf8'), replacements);
 }
 
 /** What the project's ledger keeps of it, once the file is still the one that was read. */

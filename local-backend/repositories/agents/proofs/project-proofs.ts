@@ -93,10 +93,11 @@ export function isFileContentWritten(claim: ActionClaim): boolean {
   const payload = row?.payload;
   const { content, assetId, expectedSha256 } = params;
   const asset = assetOf(claim, assetId);
-  if (row?.action !== 'file.content.write' || !payload || !asset || !isText(content)) return false;
+  if (row?.action !== 'file.content.write' || !payload || !asset) return false;
   const basis = objectOf(payload.fileWriteBasis);
   const { expectedRevision, previousContentVersion, contentVersion } = payload;
-  const digest = hashText(content);
+  // Of a change of passages the project alone knows what came out.
+  const digest = isText(content) ? hashText(content) : String(asset.sha256);
   const isOwn =
     row.revision === result.canonicalRevision &&
     action.pluginId === 'core-canvas' &&

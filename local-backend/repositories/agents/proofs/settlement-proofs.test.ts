@@ -242,55 +242,65 @@ test('a model that is on the stage though nobody could confirm it is found by th
   assert.ok(again.ok && 'idempotent' in again);
 });
 
-test('an agent writes a file only with the words of its action, over those that it has read', (t) => {
-  const store = openTestProject(t);
-  const assetId = 'asset:notes';
-  const sourcePath = join(store.projectsRoot, 'notes.txt');
-  writeFileSync(sourcePath, 'first');
-  const item = { kind: 'file' as const, nodeId: 'notes', assetId, sourcePath, attachOnly: true };
-  assert.ok(importAssets(store, { items: [item], expectedRevision: revisionOf(store) }).ok);
-  const before = readAssetRow(store.image.db, assetId)!;
-  const expectedSha256 = String(before.sha256);
-  const params = { assetId, content: 'second', expectedSha256 };
-  const sent = sentOut(store, { method: 'file.content.write', params });
-  const basisNow = () => ({
-    revision: revisionOf(store),
-    documentHash: storedCanvasHashNow(store.projectId, requireSnapshot(store).stored.document),
-  });
-  const write = (content: string, fileWriteBasis: ReturnType<typeof basisNow>) => {
-    const artifactPath = `${String(before.artifactPath)}.v2`;
-    writeFileSync(artifactPath, content);
-    return updateManagedAsset(store, {
-      assetId,
-      action: 'file.content.write',
-      actionId: sent.actionId,
-      previousSha256: expectedSha256,
-      fileWriteBasis,
-      expectedRevision: fileWriteBasis.revision,
-      patch: { artifactPath, ...hashFile(artifactPath), contentVersion: 2 },
+for (const [how, words] of [
+  ['as a whole', { content: 'second' }],
+  ['by a passage', { replacements: [{ oldText: 'first', newText: 'second' }] }],
+] as const) {
+  test(`an agent writes a file ${how} only with the words of its action, over those that it has read`, (t) => {
+    const store = openTestProject(t);
+    const assetId = 'asset:notes';
+    const sourcePath = join(store.projectsRoot, 'notes.txt');
+    writeFileSync(sourcePath, 'first');
+    const item = { kind: 'file' as const, nodeId: 'notes', assetId, sourcePath, attachOnly: true };
+    assert.ok(importAssets(store, { items: [item], expectedRevision: revisionOf(store) }).ok);
+    const before = readAssetRow(store.image.db, assetId)!;
+    const expectedSha256 = String(before.sha256);
+    const params = { assetId, ...words, expectedSha256 };
+    const sent = sentOut(store, { method: 'file.content.write', params });
+    const basisNow = () => ({
+      revision: revisionOf(store),
+      documentHash: storedCanvasHashNow(store.projectId, requireSnapshot(store).stored.document),
     });
-  };
-  const seen = basisNow();
-  assert.throws(() => write('other words', seen), { message: 'file_content_action_identity_invalid' });
-  commit(store, 'canvas.move', {}, { nodes: [textNode('new')] });
-  assert.deepEqual(write('second', seen), { ok: false, error: 'file_content_document_changed' });
-  const basis = basisNow();
-  sentOut(store, { method: 'canvas.edit' });
-  const written = write('second', basis);
-  assert.ok(written.ok, JSON.stringify(written));
-  const { asset, ledgerId, revision, expectedRevision } = written as typeof written & {
-    expectedRevision: number;
-  };
-  const historyRef = `project-ledger:${ledgerId}`;
-  const facts = { sha256: asset.sha256, contentVersion: 2, previousSha256: expectedSha256, expectedRevision };
-  const proof = { ledgerId, revision, canonicalRevision: revision, historyRef, fileWriteBasis: basis };
-  const { actionId } = sent;
-  const result = { ok: true, projectId: 'film', assetId, actionId, ...facts, ...proof };
-  const settled = sent.complete({
-    result,
-    surfaceHistoryRef: historyRef,
-    surfaceCanonicalRevision: revision,
+    const write = (content: string, fileWriteBasis: ReturnType<typeof basisNow>) => {
+      const artifactPath = `${String(before.artifactPath)}.v2`;
+      writeFileSync(artifactPath, content);
+      return updateManagedAsset(store, {
+        assetId,
+        action: 'file.content.write',
+        actionId: sent.actionId,
+        previousSha256: expectedSha256,
+        fileWriteBasis,
+        expectedRevision: fileWriteBasis.revision,
+        patch: { artifactPath, ...hashFile(artifactPath), contentVersion: 2 },
+      });
+    };
+    const seen = basisNow();
+    assert.throws(() => write('other words', seen), { message: 'file_content_action_identity_invalid' });
+    commit(store, 'canvas.move', {}, { nodes: [textNode('new')] });
+    assert.deepEqual(write('second', seen), { ok: false, error: 'file_content_document_changed' });
+    const basis = basisNow();
+    sentOut(store, { method: 'canvas.edit' });
+    const written = write('second', basis);
+    assert.ok(written.ok, JSON.stringify(written));
+    const { asset, ledgerId, revision, expectedRevision } = written as typeof written & {
+      expectedRevision: number;
+    };
+    const historyRef = `project-ledger:${ledgerId}`;
+    const facts = {
+      sha256: asset.sha256,
+      contentVersion: 2,
+      previousSha256: expectedSha256,
+      expectedRevision,
+    };
+    const proof = { ledgerId, revision, canonicalRevision: revision, historyRef, fileWriteBasis: basis };
+    const { actionId } = sent;
+    const result = { ok: true, projectId: 'film', assetId, actionId, ...facts, ...proof };
+    const settled = sent.complete({
+      result,
+      surfaceHistoryRef: historyRef,
+      surfaceCanonicalRevision: revision,
+    });
+    assert.ok(settled.ok);
+    assert.throws(() => write('second', basisNow()), { message: 'file_content_action_identity_invalid' });
   });
-  assert.ok(settled.ok);
-  assert.throws(() => write('second', basisNow()), { message: 'file_content_action_identity_invalid' });
-});
+}
