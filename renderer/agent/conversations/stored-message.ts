@@ -16,7 +16,6 @@ import {
 } from '../../../config/contracts/json-values.ts';
 
 export const MESSAGE_SCHEMA = 'agent-message-protocol.v1';
-const MAX_ANSWER = 24_000;
 const MAX_PREVIEW = 4000;
 const MAX_DEPTH = 5;
 const MAX_ITEMS = 24;
@@ -61,11 +60,10 @@ export function projectAgentMessageData(data: JsonObject): JsonObject {
 }
 
 function normalized(message: AgentChatMessage, projectId: string): AgentChatMessage {
-  const { role, text, data, references, promptTokens, annotations } = message;
+  const { data, references, promptTokens, annotations } = message;
   const kept = references === undefined ? undefined : composerReferencesOf(references, projectId);
   const next: AgentChatMessage = {
     ...message,
-    ...(role !== 'user' && text.length > MAX_ANSWER && { text: text.slice(0, MAX_ANSWER) }),
     ...(isObject(data) && { data: projectAgentMessageData(data) }),
     ...(kept && { references: kept }),
     ...(promptTokens !== undefined && { promptTokens: reboundTokens(promptTokens, kept ?? []) }),
