@@ -127,11 +127,11 @@ test('three films become one with a title, and a cut is taken back', async () =>
   assert.equal(made.type, 'video');
   assert.deepEqual([made.data.duration, made.data.title], [5, '成片.mp4']);
 
-  // Its editor may be open meanwhile.
-  await page.click('[aria-label="适应全部节点"]');
+  // The film is brought into sight by itself. Its editor may be open meanwhile.
   const plays = (id: string) =>
     document.querySelector<HTMLVideoElement>(`[data-node-id="${id}"] video`)?.readyState === 4;
   await page.waitForFunction(plays, {}, film.nodeId);
+  await page.click('[aria-label="适应全部节点"]');
   await page.locator('[data-action-ui-id="canvas.plugin-node.open-launcher"]').click();
   const editor = await (await page.waitForSelector('.clip-editor iframe'))!.contentFrame();
   const shown = () => editor.$$eval('[role="option"]', (clips) => clips.map(({ ariaLabel }) => ariaLabel));
@@ -249,9 +249,12 @@ test('an application that is taken away while it renders leaves no half film, an
   );
   await setup.kill();
   installEditor(join(setup.folder, 'profile/Fabrio/projects/.quillion/plugins'));
+  // The request goes on where it was, and its model hears that nobody knows how the export ended.
+  endpoint.play({ pieces: ['It was cut off.'] });
   page = await setup.start();
   await showChat(page);
   await seenInChat(page, '结果待核对');
+  await seenInChat(page, 'It was cut off.');
   assert.equal(await films(), before);
   endpoint.play(toolCall('project.export', {}, 'whole'), { pieces: ['Now it is there.'] });
   await sayInChat(page, '再导出一次');

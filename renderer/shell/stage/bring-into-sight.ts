@@ -8,7 +8,7 @@ import {
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { coveredWidth } from '../../model/viewport/covered-width.ts';
-import { viewportFitting } from '../../model/viewport/viewport-math.ts';
+import { screenToCanvasPoint, viewportFitting } from '../../model/viewport/viewport-math.ts';
 import { readCanvasViewportSnapshot, requestCanvasFocus } from '../../model/viewport/viewport-registry.ts';
 
 const WRITING = '#canvas-viewport :is(input, textarea, [contenteditable="true"])';
@@ -28,17 +28,20 @@ export function bringIntoSight(
   const mode = canvasModeOf(known);
   const nodes = nodeIds.flatMap((id) => nodesById(known).get(id) ?? []);
   const boxes = nodes.map((node) => ({ ...nodePosition(node, mode), ...nodeBoxSize(node, mode) }));
-  const { visibleWorldRect: seen, viewport } = shown;
-  const isSeen = boxes.some(
-    ({ x, y, width, height }) =>
-      x >= seen.x && y >= seen.y && x + width <= seen.x + seen.width && y + height <= seen.y + seen.height,
-  );
-  const last = nodes.at(-1);
-  if (!last || isSeen) return;
   const area = document.getElementById('canvas-viewport');
-  const size = area && { width: area.clientWidth - coveredWidth(area), height: area.clientHeight };
-  const all = size && viewportFitting(boxAround(boxes), size, MARGIN, 0, Math.max(viewport.zoom, 1));
+  const last = nodes.at(-1);
+  if (!last || !area) return;
+  // All that no panel covers, as when everything is fitted in: what lies beside the small map is seen, too.
+  const size = { width: area.clientWidth - coveredWidth(area), height: area.clientHeight };
+  const { viewport } = shown;
+  const { x: left, y: top } = screenToCanvasPoint(0, 0, viewport);
+  const { x: right, y: bottom } = screenToCanvasPoint(size.width, size.height, viewport);
+  const isSeen = boxes.some(
+    ({ x, y, width, height }) => x >= left && y >= top && x + width <= right && y + height <= bottom,
+  );
+  if (isSeen) return;
+  const all = viewportFitting(boxAround(boxes), size, MARGIN, 0, Math.max(viewport.zoom, 1));
   // Nothing is chosen by it: what is chosen goes along with the next message.
-  if (all && all.zoom >= READABLE_ZOOM) canvas.setViewport?.(all);
+  if (all.zoom >= READABLE_ZOOM) canvas.setViewport?.(all);
   else requestCanvasFocus(projectId, [last.id]);
 }
