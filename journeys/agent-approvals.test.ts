@@ -8,6 +8,7 @@ import {
   beginConversation,
   chooseInChat,
   heardOf,
+  isCalled,
   openChat,
   sayInChat,
   seenInChat,
@@ -40,15 +41,11 @@ const stored = () =>
     return { ids: document.nodes.map(({ id }) => id), edges: document.edges.length };
   }, PROJECT);
 const has = async (id: string) => (await stored()).ids.includes(id);
-const actionsOf = (callId: string) =>
-  page.evaluate(
-    async (projectId, id) => {
-      const runs = await window.localBackend!.projectAgentRuns!({ projectId, callIds: [id] });
-      return runs as AgentActionRecord[];
-    },
-    PROJECT,
-    callId,
-  );
+async function actionsOf(callId: string): Promise<AgentActionRecord[]> {
+  const query = { projectId: PROJECT, kind: 'agent-action', limit: 500 };
+  const runs = await page.evaluate((given) => window.localBackend!.projectAgentRuns!(given), query);
+  return (runs as AgentActionRecord[]).filter(({ identity }) => isCalled(callId)(identity));
+}
 const actionOf = async (callId: string) => (await actionsOf(callId))[0]!;
 const ledger = () =>
   page.evaluate(async (projectId) => {

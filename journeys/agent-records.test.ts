@@ -6,7 +6,16 @@ import type { AgentActionRecord } from '../config/contracts/agents/run-records.t
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { SILENCE, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { browserCanvas } from './canvas-page.ts';
-import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, showChat, toolCall } from './chat.ts';
+import {
+  chooseStandIn,
+  heardOf,
+  isCalled,
+  openChat,
+  sayInChat,
+  seenInChat,
+  showChat,
+  toolCall,
+} from './chat.ts';
 import { until } from './until.ts';
 
 const endpoint = await startChatEndpoint();
@@ -15,9 +24,8 @@ const { setup, page: first } = await browserCanvas({ after });
 await chooseStandIn(first, endpoint);
 
 const actionOf = async (callId: string) => {
-  const query = new URLSearchParams({ projectId: 'default', callIds: JSON.stringify([callId]) });
-  const runs = await setup.request(`/api/agent/runs?${query}`);
-  return (runs as AgentActionRecord[])[0]!;
+  const runs = await setup.request('/api/agent/runs?projectId=default&kind=agent-action');
+  return (runs as AgentActionRecord[]).find(({ identity }) => isCalled(callId)(identity))!;
 };
 const nodesNamed = async (id: string) => {
   const { document } = (await setup.request('/api/projects/default')) as ProjectSnapshot;

@@ -6,7 +6,7 @@ import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { installListener } from '../stand-ins/listeners/listening-installation.ts';
 import { browserCanvas } from './canvas-page.ts';
-import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { chooseStandIn, heardOf, isCalled, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { takeShot } from './page-actions.ts';
 import { changeCanvas, nodesOf, openedProject } from './stored-edit.ts';
 
@@ -39,7 +39,7 @@ test('what is said in a recording stands beside it, and counts as done', async (
   const { nodeId } = JSON.parse(heard.result);
   const written = (await nodesOf(page)).find(({ id }) => id === nodeId);
   assert.match(String(written?.data.text), /this is a test/);
-  const query = new URLSearchParams({ projectId: 'default', callIds: '["heard"]' });
-  const [action] = (await setup.request(`/api/agent/runs?${query}`)) as AgentActionRecord[];
+  const actions = await setup.request('/api/agent/runs?projectId=default&kind=agent-action');
+  const action = (actions as AgentActionRecord[]).find(({ identity }) => isCalled('heard')(identity));
   assert.deepEqual([action!.status, action!.canonicalState], ['succeeded', 'completed']);
 });

@@ -10,7 +10,7 @@ import type { AgentActionRecord } from '../config/contracts/agents/run-records.t
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { installCosyVoice, type SpeechRuntime } from '../stand-ins/voice-runtimes/voice-runtimes.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
-import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { chooseStandIn, heardOf, isCalled, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { removeFolder } from './remove-folder.ts';
 import { changeCanvas, nodesOf } from './stored-edit.ts';
 
@@ -119,9 +119,9 @@ test('a text is spoken, and said again in another voice', TIMEOUT, async () => {
   assert.ok(derived.audioSettingsRevision > derived.canonicalRevision);
   const reply = (await nodesOf(page)).find(({ id }) => id === derived.nodeId)!.data;
   assert.partialDeepStrictEqual(reply, { text: 'Dear Ben.', speakerVoice: 'Anna', speed: 1.2, sourceNodeId });
-  const [action] = (await page.evaluate(() =>
-    window.localBackend!.projectAgentRuns!({ projectId: 'default', callIds: ['derived'] }),
-  )) as AgentActionRecord[];
+  const query = { projectId: 'default', kind: 'agent-action' };
+  const runs = await page.evaluate((given) => window.localBackend!.projectAgentRuns!(given), query);
+  const action = (runs as AgentActionRecord[]).find(({ identity }) => isCalled('derived')(identity));
   assert.deepEqual([action!.status, action!.canonicalState], ['succeeded', 'completed']);
 
   const data = { title: 'Silent', status: 'idle', duration: 0 } as const;

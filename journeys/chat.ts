@@ -118,6 +118,12 @@ export async function newestRun(page: Page): Promise<AgentControllerRun> {
   return (runs as AgentControllerRun[])[0]!;
 }
 
+/** Whether it is what the model has called by this id. */
+export const isCalled =
+  (id: string) =>
+  ({ callId }: { callId: string }): boolean =>
+    callId.startsWith(`${id}_`);
+
 /** An answer that asks for one action. */
 export const toolCall = (method: string, params: object, id: string): ChatAnswer => ({
   pieces: [{ call: { id, name: providerToolName(method), arguments: JSON.stringify(params) } }],

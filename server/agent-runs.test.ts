@@ -78,7 +78,7 @@ test('a tool call is handed on with its arguments, and its result answers it in 
     threadKey,
     tools: [EDIT],
     prompt: '',
-    toolResults: [{ callId: 'call_1', content: '{"ok":true}' }],
+    toolResults: [{ callId: asked.callId, content: '{"ok":true}' }],
   });
   const { messages } = endpoint.requests.at(-1)!.body;
   assert.deepEqual(messages.at(-1), { role: 'tool', tool_call_id: 'call_1', content: '{"ok":true}' });

@@ -8,7 +8,7 @@ import {
   type Piece,
   startChatEndpoint,
 } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
-import { dataOf, namesOf, saidIn, streamRun } from './test-agent-stream.ts';
+import { callIdOf, dataOf, namesOf, saidIn, streamRun } from './test-agent-stream.ts';
 import { type Answer, startTestServer, type TestServer } from './test-server.ts';
 
 const tool = (method: string) => ({ method, description: method, inputSchema: { type: 'object' } });
@@ -69,8 +69,8 @@ test('each request begins with the one before, also after a restart; changed rul
 test('every call is answered: of what got lost the outcome is unknown', async () => {
   const threadKey = 'chat_lost';
   endpoint.play(calling(['a', 'canvas.edit'], ['b', 'canvas.get'], ['c', 'canvas.edit']));
-  await stream({ threadKey, tools: TOOLS });
-  const toolResults = [{ callId: 'b', content: '{"ok":true}' }];
+  const asked = await stream({ threadKey, tools: TOOLS });
+  const toolResults = [{ callId: callIdOf(asked, 'b'), content: '{"ok":true}' }];
   await stream({ threadKey, tools: TOOLS, prompt: '', toolResults });
   const answers = sent().slice(-3);
   assert.deepEqual(
@@ -120,8 +120,8 @@ test('a small window never overflows: older messages give way, what counts stays
   const compactions: number[] = [];
   for (let round = 1; round <= 12; round += 1) {
     endpoint.play(calling([`call_${round}`, 'canvas.get']));
-    await small({ tools: TOOLS, prompt: `And scene ${round}` });
-    const toolResults = [{ callId: `call_${round}`, content: page(`page ${round}`) }];
+    const asked = await small({ tools: TOOLS, prompt: `And scene ${round}` });
+    const toolResults = [{ callId: callIdOf(asked, `call_${round}`), content: page(`page ${round}`) }];
     const answer = await small({ tools: TOOLS, prompt: '', toolResults });
     if (namesOf(answer).includes('compaction')) compactions.push(round);
     assert.equal(namesOf(answer).at(-1), 'done');
@@ -188,11 +188,11 @@ test('how much of a result comes is decided by the call, not by what the result 
   const window = { path: 'a.txt', root: 'project', content, offset: 0, end: 30_000, totalLength: 30_000 };
   const result = { ok: true, result: { ...window, truncated: false, nextOffset: null } };
   endpoint.play(calling(['read', 'workspace.read'], ['other', 'canvas.get'], ['long', 'canvas.get']));
-  await stream({ threadKey, tools: TOOLS });
+  const asked = await stream({ threadKey, tools: TOOLS });
   const toolResults = [
-    { callId: 'read', content: JSON.stringify(result) },
-    { callId: 'other', content: JSON.stringify(result) },
-    { callId: 'long', content: '长'.repeat(350_000) },
+    { callId: callIdOf(asked, 'read'), content: JSON.stringify(result) },
+    { callId: callIdOf(asked, 'other'), content: JSON.stringify(result) },
+    { callId: callIdOf(asked, 'long'), content: '长'.repeat(350_000) },
   ];
   await stream({ threadKey, tools: TOOLS, prompt: '', toolResults });
   const [read, other, long] = sent().slice(-3);
@@ -209,8 +209,8 @@ test('a picture is looked at once', async () => {
   const picture = { type: 'inputImage', imageUrl: 'data:image/png;base64,AAAA' };
   const look = async (contentItems: object[]) => {
     endpoint.play(calling(['look', 'canvas.get']));
-    await stream({ threadKey, tools: TOOLS });
-    const toolResults = [{ callId: 'look', content: 'seen', contentItems }];
+    const asked = await stream({ threadKey, tools: TOOLS });
+    const toolResults = [{ callId: callIdOf(asked, 'look'), content: 'seen', contentItems }];
     return stream({ threadKey, tools: TOOLS, prompt: '', toolResults });
   };
   await look([picture]);

@@ -49,3 +49,7 @@ export const saidIn = ({ events }: Streamed) =>
     .filter(({ event }) => event === 'chunk')
     .map(({ data }) => data.text)
     .join('');
+
+/** By which a call is known that its service has named so. */
+export const callIdOf = ({ events }: Streamed, givenId: string): string =>
+  events.find(({ event, data }) => event === 'toolcall' && data.givenId === givenId)?.data.callId;

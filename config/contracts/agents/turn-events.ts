@@ -8,7 +8,10 @@ export interface ActionDescription {
 }
 
 export interface ProviderToolCall extends ActionDescription {
+  /** One of ours. */
   readonly callId: string;
+  /** By which its service knows it. */
+  readonly givenId?: string;
   /** Empty for a tool that was never declared. */
   readonly method: string;
   readonly providerName: string;

@@ -1,6 +1,7 @@
 // Any endpoint that speaks chat completions, on this machine or elsewhere. It keeps no conversation: each request brings all.
 import { appendFileSync } from 'node:fs';
 import { performance } from 'node:perf_hooks';
+import { ownCallId } from '../../../config/contracts/agents/call-ids.ts';
 import { PRIVATE_MESSAGE_FIELD } from '../../../config/contracts/agents/controller-context.ts';
 import type { DeclaredTool, ToolChoice } from '../../../config/contracts/agents/run-request.ts';
 import { failure } from '../../../config/contracts/failure.ts';
@@ -13,7 +14,13 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
-import { createChatCompletionsDecoder, isCutOff, resolvedCall } from './chat-completions-stream.ts';
+import {
+  createChatCompletionsDecoder,
+  isCutOff,
+  resolvedCall,
+  writtenArguments,
+} from './chat-completions-stream.ts';
+import { withGivenCallIds } from './given-call-ids.ts';
 import { buildNativeToolCatalog } from './native-tools.ts';
 import type { DriverCapabilities, HttpTurnPlan, ProviderDriver } from './provider-driver.ts';
 import { invalidProviderResponse, providerResponseError } from './provider-failures.ts';
@@ -64,11 +71,11 @@ export const chatCompletionsDriver = Object.freeze({
     const choice = objectOf(listOf(objectOf(body).choices)[0]);
     const message = objectOf(choice.message);
     const catalog = buildNativeToolCatalog(tools);
-    const toolCalls = listOf(message.tool_calls).map((given, index) => {
+    const toolCalls = listOf(message.tool_calls).map((given) => {
       const call = objectOf(given);
       const called = objectOf(call.function);
-      const callId = textOf(call.id) || `provider_call_${index}`;
-      const open = { callId, providerName: textOf(called.name), argsDelta: textOf(called.arguments) };
+      const named = { callId: ownCallId(call.id), givenId: textOf(call.id) };
+      const open = { ...named, providerName: textOf(called.name), argsDelta: writtenArguments(called) };
       return resolvedCall(open, catalog, isCutOff(choice.finish_reason));
     });
     const text = textOf(message.content).trim();
@@ -101,7 +108,7 @@ export function requestBody(
     throw failure('AGENT_PROVIDER_IMAGE_INPUT_DISABLED', { text });
   }
   const { definitions } = buildNativeToolCatalog(tools);
-  const sent = messages.map(withoutPrivateField);
+  const sent = withGivenCallIds(messages.map(withoutPrivateField));
   const isToolTurn = definitions.length > 0;
   const prepared = isToolTurn ? withReasoning(nativeProtocolMessages(sent), plan.thinkingEnabled) : sent;
   noteRequest(prepared, definitions, toolChoice);

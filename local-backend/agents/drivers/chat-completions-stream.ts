@@ -1,6 +1,7 @@
 // Reads the streamed answer of a chat completions endpoint: what it says as it comes, its tool calls when all is there.
 import { appendFileSync } from 'node:fs';
 import { performance } from 'node:perf_hooks';
+import { ownCallId } from '../../../config/contracts/agents/call-ids.ts';
 import type { DeclaredTool } from '../../../config/contracts/agents/run-request.ts';
 import type { ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import { failure } from '../../../config/contracts/failure.ts';
@@ -24,6 +25,7 @@ import { parseArguments } from './tool-call-arguments.ts';
 
 interface OpenCall {
   callId: string;
+  givenId: string;
   providerName: string;
   argsDelta: string;
 }
@@ -44,11 +46,10 @@ export function createChatCompletionsDecoder(
   dialect: ArgumentsDialect = dialectOf(process.env.QUILLION_OPENAI_ARGUMENTS_DIALECT),
 ): ProviderStreamDecoder {
   const catalog = buildNativeToolCatalog(tools);
-  const calls = new Map<number, OpenCall>();
+  const calls: (OpenCall & { index: number })[] = [];
   const splitter = createFrameSplitter();
   let received = 0;
   let isTerminated = false;
-  let lastIndex = 0;
   let lastReasoning = '';
   let reasoningContent: string | undefined;
   let lastWords = '';
@@ -75,21 +76,23 @@ export function createChatCompletionsDecoder(
   }
 
   function withFragment(fragment: JsonObject): ProviderStreamEvent {
-    const index = isWholeNumber(fragment.index) ? fragment.index : lastIndex;
-    lastIndex = index;
     const called = objectOf(fragment.function);
-    const known = calls.get(index) ?? { callId: '', providerName: '', argsDelta: '' };
-    const name = mergeStreamField(known.providerName, textOf(called.name));
-    const args = appendArguments(known.argsDelta, textOf(called.arguments), dialect);
-    // The first fragment settles the id: the host has bound the call by then.
-    const callId = known.callId || textOf(fragment.id) || `provider_call_${index}`;
-    calls.set(index, { callId, providerName: name.value, argsDelta: args.value });
-    return {
-      type: 'assistant.tool_call.delta',
-      callId,
-      providerName: name.value,
-      argsDelta: args.delta,
-    };
+    const [id, name, args] = [textOf(fragment.id), textOf(called.name), writtenArguments(called)];
+    const open = isWholeNumber(fragment.index)
+      ? calls.findLast(({ index }) => index === fragment.index)
+      : calls.at(-1);
+    let call = open && !isNextCall(open, { id, name, args }, fragment.index) ? open : undefined;
+    if (!call) {
+      const index = isWholeNumber(fragment.index) ? fragment.index : (calls.at(-1)?.index ?? 0);
+      // The first fragment settles the id: the host has bound the call by then.
+      call = { index, callId: ownCallId(id), givenId: id, providerName: '', argsDelta: '' };
+      calls.push(call);
+    }
+    const merged = appendArguments(call.argsDelta, args, dialect);
+    call.providerName = mergeStreamField(call.providerName, name).value;
+    call.argsDelta = merged.value;
+    const { callId, providerName } = call;
+    return { type: 'assistant.tool_call.delta', callId, providerName, argsDelta: merged.delta };
   }
 
   function eventsOfFrame(frame: string): ProviderStreamEvent[] {
@@ -130,10 +133,10 @@ export function createChatCompletionsDecoder(
       const saidEnd = isTerminated || readEventFrame(rest).data.trim() === END;
       const isEnded = saidEnd || finishReason !== undefined;
       // Some endpoints never say that they have ended.
-      const isBroken = !isEnded && calls.size === 0 && IN_MID_SENTENCE.test(lastWords);
+      const isBroken = !isEnded && calls.length === 0 && IN_MID_SENTENCE.test(lastWords);
       if ((!saidEnd && rest !== '') || isBroken) throw failure('AGENT_PROVIDER_STREAM_TRUNCATED');
       const isUnfinished = isCutOff(finishReason) || !isEnded;
-      const inOrder = [...calls].sort(([one], [other]) => one - other).map(([, call]) => call);
+      const inOrder = calls.toSorted((one, other) => one.index - other.index);
       return {
         conversationId,
         toolCalls: inOrder.map((call) => resolvedCall(call, catalog, isUnfinished)),
@@ -144,13 +147,30 @@ export function createChatCompletionsDecoder(
   };
 }
 
+/** Some bring them as they are, not as text. */
+export const writtenArguments = ({ arguments: given }: JsonObject): string =>
+  isObject(given) ? JSON.stringify(given) : textOf(given);
+
+/** Parallel calls may come without a place, or all in the first. A piece may come with an id of its own, or with all so far. */
+function isNextCall(
+  open: OpenCall,
+  { id, name, args }: { id: string; name: string; args: string },
+  place: unknown,
+): boolean {
+  const hasPlace = isWholeNumber(place);
+  const isOther = id !== '' && id !== open.givenId;
+  if (name === '' || (hasPlace && !isOther) || !isObject(parsedJson(open.argsDelta))) return false;
+  const isRepeated = name === open.providerName && args.startsWith(open.argsDelta);
+  return !isRepeated || (isOther && !hasPlace);
+}
+
 /** The call of a declared tool, or one that says why it is none. */
 export function resolvedCall(
   call: OpenCall,
   catalog: NativeToolCatalog,
   isUnfinished: boolean,
 ): ProviderToolCall {
-  const { callId, argsDelta } = call;
+  const { callId, givenId, argsDelta } = call;
   const providerName = declaredProviderToolName(call.providerName, catalog);
   if (providerName !== call.providerName) {
     const declared = [...catalog.byProviderName.keys()];
@@ -163,7 +183,8 @@ export function resolvedCall(
   const validation = method
     ? parsed.validation
     : { ok: false, error: `unknown provider tool: ${providerName}` };
-  return { callId, providerName, argsDelta, method, ...parsed, validation };
+  const named = givenId !== '' && { givenId };
+  return { callId, ...named, providerName, argsDelta, method, ...parsed, validation };
 }
 
 const dialectOf = (name: string | undefined): ArgumentsDialect =>

@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { AgentProviderDefinition } from '../providers/provider-definition.ts';
 import { nativeToolInputSchema, splitToolActionDescription } from './action-description.ts';
 import { antigravityDriver } from './antigravity-driver.ts';
-import { chatCompletionsDriver, requestBody } from './chat-completions-driver.ts';
+import { type ChatMessage, chatCompletionsDriver, requestBody } from './chat-completions-driver.ts';
 import { createChatCompletionsDecoder } from './chat-completions-stream.ts';
 import { codexDriver } from './codex-driver.ts';
+import { withGivenCallIds } from './given-call-ids.ts';
 import { buildNativeToolCatalog, declaredProviderToolName, providerToolName } from './native-tools.ts';
 import type { HttpTurnPlan, ProviderStreamDecoder } from './provider-driver.ts';
 import { providerHttpError, providerResponseError } from './provider-failures.ts';
@@ -122,10 +124,10 @@ test('a stream says the same in whatever pieces it comes', () => {
     const { toolCalls = [], reasoningContent, usage } = decoder.finish();
     assert.deepEqual([reasoningContent, usage], ['ababcd', { prompt_tokens: 3 }]);
     assert.deepEqual(
-      toolCalls.map(({ callId, method, params }) => [callId, method, params]),
+      toolCalls.map(({ givenId, method, params }) => [givenId, method, params]),
       [
         ['one', 'canvas.edit', { a: '__' }],
-        ['provider_call_1', '', {}],
+        [undefined, '', {}],
       ],
     );
   }
@@ -135,6 +137,34 @@ test('a stream says the same in whatever pieces it comes', () => {
   assert.throws(() => createChatCompletionsDecoder().push('data: {\n\n'), {
     message: 'AGENT_PROVIDER_STREAM_INVALID',
   });
+});
+
+test('parallel calls stay apart, however their service names and places them', () => {
+  const called = (id: string | undefined, index: number | undefined, given: unknown) => ({
+    tool_calls: [{ id, index, function: { name: providerToolName('canvas.get'), arguments: given } }],
+  });
+  const [one, two] = [{ nodeIds: ['a'] }, { nodeIds: ['b'] }];
+  const cases: [habit: string, ...fragments: object[]][] = [
+    ['a place for each', called('x', 0, JSON.stringify(one)), called('y', 1, JSON.stringify(two))],
+    ['no places', called('x', undefined, JSON.stringify(one)), called('y', undefined, JSON.stringify(two))],
+    ['one place for all', called('x', 0, JSON.stringify(one)), called('y', 0, JSON.stringify(two))],
+    ['one id for all', called('x', 0, JSON.stringify(one)), called('x', 1, JSON.stringify(two))],
+    [
+      'neither',
+      called(undefined, undefined, JSON.stringify(one)),
+      called(undefined, undefined, JSON.stringify(two)),
+    ],
+    ['objects', called('x', undefined, one), called('y', undefined, two)],
+  ];
+  const ids = cases.flatMap(([habit, ...fragments]) => {
+    const decoder = createChatCompletionsDecoder([{ method: 'canvas.get' }]);
+    decoder.push(`${frames(...fragments)}data: [DONE]\n\n`);
+    const { toolCalls = [] } = decoder.finish();
+    const given = toolCalls.map(({ params }) => params);
+    assert.deepEqual(given, [one, two], habit);
+    return toolCalls.map(({ callId }) => callId);
+  });
+  assert.equal(new Set(ids).size, 2 * cases.length);
 });
 
 test('an answer that nobody has ended is whole only if it reads so', () => {
@@ -165,6 +195,24 @@ test('a line that never ends holds up nobody, and is given up', () => {
     while (performance.now() - began < 20_000) decoder.push(piece);
   };
   assert.throws(endless, { message: 'AGENT_PROVIDER_STREAM_INVALID' });
+});
+
+test('a service hears its own ids, unless they name two calls of a reply alike', () => {
+  const calls = (...ids: [string, string?][]) => ({
+    role: 'assistant',
+    tool_calls: ids.map(([id, given]) => ({ id, ...(given && { given_id: given }), type: 'function' })),
+  });
+  const answer = (id: string) => ({ role: 'tool', tool_call_id: id });
+  const idsOf = (message: ChatMessage) =>
+    message.tool_call_id ?? listOf(message.tool_calls).map((call) => objectOf(call).id);
+  const told = withGivenCallIds([
+    ...[calls(['a1', 'a'], ['b1', 'b']), answer('b1'), answer('a1')],
+    ...[calls(['a2', 'a'], ['a3', 'a']), answer('a3')],
+    // Of an earlier version.
+    ...[calls(['old']), answer('old')],
+  ]);
+  assert.deepEqual(told.map(idsOf), [['a', 'b'], 'b', 'a', ['a2', 'a3'], 'a3', ['old'], 'old']);
+  assert.ok(!JSON.stringify(told).includes('given_id'));
 });
 
 test('a request tells how tools are called, and keeps what is private', () => {

@@ -38,7 +38,7 @@ export interface HttpProviderTurn extends ContextLimits {
 
 export interface AssistantOutput {
   text: string;
-  toolCalls?: readonly Pick<ProviderToolCall, 'callId' | 'providerName' | 'argsDelta'>[];
+  toolCalls?: readonly Pick<ProviderToolCall, 'callId' | 'givenId' | 'providerName' | 'argsDelta'>[];
   reasoningContent?: string;
   usage?: JsonObject;
 }
@@ -182,9 +182,15 @@ function requireScope(record: StoredTranscript | undefined, namespace: string): 
 }
 
 function answerMessage({ text, toolCalls = [], reasoningContent }: AssistantOutput): ChatMessage {
-  const calls = toolCalls.map(({ callId, providerName, argsDelta }) => {
+  const calls = toolCalls.map(({ callId, givenId, providerName, argsDelta }) => {
     if (!callId || !providerName) throw failure('AGENT_PROVIDER_TOOL_CALL_INVALID');
-    return { id: callId, type: 'function', function: { name: providerName, arguments: argsDelta || '{}' } };
+    const named = givenId && { given_id: givenId };
+    return {
+      id: callId,
+      ...named,
+      type: 'function',
+      function: { name: providerName, arguments: argsDelta || '{}' },
+    };
   });
   return {
     role: 'assistant',

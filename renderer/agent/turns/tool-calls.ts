@@ -1,4 +1,5 @@
 // What a model asks for, in one form; and what came of it, as it hears it.
+import { ownCallId } from '../../../config/contracts/agents/call-ids.ts';
 import type { AgentMediaContentItem } from '../../../config/contracts/agents/media-content.ts';
 import type { ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import {
@@ -51,7 +52,7 @@ export function normalizeProviderToolCalls({ toolCalls = [] }: ProviderReply): N
         ? `provider tool name could not be resolved${name}`
         : params === null && 'params must be an object';
     return {
-      callId: call.callId || `provider_call_${Math.random().toString(36).slice(2, 10)}`,
+      callId: call.callId || ownCallId(),
       method,
       argsDelta: call.argsDelta ?? '',
       params,

@@ -1,7 +1,7 @@
 // What a reply says to do by its text alone, for models that can't call tools: calls in their written form, or a batch of edits
 // that is the whole answer.
+import { ownCallId } from '../../../config/contracts/agents/call-ids.ts';
 import type { ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
-import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import type { RequestTools } from '../intent/request-tools.ts';
 import { parseProviderToolEnvelopes } from '../intent/written-calls.ts';
@@ -49,15 +49,20 @@ type Tools = Pick<RequestTools, 'isRead' | 'allowsTools'>;
 export function writtenCalls(text: string, { isRead, allowsTools }: Tools): WrittenCalls | undefined {
   const envelopes = allowsTools ? parseProviderToolEnvelopes(text, isRead) : undefined;
   if (envelopes?.ok) {
-    const calls = envelopes.envelopes.map(({ callId, method, params }) => callOf(callId, method, params));
+    const calls = envelopes.envelopes.map(({ callId, method, params }) =>
+      callOf(ownCallId(callId), method, params),
+    );
     return calls.length > 0 ? { form: 'calls', calls } : undefined;
   }
   const edits = allowsTools ? writtenOperations(text) : undefined;
-  if (edits) return { form: 'batch', calls: [callOf(newCallId(), edits.method, edits.params)] };
+  if (edits) return { form: 'batch', calls: [callOf(ownCallId('written'), edits.method, edits.params)] };
   if (!envelopes) return undefined;
   const { code, message } = envelopes.error;
   const validation = { ok: false, error: `${code}: ${message}` };
-  return { form: 'calls', calls: [{ callId: newCallId(), method: 'tool.batch', params: {}, validation }] };
+  return {
+    form: 'calls',
+    calls: [{ callId: ownCallId('written'), method: 'tool.batch', params: {}, validation }],
+  };
 }
 
 /** How a batch ended, in words: its model says none. */
@@ -70,7 +75,6 @@ export function batchEnd({
   return text ? { text, hasFailed: error !== undefined } : undefined;
 }
 
-const newCallId = () => `written_${randomUUID()}`;
 const callOf = (callId: string, method: string, params: object): Call => ({
   callId,
   method,
