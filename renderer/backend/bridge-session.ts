@@ -1,4 +1,5 @@
 // The session token of the local server: where it comes from, how long it is kept, and requests that carry it.
+import { objectOf, parsedJson, textOf } from '../../config/contracts/json-values.ts';
 import type { OfferedBackend } from '../../config/contracts/local-backend-api.ts';
 import { serverFetch } from './server-fetch.ts';
 import { forget, recall, remember } from './stored-text.ts';
@@ -76,9 +77,16 @@ async function findToken(): Promise<string> {
 export async function bridgeFetch(path: string, options: RequestInit = {}): Promise<Response> {
   const used = await ensureBridgeSessionToken();
   const answer = await sendWithToken(path, options, used);
-  if (answer.status !== 401 || options.signal?.aborted) return answer;
+  if (options.signal?.aborted || !(await refusesToken(answer))) return answer;
   if (cachedToken === used) cachedToken = '';
   return sendWithToken(path, options, await ensureBridgeSessionToken());
+}
+
+/** A service behind the server may refuse a key of its own: that has been asked, and isn't asked again. */
+async function refusesToken(answer: Response): Promise<boolean> {
+  if (answer.status !== 401) return false;
+  const body = objectOf(parsedJson(await answer.clone().text()));
+  return /^(?:bridge|phone)_token_invalid$/.test(textOf(objectOf(body.failure).code));
 }
 
 function sendWithToken(path: string, options: RequestInit, token: string): Promise<Response> {

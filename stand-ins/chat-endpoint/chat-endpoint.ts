@@ -12,6 +12,7 @@ import {
   SKILL_INSTRUCTION,
 } from '../../config/contracts/agents/learning-instructions.ts';
 import { acceptedVerdict, reviewIn } from '../verdicts.ts';
+import { HABITS, type Habit, type HabitName } from './habits.ts';
 
 /** What comes next in an answer: words, or one of these. */
 export type Piece =
@@ -62,6 +63,8 @@ export interface ChatEndpoint {
   readonly reviews: readonly SentRequest[];
   /** The request with this number, counted from 1, as soon as it is there. */
   request(number: number): Promise<SentRequest>;
+  /** From now on it does as many real ones do; without a name, as the best. */
+  behave(habit?: HabitName): void;
   /** What comes of the next answer, in place of nothing. */
   learn(found: { memories?: readonly object[]; skill?: object }): void;
   /** What was asked beside the answers, as text. */
@@ -86,6 +89,7 @@ export async function startChatEndpoint(): Promise<ChatEndpoint> {
   const answers: ChatAnswer[] = [];
   const addressed: { words: string; answers: (ChatAnswer | ((sent: string) => ChatAnswer))[] }[] = [];
   const asides: string[] = [];
+  let habit: Habit = {};
   const learned = new Map<number, ChatAnswer[]>([
     [1, []],
     [2, []],
@@ -101,25 +105,27 @@ export async function startChatEndpoint(): Promise<ChatEndpoint> {
     const body = req.headers['content-type']?.startsWith('application/json')
       ? await json(req)
       : await text(req);
+    const refused = habit.refuses?.(body);
+    if (refused) return play(res, refused, false);
     const whole = JSON.stringify(body);
     const aside = ASIDES.findIndex(([request]) => whole.includes(request));
     if (aside >= 0) {
       asides.push(whole);
-      return play(res, learned.get(aside)?.shift() ?? ASIDES[aside]![1], true);
+      return play(res, learned.get(aside)?.shift() ?? ASIDES[aside]![1], true, habit);
     }
     const sent = { path, headers: req.headers, body, ended };
     const isStream = (body as { stream?: boolean }).stream === true;
     const review = reviewIn(newsIn(body));
     if (review) {
       reviews.push(sent);
-      return play(res, verdicts.shift() ?? { pieces: [acceptedVerdict(review)] }, isStream);
+      return play(res, verdicts.shift() ?? { pieces: [acceptedVerdict(review)] }, isStream, habit);
     }
     requests.push(sent);
     const own = addressed
       .find((each) => each.answers.length > 0 && whole.includes(each.words))
       ?.answers.shift();
     const next = typeof own === 'function' ? own(whole) : own;
-    await play(res, next ?? answers.shift() ?? USUAL, isStream);
+    await play(res, next ?? answers.shift() ?? USUAL, isStream, habit);
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const { port } = server.address() as AddressInfo;
@@ -134,6 +140,9 @@ export async function startChatEndpoint(): Promise<ChatEndpoint> {
     playTo: (words, ...given) => void addressed.push({ words, answers: [...given] }),
     play(...next) {
       answers.push(...next.map((answer) => (typeof answer === 'string' ? answerFile(answer) : answer)));
+    },
+    behave(name) {
+      habit = name ? HABITS[name] : {};
     },
     reviews,
     judge(...next) {
@@ -163,14 +172,21 @@ function newsIn(body: unknown): unknown[] {
 const answerFile = (name: string): ChatAnswer =>
   JSON.parse(readFileSync(join(import.meta.dirname, 'answers', `${name}.json`), 'utf8'));
 
-async function play(res: ServerResponse, answer: ChatAnswer, isStream: boolean): Promise<void> {
-  const { status, headers = {}, body, pieces = [], finish = 'stop', usage } = answer;
+async function play(
+  res: ServerResponse,
+  answer: ChatAnswer,
+  isStream: boolean,
+  { says = (delta) => delta, opening, isWhole, between = '\n\n' }: Habit = {},
+): Promise<void> {
+  const { status, headers = {}, body, finish = 'stop', usage } = answer;
+  const pieces = [...(opening ? [opening] : []), ...(answer.pieces ?? [])];
+  const frame = (value: object) => `data: ${JSON.stringify(value)}${between}`;
   if (status !== undefined || body !== undefined) {
     res.writeHead(status ?? 200, { 'Content-Type': 'application/json', ...headers });
     res.end(typeof body === 'string' ? body : JSON.stringify(body ?? {}));
     return;
   }
-  if (!isStream) {
+  if (!isStream || isWhole) {
     for (const piece of pieces) await silenceOf(piece);
     if (res.destroyed) return;
     const message = { role: 'assistant', ...wholeMessage(pieces) };
@@ -187,11 +203,11 @@ async function play(res: ServerResponse, answer: ChatAnswer, isStream: boolean):
     else if (typeof piece === 'object' && 'cut' in piece) {
       res.destroy();
       return;
-    } else res.write(frame({ choices: [{ delta: deltaOf(piece) }] }));
+    } else res.write(frame({ choices: [{ delta: says(deltaOf(piece)) }] }));
   }
   res.write(frame({ choices: [{ delta: {}, finish_reason: finish }] }));
   if (usage) res.write(frame({ choices: [], usage }));
-  res.end('data: [DONE]\n\n');
+  res.end(`data: [DONE]${between}`);
 }
 
 async function silenceOf(piece: Piece): Promise<void> {
@@ -199,8 +215,6 @@ async function silenceOf(piece: Piece): Promise<void> {
   if ('wait' in piece) await sleep(piece.wait);
   else if ('until' in piece) await piece.until;
 }
-
-const frame = (value: object) => `data: ${JSON.stringify(value)}\n\n`;
 
 function deltaOf(piece: Piece): object {
   if (typeof piece === 'string') return { content: piece };

@@ -136,6 +136,10 @@ export const AGENT_TURN_MESSAGES: MessageTable = {
     '结果已保留，但核验时发现它不符合要求。',
     'The result stays, but it is not what was asked for.',
   ],
+  AGENT_WORK_UNFINISHED: [
+    '提醒了两次，模型仍没有做完。已完成的操作会保留，可以发送消息继续，或更换模型。',
+    'The model was told twice what is missing, and has not done it. What was done stays; send a message to go on, or choose another model.',
+  ],
   AGENT_CONTROLLER_CHECKPOINT_FAILED: [
     '工程暂时无法写入，本次请求已停止。已完成的操作会保留，请稍后核对。',
     'The project can’t be written at the moment, so the agent has stopped. What it has done stays; check it in a while.',
@@ -166,6 +170,14 @@ export const AGENT_TURN_MESSAGES: MessageTable = {
   AGENT_PROVIDER_EMPTY_RESPONSE: [
     '模型没有返回内容，请重试或更换模型。',
     'The model has answered with nothing. Try again, or choose another model.',
+  ],
+  AGENT_PROVIDER_LENGTH_USED_UP: [
+    '模型把可用的长度都用在思考上，没有写出回答。请在设置里调高最大输出长度，或降低思考强度。',
+    'The model has used up its length with thinking, before it could answer. Allow it a longer output in the settings, or less thinking.',
+  ],
+  AGENT_PROVIDER_CONTENT_FILTERED: [
+    '模型服务的内容审核拦下了这次回答。请换一种说法，或更换模型。',
+    'The service’s content filter has held back this answer. Say it in other words, or choose another model.',
   ],
   AGENT_CLI_EXIT: PROGRAM_AWAY,
   AGENT_CLI_SESSION_EXIT: PROGRAM_AWAY,

@@ -24,7 +24,10 @@ import { withGivenCallIds } from './given-call-ids.ts';
 import { buildNativeToolCatalog } from './native-tools.ts';
 import type { DriverCapabilities, HttpTurnPlan, ProviderDriver } from './provider-driver.ts';
 import { invalidProviderResponse, providerResponseError } from './provider-failures.ts';
-import { NATIVE_TOOL_PROTOCOL } from './tool-protocol.ts';
+import type { RefusedParts, RequestPart } from './refused-parts.ts';
+import { spokenInTurn, withoutToolMessages } from './spoken-in-turn.ts';
+import { NATIVE_TOOL_PROTOCOL, TOOLS_REFUSED } from './tool-protocol.ts';
+import { withoutThoughts } from './written-thoughts.ts';
 
 export type ChatMessage = Readonly<{ role: string; content?: unknown } & JsonObject>;
 
@@ -78,7 +81,7 @@ export const chatCompletionsDriver = Object.freeze({
       const open = { ...named, providerName: textOf(called.name), argsDelta: writtenArguments(called) };
       return resolvedCall(open, catalog, isCutOff(choice.finish_reason));
     });
-    const text = textOf(message.content).trim();
+    const text = withoutThoughts(textOf(message.content)).trim();
     if (text === '' && toolCalls.length === 0) throw invalidProviderResponse(body);
     const { usage } = objectOf(body);
     return {
@@ -96,26 +99,37 @@ export interface RequestOptions {
   stream: boolean;
   tools?: readonly DeclaredTool[];
   toolChoice?: ToolChoice;
+  /** In which the answer has to come. */
+  outputSchema?: unknown;
+  /** What the endpoint has refused before. */
+  refused?: RefusedParts;
 }
 
 export function requestBody(
   plan: HttpTurnPlan,
   messages: readonly ChatMessage[],
-  { stream, tools = [], toolChoice }: RequestOptions,
+  { stream, tools = [], toolChoice, outputSchema, refused = new Set() }: RequestOptions,
 ): JsonObject {
   if (!plan.imageInputEnabled && messages.some(holdsPicture)) {
     const text = '当前模型已关闭图片输入，请开启图片输入或切换支持图片的模型。';
     throw failure('AGENT_PROVIDER_IMAGE_INPUT_DISABLED', { text });
   }
-  const { definitions } = buildNativeToolCatalog(tools);
-  const sent = withGivenCallIds(messages.map(withoutPrivateField));
+  const hasTools = !refused.has('tools');
+  const { definitions } = buildNativeToolCatalog(hasTools ? tools : []);
+  const said = withGivenCallIds(messages.map(withoutPrivateField));
+  const isMissed = !hasTools && tools.length > 0;
+  const spoken = hasTools ? said : withoutToolMessages(said);
+  const sent = isMissed ? withRule(spoken, TOOLS_REFUSED) : spoken;
   const isToolTurn = definitions.length > 0;
-  const prepared = isToolTurn ? withReasoning(nativeProtocolMessages(sent), plan.thinkingEnabled) : sent;
+  const asked = isToolTurn ? withReasoning(withRule(sent, NATIVE_TOOL_PROTOCOL), plan.thinkingEnabled) : sent;
+  const isSystemRefused = refused.has('system');
+  const prepared = isSystemRefused || refused.has('roles') ? spokenInTurn(asked, !isSystemRefused) : asked;
   noteRequest(prepared, definitions, toolChoice);
   // A default that nobody has asked the endpoint for could switch off its own reasoning.
   const effort =
     plan.thinkingEnabled && plan.reasoningEffortsSource !== 'fallback' ? plan.reasoningEffort : undefined;
-  return {
+  const schema = { name: 'answer', strict: true, schema: outputSchema };
+  const body = {
     model: plan.model,
     messages: prepared,
     stream,
@@ -126,7 +140,11 @@ export function requestBody(
       tools: definitions,
       tool_choice: toolChoice === 'required' || toolChoice === 'none' ? toolChoice : 'auto',
     }),
+    ...(outputSchema !== undefined && { response_format: { type: 'json_schema', json_schema: schema } }),
+    // By its older name.
+    ...(refused.has('max_completion_tokens') && { max_tokens: plan.maxOutputTokens }),
   };
+  return Object.fromEntries(Object.entries(body).filter(([part]) => !refused.has(part as RequestPart)));
 }
 
 function withoutPrivateField(message: ChatMessage): ChatMessage {
@@ -139,14 +157,14 @@ const picturesOf = ({ content }: ChatMessage) =>
   listOf(content).filter((part) => objectOf(part).type === 'image_url');
 const holdsPicture = (message: ChatMessage) => picturesOf(message).length > 0;
 
-/** The first system message says how tools are called, or a new one does. */
-export function nativeProtocolMessages(messages: readonly ChatMessage[]): ChatMessage[] {
+/** In the first system message, or in a new one. */
+function withRule(messages: readonly ChatMessage[], rule: string): ChatMessage[] {
   const at = messages.findIndex(({ role }) => role === 'system');
-  if (at < 0) return [{ role: 'system', content: NATIVE_TOOL_PROTOCOL }, ...messages];
+  if (at < 0) return [{ role: 'system', content: rule }, ...messages];
   const { content, ...rest } = messages[at]!;
   const extended = Array.isArray(content)
-    ? [...content, { type: 'text', text: NATIVE_TOOL_PROTOCOL }]
-    : `${textOf(content)}\n\n${NATIVE_TOOL_PROTOCOL}`;
+    ? [...content, { type: 'text', text: rule }]
+    : `${textOf(content)}\n\n${rule}`;
   return messages.with(at, { ...rest, content: extended } as ChatMessage);
 }
 

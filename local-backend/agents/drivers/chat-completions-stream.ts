@@ -22,6 +22,7 @@ import type { ProviderStreamDecoder, ProviderStreamEvent } from './provider-driv
 import { providerResponseError } from './provider-failures.ts';
 import { type ArgumentsDialect, appendArguments, mergeStreamField } from './stream-fields.ts';
 import { parseArguments } from './tool-call-arguments.ts';
+import { createWrittenThoughts } from './written-thoughts.ts';
 
 interface OpenCall {
   callId: string;
@@ -48,8 +49,10 @@ export function createChatCompletionsDecoder(
   const catalog = buildNativeToolCatalog(tools);
   const calls: (OpenCall & { index: number })[] = [];
   const splitter = createFrameSplitter();
+  const thoughts = createWrittenThoughts();
   let received = 0;
   let isTerminated = false;
+  let isRestRead = false;
   let lastReasoning = '';
   let reasoningContent: string | undefined;
   let lastWords = '';
@@ -69,7 +72,7 @@ export function createChatCompletionsDecoder(
     }
     if (isNonEmptyText(content)) {
       if (content.trim() !== '') lastWords = content;
-      events.push({ type: 'assistant.delta', text: content });
+      events.push(...thoughts.read(content));
     }
     for (const fragment of listOf(delta.tool_calls)) events.push(withFragment(objectOf(fragment)));
     return events;
@@ -98,10 +101,16 @@ export function createChatCompletionsDecoder(
   function eventsOfFrame(frame: string): ProviderStreamEvent[] {
     const isOneLine = frame.startsWith('data:') && !frame.includes('\n');
     const data = isOneLine ? frame.slice('data:'.length).trim() : readEventFrame(frame).data.trim();
-    if (data === '') return [];
+    // Some put no empty line between them.
+    const isOne = isOneLine || !data.includes('\n') || parsedJson(data) !== undefined;
+    return isOne ? eventsOfData(data) : data.split('\n').flatMap((line) => eventsOfData(line.trim()));
+  }
+
+  function eventsOfData(data: string): ProviderStreamEvent[] {
+    if (data === '' || isTerminated) return [];
     if (data === END) {
       isTerminated = true;
-      return [];
+      return thoughts.end();
     }
     const value = parsedJson(data);
     if (value === undefined) throw failure('AGENT_PROVIDER_STREAM_INVALID');
@@ -111,7 +120,8 @@ export function createChatCompletionsDecoder(
     if (isObject(body.usage)) usage = body.usage;
     const choice = objectOf(listOf(body.choices)[0]);
     finishReason = choice.finish_reason ?? finishReason;
-    return eventsOfDelta(objectOf(choice.delta));
+    const events = eventsOfDelta(objectOf(choice.delta));
+    return choice.finish_reason ? [...events, ...thoughts.end()] : events;
   }
 
   return {
@@ -128,8 +138,14 @@ export function createChatCompletionsDecoder(
       return events;
     },
     isComplete: () => isTerminated,
-    finish(conversationId) {
+    close() {
       const rest = splitter.rest().trim();
+      if (isTerminated || !isWholeFrame(rest)) return [];
+      isRestRead = true;
+      return eventsOfFrame(rest);
+    },
+    finish(conversationId) {
+      const rest = isRestRead ? '' : splitter.rest().trim();
       const saidEnd = isTerminated || readEventFrame(rest).data.trim() === END;
       const isEnded = saidEnd || finishReason !== undefined;
       // Some endpoints never say that they have ended.
@@ -142,9 +158,16 @@ export function createChatCompletionsDecoder(
         toolCalls: inOrder.map((call) => resolvedCall(call, catalog, isUnfinished)),
         ...(reasoningContent !== undefined && { reasoningContent }),
         ...(usage && { usage }),
+        ...(isText(finishReason) && { finishReason }),
       };
     },
   };
+}
+
+/** The last one may lack the line breaks behind it. */
+function isWholeFrame(frame: string): boolean {
+  const lines = readEventFrame(frame).data.split('\n');
+  return lines.every((line) => line.trim() === END || parsedJson(line) !== undefined);
 }
 
 /** Some bring them as they are, not as text. */

@@ -85,11 +85,15 @@ export interface ProviderTurnResult {
   /** The provider's own reasoning, to the letter: it wants it back with the next request. */
   readonly reasoningContent?: string;
   readonly usage?: JsonObject;
+  /** Why it said no more, in its own word. */
+  readonly finishReason?: string;
 }
 
 /** For the output of one turn. */
 export interface ProviderStreamDecoder {
   push(chunk: string): ProviderStreamEvent[];
+  /** Its line has ended: what the last piece still held. */
+  close?(): ProviderStreamEvent[];
   finish(fallbackConversationId?: string): ProviderTurnResult;
   /** Whether the provider has said that nothing more comes. */
   isComplete?(): boolean;

@@ -122,17 +122,17 @@ function providerError(
   });
 }
 
-/** Of an answer that is no success. No more of it is read than is looked at. */
-export async function providerHttpError(response: Response): Promise<ProviderError> {
+/** Of an answer that is no success. */
+export async function providerHttpError(response: Response, said?: string): Promise<ProviderError> {
   const { status, headers } = response;
-  const body = parsedJson(await startOf(response));
+  const body = parsedJson(said ?? (await startOf(response)));
   const reported = reportedError(body);
   const message = safeProviderMessage(status, body, headers.get('retry-after'));
   return providerError(message, codeFor(status, reported, 'AGENT_PROVIDER_HTTP_ERROR'), reported, status);
 }
 
-/** Long enough to tell whether the body ends here: one that goes on is no JSON that could be read. */
-async function startOf(response: Response): Promise<string> {
+/** No more of it is read than is looked at: one that goes on is no JSON that could be read. */
+export async function startOf(response: Response): Promise<string> {
   const decoder = new TextDecoder();
   let text = '';
   try {
@@ -175,8 +175,17 @@ export function invalidProviderResponse(body: unknown): Error {
     toolCalls: listOf(calls).length,
     usage,
   });
-  return Object.assign(failure('AGENT_PROVIDER_RESPONSE_INVALID'), { responseDiagnostic });
+  return Object.assign(failure(emptyCode(choice)), { responseDiagnostic });
 }
+
+/** Why there is no answer. Whoever asked again would pay for the same once more. */
+const EMPTY_BECAUSE: Readonly<Record<string, string>> = {
+  length: 'AGENT_PROVIDER_LENGTH_USED_UP',
+  content_filter: 'AGENT_PROVIDER_CONTENT_FILTERED',
+};
+const emptyCode = ({ finish_reason: reason, message }: JsonObject): string =>
+  EMPTY_BECAUSE[textOf(reason)] ??
+  (isObject(message) ? 'AGENT_PROVIDER_EMPTY_RESPONSE' : 'AGENT_PROVIDER_RESPONSE_INVALID');
 
 function safeResponseDiagnostic(value: unknown): ProviderResponseDiagnostic | undefined {
   if (!isObject(value) || value.schema !== DIAGNOSTIC) return undefined;

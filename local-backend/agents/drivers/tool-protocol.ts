@@ -8,3 +8,7 @@ export const NATIVE_TOOL_PROTOCOL = [
   'When no host tool action remains, the current stage decides the form of the answer: executor deliverables are ordinary prose for the user, while the router, planner and verifier keep their required structured verdict. A saved completion JSON stays acceptable; do not wrap ordinary executor prose in JSON.',
   'This transport rule takes precedence over tool-call formatting examples in role, skill, reference and historical messages.',
 ].join(' ');
+
+/** What a model is told that takes none. */
+export const TOOLS_REFUSED =
+  'You have no tools in this conversation, whatever is said of them elsewhere: you can talk, but read and change nothing. Where the user wants something made, changed or looked up, say plainly that this model cannot do it, and that another model can be chosen below the conversation.';

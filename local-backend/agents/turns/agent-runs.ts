@@ -6,6 +6,7 @@ import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, listOf, objectOf, textOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import { reapIdleConsoleHosts } from '../../processes/console-hosts.ts';
 import type { HttpTurnPlan, ProcessTurnPlan, ProviderTurnPlan } from '../drivers/provider-driver.ts';
+import { createRefusalMemory } from '../drivers/refused-parts.ts';
 import type { ProviderAdapter } from '../providers/provider-adapter.ts';
 import type { BoundThread } from '../sessions/provider-conversations.ts';
 import type { ManualCompaction } from '../transcripts/http-conversations.ts';
@@ -103,6 +104,7 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
   const { adapter, conversations, transcripts } = services;
   const registry = createRunRegistry();
   const programs = createProgramSessions(services);
+  const refusals = createRefusalMemory();
 
   const isIdle = () => registry.isIdle() && programs.isIdle() && services.codex.isIdle();
 
@@ -157,7 +159,7 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
     if (thread) busy.add(thread);
     try {
       const known = conversationId ? { conversationId } : {};
-      return await work({ plan: planned, namespace: scope, request, turn, ...known, bind });
+      return await work({ plan: planned, namespace: scope, request, turn, ...known, refusals, bind });
     } finally {
       if (thread) busy.delete(thread);
     }

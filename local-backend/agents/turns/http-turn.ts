@@ -9,7 +9,8 @@ import { boundedJson } from '../../network/bounded-body.ts';
 import { chatCompletionsDriver, requestBody } from '../drivers/chat-completions-driver.ts';
 import { MAX_ANSWER } from '../drivers/chat-completions-stream.ts';
 import type { HttpTurnPlan, ProviderStreamEvent, ProviderTurnResult } from '../drivers/provider-driver.ts';
-import { providerHttpError } from '../drivers/provider-failures.ts';
+import { invalidProviderResponse, providerHttpError, startOf } from '../drivers/provider-failures.ts';
+import type { RefusalMemory } from '../drivers/refused-parts.ts';
 import { authorizationHeaders } from '../providers/provider-credentials.ts';
 import type { AgentSessionService } from '../sessions/agent-session-service.ts';
 import { contextBudgets } from '../transcripts/context-budgets.ts';
@@ -23,6 +24,7 @@ import {
   type ProviderActivityDeadline,
   shouldTouchProviderActivity,
 } from './activity-deadline.ts';
+import { tellWords } from './program-words.ts';
 import { createProviderHttpTransport, type ProviderHttpTransport } from './provider-transport.ts';
 import type { RunningTurn } from './run-registry.ts';
 
@@ -43,6 +45,7 @@ export interface HttpRun {
   request: AgentRunRequest;
   turn: RunningTurn;
   conversationId?: string;
+  refusals: RefusalMemory;
   /** Told when the provider has taken the conversation up. */
   bind(conversationId: string): void;
 }
@@ -54,10 +57,22 @@ export interface HttpAnswer {
 }
 
 const MAX_ATTEMPTS = 4;
-const INVALID = 'AGENT_PROVIDER_RESPONSE_INVALID';
+/** Answers that came whole, and said nothing: that may be an accident, but not twice. */
+const EMPTY: ReadonlySet<string> = new Set([
+  'AGENT_PROVIDER_RESPONSE_INVALID',
+  'AGENT_PROVIDER_EMPTY_RESPONSE',
+]);
+/** The same would come of it again. */
+const SETTLED: ReadonlySet<string> = new Set([
+  'AGENT_PROVIDER_LENGTH_USED_UP',
+  'AGENT_PROVIDER_CONTENT_FILTERED',
+]);
 
-const attemptsFor = ({ dispatchRoot }: AgentRunRequest) =>
-  dispatchRoot?.policy.automaticRetries === 0 ? 1 : MAX_ATTEMPTS;
+function attemptsFor({ dispatchRoot }: AgentRunRequest, error: unknown): number {
+  const { code } = failureOf(error);
+  if (dispatchRoot?.policy.automaticRetries === 0 || SETTLED.has(code)) return 1;
+  return EMPTY.has(code) ? 2 : MAX_ATTEMPTS;
+}
 
 /** What both ways of asking share: the conversation is held, and let go of in any case. */
 async function withOpenTurn<Answer>(
@@ -95,22 +110,28 @@ async function withOpenTurn<Answer>(
   }
 }
 
-function send(run: HttpRun, opened: HttpProviderTurn, transport: ProviderHttpTransport, stream: boolean) {
-  const { plan, request, turn } = run;
+/** Once more where the endpoint has refused what it can do without. */
+async function send(
+  run: HttpRun,
+  opened: HttpProviderTurn,
+  transport: ProviderHttpTransport,
+  stream: boolean,
+): Promise<Response> {
+  const { plan, request, turn, refusals } = run;
+  const { tools, toolChoice, outputSchema } = request;
   const { outputTokens } = contextBudgets(plan);
-  const body = requestBody({ ...plan, maxOutputTokens: outputTokens }, opened.messages, {
-    stream,
-    tools: request.tools,
-    toolChoice: request.toolChoice,
-  });
-  return transport.fetch({
-    headers: {
-      'Content-Type': 'application/json',
-      ...authorizationHeaders(plan, undefined, opened.conversationId),
-    },
-    body: JSON.stringify(body),
-    signal: turn.signal,
-  });
+  const headers = {
+    'Content-Type': 'application/json',
+    ...authorizationHeaders(plan, undefined, opened.conversationId),
+  };
+  for (;;) {
+    const options = { stream, tools, toolChoice, outputSchema, refused: refusals.of(plan) };
+    const body = requestBody({ ...plan, maxOutputTokens: outputTokens }, opened.messages, options);
+    const response = await transport.fetch({ headers, body: JSON.stringify(body), signal: turn.signal });
+    if (response.ok) return response;
+    const said = await startOf(response);
+    if (!refusals.learn(plan, body, response.status, said)) throw await providerHttpError(response, said);
+  }
 }
 
 /** The whole answer at once. */
@@ -122,7 +143,6 @@ export function runHttpAgent(run: HttpRun, services: HttpTurnServices): Promise<
     try {
       for (let attempt = 1; ; attempt += 1) {
         const response = await send(run, opened, transport, false);
-        if (!response.ok) throw await providerHttpError(response);
         try {
           const result = chatCompletionsDriver.parseFinal(
             plan,
@@ -135,7 +155,7 @@ export function runHttpAgent(run: HttpRun, services: HttpTurnServices): Promise<
           run.bind(conversationId);
           return { text, toolCalls, conversationId };
         } catch (error) {
-          if (failureOf(error).code !== INVALID || attempt >= attemptsFor(request)) throw error;
+          if (!EMPTY.has(failureOf(error).code) || attempt >= attemptsFor(request, error)) throw error;
         }
       }
     } finally {
@@ -144,6 +164,7 @@ export function runHttpAgent(run: HttpRun, services: HttpTurnServices): Promise<
   });
 }
 
+const WITHOUT_TOOLS = '这个模型不能使用工具，只用文字回答。';
 const BROKEN_OFF: ReadonlySet<string> = new Set(['ECONNRESET', 'AGENT_PROVIDER_STREAM_TRUNCATED']);
 
 interface StreamedAttempt {
@@ -160,7 +181,6 @@ export function runHttpAgentStream(run: HttpRun, services: HttpTurnServices, emi
       onIdle: () => turn.end('AGENT_PROVIDER_TIMEOUT'),
     });
     const open = openOnce(run, opened, emit);
-    const maxAttempts = attemptsFor(request);
     const said: StreamedAttempt = { text: '', hasSpoken: false };
     try {
       for (let attempt = 0; ; attempt += 1) {
@@ -178,6 +198,7 @@ export function runHttpAgentStream(run: HttpRun, services: HttpTurnServices, emi
           for (const call of toolCalls) emit('toolcall', call);
           return;
         } catch (error) {
+          const maxAttempts = attemptsFor(request, error);
           const mayRetry = canRetryEmptyProviderStream({
             attempt,
             maxAttempts,
@@ -239,28 +260,39 @@ async function streamOnce(
 ): Promise<ProviderTurnResult> {
   const response = await send(run, opened, transport, true);
   deadline.touch();
-  if (!response.ok) throw await providerHttpError(response);
   if (!response.body) {
     throw failure('AGENT_PROVIDER_STREAM_INVALID', { text: '第三方 Agent API 未返回可读取的响应。' });
   }
   open();
-  const decoder = chatCompletionsDriver.createStreamDecoder(run.plan, run.request.tools);
+  const { tools = [] } = run.request;
+  if (tools.length > 0 && run.refusals.of(run.plan).has('tools')) emit('diagnostic', { text: WITHOUT_TOOLS });
+  function tell(events: readonly ProviderStreamEvent[]): void {
+    for (const event of joinedWords(events)) {
+      if (shouldTouchProviderActivity(event)) deadline.touch();
+      if (blocksEmptyProviderRetry(event)) said.hasSpoken = true;
+      if (event.type === 'assistant.delta') said.text += event.text;
+      if (event.type === 'assistant.replaced') said.text = event.text;
+      tellWords(event, emit);
+    }
+  }
+  if (response.headers.get('content-type')?.startsWith('application/json')) {
+    const body = await boundedJson(response, MAX_ANSWER);
+    const { text = '', ...result } = chatCompletionsDriver.parseFinal(run.plan, body, undefined, tools);
+    if (text !== '') tell([{ type: 'assistant.delta', text }]);
+    return result;
+  }
+  const decoder = chatCompletionsDriver.createStreamDecoder(run.plan, tools);
   const text = new TextDecoder();
   // Leaving the loop cancels what may still come.
   for await (const chunk of response.body) {
-    for (const event of joinedWords(decoder.push(text.decode(chunk, { stream: true })))) {
-      if (shouldTouchProviderActivity(event)) deadline.touch();
-      if (blocksEmptyProviderRetry(event)) said.hasSpoken = true;
-      if (event.type === 'assistant.reasoning.delta') emit('reasoning', { text: event.text });
-      if (event.type === 'assistant.delta') {
-        said.text += event.text;
-        emit('chunk', { text: event.text });
-      }
-    }
+    tell(decoder.push(text.decode(chunk, { stream: true })));
     if (decoder.isComplete?.()) break;
   }
+  tell(decoder.close?.() ?? []);
   const result = decoder.finish(opened.conversationId);
-  if (said.text.trim() === '' && !result.toolCalls?.length) throw failure(INVALID);
+  if (said.text.trim() === '' && !result.toolCalls?.length) {
+    throw invalidProviderResponse({ choices: [{ finish_reason: result.finishReason, message: {} }] });
+  }
   return result;
 }
 

@@ -1,7 +1,8 @@
 // The work is handed to whoever checks it, and his verdict decides: the request is done, or goes back to work with what is missing.
+import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { parseWholeJsonObject } from '../../../config/contracts/agents/whole-json.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import { isText } from '../../../config/contracts/json-values.ts';
+import { isText, textOf } from '../../../config/contracts/json-values.ts';
 import { appendMediaResultLinks, mediaResultLinks } from '../answers/media-result-links.ts';
 import { judgeVerdict } from './evidence/final-verdict.ts';
 import { answerWithText, saidDeliverable } from './evidence/planning-texts.ts';
@@ -24,7 +25,34 @@ export interface CheckHost extends Pick<ControllerHost, 'log' | 'tools' | 'goalP
 const REPAIR = 'verifier.repair.requested';
 /** Who goes on for longer doesn't get there. */
 const MAX_REPAIRS = 7;
+/** Who was told twice what is missing, and has done nothing about it, won't. */
+const MAX_IDLE = 2;
 const WHOLE_TEXT = '\nThe user reads only your last answer: give the whole text again.';
+
+/** How often in a row nothing has come of it: no call of the worker's, nor another text where that is what was asked for. */
+export function idleRepairs(run: AgentControllerRun): number {
+  const { events, requestId } = run;
+  const starts = events.flatMap(({ type }, at) => (type === REPAIR ? [at] : []));
+  const rounds = [0, ...starts].map((start, at) =>
+    events.slice(start, starts[at]).filter(({ stage }) => stage === 'executor'),
+  );
+  const saidIn = (round = events) =>
+    round.findLast(({ type }) => type === 'provider.turn.completed')?.detail?.text;
+  const isWriting = saidDeliverable(run) !== '';
+  const lastBusy = rounds.findLastIndex(
+    (round, at) =>
+      at === 0 ||
+      (isWriting && saidIn(round) !== saidIn(rounds[at - 1])) ||
+      round.some(
+        ({ type, detail }) =>
+          type.startsWith('tool.') &&
+          detail?.status === 'succeeded' &&
+          // What the workspace looks up by itself is nobody's work.
+          !textOf(detail.callId).startsWith(requestId),
+      ),
+  );
+  return rounds.length - 1 - lastBusy;
+}
 
 export function createCheck({ log, tools, goalPauseReason, readbacks, ends, isWanted, show }: CheckHost) {
   const isMutation = (method: string) => !tools.isRead(method);
@@ -50,6 +78,7 @@ export function createCheck({ log, tools, goalPauseReason, readbacks, ends, isWa
     const run = log.run();
     const instruction = `The check found that this is still missing. Do it now, without repeating what has succeeded:\n${missing}${saidDeliverable(run) && WHOLE_TEXT}`;
     if (!run.goalLoop) {
+      if (idleRepairs(run) >= MAX_IDLE) return ends.fail('AGENT_WORK_UNFINISHED', missing);
       const repairs = run.events.filter(({ type }) => type === REPAIR).length;
       if (repairs >= MAX_REPAIRS) return ends.fail('AGENT_ROLE_STEP_LIMIT');
       await log.event(REPAIR, { missing }, { stage: 'executor' });

@@ -40,7 +40,7 @@ test('a reply that can’t be used may be given again a few times, and anew by w
   assert.deepEqual([attempt, String(preview).length], [3, 500]);
   for (let round = 0; round < 2; round += 1) {
     await log.event('executor.completion.claimed', undefined, { stage: 'verifier' });
-    assert.deepEqual(await err(2), [true, false]);
+    assert.deepEqual(await err(3), [true, true, false]);
     await log.event('verifier.repair.requested', undefined, { stage: 'executor' });
   }
   assert.deepEqual(await err(1), [true]);

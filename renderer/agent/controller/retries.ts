@@ -40,5 +40,5 @@ function retriesOf({ stage, verifierSupplement: leave, dispatchBudgetPolicy }: A
   if (leave?.mode === 'settled-direct') return 0;
   if (leave && leave.additionalHttp > 0 && stage === 'verifier') return 1;
   if (dispatchBudgetPolicy?.automaticRetries === 0) return 0;
-  return stage === 'executor' ? 3 : 1;
+  return stage === 'executor' ? 3 : 2;
 }

@@ -39,6 +39,7 @@ test('only a verdict with receipts of its own request is accepted', () => {
     ['another project', verdict(), [foreign], 'refused'],
     ['nothing cited', verdict({ evidenceIndexes: [] }), [edited], 'refused'],
     ['nothing done, nothing cited', verdict({ evidenceIndexes: [] }), [], 'accepted'],
+    ['a list left out', verdict({ acknowledgedFailureIndexes: undefined }), [edited], 'accepted'],
     ['a failure left unsaid', verdict(), [edited, failed], 'refused'],
     ['a failure admitted', verdict({ acknowledgedFailureIndexes: [1] }), [edited, failed], 'accepted'],
     [
@@ -116,6 +117,25 @@ test('media count once they were seen on their cards', () => {
   const { currentMediaOutputs } = verifierEvidenceSummary([own, read('boat', 6), read('car'), read('boat')]);
   const [output] = currentMediaOutputs as { matchingCanvasReadIndexes: number[] }[];
   assert.deepEqual(output!.matchingCanvasReadIndexes, [3]);
+});
+
+test('a verdict of another form hears what is wrong with it', () => {
+  const cases: [reply: string, note: RegExp][] = [
+    ['All done.', /^No JSON object/],
+    [`Here it is: ${verdict()}`, /words beside the JSON object/],
+    [
+      verdict({ outcome: 'done', score: 1 }),
+      /: outcome has to be "completed" or "blocked"; "score" is no member/,
+    ],
+    [
+      verdict({ verified: 'yes', evidenceIndexes: '0' }),
+      /verified has to be .*; evidenceIndexes has to be a list/,
+    ],
+  ];
+  for (const [reply, note] of cases) {
+    const judged = judgeVerdict(reply, [edited], { projectId: 'film' });
+    assert.match(judged.kind === 'refused' ? judged.note : judged.kind, note);
+  }
 });
 
 test('a broken verdict is told where it broke', () => {

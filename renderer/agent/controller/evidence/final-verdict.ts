@@ -7,7 +7,7 @@ import {
 } from '../../../../config/contracts/agents/final-verdict.ts';
 import { parseWholeJsonObject } from '../../../../config/contracts/agents/whole-json.ts';
 import { failure, failureOf } from '../../../../config/contracts/failure.ts';
-import { isBoolean, isCount, isNonBlank } from '../../../../config/contracts/json-values.ts';
+import { isBoolean, isCount, isNonBlank, type JsonObject } from '../../../../config/contracts/json-values.ts';
 import {
   citedMediaShown,
   isCanvasRead,
@@ -25,7 +25,7 @@ import {
 } from './receipt-facts.ts';
 import { mediaDeliveryProven, mediaQualityRejectionValid, mediaTargetOf } from './requested-media.ts';
 import { type RequestRecord, validationOnlyReceiptBound } from './validation-only.ts';
-import { finalJsonDiagnostic } from './verdict-json.ts';
+import { formFault } from './verdict-json.ts';
 
 type Receipts = readonly ControllerToolResult[];
 
@@ -53,7 +53,6 @@ export type VerdictFault =
 const PROTOCOL = 'AGENT_FINAL_PROTOCOL_INVALID';
 const EVIDENCE = 'AGENT_FINAL_EVIDENCE_UNVERIFIED';
 const NOT_PROSE = 'The text of a verdict is the answer to the user in plain words, not the result of a tool.';
-const TEMPLATE = 'The JSON object is no final verdict: it needs exactly the members of the template.';
 
 export function judgeVerdict(
   reply: string,
@@ -62,7 +61,7 @@ export function judgeVerdict(
 ): JudgedVerdict {
   const refused = (code: VerdictFault, note: string, reason: string = code) =>
     ({ kind: 'refused', code, note, reason }) as const;
-  const verdict = parseWholeJsonObject(reply);
+  const verdict = verdictIn(reply);
   const place = { projectId, ...(artifact && { artifact }) };
   if (isAgentFinalProtocol(verdict)) {
     const text = verdict.text.trim();
@@ -75,7 +74,7 @@ export function judgeVerdict(
     const text = acceptFinalVerdict(reply, receipts, projectId);
     // Prose is none, whoever says it.
     if (!isAgentFinalProtocol(verdict)) {
-      return refused('VERIFICATION_FAILED', finalJsonDiagnostic(reply).diagnostic || TEMPLATE, PROTOCOL);
+      return refused('VERIFICATION_FAILED', formFault(reply), PROTOCOL);
     }
     if (verdict.outcome === 'blocked') return { kind: 'accepted', text, isBlocked: true };
     const left = undeliveredMediaReceipts(text, receipts, projectId, request);
@@ -85,7 +84,7 @@ export function judgeVerdict(
   } catch (error) {
     const { code } = failureOf(error);
     if (code === 'AGENT_MEDIA_FINAL_NOT_PROSE') return refused(code, NOT_PROSE);
-    if (!isAgentFinalProtocol(verdict)) return refused('VERIFICATION_FAILED', TEMPLATE, code);
+    if (!isAgentFinalProtocol(verdict)) return refused('VERIFICATION_FAILED', formFault(reply), code);
     const note =
       verdict.outcome === 'blocked'
         ? blockedVerdictInstruction(receipts, place)
@@ -94,9 +93,21 @@ export function judgeVerdict(
   }
 }
 
+/** Lists that it leaves out are empty. */
+function verdictIn(reply: string): JsonObject | null {
+  const verdict = parseWholeJsonObject(reply);
+  if (verdict?.kind !== 'final') return verdict;
+  const { evidenceIndexes, acknowledgedFailureIndexes } = verdict;
+  return {
+    ...verdict,
+    evidenceIndexes: evidenceIndexes ?? [],
+    acknowledgedFailureIndexes: acknowledgedFailureIndexes ?? [],
+  };
+}
+
 /** The answer that it gives; prose as it was said. Fails when it is a verdict, and doesn't hold. */
 export function acceptFinalVerdict(reply: string, receipts: Receipts, projectId?: string): string {
-  const verdict = parseWholeJsonObject(reply);
+  const verdict = verdictIn(reply);
   if (verdict?.kind !== 'final') return reply;
   if (!isAgentFinalProtocol(verdict)) throw failure(PROTOCOL);
   if (!isProven(verdict, receipts, projectId)) throw failure(EVIDENCE);

@@ -1,6 +1,8 @@
 // Finds the verdict in what a verifier has said, and tells him where it can't be read.
+import { FINAL_VERDICT_MEMBERS } from '../../../../config/contracts/agents/final-verdict.ts';
+import { parseWholeJsonObject } from '../../../../config/contracts/agents/whole-json.ts';
 import { messageOf } from '../../../../config/contracts/failure.ts';
-import { isObject } from '../../../../config/contracts/json-values.ts';
+import { isBoolean, isNonBlank, isObject, objectOf } from '../../../../config/contracts/json-values.ts';
 
 const FENCED = /^```(?:json)?\n?([\s\S]*?)\n?```$/i;
 const SHOWN = 50;
@@ -18,6 +20,30 @@ export function finalJsonDiagnostic(reply: string): { value: object | null; diag
   } catch (error) {
     return { value: null, diagnostic: syntaxDiagnosis(candidate, messageOf(error)) };
   }
+}
+
+/** Why it is no verdict, so that the next one is. */
+export function formFault(reply: string): string {
+  const { value, diagnostic } = finalJsonDiagnostic(reply);
+  if (diagnostic) return diagnostic;
+  if (parseWholeJsonObject(reply) === null) {
+    return 'There are words beside the JSON object: all that the user is to read belongs into its text.';
+  }
+  const given = objectOf(value);
+  const { kind, outcome, verified, text } = given;
+  const faults = [
+    kind !== 'final' && 'kind has to be "final"',
+    outcome !== 'completed' && outcome !== 'blocked' && 'outcome has to be "completed" or "blocked"',
+    !isBoolean(verified) && 'verified has to be true or false',
+    !isNonBlank(text) && 'text has to hold the answer to the user',
+    ...FINAL_VERDICT_MEMBERS.slice(-2).map(
+      (list) => given[list] != null && !Array.isArray(given[list]) && `${list} has to be a list of numbers`,
+    ),
+    ...Object.keys(given)
+      .filter((name) => !(FINAL_VERDICT_MEMBERS as readonly string[]).includes(name))
+      .map((name) => `${JSON.stringify(name.slice(0, SHOWN))} is no member of it`),
+  ];
+  return `The JSON object is no final verdict: ${faults.filter(Boolean).join('; ')}.`;
 }
 
 function balancedObject(text: string): string {

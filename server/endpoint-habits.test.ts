@@ -1,0 +1,115 @@
+// Turns with endpoints as people have them: each has a habit of its own, and answers like the best one.
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import { AGENT_FINAL_OUTPUT_SCHEMA } from '../config/contracts/agents/final-verdict.ts';
+import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
+import { type ChatEndpoint, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { HABITS, type HabitName } from '../stand-ins/chat-endpoint/habits.ts';
+import { dataOf, namesOf, saidIn, streamRun } from './test-agent-stream.ts';
+import { startTestServer, type TestServer } from './test-server.ts';
+
+const TOOLS = [{ method: 'canvas.get', description: 'Reads cards', inputSchema: { type: 'object' } }];
+
+let endpoint: ChatEndpoint;
+let server: TestServer;
+before(async () => {
+  endpoint = await startChatEndpoint();
+  server = await startTestServer();
+});
+after(() => {
+  endpoint.close();
+  server.remove();
+});
+
+/** By a model of its own: what one has refused counts for no other. */
+async function turnsWith(name: string) {
+  const id = name.replaceAll(/\W+/g, '-');
+  const provider = { id, kind: 'local-http', label: id, baseUrl: endpoint.baseUrl, model: id, models: [id] };
+  const saved = await server.ask('/api/agent/providers', provider);
+  assert.equal(saved.selectedProviderId, id, saved.error);
+  return (request: object) => streamRun(server, { provider: id, threadKey: id, ...request });
+}
+
+const reading = (...cards: string[]) => ({
+  pieces: cards.map((card, index) => ({
+    call: {
+      index,
+      id: `read_${index}`,
+      name: providerToolName('canvas.get'),
+      arguments: `{"nodeId":"${card}"}`,
+    },
+  })),
+  finish: 'tool_calls',
+});
+
+for (const habit of Object.keys(HABITS) as HabitName[]) {
+  test(`an endpoint that ${habit} is talked to like any other`, async () => {
+    endpoint.behave(habit);
+    const turn = await turnsWith(habit);
+    assert.equal(
+      saidIn(await turn({ systemPrompt: 'Be brief.', tools: TOOLS })).trim(),
+      'Hello from the stand-in.',
+    );
+    const known = new Set<string>();
+    for (const round of ['one', 'two']) {
+      if (habit === 'has no tools') break;
+      endpoint.play(reading(`${round} a`, `${round} b`), { pieces: ['Both', ' are there.'] });
+      const { events } = await turn({
+        systemPrompt: `Rules for ${round}.`,
+        tools: TOOLS,
+        prompt: `Read ${round}`,
+      });
+      const calls = events.filter(({ event }) => event === 'toolcall').map(({ data }) => data);
+      assert.deepEqual(
+        calls.map(({ params }) => params),
+        [{ nodeId: `${round} a` }, { nodeId: `${round} b` }],
+      );
+      for (const { callId } of calls) known.add(callId);
+      const toolResults = calls.map(({ callId, params }) => ({ callId, content: `${params.nodeId} is red` }));
+      const answer = await turn({
+        tools: TOOLS,
+        prompt: 'The results are there.',
+        toolResults: toolResults.reverse(),
+      });
+      assert.equal(saidIn(answer).trim(), 'Both are there.', JSON.stringify(answer.events.at(-1)));
+      const { messages } = endpoint.requests.at(-1)!.body;
+      const results = messages.filter(({ role }: { role: string }) => role === 'tool').slice(-2);
+      assert.deepEqual(
+        results.map(({ content }: { content: string }) => content),
+        [`${round} a is red`, `${round} b is red`],
+      );
+    }
+    assert.equal(known.size, habit === 'has no tools' ? 0 : 4);
+    endpoint.play({ pieces: ['{"kind":', '"final"}'] });
+    const verdict = await turn({
+      prompt: 'Judge it.',
+      tools: TOOLS,
+      outputSchema: AGENT_FINAL_OUTPUT_SCHEMA,
+    });
+    assert.equal(lastText(verdict), '{"kind":"final"}');
+    assert.equal(namesOf(verdict).at(-1), 'done');
+    endpoint.behave();
+  });
+}
+
+/** As the page has it in the end. */
+const lastText = ({ events }: Awaited<ReturnType<typeof streamRun>>): string =>
+  events
+    .filter(({ event }) => event === 'chunk')
+    .reduce((text, { data }) => (data.replace ? data.text : text + data.text), '');
+
+test('an answer without words is told with its reason, and not paid for again', async () => {
+  const turn = await turnsWith('silent');
+  const cases: [finish: string, code: string, requests: number][] = [
+    ['length', 'AGENT_PROVIDER_LENGTH_USED_UP', 1],
+    ['content_filter', 'AGENT_PROVIDER_CONTENT_FILTERED', 1],
+    ['stop', 'AGENT_PROVIDER_EMPTY_RESPONSE', 2],
+  ];
+  for (const [finish, code, requests] of cases) {
+    const before = endpoint.requests.length;
+    const silence = { pieces: [{ reasoning: 'Hm, let me think.' }], finish };
+    endpoint.play(...Array(requests).fill(silence));
+    assert.equal(dataOf(await turn({}), 'error').code, code);
+    assert.equal(endpoint.requests.length - before, requests, finish);
+  }
+});
