@@ -267,8 +267,7 @@ test('pictures of the project show once, instructions are folded, and actions ar
   assert.doesNotMatch(text, /canvas\.edit|succeeded/);
 
   const refusal = { status: 401, body: { error: { message: 'Incorrect API key provided' } } };
-  // It is tried once more.
-  endpoint.play(refusal, refusal);
+  endpoint.play(refusal);
   await sayInChat(page, 'And now');
   await seenInChat(page, '服务商拒绝了本次访问');
   assert.doesNotMatch(await page.$eval('.chat-messages', (list) => list.textContent), /AGENT_[A-Z]/);

@@ -10,7 +10,7 @@ import {
 } from '../persistence/persistence-registry.ts';
 import type { ActionRuntime } from './actions/action-runtime.ts';
 import type { AgentPlace } from './agent-place.ts';
-import { type AgentTask, createAnswering } from './answering.ts';
+import { createAnswering } from './answering.ts';
 import type { GoalControl } from './controller/goal-loop.ts';
 import type { UserQuestions } from './controller/user-questions.ts';
 import { registerComposerQuitGuard, whileLoading } from './conversations/composer-quit-guard.ts';
@@ -31,6 +31,7 @@ import { createMentionables } from './conversations/references/mentionables.ts';
 import { createThreads, type Thread, type Threads } from './conversations/threads.ts';
 import { createUnsavedCopies } from './conversations/unsaved-copies.ts';
 import type { AgentServiceState } from './one-at-a-time.ts';
+import type { AgentTask } from './request-values.ts';
 import type { ChosenProvider } from './turns/agent-transport.ts';
 
 export interface AgentService extends Thread {

@@ -1,10 +1,9 @@
 // A request that was left when its window closed, or has stopped, is taken up again: with all that it has done, from its last step on.
-import type { AgentControllerRun, GoalPauseReason } from '../../config/contracts/agents/controller-runs.ts';
+import type { AgentControllerRun } from '../../config/contracts/agents/controller-runs.ts';
 import type { ProviderToolResult } from '../../config/contracts/agents/run-request.ts';
 import { isText, objectOf } from '../../config/contracts/json-values.ts';
 import { registerExitGuard } from '../persistence/persistence-registry.ts';
 import type { ControlledHost } from './controller/controlled-request.ts';
-import type { NewRequest } from './controller/new-request.ts';
 import { continuedWith } from './controller/other-provider.ts';
 import type { AgentConversationStore } from './conversations/conversation-store.ts';
 import { awaitOrders } from './conversations/runs/awaited-orders.ts';
@@ -14,6 +13,7 @@ import { projectToolAuditRecoveries } from './conversations/runs/tool-audit-reco
 import type { RunningAnswer } from './one-at-a-time.ts';
 import { checkpointController } from './page-tools.ts';
 import type { RequestTurn } from './request-turns.ts';
+import type { RequestValues } from './request-values.ts';
 import type { ChosenProvider } from './turns/agent-transport.ts';
 import { pageLedger as ledger } from './turns/page-transport.ts';
 import { showAgain } from './turns/shown-turn.ts';
@@ -29,18 +29,17 @@ export interface VerifiedTurn
 export interface GoingOnHost {
   readonly room: Workroom;
   readonly conversation: AgentConversationStore;
-  readonly at: NewRequest['place'];
+  readonly values: Pick<RequestValues, 'at' | 'goalPauseReason'>;
   verify(own: RunningAnswer, run: AgentControllerRun, turn: VerifiedTurn): Promise<void>;
-  /** Why a goal waits after its round. */
-  goalPauseReason(): GoalPauseReason | undefined;
 }
 
 const GOING_ON = '对话恢复仍在进行，请完成后重试退出。';
 
-export function createGoingOn({ room, conversation, at, verify, goalPauseReason }: GoingOnHost) {
+export function createGoingOn({ room, conversation, values, verify }: GoingOnHost) {
   const { state, backend, forsaken, stoppedRequests, skills, turnOf } = room;
   const { atWork, now } = room.turns;
-  const { projectId } = at;
+  const { goalPauseReason } = values;
+  const { projectId } = values.at;
 
   /** What was left when a window closed. */
   async function resume(chosen: ChosenProvider): Promise<void> {

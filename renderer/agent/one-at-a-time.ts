@@ -1,6 +1,7 @@
 // A conversation answers one request at a time, in one window: who comes later waits, or is told so.
 import type { StoreApi } from 'zustand/vanilla';
 import type { GoalLoopState } from '../../config/contracts/agents/controller-runs.ts';
+import type { DispatchBudgetPolicy } from '../../config/contracts/agents/run-request.ts';
 import { failure } from '../../config/contracts/failure.ts';
 import { pause } from '../persistence/pause.ts';
 import type { AgentActivity } from './answers/activities.ts';
@@ -31,6 +32,8 @@ export interface RunningAnswer {
   stop: AbortController;
   /** As soon as the server knows of it. */
   requestId?: string;
+  /** What it may cost at most, and with which of its requests that is counted. */
+  budget?: { readonly policy: DispatchBudgetPolicy; rootRequestId?: string };
   /** What hears what is added meanwhile. */
   target?: SteeringTarget;
   /** What comes of the word to stop. */

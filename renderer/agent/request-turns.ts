@@ -32,9 +32,15 @@ export function createRequestTurns({ place, conversation, transport, actions, ba
   const { projectId, canvasId } = place;
   const catalog = () => toolbox.catalog(projectId);
   const toolsFor = createRequestTools(catalog);
-  const helperOf = (chosen: ChosenProvider) =>
+  const helperOf = (chosen: ChosenProvider, own: RunningAnswer) =>
     childExecutor({
       chosen,
+      budget() {
+        const { policy, rootRequestId } = own.budget ?? {};
+        return policy && rootRequestId
+          ? { policy, rootRequestId, rootThreadKey: conversation.id }
+          : undefined;
+      },
       ...{ ledger, texts: ROLE_TEXTS, place: { projectId, canvasId } },
       transport,
       catalog,
@@ -66,7 +72,7 @@ export function createRequestTurns({ place, conversation, transport, actions, ba
       memory,
       recall,
       transport,
-      actions: actions.begin(tools.refusalOf, said, helperOf(chosen)),
+      actions: actions.begin(tools.refusalOf, said, helperOf(chosen, own)),
       tools,
       mediaPrompts: mediaPromptsOf({ projectId, canvasId }),
       standsAlone:
@@ -83,6 +89,7 @@ export function createRequestTurns({ place, conversation, transport, actions, ba
       },
       onRequestId(requestId: string) {
         own.requestId = requestId;
+        if (own.budget) own.budget.rootRequestId ??= requestId;
       },
     };
   };

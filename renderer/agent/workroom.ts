@@ -59,7 +59,7 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
   const records = { projectId, ledger, backend, checkpointController };
   const cancelProvider = transport.cancel;
   const forsaken = createForsakenWork({ ...records, conversation, lock, cancelProvider });
-  const stoppedRequests = createStoppedRequests({ ...records, threadKey: conversation.id });
+  const stoppedRequests = createStoppedRequests({ ...records, lock, threadKey: conversation.id });
   const turns = createOneAtATime({ state, conversation, lock, forsaken, stoppedRequests });
 
   const learning = createLearning({

@@ -21,6 +21,11 @@ export function providerThreadKey(
   return isBackground && !conversationId ? background(requestId) : threadKey;
 }
 
+/** A helper talks in a conversation of its own, and spends what the request may that has begun it. */
+export const newHelperThread = (): string => `child_${Date.now()}_${Math.random().toString(36).slice(2, 8)}`;
+export const paysForThread = (rootThreadKey: string, threadKey: unknown): boolean =>
+  threadKey === rootThreadKey || /^child_\d+_[a-z\d]+$/.test(String(threadKey));
+
 /** Under which conversation a dispatch is counted. Only the root itself may speak for its own. */
 export function providerDispatchThreadKey(
   providerKey: string,

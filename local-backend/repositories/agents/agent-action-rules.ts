@@ -16,6 +16,8 @@ import type { JudgedWrite } from './stored-runs.ts';
 
 const LEFT_AS_SENT = ['method', 'params', 'result', 'createdAt', 'mutates', 'authorityDocumentHash'] as const;
 
+const BEGUN: readonly unknown[] = ['dispatched', 'unknown-after-dispatch'];
+
 /** A model that was made, and of which the canvas may know nothing: only the project itself may say what became of it. */
 function requireRecoveryAuthority(
   { action: prior }: AgentActionRecord,
@@ -53,7 +55,9 @@ export function actionRules(
     }
     if (isTerminal(prior.canonicalState)) return repeated(store, prior, record);
     const from = prior.canonicalState;
-    if (from && from !== state && !ACTION_TRANSITIONS[from].includes(state)) {
+    // Only what was never begun can be withdrawn: whoever says so of another has an older view of it.
+    const isWithdrawn = status === 'invalidated' && BEGUN.includes(from);
+    if (isWithdrawn || (from && from !== state && !ACTION_TRANSITIONS[from].includes(state))) {
       throw new Error('agent_action_transition_invalid');
     }
   }

@@ -1,5 +1,6 @@
 // Counts each request to a provider before it leaves, against what the task may spend.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import { paysForThread } from '../../../config/contracts/agents/provider-threads.ts';
 import type { ProviderRequestRecord } from '../../../config/contracts/agents/run-records.ts';
 import type { ProviderDispatchRoot } from '../../../config/contracts/agents/run-request.ts';
 import { isCount, isSameText } from '../../../config/contracts/json-values.ts';
@@ -60,7 +61,7 @@ export function admitAgentProviderDispatch(
     record.kind === 'provider-request' &&
     root?.projectId === store.projectId &&
     root.threadKey === binding.threadKey &&
-    root.threadKey === record.threadKey &&
+    paysForThread(root.threadKey, record.threadKey) &&
     root.provider === record.provider &&
     policy !== undefined &&
     isSameText(policy, binding.policy);

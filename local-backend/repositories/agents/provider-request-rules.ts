@@ -1,4 +1,5 @@
 // One request to a provider: whose it is never changes, what it may cost is settled when it begins, and its end is final.
+import { paysForThread } from '../../../config/contracts/agents/provider-threads.ts';
 import {
   type AgentRunRecord,
   isTerminal,
@@ -104,7 +105,7 @@ function requireBudget(
   const isBound =
     root?.projectId === store.projectId &&
     root.threadKey === dispatchRoot.threadKey &&
-    root.threadKey === threadKey &&
+    paysForThread(root.threadKey, threadKey) &&
     root.provider === provider &&
     isSameText(root.dispatchBudgetPolicy, dispatchRoot.policy);
   if (!isBound) throw mismatch();

@@ -1,8 +1,9 @@
 // The calls of a request, each with what was heard of it. Some models count their calls anew in every reply, so an id alone names
 // none of them.
-import type {
-  AgentControllerEvent,
-  ControllerToolResult,
+import {
+  type AgentControllerEvent,
+  CALL_OUTCOMES,
+  type ControllerToolResult,
 } from '../../../config/contracts/agents/controller-runs.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 
@@ -16,7 +17,6 @@ export interface BegunCall {
   readonly heard?: ControllerToolResult;
 }
 
-const OUTCOMES = ['tool.result', 'tool.approval.resolved', 'tool.approval.reconciled'];
 const OPEN: readonly unknown[] = [undefined, 'outcome-unknown'];
 
 export function begunCalls(events: readonly AgentControllerEvent[]): BegunCall[] {
@@ -25,7 +25,7 @@ export function begunCalls(events: readonly AgentControllerEvent[]): BegunCall[]
     const callId = textOf(detail?.callId);
     const method = textOf(detail?.method);
     if (type === 'tool.started') calls.push({ callId, method, params: detail?.params, sequence, at });
-    if (!OUTCOMES.includes(type) || detail?.status === undefined) continue;
+    if (!CALL_OUTCOMES.includes(type) || detail?.status === undefined) continue;
     const index = calls.findLastIndex((call) => call.callId === callId);
     const call = calls[index];
     // A later call of this id may have been put off before it began.

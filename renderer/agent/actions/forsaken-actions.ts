@@ -52,8 +52,11 @@ export async function settleForsakenActions(
         : undefined;
     const isUnderWay = found === 'under-way';
     const step = wasSent ? (!isUnderWay && found) || UNCONFIRMED : NEVER_BEGUN;
-    if (step.canonicalState !== canonicalState) await record.advance(step);
-    outcomes.push({ requestId, ...record.receipt(), ...(isUnderWay && { isUnderWay }) });
+    const isTaken = step.canonicalState === canonicalState || (await record.advance(step));
+    const { status, error } = UNCONFIRMED;
+    // It has been begun meanwhile, by a window that is there after all.
+    const isBegun = !isTaken && step === NEVER_BEGUN && { status, ...(error && { error }) };
+    outcomes.push({ requestId, ...record.receipt(), ...isBegun, ...(isUnderWay && { isUnderWay }) });
   }
   return outcomes;
 }

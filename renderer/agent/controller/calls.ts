@@ -12,6 +12,7 @@ import { publicActionDescription } from '../answers/answer-text.ts';
 import { batchEnd } from '../turns/written-replies.ts';
 import type { Asking } from './asking.ts';
 import type { ConfirmedFilms } from './confirmed-films.ts';
+import { verifierEvidenceSummary } from './evidence/evidence-summary.ts';
 import { makesMedia } from './evidence/media-delivery.ts';
 import type { LiveTurns } from './live-turns.ts';
 import { answerSettlement } from './native-question-slots.ts';
@@ -192,6 +193,8 @@ const TOLD =
   'These are the results of the tool calls that you have written. Go on, or answer the user in plain words. Results:';
 const LOST_CALL =
   'Your last call was cut off with the turn that it belonged to, and has been carried out since. Do not call it again; go on with its result:';
+const DONE_SO_FAR =
+  'The other calls of that turn may never have reached you, either. This has been done for the request so far, and is not to be repeated:';
 const BATCH_FAILED =
   'A host tool in the native batch failed. Preserve successful earlier results and correct only the failed work. Results:';
 
@@ -288,7 +291,8 @@ export function createCallBatches(host: CallBatchesHost) {
     const next = await carryOut({ calls: [call], settled: [] });
     const told = takeResults();
     if (next === undefined || told.length === 0) return next;
-    return `${LOST_CALL}\n${told.map(({ content }) => content).join('\n')}`;
+    const done = JSON.stringify(verifierEvidenceSummary(log.run().toolResults ?? []));
+    return [LOST_CALL, ...told.map(({ content }) => content), DONE_SO_FAR, done].join('\n');
   }
 
   function answeredCall(callId: string, answer: string): Next {

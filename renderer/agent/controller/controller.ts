@@ -2,7 +2,7 @@
 // missing. Each step is in the project before the next one is made, and what comes next is read from there: so a request goes on
 // where it was left.
 
-import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import { type AgentControllerRun, LIVE_STATUSES } from '../../../config/contracts/agents/controller-runs.ts';
 import { effectiveControllerUserText } from '../../../config/contracts/agents/steering.ts';
 import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { declinesGeneration } from '../intent/generation-wishes.ts';
@@ -60,6 +60,8 @@ const SILENT = 'Your last reply was empty. Go on with the request, or answer the
 export function createAgentController(host: ControllerHost): AgentController {
   const { log, actions, tools, signal, atOnce } = host;
   const isWanted = () => !signal.aborted && log.run().status === 'running';
+  /** Also while its user is asked about another call of the same turn. */
+  const isLive = () => !signal.aborted && LIVE_STATUSES.includes(log.run().status);
   /** Ends a turn whose model goes in circles. */
   const ending = new AbortController();
 
@@ -74,7 +76,7 @@ export function createAgentController(host: ControllerHost): AgentController {
   const retry = createRetries(log, ends.fail);
   const isMutation = (method: string) => !tools.isRead(method);
   const readbacks = createReadbacks({ log, call: toolCalls.runOwn, isMutation });
-  const films = createConfirmedFilms({ ...host, asking, isWanted, ends, lookUp: toolCalls.lookUp });
+  const films = createConfirmedFilms({ ...host, asking, isWanted: isLive, ends, lookUp: toolCalls.lookUp });
   const batches = createCallBatches({
     ...{ ...host, toolCalls, promptGuide, films, readbacks, steering, asking, ends, ending, isWanted },
     slots: liveTurns.slots,
@@ -203,6 +205,7 @@ export function createAgentController(host: ControllerHost): AgentController {
     host.onHeard(added.map(({ id }) => id));
     // What was said until then was an answer, too.
     host.shown.keepWords();
+    // His last word may want no tools, and to look at something takes one.
     tools.noteRequest(effectiveControllerUserText(log.run()));
     const { instructions, media } = await belongingTo(added);
     batches.add(media);
@@ -233,7 +236,7 @@ export function createAgentController(host: ControllerHost): AgentController {
     };
     const now = { ...host, systemPrompt: host.systemPrompt + skill.instructions() };
     const reply = await liveTurns
-      .take(() => (atOnce ? atOnce.takeTurn(turn) : takeTurn(now, turn)))
+      .take(() => takeTurn(now, turn))
       .catch((error) => {
         if (ending.signal.aborted) return 'stopped' as const;
         throw error;

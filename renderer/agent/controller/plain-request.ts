@@ -5,6 +5,7 @@ import type {
   ProviderToolResult,
 } from '../../../config/contracts/agents/run-request.ts';
 import { agentSteeringAuthoredText } from '../../../config/contracts/agents/steering.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { finalAnswerDisplayText } from '../answers/answer-text.ts';
 import { appendMediaResultLinks, mediaResultLinks } from '../answers/media-result-links.ts';
@@ -14,11 +15,9 @@ import type { ProviderRequestLedger } from '../journal/provider-request-ledger.t
 import type { AnsweredMessage } from '../learning/learning.ts';
 import type { AgentSkillHost } from '../skills/skill-host.ts';
 import type { TurnRequest } from '../turns/agent-transport.ts';
-import { refusesRequest } from '../turns/refused-pictures.ts';
-import { hasPictures, withinPictureBounds, withoutPictures } from '../turns/result-pictures.ts';
 import { type AgentController, createAgentController } from './controller.ts';
 import { type NewRequest, newControllerRun } from './new-request.ts';
-import { type AddedContext, type AnsweredAtOnce, type ControllerHost, replyOf } from './provider-turns.ts';
+import type { AddedContext, AnsweredAtOnce, ControllerHost } from './provider-turns.ts';
 import { NO_TEXT, stoppedText } from './request-end.ts';
 import { createRunLog } from './run-log.ts';
 import type { ControllerSteeringInput, SteeringTarget } from './steering.ts';
@@ -43,6 +42,8 @@ export interface PlainWork extends Pick<ControllerHost, OfEngine> {
   readonly userText: string;
   /** What it may cost at most. */
   readonly policy?: DispatchBudgetPolicy;
+  /** The request that has begun it, and pays for it. */
+  readonly paidBy?: { readonly rootRequestId: string; readonly rootThreadKey: string };
   readonly ledger: Pick<ProviderRequestLedger, 'beginNativeInlineAction'>;
   /** What there is to see of the media that the message names. */
   seen?(): Promise<readonly ProviderToolResult[]>;
@@ -68,10 +69,9 @@ const NO_TEXT_AFTER_FAILURE =
   '工具执行未全部完成，并且模型没有返回正文说明。请展开上方执行结果查看失败原因。';
 
 export function createPlainController(host: PlainWork): AgentController {
-  const { place, userText, policy, saved, belongingTo } = host;
-  const { chosen, systemPrompt, texts, transport, actions, tools, shown, questions, signal, onRequestId } =
-    host;
-  const { provider } = chosen;
+  const { place, userText, policy, saved, belongingTo, paidBy, prompt } = host;
+  const { chosen, systemPrompt, texts, transport, actions, tools, shown, questions, signal } = host;
+  const { provider, model } = chosen;
   const { projectId, threadKey } = place;
   const keep: CheckpointController = async ({ sequence, events }) => {
     // It has no record in the project: what was added is kept where it was said.
@@ -82,64 +82,47 @@ export function createPlainController(host: PlainWork): AgentController {
   const log = createRunLog({ ...begun, requestId: shown.answerId, stage: 'executor' }, keep);
   /** Of the provider, which has one for each turn; the first one is what all others are counted with. */
   let requestId = '';
-  let rootRequestId: string | undefined;
+  let rootRequestId = paidBy?.rootRequestId;
 
-  const takeTurn: AnsweredAtOnce['takeTurn'] = async ({ instruction, toolResults, answerCall, ending }) => {
-    shown.forgetWords();
-    const offered = tools.offered();
-    const methods = offered.map(({ method }) => method);
-    shown.offer({ provider, ...(chosen.model && { model: chosen.model }), methods });
-    const media = rootRequestId === undefined ? await host.seen?.() : [];
-    const request: TurnRequest = {
-      ...chosen,
-      prompt: instruction,
-      systemPrompt,
-      projectId,
-      threadKey,
-      seedBeforeMessageId: shown.messageId,
-      tools: offered,
-      toolResults: withinPictureBounds([...(media ?? []), ...toolResults]),
-      toolChoice: tools.allowsTools ? 'auto' : 'none',
-      ...(policy && {
-        budget: { ...(rootRequestId && { rootRequestId }), rootThreadKey: threadKey, policy },
-      }),
-      signal: AbortSignal.any([signal, ending.signal]),
+  function asked(request: TurnRequest): TurnRequest {
+    const { tools: offered = [], budget, onEvent, answerCall } = request;
+    shown.offer({ provider, ...(model && { model }), methods: offered.map(({ method }) => method) });
+    const { rootRequestId: _, ...uncounted } = budget ?? {};
+    const counted = rootRequestId === undefined ? uncounted : { ...uncounted, ...paidBy, rootRequestId };
+    return {
+      ...request,
+      ...(budget && { budget: { ...counted, policy: budget.policy } }),
       onRequestId(id) {
         requestId = id;
         rootRequestId ??= id;
         shown.change({ requestId: id });
-        onRequestId(id);
+        host.onRequestId(id);
       },
       onEvent(event) {
-        if (event.requestId === requestId) shown.onEvent(event);
+        if (event.requestId === requestId) onEvent?.(event);
       },
       async answerCall(call, stillWaits) {
         const { callId, method } = call;
         const inline = { projectId, requestId, callId, threadKey, provider, method };
         // Its request still runs, and may act all the same.
         const letGo = host.ledger.beginNativeInlineAction(inline);
-        return answerCall(call, stillWaits).finally(letGo);
+        return answerCall!(call, stillWaits).finally(letGo);
       },
     };
-    const answered = await transport.stream(request).catch((error) => {
-      if (!hasPictures(request.toolResults) || !refusesRequest(error)) throw error;
-      return transport.stream({ ...request, toolResults: withoutPictures(toolResults) });
-    });
-    if (answered.cancelled) throw new DOMException('The user has stopped the answer.', 'AbortError');
-    const reply = replyOf(answered, tools);
-    // What a program reads isn't shown as its words.
-    if (reply.written) {
-      shown.forgetWords();
-      shown.change({ text: '' });
-    }
-    if (reply.calls.length > 0) shown.keepWords();
-    return reply;
-  };
+  }
+
+  let seen = host.seen;
+  /** With its first words; what is named later comes with the words that name it. */
+  async function media() {
+    const results = (await seen?.()) ?? [];
+    seen = undefined;
+    return { results, receipts: [] };
+  }
 
   return createAgentController({
-    ...{ chosen, systemPrompt, texts, transport, actions, tools, shown, questions, signal, onRequestId },
-    log,
-    atOnce: { prompt: host.prompt, belongingTo, takeTurn, requestId: () => requestId },
+    ...{ chosen, systemPrompt, texts, transport, actions, tools, shown, questions, signal, log, media },
+    atOnce: { prompt, belongingTo, asked, requestId: () => requestId },
+    onRequestId: host.onRequestId,
     goalPauseReason: () => undefined,
     isUnchangedSince: async () => false,
     onHeard: shown.heard,
@@ -202,6 +185,10 @@ export function answerAtOnce(host: PlainHost): PlainRequest {
       return;
     }
     const isSilent = finalText.trim() === '';
+    if (isSilent && status === 'failed') {
+      shown.fail(failure(String(events.at(-1)?.detail?.code)));
+      return;
+    }
     const isFailure = status === 'failed' || (isSilent && hasFailed);
     const links = toolResults.flatMap(mediaResultLinks);
     const said = appendMediaResultLinks(finalAnswerDisplayText(finalText), links, projectId);

@@ -6,9 +6,12 @@ import {
   controllerContextPrompt,
   FORMAT,
 } from '../../../config/contracts/agents/controller-context.ts';
-import type { GoalPauseReason } from '../../../config/contracts/agents/controller-runs.ts';
+import type {
+  AgentControllerRun,
+  GoalPauseReason,
+} from '../../../config/contracts/agents/controller-runs.ts';
 import { AGENT_FINAL_OUTPUT_SCHEMA } from '../../../config/contracts/agents/final-verdict.ts';
-import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
+import type { DeclaredTool, ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import { effectiveControllerUserText } from '../../../config/contracts/agents/steering.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { RequestActions } from '../actions/action-runtime.ts';
@@ -18,7 +21,12 @@ import type { AgentSkillHost } from '../skills/skill-host.ts';
 import type { CreativeSkillDecision } from '../skills/skill-routes.ts';
 import type { AgentTransport, ChosenProvider, TurnAnswer, TurnRequest } from '../turns/agent-transport.ts';
 import { refusesRequest } from '../turns/refused-pictures.ts';
-import { hasPictures, withinPictureBounds, withoutPictures } from '../turns/result-pictures.ts';
+import {
+  hasPictures,
+  unseenInWords,
+  withinPictureBounds,
+  withoutPictures,
+} from '../turns/result-pictures.ts';
 import type { ShownTurn } from '../turns/shown-turn.ts';
 import { normalizeProviderToolCalls } from '../turns/tool-calls.ts';
 import { writtenCalls } from '../turns/written-replies.ts';
@@ -54,7 +62,8 @@ import type { UserQuestions } from './user-questions.ts';
 export interface AnsweredAtOnce {
   /** As its model reads it. */
   readonly prompt: string;
-  takeTurn(turn: ControllerTurn): Promise<ModelReply>;
+  /** What its provider does is on record under an id of its own: so is what is called for. */
+  asked(request: TurnRequest): TurnRequest;
   /** What belongs to what its user adds. */
   belongingTo(added: readonly ControllerSteeringInput[]): Promise<AddedContext>;
   /** Of the provider at work: what is done for the message belongs to that. */
@@ -124,22 +133,21 @@ const PLANNING = '正在规划…';
 
 const BLIND = 'provider.pictures.refused';
 
-/** Nothing when the role has no steps left. */
-export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Promise<ModelReply | undefined> {
-  const { log, tools, shown, chosen, signal, systemPrompt } = host;
+/** Nothing when the role has no steps left. `seen` is what there is to see, where that was looked at already. */
+export async function takeTurn(
+  host: ControllerHost,
+  turn: ControllerTurn,
+  seen?: readonly ProviderToolResult[],
+): Promise<ModelReply | undefined> {
+  const { log, tools, shown, chosen, signal, systemPrompt, atOnce } = host;
   const run = log.run();
   const { stage, route, roleStepCounts = {}, providerTurnCount = 0, threadKey, projectId } = run;
-  const { requestId: rootRequestId, dispatchBudgetPolicy: policy } = run;
+  const { requestId, dispatchBudgetPolicy: policy } = run;
   const role = controllerRoleForStage(stage, route);
   const steps = (roleStepCounts[role] ?? 0) + 1;
   if (steps > turn.policy.maxSteps) return undefined;
-  const isBlind = run.events.some(({ type }) => type === BLIND);
-  tools.noteRequest(effectiveControllerUserText(log.run()));
-  // Where they can't be changed, what the role lacks is refused when it is called.
-  const isAdmitted = (method: string) => ownedToolAllowed(run, method, tools);
-  const offered = tools
-    .offered(run, stageWork(run))
-    .filter(({ method }) => tools.keepsTools || isAdmitted(method));
+  tools.noteRequest(effectiveControllerUserText(run));
+  const offered = offeredNow(run, tools);
   await log.event(
     'stage.prompt.selected',
     { stage, toolWhitelist: offered.map(({ method }) => method) },
@@ -150,16 +158,17 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
     },
   );
   const turnId = `provider-turn-${stage}-${Date.now()}-${Math.random().toString(36).slice(2, 7)}`;
-  const media = isBlind ? [] : await namedMediaFor(turnId, log, host.media);
-  const found = [...media, ...turn.toolResults];
+  const found = seen ?? [...(await namedMediaFor(turnId, log, host.media)), ...turn.toolResults];
+  const isBlind = run.events.some(({ type }) => type === BLIND);
   const toolResults = isBlind ? withoutPictures(found) : withinPictureBounds(found);
-  const { prompt, controllerContext } = await preparedContext(
-    host,
-    role,
-    turn,
-    // A program knows its tools since its conversation began.
-    tools.keepsTools ? [] : offered.map(({ method }) => ({ method, isRead: tools.isRead(method) })),
-  );
+  const unseen = isBlind ? unseenInWords(found) : '';
+  // A program knows its tools since its conversation began.
+  const named = tools.keepsTools
+    ? []
+    : offered.map(({ method }) => ({ method, isRead: tools.isRead(method) }));
+  const prepared = atOnce
+    ? { prompt: [turn.instruction, unseen].filter(Boolean).join('\n\n') }
+    : await preparedContext(host, role, turn, named, unseen);
   if (signal.aborted) return { text: '', calls: [] };
 
   const isCheck = stage === 'verifier';
@@ -167,7 +176,7 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
   if (!isWork) shown.change({ data: { notice: isCheck ? CHECKING : PLANNING } });
   const request: TurnRequest = {
     ...chosen,
-    prompt,
+    ...prepared,
     systemPrompt,
     projectId,
     threadKey,
@@ -175,8 +184,7 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
     tools: offered,
     toolResults,
     toolChoice: isOnlyChecked(run) || !tools.allowsTools ? 'none' : 'auto',
-    controllerContext,
-    ...(policy && { budget: { rootRequestId, rootThreadKey: threadKey, policy } }),
+    ...(policy && { budget: { rootRequestId: requestId, rootThreadKey: threadKey, policy } }),
     ...(isCheck && { outputSchema: AGENT_FINAL_OUTPUT_SCHEMA }),
     signal: AbortSignal.any([signal, turn.ending.signal]),
     onRequestId: host.onRequestId,
@@ -184,16 +192,27 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
     ...(isWork && { onEvent: shown.onEvent }),
     answerCall: turn.answerCall,
   };
-  const answer = await host.transport.stream(request).catch((error) => {
+  shown.forgetWords();
+  const answer = await host.transport.stream(atOnce?.asked(request) ?? request).catch((error) => {
     if (!hasPictures(toolResults) || !refusesRequest(error)) throw error;
   });
   if (!answer) {
     await log.event(BLIND);
-    return takeTurn(host, turn);
+    return takeTurn(host, turn, found);
   }
   if (answer.cancelled) throw new DOMException('The user has stopped the answer.', 'AbortError');
-  return replyOf(answer, tools, isWork);
+  const reply = replyOf(answer, tools, isWork && !atOnce);
+  // What a program reads isn't shown as its words.
+  if (reply.written) shown.forgetWords();
+  if (reply.calls.length > 0) shown.keepWords();
+  return reply;
 }
+
+/** Where they can't be changed, what the role lacks is refused when it is called. */
+const offeredNow = (run: AgentControllerRun, tools: RequestTools): readonly DeclaredTool[] =>
+  tools
+    .offered(run, stageWork(run))
+    .filter(({ method }) => tools.keepsTools || ownedToolAllowed(run, method, tools));
 
 /** With the calls that stand in its text, unless that asks something. */
 export function replyOf({ text, toolCalls }: TurnAnswer, tools: RequestTools, mayAsk = false): ModelReply {
@@ -211,6 +230,7 @@ async function preparedContext(
   role: keyof RoleTexts['roles'],
   { instruction, guide, policy }: ControllerTurn,
   offered: readonly OfferedTool[],
+  unseen: string,
 ): Promise<{ prompt: string; controllerContext: JsonObject }> {
   const run = log.run();
   const { stage, requestId, projectId, threadKey, providerTurnCount = 1 } = run;
@@ -231,7 +251,7 @@ async function preparedContext(
   );
   const sections = {
     request,
-    continuation: instruction || request,
+    continuation: [instruction || request, unseen].filter(Boolean).join('\n\n'),
     stage: [texts.roles[role].trim(), policy.contractPrompt].filter(Boolean).join('\n\n'),
     evidence: executionScopeBlock(run),
     planning: [reading, planningSection(run)].filter(Boolean).join('\n\n'),

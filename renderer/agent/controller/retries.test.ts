@@ -24,10 +24,10 @@ function openRetries(run: Partial<AgentControllerRun> = {}) {
     sequence,
   }));
   const retry = createRetries(log, async () => undefined);
-  const err = async (times: number) => {
+  const err = async (times: number, reason?: string) => {
     const told: boolean[] = [];
     for (let time = 0; time < times; time += 1)
-      told.push((await retry('BAD', 'x'.repeat(600), 'Again')) === 'Again');
+      told.push((await retry('BAD', 'x'.repeat(600), 'Again', reason)) === 'Again');
     return told;
   };
   return { log, err };
@@ -40,10 +40,12 @@ test('a reply that can’t be used may be given again a few times, and anew by w
   assert.deepEqual([attempt, String(preview).length], [3, 500]);
   for (let round = 0; round < 2; round += 1) {
     await log.event('executor.completion.claimed', undefined, { stage: 'verifier' });
-    assert.deepEqual(await err(3), [true, true, false]);
+    assert.deepEqual(await err(2), [true, false]);
     await log.event('verifier.repair.requested', undefined, { stage: 'executor' });
   }
   assert.deepEqual(await err(1), [true]);
+  const checked = openRetries({ stage: 'verifier' });
+  assert.deepEqual(await checked.err(3, 'AGENT_FINAL_PROTOCOL_INVALID'), [true, true, false]);
   const policy = { providerHttp: 3, automaticRetries: 0 } as const;
   assert.deepEqual(await openRetries({ dispatchBudgetPolicy: policy }).err(1), [false]);
 });

@@ -11,6 +11,8 @@ export type Retry = (
   reason?: string,
 ) => Promise<string | undefined>;
 
+/** It can't be read as what it has to be. */
+const FORM = 'AGENT_FINAL_PROTOCOL_INVALID';
 const INVALID = 'provider.response.invalid';
 const SHOWN_REPLY = 500;
 const SILENT = 'AGENT_PROVIDER_EMPTY_RESPONSE';
@@ -27,7 +29,8 @@ export function createRetries(
     const handedOver = events.findLastIndex((event) => event.stage !== stage) + 1;
     const attempt =
       events.slice(Math.max(begun, handedOver)).filter(({ type }) => type === INVALID).length + 1;
-    if (attempt > retriesOf(log.run())) {
+    const isForm = reason === FORM;
+    if (attempt > retriesOf(log.run(), isForm)) {
       return fail(code, code === SILENT && hasMedia(toolResults) ? MEDIA_KEPT : undefined);
     }
     const detail = { code, attempt, preview: reply.slice(0, SHOWN_REPLY), ...(reason && { reason }) };
@@ -36,9 +39,11 @@ export function createRetries(
   };
 }
 
-function retriesOf({ stage, verifierSupplement: leave, dispatchBudgetPolicy }: AgentControllerRun): number {
+function retriesOf(run: AgentControllerRun, isForm: boolean): number {
+  const { stage, verifierSupplement: leave, dispatchBudgetPolicy } = run;
   if (leave?.mode === 'settled-direct') return 0;
   if (leave && leave.additionalHttp > 0 && stage === 'verifier') return 1;
   if (dispatchBudgetPolicy?.automaticRetries === 0) return 0;
-  return stage === 'executor' ? 3 : 2;
+  // Smaller models know what to say, and take a while to say it in the form.
+  return stage === 'executor' ? 3 : isForm ? 2 : 1;
 }

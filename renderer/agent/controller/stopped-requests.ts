@@ -8,10 +8,12 @@ import type {
   GoalLoopState,
 } from '../../../config/contracts/agents/controller-runs.ts';
 import { canContinueWithProvider } from '../../../config/contracts/agents/provider-threads.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { lostOutcomes } from '../actions/lost-outcomes.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import type { ConversationLock } from '../conversations/conversation-lock.ts';
 import { findAnswerMessageId } from '../conversations/runs/run-messages.ts';
 import type { CheckpointController } from '../journal/controller-checkpoints.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
@@ -35,13 +37,14 @@ export interface StoppedRequestsHost {
   readonly threadKey: string;
   readonly ledger: ProviderRequestLedger;
   readonly checkpointController: CheckpointController;
+  readonly lock: ConversationLock;
   backend(): LocalBackend;
 }
 
 const LATELY = 20;
 
 export function createStoppedRequests(host: StoppedRequestsHost) {
-  const { projectId, threadKey, ledger, checkpointController, backend } = host;
+  const { projectId, threadKey, ledger, checkpointController, lock, backend } = host;
   /** With a step that the project hasn't taken yet. */
   let held: RunLog | undefined;
 
@@ -101,7 +104,12 @@ export function createStoppedRequests(host: StoppedRequestsHost) {
       const run = await read(requestId);
       if (!run || wayOn(run) !== 'goal') return undefined;
       const log = createRunLog(run, checkpointController);
-      const { accept: steer } = createControllerSteering(log);
+      const { accept } = createControllerSteering(log);
+      const steer: SteeringTarget['steer'] = async (...said) => {
+        const release = await lock.take();
+        if (!release) throw failure('AGENT_CONVERSATION_ELSEWHERE');
+        return accept(...said).finally(release);
+      };
       return { run: log.run, answerId: findAnswerMessageId(messages, requestId), steer };
     },
     /** A goal that pauses has no further round. */

@@ -1,5 +1,6 @@
 // The helpers that an agent has at work: each by itself, for as long as the page lives. How one thinks is up to whoever started it.
 import { childAgentText, childAgentWaitMs } from '../../../config/contracts/agents/child-agents.ts';
+import { newHelperThread } from '../../../config/contracts/agents/provider-threads.ts';
 import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
 
 export type ChildStatus = 'running' | 'completed' | 'failed' | 'cancelled' | 'unknown';
@@ -154,7 +155,7 @@ export function createChildAgents(guardExit: (message: string) => () => void): C
     },
     delegate(owner: ChildOwner, { role, goal }: { role: string; goal: string }, executor: ChildExecutor) {
       const release = guardExit(BUSY);
-      const id = `child_${Date.now()}_${Math.random().toString(36).slice(2, 8)}`;
+      const id = newHelperThread();
       const { promise: settled, resolve } = Promise.withResolvers<void>();
       const child: Child = {
         snapshot: { id, owner, role, goal: goal.slice(0, MAX_GOAL), status: 'running', events: [] },

@@ -11,6 +11,8 @@ import type { ChildExecutor, ChildHandle } from './child-agents.ts';
 export interface ChildWork extends Pick<PlainWork, 'chosen' | 'texts' | 'ledger'> {
   readonly place: Omit<PlainWork['place'], 'threadKey'>;
   readonly transport: Pick<AgentTransport, 'stream' | 'cancel'>;
+  /** What the request may cost that it works for, once that has begun. */
+  budget?(): Required<NonNullable<TurnRequest['budget']>> | undefined;
   catalog(): readonly CatalogTool[];
   /** That refuses what it is told to refuse. */
   actions(refusalOf: (method: string) => { code: string; message: string } | undefined): RequestActions;
@@ -39,10 +41,12 @@ export const childExecutor =
       .map(({ method }) => method);
     const actions = work.actions((method) => (own.includes(method) ? undefined : READS_ONLY));
     const tools = { ...createTaskTools(work.catalog, chosen.provider, own), isVisible: () => true };
+    const budget = work.budget?.();
     for (let prompt = goal; ; ) {
       const { work: answer, run } = createPlainController({
         ...{ chosen, texts, ledger, actions, tools, signal, prompt, userText: goal },
         place: { ...place, threadKey: id },
+        ...(budget && { policy: budget.policy, paidBy: budget }),
         systemPrompt: roleText(role),
         transport: transportOf(work.transport, child, place.projectId),
         shown: { ...unseenTurn(id), call: ({ method }) => calledBy(child, method) },

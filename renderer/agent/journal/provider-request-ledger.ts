@@ -32,6 +32,7 @@ import {
   pick,
 } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import { createQueue } from '../../plugins/editing/queue.ts';
 import { publicAgentFailure } from '../answers/public-failure.ts';
 import { type Written, writeRun } from './run-writer.ts';
 
@@ -124,7 +125,17 @@ export function createProviderRequestLedger(host: LedgerHost) {
     return written;
   }
 
+  const writers = new Map<string, ReturnType<typeof createQueue>>();
+  /** One after the other: each keeps what the one before has written. */
   async function updateProvider(requestId: string, projectId: string, patch: object): Promise<Written> {
+    const queue = writers.get(requestId) ?? createQueue();
+    writers.set(requestId, queue);
+    return queue
+      .enqueue(() => updateNow(requestId, projectId, patch))
+      .finally(() => queue.isIdle() && writers.delete(requestId));
+  }
+
+  async function updateNow(requestId: string, projectId: string, patch: object): Promise<Written> {
     const known = mirroredRequests().find((record) => record.requestId === requestId);
     const stored = await readProvider(requestId, projectId);
     const { kind, threadKey, provider } = stored;

@@ -216,7 +216,8 @@ export function createLearning(host: LearningHost): Learning {
       const isWorthless = message.userText.trim() === '' || message.assistantText.trim() === '';
       // To learn isn't worth the start of a program. A phone knows neither the user's memories nor whether he wants any.
       const mayKeep = host.backend().offers('agentUserMemorySave');
-      if (isWorthless || !mayKeep || message.chosen.provider.endsWith('-cli')) return;
+      const isTooDear = host.settings().agentDispatchBudgetPolicy?.auxiliaryProviderRequests === 0;
+      if (isWorthless || isTooDear || !mayKeep || message.chosen.provider.endsWith('-cli')) return;
       waiting.splice(0, waiting.length + 1 - MOST_WAITING);
       waiting.push(message);
       if (!isLearning) void learnWaiting();

@@ -6,6 +6,9 @@ import type { ToolResultEntry } from './tool-calls.ts';
 const SEEN =
   'Stored frame metadata is not visible pixels. Claim visual findings only from image blocks actually delivered to you; otherwise use measured metadata or request a fresh inspection.';
 
+const UNSEEN =
+  'You take no pictures, so you cannot see these media. This is known of them; say plainly where you would have to see them:';
+
 /** Whoever looks at a medium may have got its measurements only. */
 export function imageEvidenceOf({ tool, contentItems = [] }: ToolResultEntry) {
   if (tool !== 'media.inspect') return {};
@@ -31,6 +34,12 @@ export const withoutPictures = (results: readonly ProviderToolResult[]): Provide
   results
     .filter(({ compatibilityContext }) => !compatibilityContext)
     .map(({ contentItems: _, ...result }) => result);
+
+/** Of what was left out with its pictures: what is known of it all the same. */
+export function unseenInWords(results: readonly ProviderToolResult[]): string {
+  const known = results.filter(({ compatibilityContext }) => compatibilityContext);
+  return known.length === 0 ? '' : [UNSEEN, ...known.map(({ content }) => String(content))].join('\n');
+}
 
 /** A turn carries only so many pictures: what comes too late is told without them. */
 export function withinPictureBounds(results: readonly ProviderToolResult[]): ProviderToolResult[] {

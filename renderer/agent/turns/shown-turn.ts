@@ -137,6 +137,7 @@ function showAnswer(conversation: AgentConversationStore, messageId: string, ans
     },
     words: () => finalAnswerDisplayText(words),
     forgetWords() {
+      if (words !== '') change({ text: '' });
       words = '';
     },
     keepWords() {
