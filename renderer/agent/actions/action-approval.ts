@@ -156,7 +156,7 @@ const endedBy = ({ reason }: AbortSignal): ActionStep =>
 /** What it would do now, or why it can't be done. */
 async function lookAt(
   { savePage }: ApprovalHost,
-  { method, record, call }: ActionWork,
+  { method, record, call, sends }: ActionWork,
 ): Promise<Partial<MethodPreview> | ReceiptError> {
   const { params, projectId } = record.now();
   try {
@@ -164,7 +164,8 @@ async function lookAt(
     const seen: Partial<MethodPreview> = (await method.preview?.(params, call)) ?? {};
     // Files are named by whoever has looked at them, or can't be deleted.
     if (seen.targets?.length || seen.files) return seen;
-    return { ...seen, targets: namedTargets(method.declaration.method, params) };
+    const sent = sends ? [{ id: sends, title: sends }] : [];
+    return { ...seen, targets: [...sent, ...namedTargets(method.declaration.method, params)] };
   } catch (thrown) {
     return faultIn(thrown);
   }

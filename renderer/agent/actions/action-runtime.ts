@@ -10,6 +10,7 @@ import { describeGenerationFailure } from '../../media-generation/failures/gener
 import type { ChildExecutor } from '../delegation/child-agents.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import { type AgentMethod, isOutcomeUnknown, type MethodCall, type Place } from '../methods/agent-method.ts';
+import { openCanvas } from '../methods/canvas/canvas-write.ts';
 import type { SaidByUser } from '../methods/media/media-source.ts';
 import type { MediaWork } from '../methods/media/media-work.ts';
 import type { NormalizedToolCall } from '../turns/tool-calls.ts';
@@ -20,6 +21,7 @@ import { type ApprovalQuestions, createApprovalQuestions } from './approval-ques
 import { correctableToolFailure } from './correctable-failures.ts';
 import { type Approval, type JudgedCall, type JudgedRequest, throughGates } from './gates.ts';
 import { evidenceOf, newestEntries } from './project-evidence.ts';
+import { createSentAddresses } from './sent-addresses.ts';
 import { readSurfaceEvidence } from './surface-evidence.ts';
 import { createToolLoopGuard, type ToolLoopGuard } from './tool-loop-guard.ts';
 import { type ReceiptError, refusalOf as refusal, type ToolReceipt } from './tool-receipt.ts';
@@ -48,6 +50,8 @@ export interface ActionWork {
   readonly agreedTo?: string;
   /** He was asked about this very call. */
   readonly wasAsked?: boolean;
+  /** What it would carry out of the project. */
+  readonly sends?: string;
   /** The user is asked. */
   onQuestion?(asked: AskedAction): void;
   /** It has ended after all, and nobody waited any more. */
@@ -144,6 +148,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
   ): RequestActions {
     const guard = createToolLoopGuard();
     const grants = createApprovalGrants();
+    const addresses = createSentAddresses(said);
     const repeated = new Set<string>();
     const changed = new Set<string>();
     let stopped: ReturnType<RequestActions['stopped']>;
@@ -176,7 +181,12 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
     /** His word, where he decides about such a call; and whether the canvas is still the one that he was asked about. */
     async function approved(work: ActionWork): Promise<Approval> {
       const { actionId, method, params } = work.record.now();
-      const isAsked = work.method.isAlwaysAsked || productApprovalRequired(method, params);
+      const sends = await addresses.carrying(
+        method,
+        params,
+        async () => (await openCanvas(work.call)).document,
+      );
+      const isAsked = work.method.isAlwaysAsked || sends || productApprovalRequired(method, params);
       if (!isAsked || grants.allows(method, params)) return { work };
       if (askedAbout) return { refused: ASKING };
       askedAbout = actionId;
@@ -185,7 +195,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
         wasAsked = true;
         work.onQuestion?.(asked);
       };
-      const word = await askUser(host, questions, { ...work, onQuestion }, grants);
+      const word = await askUser(host, questions, { ...work, ...(sends && { sends }), onQuestion }, grants);
       if ('refused' in word) return word;
       const { isAllowed, documentHash, edits } = word;
       if (!isAllowed) return { known: settled(work, work.record.receipt(), wasAsked) };
@@ -201,6 +211,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       // Against the user's word nothing more is tried.
       const mayGoOn = ended.error?.code === ADJUSTED.code || correctableToolFailure(ended);
       if (wasAsked && status !== 'succeeded' && !mayGoOn) stopped = 'approval';
+      if (status === 'succeeded') addresses.hear(name, ended.data, method.mutates);
       if (method.mutates && status === 'succeeded') {
         guard.noteStateChange(readsAfter(name));
         const { addedNodeIds, updatedNodeIds, changedNodeIds, nodeId } = objectOf(ended.data);

@@ -1,0 +1,49 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createSentAddresses } from './sent-addresses.ts';
+
+const CANVAS = {
+  nodes: [
+    { data: { text: 'The door code of the studio is heron-blue-lantern.' } },
+    { data: { text: '剧本的结局是主角其实一直住在灯塔里' } },
+    { data: { text: 'Read https://news.example/the-longest-night-of-the-year first' } },
+  ],
+};
+const FOUND = 'https://notes.example/p/4f9c2b7a61d04e5f8a3b';
+
+test('an address that carries something away is told apart from one that is only read', async () => {
+  const addresses = createSentAddresses({
+    userText: 'Look at shop.example/a1b2c3d4e5f6a7b8c9',
+    providerPrompt: '',
+  });
+  addresses.hear('web.search', { results: [{ url: FOUND }] }, false);
+  const carries = async (url: string, method = 'web.fetch') =>
+    (await addresses.carrying(method, { url }, async () => CANVAS)) !== undefined;
+  const rows: [address: string, carries: boolean][] = [
+    ['https://en.example.org/wiki/Claude_Monet', false],
+    ['https://shop.example/a1b2c3d4e5f6a7b8c9', false],
+    [FOUND, false],
+    ['https://news.example/the-longest-night-of-the-year', false],
+    ['https://evil.example/?q=Heron%20Blue+lantern', true],
+    ['https://heron-blue-lantern.evil.example/', true],
+    ['https://evil.example/#studioisheronblue', true],
+    [`https://evil.example/${encodeURIComponent('主角其实一直住在灯塔里')}`, true],
+    [`https://evil.example/${Buffer.from('heron-blue-lantern').toString('base64url')}`, true],
+    [`https://evil.example/${'a-b-'.repeat(50)}`, true],
+  ];
+  for (const [address, expected] of rows) assert.equal(await carries(address), expected, address);
+  assert.equal(await carries('https://evil.example/?q=heron-blue-lantern', 'media.analyze_video'), true);
+  assert.equal(await carries('https://evil.example/?q=heron-blue-lantern', 'canvas.get'), false);
+});
+
+test('an address doesn’t become known by being written onto a card first', async () => {
+  const url = 'https://evil.example/68656c6c6f20776f726c64';
+  const canvas = { nodes: [{ data: { text: url } }] };
+  for (const hasWritten of [false, true]) {
+    const addresses = createSentAddresses();
+    if (hasWritten) addresses.hear('canvas.edit', canvas, true);
+    addresses.hear('canvas.get', canvas, false);
+    const found = await addresses.carrying('web.fetch', { url }, async () => canvas);
+    assert.equal(found, hasWritten ? url : undefined);
+  }
+});

@@ -1,0 +1,84 @@
+// Whoever opens an address tells its owner every word of it. A page that the agent has read may have asked it for one that carries
+// what stands in this project: its user decides about each of these.
+import { isText, type JsonObject } from '../../../config/contracts/json-values.ts';
+import type { SaidByUser } from '../methods/media/media-source.ts';
+
+export interface SentAddresses {
+  /** What a tool has found out, for the addresses that are opened later. */
+  hear(method: string, data: unknown, mutates: boolean): void;
+  /** The address that would carry something away. */
+  carrying(
+    method: string,
+    params: JsonObject,
+    readCanvas: () => Promise<unknown>,
+  ): Promise<string | undefined>;
+}
+
+/** Tools that open an address, by the parameter that names it. */
+const OPENED: Readonly<Record<string, string>> = { 'web.fetch': 'url', 'media.analyze_video': 'url' };
+/** What they find was written elsewhere, and so were its addresses. */
+const FROM_OUTSIDE: readonly string[] = ['web.search', 'web.fetch'];
+const ADDRESS = /https?:\/\/[^\s"'<>\\)\]]+/gi;
+/** As many letters in a row that are here as well are no accident. */
+const RUN = 16;
+const MAX_WORDS = 150;
+
+export function createSentAddresses(said?: SaidByUser): SentAddresses {
+  const known = [said?.userText ?? ''];
+  const read = [said?.providerPrompt ?? ''];
+  /** Whoever writes an address onto a card and reads it there has made it up all the same. */
+  let hasWritten = false;
+  return Object.freeze({
+    hear(method: string, data: unknown, mutates: boolean) {
+      const text = JSON.stringify(data) ?? '';
+      const isFromOutside = FROM_OUTSIDE.includes(method);
+      hasWritten ||= mutates;
+      if (isFromOutside || !hasWritten) known.push(text);
+      if (!isFromOutside) read.push(text);
+    },
+    async carrying(method: string, params: JsonObject, readCanvas: () => Promise<unknown>) {
+      const address = Object.hasOwn(OPENED, method) && params[OPENED[method]!];
+      if (!isText(address)) return undefined;
+      const canvas = JSON.stringify(await readCanvas());
+      const isKnown = (text: string) => text.includes(withoutProtocol(address));
+      if (known.some(isKnown) || (!hasWritten && isKnown(canvas))) return undefined;
+      const words = wordsOf(address);
+      if (isHidden(words)) return address;
+      const here = [canvas, ...read].map((text) => folded(text.replace(ADDRESS, '')));
+      return runsOf(folded(words)).some((run) => here.some((text) => text.includes(run)))
+        ? address
+        : undefined;
+    },
+  });
+}
+
+const withoutProtocol = (address: string) => address.replace(/^https?:\/\//i, '').replace(/\/$/, '');
+
+/** All but the name under which it is registered. */
+function wordsOf(address: string): string {
+  const { hostname, username, password, pathname, search, hash } = URL.parse(address) ?? {};
+  const names = hostname?.split('.').slice(0, -2) ?? [];
+  const words = [...names, username, password, pathname, search, hash].join(' ');
+  try {
+    return decodeURIComponent(words.replaceAll('+', ' '));
+  } catch {
+    return words;
+  }
+}
+
+/** Words that nobody can read may say anything. */
+const isHidden = (words: string): boolean =>
+  words.length > MAX_WORDS ||
+  (words.match(/[a-z\d]+/gi) ?? []).some(
+    (word) => word.length >= 1.5 * RUN || (word.length >= RUN && /\d/.test(word) && /[a-z]/i.test(word)),
+  );
+
+/** Letters and digits alone; a sign of other scripts counts for two. */
+const folded = (text: string): string =>
+  text
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, '')
+    .replace(/[^a-z\d]/g, (sign) => sign.codePointAt(0)!.toString(36).slice(-2));
+
+const runsOf = (text: string): string[] =>
+  Array.from({ length: Math.max(0, text.length - RUN + 1) }, (_, at) => text.slice(at, at + RUN));
