@@ -54,7 +54,7 @@ test('a failure has one code and a reason that people may read', () => {
 });
 
 test('a secret stays hidden in every piece of a text', () => {
-  const text = 'a Bearer abcdef then "api_key": "k1" and token=plain, sk-abcdefgh end';
+  const text = 'a Bearer abcde1 then "api_key": "k1" and token=plain, sk-abcdefgh end';
   assert.equal(
     redactReceiptSecrets(text),
     'a [redacted] then "api_key": "[redacted]" and token=plain, [redacted] end',
@@ -62,6 +62,8 @@ test('a secret stays hidden in every piece of a text', () => {
   const piece = receiptSecretRedactor(text);
   assert.equal(piece(5, 20), '[redacted] then');
   assert.equal(piece(0, 4), 'a [redacted]');
+  const story = 'The ring bearer stumbles. Secret: "I never loved you at all"';
+  assert.equal(redactReceiptSecrets(story), story);
 });
 
 test('an answer is shown without the markup of its calls', () => {

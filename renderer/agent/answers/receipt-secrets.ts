@@ -1,10 +1,12 @@
 // Hides keys in long texts that are shown piece by piece: a key that the edge of a piece cuts through is hidden in both.
 
 const SECRETS = [
-  /Bearer\s+[A-Za-z0-9._-]{6,}/dgi,
+  // In a story "the ring bearer stumbles": a key has digits, or is longer than any word.
+  /Bearer\s+(?:(?=[\w.~+/-]*\d)[\w.~+/-]{6,}|[\w.~+/-]{20,})=*/dgi,
   // Names like "mask-refine" hold none.
   /(?<![a-z0-9])sk-[a-z0-9._-]{6,}/dgi,
-  /["']?(?:api[_-]?key|password|secret|(?:access[_-]?)?token|authorization)["']?\s*[=:]\s*(?:"(?<double>[^"\r\n]+)"|'(?<single>[^'\r\n]+)')/dgi,
+  // What has spaces is said by somebody: its heroes have secrets, too.
+  /["']?(?:api[_-]?key|password|secret|(?:access[_-]?)?token|authorization)["']?\s*[=:]\s*(?:"(?<double>(?:\w+ )?[^"\s]+)"|'(?<single>(?:\w+ )?[^'\s]+)')/dgi,
 ];
 /** Stands in their place. */
 export const HIDDEN = '[redacted]';

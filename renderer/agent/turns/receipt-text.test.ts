@@ -7,7 +7,7 @@ const read = (method: string, data: unknown, status: ReceiptToRead['status'] = '
 const parsed = (method: string, data: unknown) => JSON.parse(read(method, data));
 
 test('a model reads of a result no secret, no place on the disk, and is told when there was more', () => {
-  const text = 'in C:\\Users\\ann\\a.png and /home/ann/b.png with Bearer abcdefghij';
+  const text = 'in C:\\Users\\ann\\a.png and /home/ann/b.png with Bearer abcdefgh1j';
   assert.deepEqual(
     parsed('video.status', { text, apiKey: 'k', contentItems: [1], deep: { contentItems: [1] } }),
     {
