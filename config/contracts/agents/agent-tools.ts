@@ -194,6 +194,7 @@ const ROWS = {
     'canvas.get': { says: '查看画布', offered: 'always', reads: 'canvas' },
     'canvas.snapshot': { says: '查看画布', offered: ['cards'] },
     'canvas.read_text': { says: '读取画布文本', offered: 'always', reads: 'window' },
+    'canvas.grep_text': { says: '读取画布文本', offered: 'always' },
     'canvas.diagnostics': { says: '查看画布', offered: ['cards'] },
     'canvas.edit': { says: '编辑画布节点', offered: 'always', proof: 'ledger' },
     'canvas.apply_text_edits': { says: '编辑画布文本', offered: 'always', proof: 'text' },

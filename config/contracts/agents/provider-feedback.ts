@@ -80,11 +80,12 @@ function isSourceWindow(said: JsonObject, { method = '', params }: AnsweredCall)
 }
 
 function smallerRead(said: JsonObject, method: string): string {
-  const { offset, path, root, name, nodeId, field, id } = said;
+  const { offset, path, root, name, nodeId, field, id, assetId } = said;
   const source: Record<string, JsonObject> = {
     'canvas.read_text': { nodeId, field, start: offset },
     'skill.read_file': { path, name, offset },
     'workspace.read': { path, root, offset },
+    'file.content.read': { assetId, offset },
   };
   const params = {
     ...objectOf(objectOf(said.nextRead).params),

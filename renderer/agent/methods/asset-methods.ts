@@ -1,5 +1,7 @@
 // The agent brings files onto the canvas that already lie in the project's folder, and suggests assets.
 
+import { besideAllNodes } from '../../../config/canvas-model/geometry/node-placement.ts';
+import { defaultNodeSize } from '../../../config/canvas-model/kinds/kinds.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { failure, thrown } from '../../../config/contracts/failure.ts';
 import { isSameText, isText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
@@ -48,7 +50,14 @@ async function importFile(wanted: RecordOf<typeof IMPORT>, call: MethodCall) {
     return revision;
   };
   const answer = await onNewest(sameCanvas, (expectedRevision) =>
-    put({ ...wanted, projectId, canvasId, actionId, expectedRevision }),
+    put({
+      position: besideAllNodes(known!, defaultNodeSize('file')),
+      ...wanted,
+      projectId,
+      canvasId,
+      actionId,
+      expectedRevision,
+    }),
   );
   if (!answer.ok) throw isOvertaken(answer) ? contested() : thrown(answer);
   return written({ ...answer }, answer);

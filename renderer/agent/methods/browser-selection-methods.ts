@@ -41,11 +41,12 @@ const importSelection = ownMethod({
     const title = [wanted.sourceTitle, wanted.sourceUrl].find(isNonBlank) ?? requestId;
     return { data: wanted, targets: [{ id: requestId, title }] };
   },
-  async execute({ requestId, position = { x: 0, y: 0 } }, call) {
+  async execute({ requestId, position: asked }, call) {
     const { backend, place } = call;
     const { projectId, canvasId } = place;
     const { revision: expectedRevision } = await openCanvas(call);
-    const wanted = { requestId, position, projectId, canvasId, expectedRevision };
+    const position = { position: asked ?? { x: 0, y: 0 }, avoidOverlap: asked === undefined };
+    const wanted = { requestId, ...position, projectId, canvasId, expectedRevision };
     const answer = await backend.approveBrowserImport(wanted);
     if (!answer.ok) throw failure('BROWSER_IMPORT_REVISION_CONFLICT');
     const { revision: canonicalRevision, ledgerId } = answer;

@@ -121,7 +121,7 @@ const onNode =
 const APPLIERS: Readonly<Record<string, Applier>> = {
   addNode(draft, { node }) {
     if (!isObject(node) || !isText(node.id) || !isText(node.type) || !isPoint(node.position)) {
-      return 'a node needs "id", "type" and "position" {x, y}';
+      return 'a node needs "id" and "type", and perhaps "position" {x, y}';
     }
     const kind = nodeKind(node.type);
     if (!kind) return `there is no node type "${node.type}"`;

@@ -1,4 +1,5 @@
 // What an agent adds to a canvas: whole nodes and whole links, made of the little that it wrote.
+import { besideAllNodes, placeDerived } from '../../../../config/canvas-model/geometry/node-placement.ts';
 import { mediaKindOf, nodeKind } from '../../../../config/canvas-model/kinds/kinds.ts';
 import { canvasEdgePurpose } from '../../../../config/canvas-model/links/connected-inputs.ts';
 import {
@@ -7,7 +8,12 @@ import {
   isCustomNode,
   resolveNodePorts,
 } from '../../../../config/canvas-model/links/node-ports.ts';
-import type { CanvasEdge, CanvasNode, Point } from '../../../../config/contracts/canvas-document.ts';
+import type {
+  CanvasDocument,
+  CanvasEdge,
+  CanvasNode,
+  Point,
+} from '../../../../config/contracts/canvas-document.ts';
 import {
   isNonBlank,
   isNonEmptyText,
@@ -38,6 +44,19 @@ export function newCardWords(type: string, words: string): JsonObject | undefine
   const medium = mediaKindOf(type);
   if (medium === 'image' || medium === 'video') return { prompt: words };
   return medium === 'audio' || nodeKind(type)?.isWrittenInPlace ? { text: words } : undefined;
+}
+
+/** Whoever can't see the canvas names no place: beside the card that it has to do with, or beside all. */
+export function withPlace(
+  given: unknown,
+  document: CanvasDocument,
+  related: CanvasNode | undefined,
+): unknown {
+  if (!isObject(given) || !isText(given.type) || given.position !== undefined) return given;
+  const data = { ...objectOf(given.data), ...(isText(given.text) && newCardWords(given.type, given.text)) };
+  const { size = { width: 0, height: 0 } } = newNodeGeometry(given.type, { x: 0, y: 0 }, data);
+  const position = related ? placeDerived(document, related, size) : besideAllNodes(document, size);
+  return { ...given, position };
 }
 
 /** What is no node is passed on as it is: the check says what is wrong with it. */

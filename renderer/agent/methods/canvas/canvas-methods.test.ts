@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { textDocumentId } from '../../../../config/canvas-model/document/text-document-id.ts';
 import { productDeletionRequired } from '../../../../config/contracts/agents/product-approval.ts';
+import { boundedProviderToolContent } from '../../../../config/contracts/agents/provider-feedback.ts';
 import { ACTION_IDENTITY, type AgentAction } from '../../../../config/contracts/agents/run-records.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
@@ -15,10 +16,12 @@ import { createProjectEventBus } from '../../../../local-backend/services/projec
 import { withOperations } from '../../../backend/local-backend.ts';
 import { testBackend } from '../../../backend/test-backend.ts';
 import { readSurfaceEvidence } from '../../actions/surface-evidence.ts';
+import { receiptResultText } from '../../turns/receipt-text.ts';
 import type { AgentMethod, MethodCall } from '../agent-method.ts';
 import { applyCanvasOperations } from './apply-operations.ts';
 import { type IntentEdits, intentConfirmationParams } from './canvas-intents.ts';
 import { CANVAS_METHODS } from './canvas-methods.ts';
+import { canvasNote } from './canvas-summary.ts';
 
 const method = (name: string) => CANVAS_METHODS.find(({ declaration }) => declaration.method === name)!;
 const edit = method('canvas.edit');
@@ -300,6 +303,39 @@ test('a new card keeps its text, or is refused where it can hold none', async (c
     nodes.map(({ type }) => [type, type]),
   );
   await assert.rejects(add('group'), /"group" holds no text/);
+});
+
+test('on a canvas of 500 cards a model finds the right one, and what it adds stands free', async (context) => {
+  const cards = Array.from({ length: 500 }, (_, at) => ({
+    ...textNode(`card_${at}_${'x'.repeat(12)}`, {
+      title: `Scene ${at}`,
+      text: `${at} ${'word '.repeat(400)}`,
+    }),
+    position: { x: (at % 25) * 400, y: Math.floor(at / 25) * 400 },
+  }));
+  cards[333]!.data.text = 'Then the lighthouse goes dark.';
+  const { call, backend, document } = await openTestCanvas(context, canvas(...cards));
+  const data = await call(method('canvas.get'), {});
+  const result = receiptResultText({ method: 'canvas.get', status: 'succeeded', data });
+  const read = boundedProviderToolContent(JSON.stringify({ ok: true, result }), { method: 'canvas.get' });
+  const { nodes } = JSON.parse(JSON.parse(read).result);
+  assert.deepEqual([nodes.length, nodes[7].title, nodes[7].at], [500, 'Scene 7', [2800, 0]]);
+  const { matches } = await call(method('canvas.grep_text'), { query: 'Lighthouse' });
+  assert.partialDeepStrictEqual(matches, [{ nodeId: cards[333]!.id, title: 'Scene 333', field: 'text' }]);
+  const note = await canvasNote(backend, { projectId: 'film', canvasId: 'film' });
+  assert.ok(note.length < 4500 && note.includes('Scene 30'), note.slice(0, 400));
+
+  const operations = [
+    { op: 'addNode', node: { type: 'text', text: 'New' }, sourceNodeIds: [cards[333]!.id] },
+  ];
+  const { addedNodeIds } = await call(edit, { operations });
+  const after = (await document()).nodes;
+  const fresh = after.find(({ id }) => id === (addedNodeIds as string[])[0])!;
+  const isUnder = (other: CanvasNode) =>
+    other !== fresh &&
+    Math.abs(other.position.x - fresh.position.x) < 350 &&
+    Math.abs(other.position.y - fresh.position.y) < 100;
+  assert.equal(after.filter(isUnder).length, 0);
 });
 
 test('a long text is read piece by piece, and changed where it was read', async (context) => {

@@ -8,10 +8,12 @@ import {
   isObject,
   isText,
   type JsonObject,
+  listOf,
   objectOf,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
-import { missingInputs, plainNodeId, wholeEdge, wholeNode } from './canvas-additions.ts';
+import { newNodeId } from '../../../canvas-engine/edits/node-factory.ts';
+import { missingInputs, plainNodeId, wholeEdge, wholeNode, withPlace } from './canvas-additions.ts';
 
 export type CanvasOperation = JsonObject & { readonly op: string };
 
@@ -70,7 +72,8 @@ export function planCanvasOperations(
   const operations = resolved.map((given): CanvasOperation => {
     const operation = withNewNames(given, renamed);
     if (operation.op === 'addNode') {
-      const node = wholeNode(operation.node);
+      const now = { ...document, nodes: [...nodes.values()] };
+      const node = wholeNode(withPlace(operation.node, now, relatedCard(operation, resolved, nodes)));
       if (isObject(node) && isText(node.id)) nodes.set(node.id, node as unknown as CanvasNode);
       return { ...operation, node };
     }
@@ -81,6 +84,21 @@ export function planCanvasOperations(
   const inputs = missingInputs(operations, document.edges, nodes);
   const links = inputs.edges.map((edge): CanvasOperation => ({ op: 'addEdge', edge }));
   return { operations: [...operations, ...links], errors: inputs.errors };
+}
+
+/** The last one that the new card is made from, or linked with in the same list. */
+function relatedCard(
+  { node, sourceNodeIds }: CanvasOperation,
+  operations: readonly CanvasOperation[],
+  nodes: ReadonlyMap<string, CanvasNode>,
+): CanvasNode | undefined {
+  const { id } = objectOf(node);
+  const linked = operations.flatMap(({ edge }) => {
+    const { source, target, sourceNodeId = source, targetNodeId = target } = objectOf(edge);
+    return targetNodeId === id ? [sourceNodeId] : sourceNodeId === id ? [targetNodeId] : [];
+  });
+  const related = [...linked, ...listOf(sourceNodeIds)].findLast((other) => nodes.has(textOf(other)));
+  return nodes.get(textOf(related));
 }
 
 const flattened = (operations: readonly unknown[]): unknown[] =>
@@ -108,8 +126,8 @@ function withPlainNodeId(
   renamed: Map<string, string>,
   errors: string[],
 ): CanvasOperation {
-  const { id } = objectOf(operation.node);
-  if (operation.op !== 'addNode' || !isNonEmptyText(id)) return operation;
+  const { id = newNodeId() } = objectOf(operation.node);
+  if (operation.op !== 'addNode' || !isObject(operation.node) || !isNonEmptyText(id)) return operation;
   const plain = plainNodeId(id);
   if (plain !== id) {
     if (nodes.has(plain) || [...renamed.values()].includes(plain)) {

@@ -2,8 +2,22 @@
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import type { CanvasEdge, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
-import { isNonEmptyText, isText, objectOf, withoutAbsent } from '../../../../config/contracts/json-values.ts';
-import { count, list, oneOf, optional, text, wholeBetween } from '../../../../config/contracts/schema.ts';
+import {
+  isNonEmptyText,
+  isText,
+  objectOf,
+  textOf,
+  withoutAbsent,
+} from '../../../../config/contracts/json-values.ts';
+import {
+  count,
+  list,
+  oneOf,
+  optional,
+  text,
+  textUpTo,
+  wholeBetween,
+} from '../../../../config/contracts/schema.ts';
 import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
 import { boundedEditorSettings } from '../../conversations/references/reference-context.ts';
 import type { AgentMethod } from '../agent-method.ts';
@@ -13,6 +27,9 @@ import { canvasInspection } from './canvas-inspection.ts';
 import { openCanvas } from './canvas-write.ts';
 
 const SHOWN_TEXT = 200;
+const SHOWN_TITLE = 60;
+/** Of a whole canvas, in characters: with other letters each may take three bytes. */
+const MAX_INDEX = 64_000;
 const MAX_WHOLE = 20;
 /** What a model gets to read of a result without a form of its own. */
 const MAX_SNAPSHOT_LENGTH = 8000;
@@ -30,6 +47,40 @@ function summary(node: CanvasNode) {
   });
   const { assetId = node.assetId, status } = data;
   return withoutAbsent({ id, type, position, size, parentId, assetId, status, textFields });
+}
+
+/** Of a large canvas: enough to find a card, and to see where there is room. */
+function briefly({ id, type, position, parentId, data }: CanvasNode) {
+  const textLengths = TEXT_FIELDS.flatMap((field) => {
+    const text = objectOf(data)[field];
+    return field !== 'title' && isNonEmptyText(text) ? [[field, text.length] as const] : [];
+  });
+  return withoutAbsent({
+    id,
+    type,
+    title: textOf(data.title).slice(0, SHOWN_TITLE) || undefined,
+    at: [position.x, position.y].map(Math.round),
+    parentId,
+    textLengths: textLengths.length > 0 ? Object.fromEntries(textLengths) : undefined,
+  });
+}
+
+/** As many of them as a model reads at once. */
+function overview(nodes: readonly CanvasNode[], edges: readonly object[]) {
+  const summaries = nodes.map(summary);
+  if (JSON.stringify([summaries, edges]).length <= MAX_INDEX) return { nodes: summaries, edges };
+  let room = MAX_INDEX;
+  const shown = nodes.map(briefly).filter((node) => {
+    room -= JSON.stringify(node).length + 1;
+    return room >= 0;
+  });
+  const omitted = nodes.length - shown.length;
+  return {
+    nodes: shown,
+    edges: JSON.stringify(edges).length <= room ? edges : undefined,
+    ...(omitted > 0 && { omittedNodeCount: omitted }),
+    findText: 'canvas.grep_text finds cards by a word of their title or text.',
+  };
 }
 
 /** Its tools may have saved masks there. */
@@ -56,6 +107,11 @@ const canvasGet = reading({
     const found = partial ? wanted.flatMap((id) => known.get(id) ?? []) : nodes;
     const isWithin = (id: string) => !partial || wanted.includes(id);
     const missingNodeIds = wanted.filter((id) => !known.has(id));
+    const links = edges
+      .filter(({ sourceNodeId, targetNodeId }) => isWithin(sourceNodeId) && isWithin(targetNodeId))
+      .map(edgeOf);
+    const shown =
+      view === 'full' ? { nodes: found.map(withReadableSettings), edges: links } : overview(found, links);
     return {
       projection: 'canvas-node-summary',
       projectId: call.place.projectId,
@@ -67,11 +123,8 @@ const canvasGet = reading({
       totalEdgeCount: edges.length,
       ...(missingNodeIds.length > 0 && { missingNodeIds }),
       nodeCount: found.length,
-      nodes: view === 'full' ? found.map(withReadableSettings) : found.map(summary),
-      edgeScope: partial ? 'between-selected-nodes' : 'full-canvas',
-      edges: edges
-        .filter(({ sourceNodeId, targetNodeId }) => isWithin(sourceNodeId) && isWithin(targetNodeId))
-        .map(edgeOf),
+      ...shown,
+      edgeScope: !shown.edges ? 'not-returned' : partial ? 'between-selected-nodes' : 'full-canvas',
       readText: 'canvas.read_text reads a text that goes on, by nodeId and field.',
     };
   },
@@ -135,6 +188,33 @@ const canvasReadText = reading({
   },
 });
 
+const MAX_FOUND = 40;
+const AROUND = 60;
+
+/** The first place of a word in each text of a card. */
+function placesOf(node: CanvasNode, word: string) {
+  const data = objectOf(node.data);
+  return TEXT_FIELDS.flatMap((field) => {
+    const text = textOf(data[field]);
+    const start = text.toLowerCase().indexOf(word);
+    if (start < 0) return [];
+    const preview = text.slice(Math.max(0, start - AROUND), start + word.length + AROUND);
+    const { id: nodeId, type } = node;
+    return [{ nodeId, type, title: textOf(data.title).slice(0, SHOWN_TITLE), field, start, preview }];
+  });
+}
+
+const canvasGrepText = reading({
+  method: 'canvas.grep_text',
+  description: 'Find the cards whose title or text holds some words, whatever their case.',
+  parameters: { query: textUpTo(200, 1) },
+  read: async ({ query }, call) => {
+    const { document } = await openCanvas(call);
+    const matches = document.nodes.flatMap((node) => placesOf(node, query.toLowerCase()));
+    return { query, matchCount: matches.length, matches: matches.slice(0, MAX_FOUND) };
+  },
+});
+
 const canvasDiagnostics = reading({
   method: 'canvas.diagnostics',
   description:
@@ -150,5 +230,6 @@ export const CANVAS_READS: readonly AgentMethod[] = [
   canvasGet,
   canvasSnapshot,
   canvasReadText,
+  canvasGrepText,
   canvasDiagnostics,
 ];
