@@ -22,9 +22,17 @@ after(() => {
 });
 
 /** By a model of its own: what one has refused counts for no other. */
-async function turnsWith(name: string) {
+async function turnsWith(name: string, more: object = {}) {
   const id = name.replaceAll(/\W+/g, '-');
-  const provider = { id, kind: 'local-http', label: id, baseUrl: endpoint.baseUrl, model: id, models: [id] };
+  const provider = {
+    id,
+    kind: 'local-http',
+    label: id,
+    baseUrl: endpoint.baseUrl,
+    model: id,
+    models: [id],
+    ...more,
+  };
   const saved = await server.ask('/api/agent/providers', provider);
   assert.equal(saved.selectedProviderId, id, saved.error);
   return (request: object) => streamRun(server, { provider: id, threadKey: id, ...request });
@@ -111,5 +119,30 @@ test('an answer without words is told with its reason, and not paid for again', 
     endpoint.play(...Array(requests).fill(silence));
     assert.equal(dataOf(await turn({}), 'error').code, code);
     assert.equal(endpoint.requests.length - before, requests, finish);
+  }
+});
+
+test('a window of 8,192 holds a long chat, with the tools that count most', async () => {
+  const turn = await turnsWith('small', { contextLength: 8192, maxOutputTokens: 1024 });
+  const long = 'What it is and how it is used. '.repeat(12);
+  const properties = Object.fromEntries(
+    Array.from({ length: 12 }, (_, at) => [`argument${at}`, { type: 'string', description: long }]),
+  );
+  const tools = Array.from({ length: 20 }, (_, at) => ({
+    method: `tool.t${at}`,
+    description: 'Does something',
+    inputSchema: { type: 'object', properties },
+  }));
+  for (let round = 1; round <= 20; round += 1) {
+    const answer = await turn({
+      tools,
+      systemPrompt: 'Be brief. '.repeat(60),
+      prompt: `Word ${round}. ${long}`,
+    });
+    assert.equal(namesOf(answer).at(-1), 'done', JSON.stringify(answer.events.at(-1)));
+    const { body } = endpoint.requests.at(-1)!;
+    const named = body.tools.map((tool: { function: { name: string } }) => tool.function.name);
+    assert.ok(named.includes(providerToolName('tool.t0')) && named.length < 20);
+    assert.ok(JSON.stringify(body).length / 3 + body.max_completion_tokens < 8192);
   }
 });

@@ -22,12 +22,12 @@ export const businessSchema = (schema: unknown): JsonObject =>
   isObject(schema) ? schema : { type: 'object', properties: {}, additionalProperties: true };
 
 /** The schema to declare to a provider. */
-export function nativeToolInputSchema(schema: unknown): JsonObject {
+export function nativeToolInputSchema(schema: unknown, isBrief = false): JsonObject {
   const business = businessSchema(schema);
   // A function's arguments need the type at their root; the accepted arguments stay the same.
   const rooted =
     business.type === undefined && requiresObject(business) ? { ...business, type: 'object' } : business;
-  if (!takesDescription(rooted)) return rooted;
+  if (isBrief || !takesDescription(rooted)) return rooted;
   const branches = COMPOSITIONS.filter((name) => Array.isArray(rooted[name])).map((name) => [
     name,
     listOf(rooted[name]).map((branch) => (isObject(branch) ? nativeToolInputSchema(branch) : branch)),

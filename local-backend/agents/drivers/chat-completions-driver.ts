@@ -98,6 +98,8 @@ export const chatCompletionsDriver = Object.freeze({
 export interface RequestOptions {
   stream: boolean;
   tools?: readonly DeclaredTool[];
+  /** They are told in few words. */
+  isBrief?: boolean;
   toolChoice?: ToolChoice;
   /** In which the answer has to come. */
   outputSchema?: unknown;
@@ -108,14 +110,14 @@ export interface RequestOptions {
 export function requestBody(
   plan: HttpTurnPlan,
   messages: readonly ChatMessage[],
-  { stream, tools = [], toolChoice, outputSchema, refused = new Set() }: RequestOptions,
+  { stream, tools = [], isBrief, toolChoice, outputSchema, refused = new Set() }: RequestOptions,
 ): JsonObject {
   if (!plan.imageInputEnabled && messages.some(holdsPicture)) {
     const text = '当前模型已关闭图片输入，请开启图片输入或切换支持图片的模型。';
     throw failure('AGENT_PROVIDER_IMAGE_INPUT_DISABLED', { text });
   }
   const hasTools = !refused.has('tools');
-  const { definitions } = buildNativeToolCatalog(hasTools ? tools : []);
+  const { definitions } = buildNativeToolCatalog(hasTools ? tools : [], isBrief);
   const said = withGivenCallIds(messages.map(withoutPrivateField));
   const isMissed = !hasTools && tools.length > 0;
   const spoken = hasTools ? said : withoutToolMessages(said);

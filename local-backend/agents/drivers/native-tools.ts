@@ -25,7 +25,11 @@ export function providerToolName(method: string): string {
   return `${PREFIX}${stem}_${hash('sha256', method).slice(0, DIGEST_LENGTH)}`;
 }
 
-export function buildNativeToolCatalog(tools: readonly DeclaredTool[] = []): NativeToolCatalog {
+/** In brief a call says nothing to the user. */
+export function buildNativeToolCatalog(
+  tools: readonly DeclaredTool[] = [],
+  isBrief = false,
+): NativeToolCatalog {
   const named = tools
     .filter(({ method }) => isNonBlank(method))
     .map((tool) => ({ ...tool, method: tool.method.trim() }))
@@ -33,7 +37,11 @@ export function buildNativeToolCatalog(tools: readonly DeclaredTool[] = []): Nat
   return {
     definitions: named.map(({ name, method, description, inputSchema }) => ({
       type: 'function',
-      function: { name, description: description || method, parameters: nativeToolInputSchema(inputSchema) },
+      function: {
+        name,
+        description: description || method,
+        parameters: nativeToolInputSchema(inputSchema, isBrief),
+      },
     })),
     byProviderName: new Map(named.map(({ name, method }) => [name, method])),
     schemaByProviderName: new Map(named.map(({ name, inputSchema }) => [name, businessSchema(inputSchema)])),

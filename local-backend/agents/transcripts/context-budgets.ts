@@ -21,6 +21,8 @@ import type { ChatMessage } from '../drivers/chat-completions-driver.ts';
 export interface ContextLimits {
   contextLength?: number;
   maxOutputTokens?: number;
+  /** For the tools that go with each request. */
+  toolTokens?: number;
 }
 
 export interface ContextBudgets {
@@ -52,7 +54,11 @@ export function estimateTokens(value: unknown): number {
   return Math.ceil(Buffer.byteLength(text) / BYTES_PER_TOKEN);
 }
 
-export function contextBudgets({ contextLength, maxOutputTokens }: ContextLimits): ContextBudgets {
+export function contextBudgets({
+  contextLength,
+  maxOutputTokens,
+  toolTokens = 0,
+}: ContextLimits): ContextBudgets {
   const window = contextLength ?? DEFAULT_CONTEXT_LENGTH;
   const share = Math.floor(window * 0.2);
   const wished = maxOutputTokens ?? Math.min(DEFAULT_MAX_OUTPUT_TOKENS, share);
@@ -61,7 +67,7 @@ export function contextBudgets({ contextLength, maxOutputTokens }: ContextLimits
   const input = Math.floor(window * INPUT_SHARE) - headroom;
   // A limit that was never set may be as large as the whole window of a small model: then nothing could be asked.
   const outputTokens = input - wished >= 1 ? wished : Math.min(wished, share);
-  const hardBudget = input - outputTokens;
+  const hardBudget = input - outputTokens - toolTokens;
   if (!isSound || hardBudget < 1) throw failure('AGENT_WORKING_CONTEXT_INVALID');
   return { hardBudget, softBudget: Math.floor(hardBudget * PRESSURE_SHARE), outputTokens };
 }
@@ -70,6 +76,7 @@ export function inheritedLimits(record: ContextLimits | undefined, overrides: Co
   return withoutAbsent({
     contextLength: overrides.contextLength ?? record?.contextLength,
     maxOutputTokens: overrides.maxOutputTokens ?? record?.maxOutputTokens,
+    toolTokens: overrides.toolTokens ?? record?.toolTokens,
   });
 }
 
@@ -97,8 +104,8 @@ export function transcriptUsage(
   { messages = [], usage, compactionCount = 0 }: MeasuredTranscript,
   limits: ContextLimits,
 ): AgentContextUsage {
-  const { hardBudget, softBudget } = contextBudgets(limits);
-  const tokens = { system: 0, tools: 0, said: 0 };
+  const { hardBudget, softBudget } = contextBudgets({ ...limits, toolTokens: 0 });
+  const tokens = { system: 0, tools: limits.toolTokens ?? 0, said: 0 };
   for (const message of messages) {
     const isToolCall = message.role === 'tool' || Array.isArray(message.tool_calls);
     tokens[message.role === 'system' ? 'system' : isToolCall ? 'tools' : 'said'] += estimateTokens(message);

@@ -15,12 +15,13 @@ export interface TurnPreparation {
   plan: HttpTurnPlan;
   store: HttpConversationStore;
   sessions: AgentSessionService;
+  toolTokens: number;
 }
 
 export async function beginHttpProviderConversationTurn(
   preparation: TurnPreparation,
 ): Promise<HttpProviderTurn> {
-  const { namespace, requestId, conversationId, request, plan, store, sessions } = preparation;
+  const { namespace, requestId, conversationId, request, plan, store, sessions, toolTokens } = preparation;
   const { projectId, threadKey = '', prompt, systemPrompt = '' } = request;
   const named = conversationId && { conversationId };
   const place = { ...(projectId && { projectId }), ...(threadKey && { threadKey }) };
@@ -48,6 +49,7 @@ export async function beginHttpProviderConversationTurn(
     namespace,
     ...named,
     owner: requestId,
+    toolTokens,
     prompt,
     systemPrompt,
     toolResults,

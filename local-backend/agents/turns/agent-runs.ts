@@ -9,6 +9,7 @@ import type { HttpTurnPlan, ProcessTurnPlan, ProviderTurnPlan } from '../drivers
 import { createRefusalMemory } from '../drivers/refused-parts.ts';
 import type { ProviderAdapter } from '../providers/provider-adapter.ts';
 import type { BoundThread } from '../sessions/provider-conversations.ts';
+import { fittedTools } from '../transcripts/fitting-tools.ts';
 import type { ManualCompaction } from '../transcripts/http-conversations.ts';
 import { type CodexTurnServices, runCodexAppServerStream } from './codex-turn.ts';
 import {
@@ -159,7 +160,8 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
     if (thread) busy.add(thread);
     try {
       const known = conversationId ? { conversationId } : {};
-      return await work({ plan: planned, namespace: scope, request, turn, ...known, refusals, bind });
+      const fitted = fittedTools(request.tools, planned);
+      return await work({ plan: planned, namespace: scope, request, turn, ...known, refusals, fitted, bind });
     } finally {
       if (thread) busy.delete(thread);
     }

@@ -14,6 +14,7 @@ import type { RefusalMemory } from '../drivers/refused-parts.ts';
 import { authorizationHeaders } from '../providers/provider-credentials.ts';
 import type { AgentSessionService } from '../sessions/agent-session-service.ts';
 import { contextBudgets } from '../transcripts/context-budgets.ts';
+import type { FittedTools } from '../transcripts/fitting-tools.ts';
 import type { HttpConversationStore, HttpProviderTurn } from '../transcripts/http-conversations.ts';
 import { beginHttpProviderConversationTurn } from '../transcripts/turn-opening.ts';
 import {
@@ -46,6 +47,8 @@ export interface HttpRun {
   turn: RunningTurn;
   conversationId?: string;
   refusals: RefusalMemory;
+  /** Those of the request that its model has room for. */
+  fitted: FittedTools;
   /** Told when the provider has taken the conversation up. */
   bind(conversationId: string): void;
 }
@@ -76,7 +79,7 @@ function attemptsFor({ dispatchRoot }: AgentRunRequest, error: unknown): number 
 
 /** What both ways of asking share: the conversation is held, and let go of in any case. */
 async function withOpenTurn<Answer>(
-  { plan, namespace, request, turn, conversationId }: HttpRun,
+  { plan, namespace, request, turn, conversationId, fitted }: HttpRun,
   { transcripts, sessions }: HttpTurnServices,
   work: (opened: HttpProviderTurn, transport: ProviderHttpTransport) => Promise<Answer>,
 ): Promise<Answer> {
@@ -89,6 +92,7 @@ async function withOpenTurn<Answer>(
     plan,
     store: transcripts,
     sessions,
+    toolTokens: fitted.toolTokens,
   });
   const { projectId, threadKey = '', dispatchRoot } = request;
   const admit = () =>
@@ -117,15 +121,16 @@ async function send(
   transport: ProviderHttpTransport,
   stream: boolean,
 ): Promise<Response> {
-  const { plan, request, turn, refusals } = run;
-  const { tools, toolChoice, outputSchema } = request;
+  const { plan, request, turn, refusals, fitted } = run;
+  const { toolChoice, outputSchema } = request;
+  const { tools, isBrief } = fitted;
   const { outputTokens } = contextBudgets(plan);
   const headers = {
     'Content-Type': 'application/json',
     ...authorizationHeaders(plan, undefined, opened.conversationId),
   };
   for (;;) {
-    const options = { stream, tools, toolChoice, outputSchema, refused: refusals.of(plan) };
+    const options = { stream, tools, isBrief, toolChoice, outputSchema, refused: refusals.of(plan) };
     const body = requestBody({ ...plan, maxOutputTokens: outputTokens }, opened.messages, options);
     const response = await transport.fetch({ headers, body: JSON.stringify(body), signal: turn.signal });
     if (response.ok) return response;
@@ -148,7 +153,7 @@ export function runHttpAgent(run: HttpRun, services: HttpTurnServices): Promise<
             plan,
             await boundedJson(response, MAX_ANSWER),
             undefined,
-            request.tools,
+            run.fitted.tools,
           );
           const { text = '', toolCalls = [] } = result;
           const { conversationId } = services.transcripts.commit(opened, { ...result, text, toolCalls });
@@ -264,7 +269,7 @@ async function streamOnce(
     throw failure('AGENT_PROVIDER_STREAM_INVALID', { text: '第三方 Agent API 未返回可读取的响应。' });
   }
   open();
-  const { tools = [] } = run.request;
+  const { tools } = run.fitted;
   if (tools.length > 0 && run.refusals.of(run.plan).has('tools')) emit('diagnostic', { text: WITHOUT_TOOLS });
   function tell(events: readonly ProviderStreamEvent[]): void {
     for (const event of joinedWords(events)) {

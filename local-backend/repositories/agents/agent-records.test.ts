@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { appendFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { newHelperThread } from '../../../config/contracts/agents/provider-threads.ts';
 import type { AgentRunRecord } from '../../../config/contracts/agents/run-records.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import { recoveryCopies } from '../database/database-image.ts';
@@ -105,6 +106,22 @@ test('a request ends once, and spends no more than its task may', (t) => {
     message: 'provider_request_terminal_immutable',
   });
   assert.deepEqual(listAgentRuns(store, { kind: 'provider-request', threadKey: 'chat_1' }), [stored]);
+});
+
+test('a helper spends what the request may that has begun it; another conversation doesn’t', (t) => {
+  const store = openTestProject(t);
+  const policy = { providerHttp: 1 };
+  const dispatchRoot = { requestId: 'r1', threadKey: 'chat_1', policy };
+  write(store, request({ dispatchRoot, dispatchBudgetPolicy: policy }));
+  const helper = { requestId: 'r2', threadKey: newHelperThread(), dispatchRoot };
+  write(store, request(helper));
+  assert.equal(admitAgentProviderDispatch(store, helper).bounded, true);
+  assert.throws(() => admitAgentProviderDispatch(store, { requestId: 'r1' }), {
+    message: 'AGENT_DISPATCH_BUDGET_EXHAUSTED',
+  });
+  assert.throws(() => write(store, request({ ...helper, requestId: 'r3', threadKey: 'chat_2' })), {
+    message: 'AGENT_DISPATCH_ROOT_MISMATCH',
+  });
 });
 
 test('a change counts as made only with the entry that the project has of it', (t) => {

@@ -72,8 +72,8 @@ export function createRequestTools(catalogNow: () => readonly CatalogTool[]) {
         { text, earlierText: earlier.join('\n'), ...(cards && { cards }), known: [...known] },
         catalogNow(),
       );
-      const names = new Set([...served, ...(run ? servedBy(run) : []), ...fresh.map(({ method }) => method)]);
-      const tools = catalogNow().filter(({ method }) => names.has(method));
+      const names = new Set([...fresh.map(({ method }) => method), ...(run ? servedBy(run) : []), ...served]);
+      const tools = [...names].flatMap((name) => catalogNow().find(({ method }) => method === name) ?? []);
       served = tools.map(({ method }) => method);
       return tools.filter(({ method }) => !refusalOf(method));
     }

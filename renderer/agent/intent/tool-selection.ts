@@ -133,6 +133,7 @@ function inTurn(wishes: readonly ToolWish[]): string[] {
 /** With what it can't be used without. */
 const whole = (method: string): readonly string[] => [method, ...(agentTool(method)?.needs ?? [])];
 
+/** Those come first that it can least do without: a small model has no room for all. */
 export function selectTools(query: ToolQuery, catalog: readonly CatalogTool[]): CatalogTool[] {
   const { text, earlierText = '', cards, known = [] } = query;
   const available = new Set(catalog.map(({ method }) => method));
@@ -162,7 +163,5 @@ export function selectTools(query: ToolQuery, catalog: readonly CatalogTool[]): 
   take(inTurn(wishesOf(earlierText)), USUAL);
   take(inTurn(wishesOfCards(cards?.others ?? [])), USUAL);
   take(offeredWith('everyday'), USUAL);
-  return catalog
-    .filter(({ method }) => chosen.has(method))
-    .sort((one, other) => (one.method < other.method ? -1 : 1));
+  return [...chosen].flatMap((method) => catalog.find((tool) => tool.method === method) ?? []);
 }
