@@ -129,8 +129,12 @@ async function refused(
   if (method === FILM && error?.code === FORBIDDEN.code) return ends.fail(FORBIDDEN.code);
   const { status: reached } = objectOf(data);
   const wasSent = status === 'failed' && reached !== undefined && reached !== 'preparation';
-  if (!wasSent || correctableToolFailure(receipt)) {
-    return `The host rejected ${method} before dispatch. Read the current canvas target and its live tool and model contracts, correct the rejected fields and continue the authorized request. Detail: ${error?.message ?? error?.code ?? 'none was given'}`;
+  const detail = `Detail: ${error?.message ?? error?.code ?? 'none was given'}`;
+  if (wasSent && correctableToolFailure(receipt)) {
+    return `${method} was carried out, and what it has made is kept, but it could not be put in its place. Make nothing again: bring the kept result back as its record says, or tell the user where it is. ${detail} Record: ${JSON.stringify(data)}`;
+  }
+  if (!wasSent) {
+    return `The host rejected ${method} before dispatch. Read the current canvas target and its live tool and model contracts, correct the rejected fields and continue the authorized request. ${detail}`;
   }
   const {
     code = 'TOOL_FAILED',

@@ -25,7 +25,7 @@ import {
 } from '../intent/staged-workflows.ts';
 import type { Asking } from './asking.ts';
 import { lostQuestionSlotNote } from './left-at-work.ts';
-import { createStageExecutionPlan } from './plans/create-plan.ts';
+import { createStageExecutionPlan, PLAN_FORMS } from './plans/create-plan.ts';
 import {
   type AgentStageExecutionPlan,
   awaitsConfirmation,
@@ -131,7 +131,11 @@ export function createPlanning({ log, asking, documents }: PlanningHost) {
       plan = createStageExecutionPlan(workflow, authored);
     } catch (error) {
       const code = messageOf(error);
-      return retry(code, reply, `That plan was refused: ${code}. Return exactly one JSON object.`);
+      return retry(
+        code,
+        reply,
+        `That plan was refused: ${code}. ${PLAN_FORMS[code] ?? ''} Return exactly one JSON object.`,
+      );
     }
     await log.event('plan.created', { planRevision: plan.revision }, { plan, stage: 'executor' });
     return undefined;

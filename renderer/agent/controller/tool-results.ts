@@ -4,6 +4,7 @@ import type {
   ControllerToolResult,
 } from '../../../config/contracts/agents/controller-runs.ts';
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
+import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 
 const MAX_RECEIPT = 512 * 1024;
@@ -24,6 +25,36 @@ export const FORBIDDEN = {
 
 export const faultOf = (error: unknown) => ({ code: failureOf(error).code, message: messageOf(error) });
 
+const sizeOf = (value: unknown) => JSON.stringify(value ?? null).length;
+
+const IDENTITY = [
+  'id',
+  'assetId',
+  'status',
+  'available',
+  'projectId',
+  'canvasId',
+  'revision',
+  'schema',
+  'ok',
+];
+const PARTS = ['nodes', 'data', 'asset'];
+
+/** Of what is too long for a record: which cards and media it was about. That they were seen is proved by it. */
+function identityOf(value: unknown): JsonObject {
+  const named = (part: unknown): unknown =>
+    Array.isArray(part)
+      ? part.map(named)
+      : Object.fromEntries(
+          Object.entries(objectOf(part)).flatMap(([name, member]): [string, unknown][] => {
+            if (PARTS.includes(name)) return [[name, named(member)]];
+            return IDENTITY.includes(name) && typeof member !== 'object' ? [[name, member]] : [];
+          }),
+        );
+  const identity = named(value);
+  return isObject(identity) && sizeOf(identity) <= MAX_RECEIPT ? identity : {};
+}
+
 export function resultOf({
   actionId,
   callId,
@@ -33,8 +64,8 @@ export function resultOf({
   data,
   error,
 }: ToolReceipt): ControllerToolResult {
-  const size = JSON.stringify(data ?? null).length;
-  const kept = size > MAX_RECEIPT ? { truncated: true, bytes: size } : data;
+  const bytes = sizeOf(data);
+  const kept = bytes > MAX_RECEIPT ? { ...identityOf(data), truncated: true, bytes } : data;
   return {
     callId,
     method,

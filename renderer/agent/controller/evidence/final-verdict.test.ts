@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ControllerToolResult } from '../../../../config/contracts/agents/controller-runs.ts';
+import type { ToolReceipt } from '../../actions/tool-receipt.ts';
+import { resultOf } from '../tool-results.ts';
 import { verifierEvidenceSummary } from './evidence-summary.ts';
 import { judgeVerdict } from './final-verdict.ts';
 import { finalJsonDiagnostic } from './verdict-json.ts';
@@ -117,6 +119,22 @@ test('media count once they were seen on their cards', () => {
   const { currentMediaOutputs } = verifierEvidenceSummary([own, read('boat', 6), read('car'), read('boat')]);
   const [output] = currentMediaOutputs as { matchingCanvasReadIndexes: number[] }[];
   assert.deepEqual(output!.matchingCanvasReadIndexes, [3]);
+});
+
+test('a large canvas that was read counts as read, also for a picture on it', () => {
+  const cards = Array.from({ length: 1500 }, (_, at) => ({
+    id: `card_${at}`,
+    data: { text: 'word '.repeat(100), assetId: `picture_${at}`, status: 'ready' },
+  }));
+  const made = receipt('image.generate', 'succeeded', {
+    ...{ status: 'succeeded', placedOnCanvas: true, assetId: 'picture_1400', nodeId: 'card_1400' },
+    canonicalRevision: 7,
+  });
+  const read = receipt('canvas.get', 'succeeded', { projectId: 'film', revision: 8, nodes: cards });
+  const recorded = [made, read].map((each) => resultOf({ actionId: '', ...each } as ToolReceipt));
+  assert.ok(JSON.stringify(recorded[1]).length < 200_000);
+  const both = verdict({ evidenceIndexes: [0, 1] });
+  assert.equal(judgeVerdict(both, recorded, { projectId: 'film', artifact: 'image' }).kind, 'accepted');
 });
 
 test('a verdict of another form hears what is wrong with it', () => {

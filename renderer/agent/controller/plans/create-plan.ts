@@ -20,9 +20,24 @@ import {
 } from './stage-plan.ts';
 
 const ID = /^[a-z0-9][a-z0-9_-]{0,63}$/;
+/** In whatever language somebody names his scenes; a colon stands between the parts of a whole id. */
+const ITEM_ID = /^[\p{L}\p{N}][\p{L}\p{M}\p{N}_.-]{0,63}$/u;
 const MAX_KEY = 160;
 const MAX_COUNT = 16;
 const isNumber = (value: unknown): value is number => isPositiveWhole(value) && value <= MAX_COUNT;
+
+/** What is allowed where a plan was refused. */
+export const PLAN_FORMS: Readonly<Record<string, string>> = {
+  STAGE_PLAN_JSON_REQUIRED: 'The reply has to be the JSON object and nothing else.',
+  STAGE_PLAN_WORK_ITEM_ID_INVALID:
+    'The id of a work item is a text of 1 to 64 letters, digits, "_", "-" and ".", and begins with a letter or a digit.',
+  STAGE_PLAN_WORK_ITEM_ID_DUPLICATE: 'Each work item of a stage needs an id of its own.',
+  STAGE_PLAN_WORK_ITEM_SLOTS_INVALID: `"slots" is a whole number from 1 to ${MAX_COUNT}, or left out.`,
+  STAGE_PLAN_CONCURRENCY_INVALID: `"concurrencyLimit" is a whole number from 1 to ${MAX_COUNT}, or left out.`,
+  STAGE_PLAN_DEPENDENCY_INVALID: '"dependencies" is a list of ids of work items.',
+  STAGE_PLAN_DEPENDENCY_UNKNOWN: 'A work item may only wait for others that the plan has.',
+  STAGE_PLAN_DEPENDENCY_CYCLE: 'No work item may wait for itself, or for a later stage.',
+};
 
 interface AuthoredItem {
   readonly given: JsonObject;
@@ -48,9 +63,9 @@ export function createStageExecutionPlan(
     const given = listOf(own.get(stageId)?.workItems).filter(isObject);
     const items = (given.length > 0 ? given : [{}]).map((item, index): AuthoredItem => {
       const id = item.id ?? `work-${index + 1}`;
-      if (!isText(id) || !ID.test(id)) return refuse('STAGE_PLAN_WORK_ITEM_ID_INVALID');
+      if (!isText(id) || !ITEM_ID.test(id)) return refuse('STAGE_PLAN_WORK_ITEM_ID_INVALID');
       const full = `${workflow.id}:${stageId}:${id}`;
-      for (const key of item.id === undefined ? [] : [id, `${stageId}.${id}`]) {
+      for (const key of item.id == null ? [] : [id, `${stageId}.${id}`]) {
         named.set(key, [...(named.get(key) ?? []), full]);
       }
       return { given: item, id: full };
@@ -75,12 +90,12 @@ export function createStageExecutionPlan(
   const stages = workflow.stages.map((stage, index): PlanStage => {
     const given = own.get(stage.id) ?? {};
     const { concurrencyLimit, executionPolicy } = given;
-    if (concurrencyLimit !== undefined && !isNumber(concurrencyLimit))
-      refuse('STAGE_PLAN_CONCURRENCY_INVALID');
+    if (concurrencyLimit != null && !isNumber(concurrencyLimit)) refuse('STAGE_PLAN_CONCURRENCY_INVALID');
     const goal = goalOf(given.goal, stage.goal);
     const before = workflow.stages[index - 1]?.id;
     for (const { given: item, id } of itemsOf.get(stage.id)!) {
-      const { slots = 1, providerKey, dependencies } = item;
+      const { providerKey, dependencies } = item;
+      const slots = item.slots ?? 1;
       if (!isNumber(slots)) return refuse('STAGE_PLAN_WORK_ITEM_SLOTS_INVALID');
       workItems.push({
         id,

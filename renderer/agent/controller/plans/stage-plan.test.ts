@@ -49,6 +49,14 @@ test('a plan has the stages of its workflow, whatever was written, and begins wi
     named.workItems.map(({ dependencies }) => dependencies),
     [[], ['film:script:a'], ['film:shots:one'], ['film:shots:two']],
   );
+  const ids = ['Scene_1', '场景1', 'script.1'];
+  const items = ids.map((id, at) => ({ id, slots: null, dependencies: at > 0 ? [ids[at - 1]] : null }));
+  assert.deepEqual(
+    plan({ id: 'script', concurrencyLimit: null, workItems: items })
+      .workItems.slice(0, 3)
+      .map(({ id }) => id),
+    ids.map((id) => `film:script:${id}`),
+  );
   const cases: [stage: object, code: string][] = [
     [{ id: 'script', workItems: [{ id: 'a:b' }] }, 'STAGE_PLAN_WORK_ITEM_ID_INVALID'],
     [{ id: 'script', workItems: [{ id: 'a' }, { id: 'a' }] }, 'STAGE_PLAN_WORK_ITEM_ID_DUPLICATE'],
