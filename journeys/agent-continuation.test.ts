@@ -91,7 +91,7 @@ test('a click in each of two windows goes on once', async () => {
 
 test('a check that could not be read is made again by itself, without tools', async () => {
   endpoint.play(retitle('Summer', 'summer'), { pieces: ['It is summer.'] });
-  endpoint.judge(half, half, verdict({ text: 'Summer it is.' }));
+  endpoint.judge(half, half, half, verdict({ text: 'Summer it is.' }));
   await say('Change the title to Summer');
   await isOffered('继续核验已有结果');
   const [asked, checked] = [endpoint.requests.length, endpoint.reviews.length];
@@ -104,7 +104,7 @@ test('a check that could not be read is made again by itself, without tools', as
 
 test('with another service chosen it is said which one is needed, and nothing is sent', async () => {
   endpoint.play(retitle('Autumn', 'autumn'), { pieces: ['It is autumn.'] });
-  endpoint.judge(half, half, verdict({ text: 'Autumn it is.' }));
+  endpoint.judge(half, half, half, verdict({ text: 'Autumn it is.' }));
   await say('Change the title to Autumn');
   await isOffered('继续核验已有结果');
   const checked = endpoint.reviews.length;

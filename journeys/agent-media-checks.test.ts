@@ -226,7 +226,7 @@ test('a drawing is read back as it was stored before it counts', async () => {
   endpoint.play(toolCall('canvas.edit', { operations: [operation] }, 'once more'), {
     pieces: ['Drawn anew.'],
   });
-  endpoint.judge(broken, broken);
+  endpoint.judge(broken, broken, broken);
   await sayInChat(page, '请在绘图节点里重新画这条线');
   assert.equal((await ended('请在绘图节点里重新画这条线')).status, 'failed');
   await page.locator('.agent-chat > .assistant-error button:enabled').click();

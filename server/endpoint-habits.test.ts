@@ -146,3 +146,10 @@ test('a window of 8,192 holds a long chat, with the tools that count most', asyn
     assert.ok(JSON.stringify(body).length / 3 + body.max_completion_tokens < 8192);
   }
 });
+
+test('a service that isn’t there is told as such, at once', async () => {
+  const turn = await turnsWith('away', { baseUrl: 'http://127.0.0.1:59871/v1' });
+  const { events } = await turn({});
+  assert.equal(events.at(-1)?.data.code, 'AGENT_PROVIDER_UNREACHABLE', JSON.stringify(events));
+  assert.ok(!events.some(({ event }) => event === 'diagnostic'));
+});

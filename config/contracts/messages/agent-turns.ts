@@ -171,6 +171,30 @@ export const AGENT_TURN_MESSAGES: MessageTable = {
     '模型没有返回内容，请重试或更换模型。',
     'The model has answered with nothing. Try again, or choose another model.',
   ],
+  AGENT_PROVIDER_UNREACHABLE: [
+    '连不上模型服务。请确认它已经启动，并在设置中核对地址。',
+    'The model’s service can’t be reached. Check that it has been started, and its address in the settings.',
+  ],
+  AGENT_PROVIDER_CONNECTION_FAILED: [
+    '与模型服务的连接中断了。请检查网络后重试。',
+    'The connection to the model’s service broke off. Check the network, then try again.',
+  ],
+  AGENT_PROVIDER_TIMEOUT: [
+    '模型服务太久没有回应，已停止等待。请重试，或更换模型。',
+    'The model’s service has said nothing for too long, so nobody waits for it any more. Try again, or choose another model.',
+  ],
+  AGENT_PROVIDER_CREDENTIAL_REJECTED: [
+    '模型服务不接受这个密钥，或它没有访问权限。请在设置中更新后重试。',
+    'The service doesn’t accept this key, or the key may not use this model. Change it in the settings, then try again.',
+  ],
+  AGENT_PROVIDER_QUOTA_EXHAUSTED: [
+    '这个模型服务的使用额度已用尽。请更换模型，或等额度恢复。',
+    'What may be used of this service is used up. Choose another model, or wait until there is more.',
+  ],
+  AGENT_PROVIDER_UNAVAILABLE: [
+    '模型服务暂时不可用。请稍后重试，或更换模型。',
+    'The model’s service is away at the moment. Try again in a while, or choose another model.',
+  ],
   AGENT_PROVIDER_LENGTH_USED_UP: [
     '模型把可用的长度都用在思考上，没有写出回答。请在设置里调高最大输出长度，或降低思考强度。',
     'The model has used up its length with thinking, before it could answer. Allow it a longer output in the settings, or less thinking.',

@@ -302,6 +302,15 @@ test('what went wrong at a provider is told without its secrets', async () => {
     [429, '<html>', '0.2', 'AGENT_PROVIDER_RATE_LIMIT', /在 1 秒后/],
     [429, '', '3600', 'AGENT_PROVIDER_RATE_LIMIT', /触发限流/],
     [503, '', '', 'AGENT_PROVIDER_HTTP_ERROR', /暂时不可用/],
+    [400, { error: 'no such model' }, '', 'AGENT_PROVIDER_HTTP_ERROR', /拒绝原因：no such model/],
+    [400, { message: 'too long' }, '', 'AGENT_PROVIDER_HTTP_ERROR', /拒绝原因：too long/],
+    [
+      422,
+      { detail: [{ msg: 'Field required' }] },
+      '',
+      'AGENT_PROVIDER_HTTP_ERROR',
+      /拒绝原因：Field required/,
+    ],
     [
       400,
       error({ message: 'Bearer abcdefgh is bad' }),

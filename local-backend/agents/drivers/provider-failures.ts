@@ -60,13 +60,21 @@ interface ReportedError {
   limitName: string;
 }
 
+/** Services name their reason in different places. */
+function reasonIn(body: unknown): string {
+  const { error, detail, message } = objectOf(body);
+  const said = [objectOf(error).message, error, message, detail].find(isNonEmptyText);
+  const faults = listOf(detail).map((fault) => textOf(objectOf(fault).msg));
+  return said ?? faults.filter(Boolean).join('; ');
+}
+
 function reportedError(body: unknown): ReportedError {
   const error = objectOf(objectOf(body).error);
   const metadata = objectOf(objectOf(body).metadata);
   return {
     type: textOf(error.type),
     code: textOf(error.code),
-    message: textOf(error.message),
+    message: reasonIn(body),
     limitName: textOf(metadata.limitName) || textOf(objectOf(error.metadata).limitName),
   };
 }

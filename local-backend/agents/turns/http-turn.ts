@@ -69,6 +69,7 @@ const EMPTY: ReadonlySet<string> = new Set([
 const SETTLED: ReadonlySet<string> = new Set([
   'AGENT_PROVIDER_LENGTH_USED_UP',
   'AGENT_PROVIDER_CONTENT_FILTERED',
+  'AGENT_PROVIDER_UNREACHABLE',
 ]);
 
 function attemptsFor({ dispatchRoot }: AgentRunRequest, error: unknown): number {

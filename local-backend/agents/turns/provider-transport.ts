@@ -2,6 +2,7 @@
 // was said.
 import { type Dispatcher, getGlobalDispatcher } from 'undici';
 import { failure } from '../../../config/contracts/failure.ts';
+import { errorCode } from '../../files/error-code.ts';
 import { createDesktopProxyTransport } from '../../network/proxy-transport.ts';
 import type { HttpTurnPlan } from '../drivers/provider-driver.ts';
 import { providerHttpError } from '../drivers/provider-failures.ts';
@@ -19,6 +20,14 @@ export interface ProviderHttpTransport {
 
 /** The activity deadline of the turn decides, not the client. */
 const PATIENT = { headersTimeout: 0, bodyTimeout: 0 };
+/** Nobody has heard anything: it may be sent again. */
+const UNREACHED: readonly unknown[] = [
+  'ECONNREFUSED',
+  'ENOTFOUND',
+  'EAI_AGAIN',
+  'EHOSTUNREACH',
+  'ENETUNREACH',
+];
 const LOOPBACK = /^(?:localhost|.+\.localhost|::1|127\.\d+\.\d+\.\d+|::ffff:7f[0-9a-f]{2}:.*)$/;
 
 export function isLoopbackEndpoint(endpoint: string): boolean {
@@ -45,7 +54,11 @@ export function createProviderHttpTransport(
       if (signal.aborted) throw signal.reason ?? failure('AGENT_REQUEST_CANCELLED');
       await admit?.();
       const init = { method: 'POST', headers, body, signal, redirect: 'manual', dispatcher: route };
-      const response = await fetch(plan.endpoint, init as unknown as RequestInit);
+      const response = await fetch(plan.endpoint, init as unknown as RequestInit).catch((error: unknown) => {
+        throw UNREACHED.includes(errorCode((error as Error).cause))
+          ? failure('AGENT_PROVIDER_UNREACHABLE', {}, { cause: error })
+          : error;
+      });
       if (response.status >= 300 && response.status < 400) throw await providerHttpError(response);
       return response;
     },

@@ -49,7 +49,11 @@ const MEANINGS: readonly [code: string, words: RegExp, status: (status: number) 
     (status) => status >= 500,
   ],
   ['AGENT_PROVIDER_TIMEOUT', /超时|time(?:d)? *out/i, () => false],
-  ['AGENT_PROVIDER_CONNECTION_FAILED', /failed to fetch|ECONNREFUSED|ENOTFOUND|network error/i, () => false],
+  [
+    'AGENT_PROVIDER_CONNECTION_FAILED',
+    /failed to fetch|fetch failed|ECONNREFUSED|ENOTFOUND|network error/i,
+    () => false,
+  ],
 ];
 
 const BUDGET = '本次任务已达到调用次数上限，请结束本次任务后重新发起。';
@@ -172,6 +176,7 @@ const FINAL = new Set([
   'AGENT_PROVIDER_EMPTY_RESPONSE',
   'AGENT_PROVIDER_LENGTH_USED_UP',
   'AGENT_PROVIDER_CONTENT_FILTERED',
+  'AGENT_PROVIDER_UNREACHABLE',
   'AGENT_PROVIDER_CONVERSATION_TOO_LARGE',
   'AGENT_PROVIDER_TOOL_RESULT_INCOMPLETE',
 ]);
