@@ -196,6 +196,28 @@ test('a test of the connection keeps the models that are still there', async () 
   assert.equal(editor().settings.reasoningEffort, 'max');
 });
 
+test('a service that shows its models to anybody has to take the key, too', async () => {
+  const found = {
+    models: ['small'],
+    modelCount: 1,
+    modelPresent: true,
+    modelMetadata: {},
+    reasoningEfforts: [],
+  };
+  const refuse = async () => {
+    throw new Error('AGENT_PROVIDER_PROBE_FAILED:401');
+  };
+  for (const [probeAgentProviderModel, expected] of [
+    [refuse, /^连接失败/],
+    [async () => ({ ok: true }), /^连接成功/],
+  ] as const) {
+    const { models, said } = await setUp({ probeAgentProvider: async () => found, probeAgentProviderModel });
+    models.editCloudProvider('gw');
+    await models.probeCloudProvider();
+    assert.match(said()!, expected);
+  }
+});
+
 test('an answer that comes late changes no other form, and closes none', async () => {
   const found = Promise.withResolvers<unknown>();
   const stored = Promise.withResolvers<unknown>();

@@ -180,24 +180,28 @@ export function createLanguageModels(settings: SettingsController) {
       'probing',
       async () => {
         say('正在获取模型列表…');
-        const found = objectOf(
-          await backend.probeAgentProvider({
-            ...(editor.editingProviderId && { providerId: editor.editingProviderId }),
-            label:
-              editor.cloudModelDisplayName || (kind === 'local-http' ? '待测试本地服务' : '待测试云端服务'),
-            kind,
-            baseUrl: addressOf(editor),
-            model: editor.cloudLlmModel,
-            ...(editor.cloudApiKey && { apiKey: editor.cloudApiKey }),
-            contextLength: model.contextLength ?? 262_144,
-            maxOutputTokens: model.maxOutputTokens ?? 32_768,
-            reasoningEfforts,
-            reasoningEffort: model.reasoningEffort || reasoningEfforts[0],
-            thinkingEnabled: model.thinkingEnabled,
-          }),
-        );
+        const asked = {
+          ...(editor.editingProviderId && { providerId: editor.editingProviderId }),
+          label:
+            editor.cloudModelDisplayName || (kind === 'local-http' ? '待测试本地服务' : '待测试云端服务'),
+          kind,
+          baseUrl: addressOf(editor),
+          model: editor.cloudLlmModel,
+          ...(editor.cloudApiKey && { apiKey: editor.cloudApiKey }),
+          contextLength: model.contextLength ?? 262_144,
+          maxOutputTokens: model.maxOutputTokens ?? 32_768,
+          reasoningEfforts,
+          reasoningEffort: model.reasoningEffort || reasoningEfforts[0],
+          thinkingEnabled: model.thinkingEnabled,
+        };
+        const found = objectOf(await backend.probeAgentProvider(asked));
         if (form !== forms) return;
         edit((current) => withFoundModels(current, found as unknown as FoundModels));
+        // Some show their list to anybody: only a word of the model proves the key.
+        if (found.modelPresent && backend.offers('probeAgentProviderModel')) {
+          await backend.probeAgentProviderModel(asked);
+        }
+        if (form !== forms) return;
         const count = Number(found.modelCount ?? listOf(found.models).length);
         if (!editor.cloudLlmModel && count > 0) {
           say('已获取模型列表（共 {count} 个模型），请选择后保存。', { count });

@@ -63,8 +63,10 @@ export function assertSupportedChanges(before: ProviderState, next: ProviderStat
   if (before.defaultProvider !== next.defaultProvider && chosen?.kind !== 'cloud-api') {
     throw unsupported('default_provider_not_cloud');
   }
-  for (const provider of next.providers.filter(({ kind }) => kind === 'cli')) {
+  for (const provider of next.providers) {
     const known = before.providers.find(({ id }) => id === provider.id);
+    // Nor does one become something else.
+    if (provider.kind !== 'cli' && known?.kind !== 'cli') continue;
     if (!known) throw unsupported('program_provider_added');
     const fixed = ({ ...record }: JsonObject) => {
       for (const name of CLI_EDITABLE) delete record[name];
