@@ -5,6 +5,7 @@ import {
   type CloudMediaKind,
   mediaProviderProtocol,
 } from '../../../config/contracts/cloud-media/provider-protocol.ts';
+import { cloudWorkflowCapabilities } from '../../../config/contracts/cloud-workflow/request.ts';
 import {
   type JsonObject,
   listOf,
@@ -132,6 +133,8 @@ async function routeConfiguration(
   }
   const model = option ?? { id: route.modelId, providerId: route.providerId, workflowId: route.workflowId };
   const caps =
+    // An imported workflow of a service says itself what can be set.
+    cloudWorkflowCapabilities(route.workflowApi) ??
     providerMediaCapabilities(kind, model as GenerationModelOption) ??
     (await loadModelMediaCapabilities(backendOf(ask), kind, model as GenerationModelOption).pending).caps ??
     {};

@@ -88,9 +88,10 @@ async function openCanvas(ask: Ask, { query }: { query: URLSearchParams }): Prom
 async function readModels(ask: Ask): Promise<unknown> {
   const catalog = await ask('modelCatalog');
   const orEmpty = (method: string) => ask(method).catch((): JsonObject => ({}));
-  const [providers, workflows] = await Promise.all([
+  const [providers, workflows, pictures] = await Promise.all([
     orEmpty('mediaProviderSettings'),
     orEmpty('workflowCatalog'),
+    orEmpty('codexImageCatalog'),
   ]);
   const configured = listOf(providers.configuredProviderIds).map(textOf);
   const generationModelOptions = buildGenerationModelOptions(
@@ -98,9 +99,9 @@ async function readModels(ask: Ask): Promise<unknown> {
     '',
     configured,
     listOf(workflows.workflows) as never,
-    undefined,
+    Array.isArray(pictures.models) ? (pictures as never) : undefined,
     catalog.productRegistry as never,
-    { hasNativeSpeech: hasNativeSpeech(catalog) },
+    { allowLegacyBundles: true, hasNativeSpeech: hasNativeSpeech(catalog) },
   );
   return { ...catalog, generationModelOptions };
 }

@@ -47,5 +47,7 @@ test('a script that can’t be filmed is refused before anything is written', as
   for (const [code, params, members] of cases) {
     await assert.rejects(filmed(params, members), { code }, JSON.stringify([code, params]));
   }
+  await assert.rejects(filmed({}, { node: bound }), /expectedMotionProjectAssetId "old"/);
+  await assert.rejects(filmed({ sourceNodeId: 'text' }), new RegExp(`There are ${drawing.id}`));
   assert.equal(motionTitle(' a/b:c '), 'a_b_c');
 });

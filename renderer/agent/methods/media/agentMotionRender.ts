@@ -1,6 +1,10 @@
 // The agent writes a script that draws each frame, keeps it with a drawing of the canvas, and has the desktop film it.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
-import { isDrawingAnimationNode } from '../../../../config/contracts/drawingAnimation.ts';
+import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
+import {
+  DRAWING_ANIMATION_PRESET,
+  isDrawingAnimationNode,
+} from '../../../../config/contracts/drawingAnimation.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import { isNonBlank, isText, isWholeNumber } from '../../../../config/contracts/json-values.ts';
 import { renderGeometry } from '../../../../config/contracts/motion/render-geometry.ts';
@@ -45,6 +49,22 @@ export function motionTitle(given: unknown): string {
   return title;
 }
 
+/** A drawing is a card like others: who has none yet is told how to add one. */
+function drawingRequired({ nodes }: CanvasDocument): Error {
+  const ids = nodes.filter(isDrawingAnimationNode).map(({ id }) => id);
+  const known = ids.length > 0 ? ` There are ${ids.slice(0, 20).join(', ')}.` : '';
+  const text = `MOTION_RENDER_DRAWING_NODE_REQUIRED: sourceNodeId has to name a drawing.${known} Add one by canvas.edit addNode {node: {type: "file", data: {customNodeTypeId: "${DRAWING_ANIMATION_PRESET.id}"}}}.`;
+  return failure('MOTION_RENDER_DRAWING_NODE_REQUIRED', { text });
+}
+
+/** Nothing is written over a script that the caller doesn't know of. */
+function otherScript(bound: string | undefined): Error {
+  const how = bound
+    ? `The drawing has a script: pass expectedMotionProjectAssetId "${bound}" to put this one in its place.`
+    : 'The drawing has no script: leave out expectedMotionProjectAssetId.';
+  return failure('MOTION_RENDER_BINDING_CHANGED', { text: `MOTION_RENDER_BINDING_CHANGED: ${how}` });
+}
+
 async function renderAgentMotion(params: RecordOf<typeof PARAMETERS>, call: MethodCall) {
   const { place, actionId, backend, signal } = call;
   const { projectId, canvasId } = place;
@@ -53,11 +73,11 @@ async function renderAgentMotion(params: RecordOf<typeof PARAMETERS>, call: Meth
   const { document } = await openCanvas(call);
   if (document.canvasLocked) throw failure('CANVAS_LOCKED', { text: LOCKED });
   const node = nodesById(document).get(sourceNodeId);
-  if (!node || !isDrawingAnimationNode(node)) throw failure('MOTION_RENDER_DRAWING_NODE_REQUIRED');
+  if (!node || !isDrawingAnimationNode(node)) throw drawingRequired(document);
   if (!backend.offers('renderMotionScript')) throw failure('MOTION_RENDER_DESKTOP_REQUIRED');
   const title = motionTitle(params.title);
   const bound = dataOf(node).motionProject?.assetId;
-  if (bound !== expected) throw failure('MOTION_RENDER_BINDING_CHANGED');
+  if (bound !== expected) throw otherScript(bound);
   const geometry = renderGeometry(params);
   // Packing and sending aren't needed before.
   const [{ packMotionProjectArchive }, { createMotionProjectFromScript }, { saveMotionProject }] =

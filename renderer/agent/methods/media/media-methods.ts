@@ -194,6 +194,7 @@ const GENERATION = {
   sourceNodeId: NODE,
   prompt: optional(textUpTo(20_000, 1)),
   title: optional(textUpTo(200, 1)),
+  model: optional(textUpTo(240, 1)),
   parameters: optional(object),
 };
 const DESCRIPTIONS: Readonly<Record<CloudMediaKind, string>> = {
@@ -206,7 +207,7 @@ const DESCRIPTIONS: Readonly<Record<CloudMediaKind, string>> = {
 const generation = (kind: CloudMediaKind): AgentMethod =>
   ownMethod({
     method: `${kind}.generate`,
-    description: `${DESCRIPTIONS[kind]}. sourceNodeId names the card that it is for; without one a new card is added. What is linked to the card goes in with it. parameters are settings of its model by their ids; a refusal names what is wrong with them.`,
+    description: `${DESCRIPTIONS[kind]}. sourceNodeId names the card that it is for; without one a new card is added. What is linked to the card goes in with it. model is one that model.catalog offers for cards, parameters are its settings by their ids; a refusal names what there is.`,
     parameters: closed<Members>({ ...GENERATION, ...(kind === 'audio' && SOUND_PARAMETERS) }),
     ...(kind === 'video' && {
       isAlwaysAsked: true,

@@ -40,6 +40,7 @@ import { languageOf } from '../../intent/words.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { openCanvas, requireUnlocked } from '../canvas/canvas-write.ts';
 import { canvasBundle } from './canvas-bundle.ts';
+import { modelRequired, withChosenModel } from './chosen-model.ts';
 import {
   type ConfirmedCard,
   type GenerationConfirmation,
@@ -104,7 +105,11 @@ export async function plannedCard(
   const { document } = await canvasOf(call);
   requireUnlocked(document);
   const params = worded(`${kind}.generate`, withSource(`${kind}.generate`, document, given, call), call);
-  const card = cardFor(kind, params, document);
+  const request = createNodeParameterPlatformRequest(call.backend);
+  const ask: Ask = (path, sent) => request('', path, sent);
+  const bare = cardFor(kind, params, document);
+  const { model } = params;
+  const card = isNonBlank(model) ? await withChosenModel(bare, kind, model.trim(), document, ask) : bare;
   const { prompt, parameters } = params;
   const isNew = !isNonEmptyText(params.sourceNodeId);
   const words = isText(prompt) && (kind === 'audio' ? { text: prompt, prompt } : { prompt });
@@ -114,10 +119,8 @@ export async function plannedCard(
       : words
         ? { ...card, data: { ...card.data, ...words } }
         : card;
-  const request = createNodeParameterPlatformRequest(call.backend);
-  const ask: Ask = (path, sent) => request('', path, sent);
   const before = await nodeGenerationConfiguration(ask, document, prompted);
-  if (!before.route.modelId) throw failure('MEDIA_ROUTE_REQUIRED', { kind });
+  if (!before.route.modelId) throw await modelRequired(ask, kind);
   const ofSound = kind === 'audio' && isNew ? soundParameters(params, schemaFor(before)) : {};
   const stated = kind === 'video' ? statedSettings(before, call) : {};
   const asked = { ...stated, ...ofSound, ...objectOf(parameters) };

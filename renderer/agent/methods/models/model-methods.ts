@@ -21,7 +21,9 @@ import {
   text,
 } from '../../../../config/contracts/schema.ts';
 import type { LocalBackend } from '../../../backend/local-backend.ts';
+import { createNodeParameterPlatformRequest } from '../../../model-routes/node-parameters/platform-request.ts';
 import type { AgentMethod } from '../agent-method.ts';
+import { offeredModels } from '../media/chosen-model.ts';
 import { changing, reading } from '../method-rows.ts';
 import { checkModelRuntimeComponents } from './model-components.ts';
 import {
@@ -60,13 +62,17 @@ export const MODEL_METHODS: readonly AgentMethod[] = [
   reading({
     method: 'model.catalog',
     description:
-      'List the models of this machine. Without parameters it is an index; name a category (image, video, audio, 3d, llm), a productId or a modelId for what there is to know of them.',
+      'List the models of this machine. Without parameters it is an index; name a category (image, video, audio, 3d, llm), a productId or a modelId for what there is to know of them. forCards are those that the cards offer, workflows among them.',
     parameters: { category: SOME_TEXT, productId: SOME_TEXT, modelId: SOME_TEXT },
-    async read({ category, productId, modelId }, { backend: { modelCatalog } }) {
+    async read({ category, productId, modelId }, { backend }) {
+      const { modelCatalog } = backend;
       const kind = category || undefined;
       if (productId) return modelCatalog(kind, { productId });
       if (modelId) return modelCatalog(kind, { modelId });
-      return indexOf(await modelCatalog(kind), kind);
+      const ask = createNodeParameterPlatformRequest(backend);
+      const offered = await offeredModels((path) => ask('', path), kind).catch(() => []);
+      const forCards = offered.map(({ id, label, category: of }) => ({ id, label, category: of }));
+      return { ...indexOf(await modelCatalog(kind), kind), forCards };
     },
   }),
   reading({

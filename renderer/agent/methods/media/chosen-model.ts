@@ -1,0 +1,58 @@
+// The model that a call names for a card: one of those that the card's own menu offers.
+import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import type { CloudMediaKind } from '../../../../config/contracts/cloud-media/provider-protocol.ts';
+import { failure } from '../../../../config/contracts/failure.ts';
+import { listOf, objectOf } from '../../../../config/contracts/json-values.ts';
+import { withData } from '../../../../config/contracts/node-data/node-data.ts';
+import { collectConnectedMediaInputs } from '../../../media/connected-media-inputs.ts';
+import type { GenerationModelOption } from '../../../media-actions/generation-model-option.ts';
+import { summarizeNodeModelOptions } from '../../../model-routes/node-model-options.ts';
+import type { Ask } from '../../../model-routes/node-parameters/node-configuration.ts';
+
+const MOST_NAMED = 30;
+type Model = Pick<GenerationModelOption, 'id' | 'label'>;
+
+/** What can run at once. */
+export async function offeredModels(ask: Ask, kind?: string): Promise<readonly GenerationModelOption[]> {
+  const { generationModelOptions } = objectOf(await ask('/api/models'));
+  return (listOf(generationModelOptions) as GenerationModelOption[]).filter(
+    ({ category, missingBytes }) => !missingBytes && (kind === undefined || category === kind),
+  );
+}
+
+function unknownModel(reason: string, models: readonly Model[]): Error {
+  const named = models.slice(0, MOST_NAMED).map(({ id, label }) => (label === id ? id : `${id} (${label})`));
+  return failure('INVALID_PARAMS', {
+    text: `INVALID_PARAMS: ${reason}; model can be ${named.join(', ')}`,
+  });
+}
+
+export async function withChosenModel(
+  card: CanvasNode,
+  kind: CloudMediaKind,
+  wanted: string,
+  document: CanvasDocument,
+  ask: Ask,
+): Promise<CanvasNode> {
+  const { mediaModelOptions, select } = summarizeNodeModelOptions(
+    card,
+    kind,
+    objectOf(document.settings),
+    await offeredModels(ask, kind),
+  );
+  const chosen =
+    mediaModelOptions.find(({ id }) => id === wanted) ??
+    mediaModelOptions.find(({ label }) => label.toLowerCase() === wanted.toLowerCase());
+  if (!chosen) throw unknownModel(`there is no model "${wanted}" for this card`, mediaModelOptions);
+  const { references } = collectConnectedMediaInputs(document, card.id);
+  const choice = select(chosen.id, references);
+  return choice ? withData(card, choice.patch) : card;
+}
+
+/** For a card without a model. Where there is none to choose, its user has to add one. */
+export async function modelRequired(ask: Ask, kind: CloudMediaKind): Promise<Error> {
+  const models = await offeredModels(ask, kind);
+  return models.length > 0
+    ? unknownModel('no model is chosen for this card', models)
+    : failure('MEDIA_ROUTE_REQUIRED', { kind });
+}
