@@ -111,6 +111,8 @@ test('what was added to an answer that was cut off with its window can be sent a
   await sees('Slowly');
   await add('And of a river');
   await sees('补充已接收');
+  // A browser asks first while something isn't saved yet.
+  page.on('dialog', (dialog) => void dialog.accept());
   await page.reload();
   await openChat(page);
   await sees('And of a river');

@@ -25,7 +25,7 @@ import { createGoingOn, type VerifiedTurn } from './going-on.ts';
 import { needsVerifiedAnswer } from './intent/request-engine.ts';
 import { newestAnswer } from './learning/answered-message.ts';
 import { createMessageLookup, type HeardMessage, type TakenMessage } from './message-lookup.ts';
-import type { RunningAnswer } from './one-at-a-time.ts';
+import type { AgentServiceState, RunningAnswer } from './one-at-a-time.ts';
 import { children, toolbox, trackRequestSurfaceOwnership } from './page-tools.ts';
 import { type AgentTask, createRequestValues } from './request-values.ts';
 import { createSteerSender } from './steer-sender.ts';
@@ -86,39 +86,66 @@ export function createAnswering({ place, conversation, composer, owners, prepare
   const controls = createRequestControls({ conversation, answering: { state, goOn, giveUp, end } });
   goOnAfterOthers({ place, conversation, state, isRunning, goOn: controls.goOn });
 
-  /** What is being written. It stays in its field where it can't be taken; while an answer runs it waits, or comes next. */
+  let lastSubmitted: Promise<unknown> = Promise.resolve();
+
+  /** What is being written. It comes back to its field where it can't be taken; while an answer runs it waits, or comes next. */
   async function submit(chosen: ChosenProvider, isNext = false): Promise<boolean> {
-    if (composer.isBlank() || state.getState().isPreparing) return false;
+    if (composer.isBlank()) return false;
     if (composer.state.getState().importing > 0) {
       composer.report(finding('ATTACHMENT_COMMIT_PENDING'));
       return false;
     }
     const { unattached } = composer.state.getState();
     if (unattached.length > 0 && !(await composer.attachForSending())) return false;
-    const selection = { projectId, canvasId, nodeIds: place.selectedNodes() };
-    const message = { ...composer.content(), selection };
-    const said = draftOf(message.tokens).trim();
-    const command = parseGoalCommand(said);
-    if (command && 'control' in command) {
-      composer.clear();
-      await controls.control(command.control, chosen).catch(composer.report);
-      return true;
-    }
-    const recommended = assetRecommendationRequest(draftOf(message.tokens), message.references);
+    const { tokens, references } = composer.content();
+    const recommended = assetRecommendationRequest(draftOf(tokens), references);
     if (recommended.kind === 'invalid') {
       composer.report(finding(recommended.code));
       return false;
     }
+    const selection = { projectId, canvasId, nodeIds: place.selectedNodes() };
+    const { content, settle: end } = composer.depart();
+    const work = lastSubmitted.then(async () => {
+      await untilPrepared();
+      return isTaken({ ...content, selection }, chosen, isNext, end);
+    });
+    lastSubmitted = work.catch(() => {});
     try {
-      if (await isTakenAtWork(message, said, chosen, isNext)) {
-        composer.clear();
-        return true;
-      }
-      return await sendNow(message, chosen);
+      const isGone = await work;
+      end(isGone);
+      return isGone;
     } catch (error) {
+      end(false);
       composer.reportUnsent(error);
       return false;
     }
+  }
+
+  /** The message before it is being looked up. */
+  async function untilPrepared(): Promise<void> {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const look = ({ isPreparing }: AgentServiceState) => !isPreparing && resolve();
+    const unfollow = state.subscribe(look);
+    look(state.getState());
+    await promise.finally(unfollow);
+  }
+
+  async function isTaken(
+    message: WrittenMessage,
+    chosen: ChosenProvider,
+    isNext: boolean,
+    end: (isTaken: boolean) => void,
+  ): Promise<boolean> {
+    const said = draftOf(message.tokens).trim();
+    const command = parseGoalCommand(said);
+    if (command && 'control' in command) {
+      end(true);
+      await controls.control(command.control, chosen).catch(composer.report);
+      return true;
+    }
+    if (!(await isTakenAtWork(message, said, chosen, isNext)))
+      await sendNow(message, chosen, () => end(true));
+    return true;
   }
 
   /** Whether it belongs to what is under way, or waits for its end. */
@@ -157,19 +184,21 @@ export function createAnswering({ place, conversation, composer, owners, prepare
   }
 
   /** Settles as soon as the message is taken. */
-  function sendNow(message: WrittenMessage, chosen: ChosenProvider): Promise<boolean> {
-    const { promise: taken, resolve } = Promise.withResolvers<boolean>();
-    const onTaken = () => {
-      composer.clear();
-      resolve(true);
-    };
-    state.setState({ isPreparing: true });
-    answer(message, chosen, { onTaken }).catch((error) => {
-      state.setState({ isPreparing: false });
-      composer.reportUnsent(error);
-      resolve(false);
+  function sendNow(message: WrittenMessage, chosen: ChosenProvider, onTaken: () => void): Promise<void> {
+    return new Promise((resolve, reject) => {
+      let isTaken = false;
+      answer(message, chosen, {
+        onTaken() {
+          isTaken = true;
+          onTaken();
+          resolve();
+        },
+      }).catch((error) => {
+        state.setState({ isPreparing: false });
+        if (isTaken) composer.reportUnsent(error);
+        else reject(error);
+      });
     });
-    return taken;
   }
 
   /** Settles when the answer has ended, however it did. Fails when the message was not taken. */

@@ -78,6 +78,15 @@ export function createOneAtATime({ state, conversation, lock, forsaken, stoppedR
     });
   }
 
+  /** Whoever begins to work meanwhile is kept out by nobody but others. */
+  let looking: Promise<boolean> = Promise.resolve(false);
+
+  async function isLockFree(): Promise<boolean> {
+    const release = await lock.take();
+    await release?.();
+    return release !== undefined;
+  }
+
   /** One request at a time, in one window. */
   async function atWork(work: (own: RunningAnswer) => Promise<void>): Promise<void> {
     if (running) throw failure('AGENT_PROVIDER_CONVERSATION_BUSY');
@@ -85,6 +94,7 @@ export function createOneAtATime({ state, conversation, lock, forsaken, stoppedR
     running = own;
     // What is written stays in its field until it is taken: a second press would send it again.
     state.setState({ isPreparing: true });
+    await looking;
     const release = await lock.take();
     if (!release) {
       running = undefined;
@@ -114,10 +124,11 @@ export function createOneAtATime({ state, conversation, lock, forsaken, stoppedR
     /** The request at work. */
     now: () => running,
     async isFree(): Promise<boolean> {
-      const release = running ? undefined : await lock.take();
-      await release?.();
-      if (!release && !running) leaveToOthers();
-      return release !== undefined;
+      if (running) return false;
+      looking = isLockFree();
+      const isFree = await looking;
+      if (!isFree && !running) leaveToOthers();
+      return isFree && !running;
     },
   });
 }

@@ -61,7 +61,6 @@ export interface ComposerText {
   insertSkillCommand(name: string): void;
   /** Where the caret stands among the words. */
   offset(): number;
-  setEditable(isEditable: boolean): void;
   /** Beside the attributes that it always has. */
   describe(attributes: Readonly<Record<string, string>>): void;
   focus(): void;
@@ -82,8 +81,6 @@ const plainText = (content: Fragment): string =>
   );
 
 export function createComposerText(host: HTMLElement, options: ComposerTextOptions): ComposerText {
-  let isEditable = true;
-  let hadFocus = false;
   let seen: readonly ComposerToken[] = options.content.tokens;
   const chips = new Map<HTMLElement, ShownChip>();
   const tellChips = () => options.onChips([...chips.values()]);
@@ -124,7 +121,6 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
       ],
     }),
     attributes: options.attributes,
-    editable: () => isEditable,
     nodeViews: { [CHIP]: chipView },
     dispatchTransaction: dispatch,
     handleKeyDown(_, event) {
@@ -256,15 +252,6 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
       view.focus();
     },
     offset,
-    setEditable(next) {
-      if (isEditable === next) return;
-      isEditable = next;
-      if (!next) hadFocus = view.hasFocus();
-      view.setProps({ editable: () => isEditable });
-      // A locked field loses the focus; whoever writes on finds it again, unless he went elsewhere.
-      if (next && hadFocus && [document.body, view.dom].includes(document.activeElement as HTMLElement))
-        view.focus();
-    },
     describe: (more) => view.setProps({ attributes: { ...options.attributes, ...more } }),
     focus: () => view.focus(),
     destroy: () => view.destroy(),

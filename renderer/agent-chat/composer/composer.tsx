@@ -37,7 +37,7 @@ export interface ComposerProps {
 export function Composer({ service, projectId, chosen }: ComposerProps) {
   const t = useTranslate();
   const { composer } = service;
-  const { isAnswering, isPreparing } = useStore(service.state);
+  const { isAnswering } = useStore(service.state);
   const { importing, unattached, problem, annotations } = useStore(composer.state);
   const draft = useStore(service.conversation.state, ({ conversation }) => conversation?.composerTokens);
   const status = useStore(service.conversation.state, (state) => state.status);
@@ -49,7 +49,7 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
   const files = useRef<HTMLInputElement>(null);
   const editor = useRef<ComposerText>(undefined);
   const label = t('写给 Agent');
-  const canSend = chosen !== undefined && status === 'ready' && !isPreparing;
+  const canSend = chosen !== undefined && status === 'ready';
 
   const [asksForModel, askForModel] = useState(false);
   const send = (isNow: boolean) => {
@@ -108,7 +108,6 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
       created.destroy();
     };
   }, [label, service, composer]);
-  useLayoutEffect(() => editor.current?.setEditable(!isPreparing), [isPreparing]);
   const isOpen = trigger !== undefined;
   useLayoutEffect(
     () =>

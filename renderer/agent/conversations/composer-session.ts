@@ -13,6 +13,7 @@ import {
   isBlankMessage,
   MAX_DRAFT,
   messagePromptTokens,
+  normalizeComposerTokens,
   reboundTokens,
   referenceIdsIn,
   textToken,
@@ -47,6 +48,13 @@ export interface ComposerContent extends ComposerState {
   readonly annotations: readonly ResponseAnnotation[];
 }
 
+/** A message on its way: out of the field, and kept until it is taken. */
+export interface DepartedMessage {
+  readonly content: ComposerContent;
+  /** One that wasn't taken stands in the field again, before what was written meanwhile. */
+  settle(isTaken: boolean): void;
+}
+
 export interface ComposerSession {
   readonly state: StoreApi<ComposerSessionState>;
   content(): ComposerContent;
@@ -75,8 +83,8 @@ export interface ComposerSession {
   dropUnattached(): void;
   annotate(quote: string, targetMessageId: string): void;
   changeAnnotations(change: (known: readonly ResponseAnnotation[]) => readonly ResponseAnnotation[]): void;
-  /** What was taken up by the conversation. */
-  clear(): void;
+  /** What is written from here on belongs to the next message. */
+  depart(): DepartedMessage;
   restore(content: ComposerContent): void;
   report(problem: unknown): void;
   /** What kept the message from being sent. What it names and is no longer there is taken out. */
@@ -84,6 +92,18 @@ export interface ComposerSession {
 }
 
 const GOAL = /^\s*\/(?:goal|loop)\b/i;
+
+const NOTHING: ComposerState = { tokens: [], references: [] };
+
+function inLines(parts: readonly ComposerState[]): ComposerState {
+  const [first = NOTHING, ...others] = parts.filter(({ tokens }) => !isBlankMessage(tokens));
+  if (others.length === 0) return parts.length === 1 ? parts[0]! : first;
+  const references = new Map(
+    [first, ...others].flatMap((part) => part.references.map((each) => [each.id, each])),
+  );
+  const tokens = [...first.tokens, ...others.flatMap((part) => [textToken('\n'), ...part.tokens])];
+  return { tokens: normalizeComposerTokens(tokens), references: [...references.values()] };
+}
 
 /** The message waits for its files. */
 const unsentFor = (reason: Failure): Failure =>
@@ -102,8 +122,15 @@ export function createComposerSession(
   }));
   /** A chip that was deleted may come back by an undo. */
   const seen = new Map<string, ComposerReference>();
+  /** The project keeps them with what is written behind them: a window that ends now loses nothing. */
+  let departed: readonly ComposerState[] = [];
+  let writtenSince: ComposerState = NOTHING;
 
   function read(): ComposerState {
+    return departed.length > 0 ? writtenSince : readStored();
+  }
+
+  function readStored(): ComposerState {
     const stored = conversation.state.getState().conversation;
     const references = composerReferencesOf(stored?.composerReferences, projectId);
     for (const reference of references) seen.set(reference.id, reference);
@@ -116,13 +143,23 @@ export function createComposerSession(
     };
   }
 
-  function keep({ tokens, references }: ComposerState): void {
+  function store(written: ComposerState): void {
+    writtenSince = written;
+    const { tokens, references } = inLines([...departed, written]);
     const ids = new Set(referenceIdsIn(tokens));
-    conversation.edit({
-      draft: draftOf(tokens),
-      composerTokens: tokens,
-      composerReferences: references.filter(({ id }) => ids.has(id)),
-    });
+    conversation.edit(
+      tokens.length === 0
+        ? Object.fromEntries(DRAFT_KEYS.map((name) => [name, undefined]))
+        : {
+            draft: draftOf(tokens),
+            composerTokens: tokens,
+            composerReferences: references.filter(({ id }) => ids.has(id)),
+          },
+    );
+  }
+
+  function keep(written: ComposerState): void {
+    store(written);
     if (state.getState().problem) state.setState({ problem: undefined });
   }
 
@@ -219,9 +256,22 @@ export function createComposerSession(
     },
     changeAnnotations: (change: Parameters<ComposerSession['changeAnnotations']>[0]) =>
       state.setState(({ annotations }) => ({ annotations: change(annotations) })),
-    clear() {
-      conversation.edit(Object.fromEntries(DRAFT_KEYS.map((name) => [name, undefined])));
+    depart() {
+      const content = session.content();
+      departed = [...departed, content];
+      store(NOTHING);
       state.setState({ annotations: [], problem: undefined });
+      return {
+        content,
+        settle(isTaken: boolean) {
+          if (!departed.includes(content)) return;
+          const written = read();
+          departed = departed.filter((each) => each !== content);
+          store(isTaken ? written : inLines([content, written]));
+          if (isTaken) return;
+          state.setState(({ annotations }) => ({ annotations: [...content.annotations, ...annotations] }));
+        },
+      };
     },
     restore({ annotations, ...content }: ComposerContent) {
       keep(content);

@@ -1,0 +1,41 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createStore } from 'zustand/vanilla';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { createComposerSession } from './composer-session.ts';
+import type { AgentConversationStore } from './conversation-store.ts';
+
+function writing() {
+  const state = createStore<{ conversation: JsonObject }>(() => ({ conversation: {} }));
+  const edit = (members: JsonObject) =>
+    state.setState(({ conversation }) => ({ conversation: { ...conversation, ...members } }));
+  const conversation = { state, edit } as unknown as AgentConversationStore;
+  const composer = createComposerSession(conversation, 'project', undefined);
+  const write = (text: string) => composer.write([{ id: 'words', type: 'text', text }]);
+  const shown = () =>
+    composer
+      .content()
+      .tokens.map((token) => (token.type === 'text' ? token.text : ''))
+      .join('');
+  return { composer, write, shown, stored: () => state.getState().conversation.draft };
+}
+
+test('what is written while a message goes out belongs to the next one, and a window that ends now loses neither', () => {
+  const { composer, write, shown, stored } = writing();
+  write('first');
+  const first = composer.depart();
+  assert.equal(shown(), '');
+  write('second');
+  const second = composer.depart();
+  write('third');
+  assert.equal(stored(), 'first\nsecond\nthird');
+  first.settle(true);
+  assert.deepEqual([shown(), stored()], ['third', 'second\nthird']);
+
+  second.settle(false);
+  assert.equal(shown(), 'second\nthird', 'what was not taken stands before what came after it');
+  second.settle(false);
+  assert.equal(shown(), 'second\nthird');
+  composer.depart().settle(true);
+  assert.deepEqual([composer.isBlank(), stored()], [true, undefined]);
+});
