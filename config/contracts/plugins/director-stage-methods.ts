@@ -15,6 +15,7 @@ import {
   textUpTo,
   wholeBetween,
 } from '../schema.ts';
+import { DIRECTOR_OPERATIONS } from './director/skill.ts';
 import { pluginMethod, surfaceNodeId } from './method-table.ts';
 
 export const DIRECTOR_VIEWS = [
@@ -48,7 +49,7 @@ export const DIRECTOR_STAGE_METHODS = Object.freeze([
       id: optional(text),
       code: described(
         optional(textUpTo(100_000)),
-        'Declarative director-code-model.v1 JSON with 1–15 parts, not executable code. Read the existing object-construction contract first.',
+        'Declarative director-code-model.v1 JSON with 1–15 parts, not executable code: scene.get has an example.',
       ),
       validateOnly: optional(flag),
     }),
@@ -83,7 +84,7 @@ export const DIRECTOR_STAGE_METHODS = Object.freeze([
       operations: list(
         described(
           record({ type: text }),
-          'Use the existing Director operation contract read through director-stage skill. Operations include set_camera {type,id?,position?,lookAt?,fov?}, set_transform, add_prop, add_character, set_environment, rename, remove, motion/path/timeline operations. Imported GLB files are not code models; never invent import_model or substitute a catalog prop for the source asset.',
+          `type with its fields. Metres with y up, degrees, milliseconds; a position is [x, y, z]. "$0" stands for the id that operation 0 has made.\n${DIRECTOR_OPERATIONS}\nscene.get tells how the source of a path or a motion is written.`,
         ),
         1,
         50,

@@ -10,6 +10,8 @@ test('whatever goes from the stage is named before', async () => {
     pluginId: 'plugin:3d-director-stage',
     actors: [{ id: 'hero', name: 'Hero' }],
     props: [],
+    cameras: [{ id: 'side', label: 'Side' }],
+    characterGroups: [{ id: 'pair', memberIds: ['hero', 'friend'] }],
     camPaths: [{ id: 'round', label: 'Around' }],
     camTimeline: { tracks: [{ id: 'track', kind: 'camera', clips: [clip] }] },
   };
@@ -23,6 +25,8 @@ test('whatever goes from the stage is named before', async () => {
   const operations = [
     { type: 'remove_clip', id: 'clip_1' },
     { type: 'remove', id: 'hero' },
+    { type: 'remove', id: 'side' },
+    { type: 'remove', id: 'pair' },
   ];
   const { targets } = await edit.preview!(
     { description: 'Less', operations },
@@ -38,5 +42,28 @@ test('whatever goes from the stage is named before', async () => {
   assert.deepEqual(targets, [
     { id: 'clip_1', title: 'Around, 0–4 s' },
     { id: 'hero', title: 'Hero' },
+    { id: 'side', title: 'Side' },
+    { id: 'pair', title: 'pair' },
   ]);
+});
+
+test('a step back that was refused is told as refused', async () => {
+  const methods = createStageMethods({
+    list: () => [{ nodeId: 'stage' }] as never,
+    onChanged: () => () => {},
+    executeAsync: async () => ({
+      ok: true,
+      data: { ok: true, committed: false, error: 'project_read_only' },
+    }),
+  });
+  const history = methods.find(({ declaration }) => declaration.method === 'scene.history')!;
+  const node = { id: 'stage', type: 'director_stage', position: { x: 0, y: 0 }, data: {} };
+  const call = {
+    place: { projectId: 'film', canvasId: 'film' },
+    signal: new AbortController().signal,
+    backend: testBackend({
+      projectOpen: async () => ({ revision: 1, document: canvas(node as never) }),
+    }),
+  };
+  await assert.rejects(history.execute({ action: 'undo' }, call as never), /project_read_only/);
 });

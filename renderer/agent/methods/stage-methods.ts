@@ -9,6 +9,7 @@ import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
 import { removedBy } from '../../../config/contracts/plugins/director/entities.ts';
 import type { DirectorScene } from '../../../config/contracts/plugins/director/scene.ts';
+import { DIRECTOR_LANGUAGES } from '../../../config/contracts/plugins/director/skill.ts';
 import { DIRECTOR_STAGE_METHODS } from '../../../config/contracts/plugins/director-stage-methods.ts';
 import type { AgentMethod, MethodCall } from './agent-method.ts';
 import { openCanvas, requireUnlocked } from './canvas/canvas-write.ts';
@@ -18,7 +19,8 @@ import { ownMethod } from './method-rows.ts';
 const PLUGIN = 'plugin:3d-director-stage';
 
 function requireDone(data: JsonObject): void {
-  if (data.ok !== false) return;
+  // A step back that was refused says only why.
+  if (data.ok !== false && data.error === undefined) return;
   const faults = listOf(data.results)
     .filter(isObject)
     .filter(({ ok }) => ok === false)
@@ -72,8 +74,10 @@ export function createStageMethods(host: EditorHost = NO_EDITORS): readonly Agen
         const { contentItems, ...data } = answer;
         requireDone(data);
         const { projectId } = call.place;
+        // Whoever reads the scene is about to change it.
+        const guide = method === 'scene.get' && { languages: DIRECTOR_LANGUAGES };
         return {
-          data: { ...data, ...(data.historyRef !== undefined && { projectId }) },
+          data: { ...guide, ...data, ...(data.historyRef !== undefined && { projectId }) },
           ...(contentItems !== undefined && { contentItems: validateAgentMediaContentItems(contentItems) }),
         };
       },

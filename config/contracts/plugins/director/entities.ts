@@ -66,7 +66,16 @@ export function removedBy(
   scene: DirectorScene,
   operation: JsonObject,
 ): Pick<SceneEntity, 'id' | 'label'> | undefined {
-  if (operation.type === 'remove') return resolveSceneEntity(scene, operation);
+  if (operation.type === 'remove') {
+    const standing: readonly { id: string; label?: string; name?: string }[] = [
+      ...(scene.cameras ?? []),
+      ...(scene.characterGroups ?? []),
+    ];
+    const found = standing.find(({ id }) => id === operation.id);
+    return found
+      ? { id: found.id, label: textOf(found.label ?? found.name) }
+      : resolveSceneEntity(scene, operation);
+  }
   if (operation.type !== 'remove_clip') return undefined;
   const clips = scene.camTimeline?.tracks.flatMap((track) => track.clips) ?? [];
   const { id, pathId, start, duration } = resolveByKind(clips, operation.id, 'clip');

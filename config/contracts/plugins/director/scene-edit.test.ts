@@ -31,6 +31,15 @@ const stage = (data = scene()): SceneDocument => ({
   lastModified: 7,
 });
 
+test('the main camera is moved whatever others there are', () => {
+  const add = { type: 'add_camera', id: 'side', position: [3, 1, 0] };
+  const added = sceneEditBatch(stage(), [add]).document;
+  const moved = sceneEditBatch(added, [{ type: 'set_camera', fov: 24 }]);
+  assert.ok(moved.result.ok, JSON.stringify(moved.result.results));
+  const data = moved.document.nodes[0]!.data as DirectorScene;
+  assert.deepEqual([data.fov, data.cameras!.map(({ id }) => id)], [24, ['camera-main', 'side']]);
+});
+
 test('a batch applies whole or not at all, and a trial gives the same ids', () => {
   const operations = [
     { type: 'add_prop', assetId: 'crate' },

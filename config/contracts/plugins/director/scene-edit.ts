@@ -132,10 +132,11 @@ export function runSceneOperations(
       isObject(operation) &&
       (operation.type === 'set_camera' || [operation.id, operation.targetId].includes(PRIMARY_CAMERA)),
   );
-  if (scene.cameras.length === 0 && touchesCamera) {
+  if (touchesCamera && !scene.cameras.some(({ id }) => id === PRIMARY_CAMERA)) {
     const { cameraPos: position, cameraTarget: lookAt, fov } = scene;
     scene.cameras = [
       { id: PRIMARY_CAMERA, label: '主摄像机', position, lookAt, cameraRotation: [0, 0, 0], fov },
+      ...scene.cameras,
     ];
   }
   const context: OperationContext = { scene, newId: idsFor(data, operations, nodeId) };

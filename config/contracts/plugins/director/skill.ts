@@ -1,13 +1,5 @@
-/** What an agent reads before it works on the 3D stage. */
-export const DIRECTOR_SKILL = `# 3D stage
-
-Metres with y up and the ground at y = 0, degrees, milliseconds. A figure with rotationY 0 looks along +z.
-Read with scene.get, change with one scene.edit batch (1 to 50 operations, all or none), look at the result with scene.snapshot.
-An id may be given by its beginning when only one begins so. "$0" in id, targetId, lookAtTarget, pathId or motionId means what the first operation of the batch has made.
-
-## Operations
-
-- add_character {id?, name?, position?, rotationY?, pose?, color?, height?, bodyType?}
+/** What a batch of edits may hold. */
+export const DIRECTOR_OPERATIONS = `- add_character {id?, name?, position?, rotationY?, pose?, color?, height?, bodyType?}
 - add_prop {id?, assetId, label?, position?, rotationY?, scale?}; assetId: crate, table, chair, sofa, lamp, tree, rock, door, wall, car
 - add_camera {id?, label?, position?, lookAt?, fov?}
 - set_camera {id?, position?, lookAt?, fov?}; without id the main camera
@@ -22,11 +14,10 @@ An id may be given by its beginning when only one begins so. "$0" in id, targetI
 - add_clip {kind: camera, pathId, start?, duration?}, {kind: object, targetId, pathId, orient: follow} or {kind: anim, targetId, motionId}
 - set_clip {id, pathId?, start?, duration?, enabled?}
 - remove_clip {id}
-- group {memberIds}
+- group {memberIds}`;
 
-A position is {x, y, z} or [x, y, z].
-
-## Camera moves (set_path source)
+/** In which camera moves, motions and models are written. */
+export const DIRECTOR_LANGUAGES = `## Camera moves (set_path source)
 
 \`\`\`
 campath "Around the hero"
@@ -63,5 +54,20 @@ Built in: motion-walk, motion-run, motion-wave, motion-nod, motion-bow, motion-j
 
 {"format": "director-code-model.v1", "id": "stool", "label": "Stool", "position": [1, 0, 0], "parts": [{"id": "seat", "primitive": "cylinder", "dimensions": [0.4, 0.05], "material": {"color": "#92400e"}, "transform": {"position": [0, 0.45, 0]}}]}
 
-1 to 15 parts. dimensions: box [width, height, depth], sphere [diameter], cylinder, cone, torus and capsule [diameter, height].
+1 to 15 parts. dimensions: box [width, height, depth], sphere [diameter], cylinder, cone, torus and capsule [diameter, height].`;
+
+/** What an agent reads before it works on the 3D stage. */
+export const DIRECTOR_SKILL = `# 3D stage
+
+Metres with y up and the ground at y = 0, degrees, milliseconds. A figure with rotationY 0 looks along +z.
+Read with scene.get, change with one scene.edit batch (1 to 50 operations, all or none), look at the result with scene.snapshot.
+An id may be given by its beginning when only one begins so. "$0" in id, targetId, lookAtTarget, pathId or motionId means what the first operation of the batch has made.
+
+## Operations
+
+${DIRECTOR_OPERATIONS}
+
+A position is {x, y, z} or [x, y, z].
+
+${DIRECTOR_LANGUAGES}
 `;
