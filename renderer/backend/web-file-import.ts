@@ -14,6 +14,7 @@ export interface WebFileItem extends Fields {
   forceCopy?: boolean;
   replaceEmptyNode?: boolean;
   attachOnly?: boolean;
+  bindGeneratedClip?: boolean;
 }
 
 export interface WebFileImport extends Fields {
@@ -128,6 +129,7 @@ function commitBody(
       ...(item.metadata !== undefined && { metadata: item.metadata }),
       ...(item.attachOnly && { attachOnly: true }),
       ...(item.replaceEmptyNode && { replaceEmptyNode: true }),
+      ...(item.bindGeneratedClip && { bindGeneratedClip: true }),
     })),
   };
 }

@@ -34,7 +34,7 @@ import { newNodeGeometry } from '../canvas-engine/edits/node-factory.ts';
 import { wholeNodeLink } from '../canvas-engine/gestures/connect-nodes.ts';
 import { findNodeAtPoint } from '../canvas-engine/gestures/point-queries.ts';
 import type { CanvasEditing } from '../model/canvas-editing.ts';
-import { filesAt, roomFor } from '../model/importing/imported-files.ts';
+import { filesAt, filmForShot, kindOfFile, roomFor } from '../model/importing/imported-files.ts';
 import { mediaSizes } from '../model/importing/media-sizes.ts';
 import { BLANK_VIEWPORT } from '../model/viewport/canvas-camera.ts';
 import { clientToCanvasPoint } from '../model/viewport/viewport-math.ts';
@@ -265,7 +265,11 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       const under = client && nodesById(document).get(findNodeAtPoint(document, toCanvas(client)) ?? '');
       const kind = under && emptyMediaUploadKind(under);
       const isForNode = files.length === 1 && kind && replaceableEmptyMediaNode(under, kind);
-      if (!isForNode) await commands.importFiles(files, client);
+      const isForShot = files.length === 1 && under?.type === 'clip' && kindOfFile(file!) === 'video';
+      const { importFiles, canvasId } = editing;
+      if (isForShot && importFiles && !isLocked()) {
+        await tellImport(1, () => importFiles([filmForShot(under, file!)], canvasId));
+      } else if (!isForNode) await commands.importFiles(files, client);
       else if (!isLocked()) await fillNode(editing, under.id, kind, file!);
     },
     placeAsset: (assetId) => void (isLocked() || placeAsset(commands, editing, assetId)),

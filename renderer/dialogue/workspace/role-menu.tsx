@@ -1,4 +1,14 @@
-import { ArrowLeft, Check, ImagePlus, Images, Pencil, Plus, Settings2, UserRound } from 'lucide-react';
+import {
+  ArrowLeft,
+  Check,
+  FolderPlus,
+  ImagePlus,
+  Images,
+  Pencil,
+  Plus,
+  Settings2,
+  UserRound,
+} from 'lucide-react';
 import { type CSSProperties, useRef, useState } from 'react';
 import {
   type AudioDialogueDraft,
@@ -7,16 +17,20 @@ import {
   DIALOGUE_AVATAR_ID,
 } from '../../../config/contracts/media/dialogue-draft.ts';
 import { isPresentAsset } from '../../../config/contracts/project-asset.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
 import { AssetRowThumbnail } from '../../canvas-view/assets/asset-row-thumbnail.tsx';
 import { useProjectAssetCatalog } from '../../canvas-view/assets/use-project-read-models.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { openGenerationModels } from '../../settings/open-model-settings.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
+import { useAttempt } from '../../ui/controls/use-attempt.ts';
 import { Popover } from '../../ui/surfaces/popover.tsx';
 import { entersText } from '../../ui/surfaces/surface-stack.ts';
 import type { Anchor } from '../../ui/surfaces/use-popover-placement.ts';
+import { updateVoiceLibrary, voiceFiles } from '../../voices/library/voice-library.ts';
 import { lineColor, paletteOf, roleColor } from '../draft/colors.ts';
 import type { DialogueVoiceOption } from '../draft/dialogue-take.ts';
 import { canAddRole, shownRoleName } from '../draft/script-edits.ts';
@@ -196,6 +210,7 @@ function RoleSettings(props: RoleMenuProps & { role: AudioDialogueRole }) {
           onChange={(voiceId) => onRole(role.id, { voiceId })}
         />
       </div>
+      {voices.length === 0 && <NoVoices disabled={disabled} />}
       <div className="dialogue-role-actions">
         <Button
           size="s"
@@ -228,6 +243,43 @@ function RoleSettings(props: RoleMenuProps & { role: AudioDialogueRole }) {
         </Button>
       </div>
     </section>
+  );
+}
+
+/** Leads to where there are some: recordings of the user's, or a model that brings its own. */
+function NoVoices({ disabled }: { disabled: boolean }) {
+  const t = useTranslate();
+  const { isBusy, problem, attempt } = useAttempt();
+  const canPick = getLocalBackend().offers('selectVoiceFiles');
+  const add = async () => {
+    const entries = await voiceFiles();
+    if (entries.length > 0) await updateVoiceLibrary({ action: 'upsert', entries });
+  };
+  return (
+    <div className="dialogue-role-actions">
+      <p>{t('还没有可用的音色')}</p>
+      {canPick && (
+        <Button
+          size="s"
+          icon={FolderPlus}
+          disabled={disabled}
+          busy={isBusy}
+          actionId="dialogue.add-voices"
+          onClick={() => void attempt(add)}
+        >
+          {t('添加音色文件')}
+        </Button>
+      )}
+      <Button
+        size="s"
+        look="quiet"
+        actionId="dialogue.voice-models"
+        onClick={() => openGenerationModels('audio')}
+      >
+        {t('选择语音模型')}
+      </Button>
+      {problem && <p role="alert">{t(problem)}</p>}
+    </div>
   );
 }
 

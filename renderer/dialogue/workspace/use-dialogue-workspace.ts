@@ -13,6 +13,7 @@ import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { useAudioVoiceCatalog } from '../../media-generation/voices/use-audio-voice-catalog.ts';
+import { useVoiceLibrary } from '../../voices/library/use-voice-library.ts';
 import { type ConnectedInputs, connectedReferenceAudio } from '../../voices/voice-selection.ts';
 import type { DialogueRepair, DialogueTake, DialogueTarget } from '../draft/dialogue-take.ts';
 import { newDialogueDraft } from '../draft/script-edits.ts';
@@ -107,9 +108,10 @@ export function useDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
     () => (referenceAsset ? { nodeId: referenceNode, assetId: referenceAsset } : undefined),
     [referenceNode, referenceAsset],
   );
+  const { entries } = useVoiceLibrary();
   const voices = useMemo(
-    () => dialogueVoiceOptions(catalog, connectedReference),
-    [catalog, connectedReference],
+    () => dialogueVoiceOptions(catalog, connectedReference, entries),
+    [catalog, connectedReference, entries],
   );
   const { roles } = draft;
   /** By role; without one for lines that nobody in particular speaks. */

@@ -75,6 +75,7 @@ export const DIALOGUE_WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
   添加角色: 'Add a role',
   管理角色: 'Set up roles',
   角色名称: 'Name of the role',
+  选择语音模型: 'Choose a model that speaks',
   音色已不可用: 'This voice is gone',
   更换头像: 'Change picture',
   从项目资产选择头像: 'Picture from the project',

@@ -19,6 +19,8 @@ export interface ImportedFile {
   size?: Size;
   /** The node is there already and takes the file in. */
   replaceEmptyNode?: true;
+  /** It becomes the film of its shot, whatever that showed. */
+  bindGeneratedClip?: true;
   /** The project gets the file, the canvas no node. */
   attachOnly?: true;
   /** Kept with the asset, and in the data of its node. */
@@ -134,6 +136,12 @@ export function fillEmptyNode(
   const assetId = `asset:${stemOf(file.name)}_${time}`;
   return { file, kind, assetId, nodeId: id, position, size, replaceEmptyNode: true };
 }
+
+/** A film of one's own in place of the one that a shot shows, or is still to get. */
+export const filmForShot = (shot: CanvasNode, file: File): ImportedFile => {
+  const { replaceEmptyNode: _, ...item } = fillEmptyNode(shot, 'video', file);
+  return { ...item, bindGeneratedClip: true, sourceNodeId: shot.id, label: file.name };
+};
 
 /** A file with a node of its own, where another node stands. A node of a user's own kind is one of a file, also of a picture. */
 export function fileInPlaceOf({ position, size, data }: CanvasNode, file: File): ImportedFile {

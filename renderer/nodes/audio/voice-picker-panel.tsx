@@ -18,6 +18,7 @@ import {
   needsPreparation,
   prepareVoiceReference,
   updateVoiceLibrary,
+  voiceFiles,
   voicePreparationFailure,
 } from '../../voices/library/voice-library.ts';
 import type { VoiceCatalogView } from '../../voices/voice-catalog-view.ts';
@@ -246,12 +247,6 @@ function emptyText({ status, message }: VoiceCatalogView, hasOthers: boolean): s
 async function preparedVoice(entry: VoiceLibraryEntry): Promise<VoiceLibraryEntry> {
   if (voicePreparationFailure(entry)) return prepareVoiceReference(getLocalBackend(), entry);
   return ensureVerifiedVoiceReference(entry.id);
-}
-
-async function voiceFiles(paths: readonly string[] | undefined): Promise<VoiceFileEntry[]> {
-  const backend = getLocalBackend();
-  if (paths) return (await backend.describeVoiceFiles({ paths })) ?? [];
-  return (await backend.selectVoiceFiles()) ?? [];
 }
 
 interface VoiceRowProps {

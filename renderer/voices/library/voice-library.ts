@@ -6,6 +6,7 @@ import { failure, messageOf } from '../../../config/contracts/failure.ts';
 import { equalJson, isObject } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type {
+  VoiceFileEntry,
   VoiceLibraryEntry,
   VoiceLibrarySnapshot,
   VoiceLibraryUpdate,
@@ -204,4 +205,11 @@ function isSavedRecording(saved: VoiceRecordingSaved | undefined, projectId: str
   if (!isObject(saved) || saved.ok !== true || saved.projectId !== projectId) return false;
   const { entry, duration } = saved as unknown as VoiceRecordingSaved;
   return /\.wav$/i.test(entry?.filePath ?? '') && duration >= 3 && duration <= 10;
+}
+
+/** The named ones, or those that the user picks. */
+export async function voiceFiles(paths?: readonly string[]): Promise<VoiceFileEntry[]> {
+  const backend = getLocalBackend();
+  if (paths) return (await backend.describeVoiceFiles({ paths })) ?? [];
+  return (await backend.selectVoiceFiles()) ?? [];
 }
