@@ -35,7 +35,7 @@ import { wholeNodeLink } from '../canvas-engine/gestures/connect-nodes.ts';
 import { findNodeAtPoint } from '../canvas-engine/gestures/point-queries.ts';
 import type { CanvasEditing } from '../model/canvas-editing.ts';
 import { filesAt, filmForShot, kindOfFile, roomFor } from '../model/importing/imported-files.ts';
-import { mediaSizes } from '../model/importing/media-sizes.ts';
+import { filmLength, mediaSizes } from '../model/importing/media-sizes.ts';
 import { BLANK_VIEWPORT } from '../model/viewport/canvas-camera.ts';
 import { clientToCanvasPoint } from '../model/viewport/viewport-math.ts';
 import { showAlert } from '../ui/notices/alerts.ts';
@@ -268,7 +268,8 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       const isForShot = files.length === 1 && under?.type === 'clip' && kindOfFile(file!) === 'video';
       const { importFiles, canvasId } = editing;
       if (isForShot && importFiles && !isLocked()) {
-        await tellImport(1, () => importFiles([filmForShot(under, file!)], canvasId));
+        const film = filmForShot(under, file!, await filmLength(file!));
+        await tellImport(1, () => importFiles([film], canvasId));
       } else if (!isForNode) await commands.importFiles(files, client);
       else if (!isLocked()) await fillNode(editing, under.id, kind, file!);
     },

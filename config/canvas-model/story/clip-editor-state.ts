@@ -3,7 +3,7 @@ import type { CanvasNode } from '../../contracts/canvas-document.ts';
 import { isObject, type JsonObject, listOf, textOf } from '../../contracts/json-values.ts';
 import { dataOf, withData } from '../../contracts/node-data/node-data.ts';
 import { withEditorProject } from '../../contracts/plugins/clip-project/editor-project.ts';
-import { workingCopy } from '../../contracts/plugins/clip-project/timeline-clips.ts';
+import { durationOf, workingCopy } from '../../contracts/plugins/clip-project/timeline-clips.ts';
 
 export interface EditorClip extends JsonObject {
   id: string;
@@ -23,8 +23,12 @@ export function clipEditorState(node: CanvasNode): JsonObject | undefined {
   return node.type === 'file' && EDITOR.test(pluginId) ? legacyPluginState : undefined;
 }
 
-export const withClipEditorState = (node: CanvasNode, state: JsonObject): CanvasNode =>
-  node.type === 'clip_studio' ? { ...node, data: state } : withData(node, { legacyPluginState: state });
+export function withClipEditorState(node: CanvasNode, given: JsonObject): CanvasNode {
+  const state: JsonObject = { ...given, totalDuration: durationOf(workingCopy(given)) };
+  return node.type === 'clip_studio'
+    ? { ...node, data: state }
+    : withData(node, { legacyPluginState: state });
+}
 
 const isClip = (value: unknown): value is EditorClip => isObject(value) && textOf(value.id) !== '';
 

@@ -12,8 +12,8 @@ export const CLIP_MESSAGES: MessageTable = {
   ],
   clip_order_length: ['{model} · {seconds} 秒', '{model} · {seconds} s'],
   clip_order_other_length: [
-    '{model} · {seconds} 秒（不是 {wished} 秒：此服务可生成 {lengths} 秒）',
-    '{model} · {seconds} s (not {wished} s: this service makes {lengths} s)',
+    '{model} · {seconds} 秒（不是 {wished} 秒；可选 {lengths}）',
+    '{model} · {seconds} s (not {wished} s; it makes {lengths})',
   ],
   clip_predecessor_unclear: [
     '镜头「{title}」只能承接一个镜头的尾帧。',

@@ -161,6 +161,8 @@ function clipData({ assetId, target, metadata }: CheckedItem, before: JsonObject
     url,
     videoUrl: url,
     available: true,
+    // A card that nobody looks at doesn't measure its film.
+    ...(isFiniteNumber(metadata.duration) && { duration: metadata.duration }),
     generatedMediaMetadata: structuredClone(metadata),
     lineage: metadata.lineage,
     provenance: metadata.provenance,

@@ -138,10 +138,11 @@ export function fillEmptyNode(
 }
 
 /** A film of one's own in place of the one that a shot shows, or is still to get. */
-export const filmForShot = (shot: CanvasNode, file: File): ImportedFile => {
+export function filmForShot(shot: CanvasNode, file: File, seconds: number | undefined): ImportedFile {
   const { replaceEmptyNode: _, ...item } = fillEmptyNode(shot, 'video', file);
-  return { ...item, bindGeneratedClip: true, sourceNodeId: shot.id, label: file.name };
-};
+  const metadata = seconds === undefined ? {} : { duration: seconds };
+  return { ...item, bindGeneratedClip: true, sourceNodeId: shot.id, label: file.name, metadata };
+}
 
 /** A file with a node of its own, where another node stands. A node of a user's own kind is one of a file, also of a picture. */
 export function fileInPlaceOf({ position, size, data }: CanvasNode, file: File): ImportedFile {

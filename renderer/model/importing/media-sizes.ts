@@ -21,9 +21,31 @@ export async function mediaSizes(files: readonly File[]): Promise<(Size | undefi
   return sizes;
 }
 
+/** In seconds; nothing for what doesn't tell it in time. */
+export async function filmLength(file: File): Promise<number | undefined> {
+  const element = await readElement(file, 'video', pause(LIMIT_MS));
+  const { duration } = element as HTMLVideoElement;
+  release(element);
+  return duration > 0 && Number.isFinite(duration) ? duration : undefined;
+}
+
 async function sizeOf(file: File, late: Promise<void>): Promise<Size | undefined> {
   const kind = kindOfFile(file);
   if (kind !== 'image' && kind !== 'video') return undefined;
+  const element = await readElement(file, kind, late);
+  const size =
+    element instanceof HTMLVideoElement
+      ? computeNodeSize(element.videoWidth, element.videoHeight)
+      : computeNodeSize(element.naturalWidth, element.naturalHeight);
+  release(element);
+  return size;
+}
+
+async function readElement(
+  file: File,
+  kind: 'image' | 'video',
+  late: Promise<void>,
+): Promise<HTMLImageElement | HTMLVideoElement> {
   const url = URL.createObjectURL(kind === 'image' ? file.slice(0, HEAD_BYTES, file.type) : file);
   const element = kind === 'image' ? new Image() : document.createElement('video');
   const known = new Promise((resolve) => {
@@ -32,11 +54,10 @@ async function sizeOf(file: File, late: Promise<void>): Promise<Size | undefined
   });
   element.src = url;
   await Promise.race([known, late]);
-  const size =
-    element instanceof HTMLVideoElement
-      ? computeNodeSize(element.videoWidth, element.videoHeight)
-      : computeNodeSize(element.naturalWidth, element.naturalHeight);
+  return element;
+}
+
+function release(element: HTMLImageElement | HTMLVideoElement): void {
+  URL.revokeObjectURL(element.src);
   element.removeAttribute('src');
-  URL.revokeObjectURL(url);
-  return size;
 }
