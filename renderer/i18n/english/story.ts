@@ -39,6 +39,7 @@ export const STORY_ENGLISH: Readonly<Record<string, string>> = {
   缩剪: 'Trim',
   重生成镜头: 'Make this shot again',
   全部放进剪辑台: 'Put them all into the film',
+  剪辑台换成镜头的新内容: 'Take the shot as it is now into the film',
   接续最后一个镜头: 'Continue the last shot',
   张力曲线: 'Tension curve',
   冲突: 'Conflict',
