@@ -115,6 +115,7 @@ const EXPORT = closed({
     optional(list(filledText, 1, 20)),
     'Existing ready media nodes for this output, only when the current canvas has no Dezu Dezuru timeline.',
   ),
+  format: described(optional(oneOf('mp4', 'wav')), 'wav is the sound alone.'),
   width: optional(wholeBetween(144, 3840)),
   height: optional(wholeBetween(144, 3840)),
   fps: optional(wholeBetween(1, 60)),
@@ -172,7 +173,7 @@ export const CLIP_STUDIO_METHODS = Object.freeze([
   ),
   pluginMethod(
     'project.export',
-    'Render the chosen Dezu Dezuru timeline to MP4 and add the verified output to the current canvas. If no timeline exists, provide the intended project media sourceNodeIds to create one and export it.',
+    'Render the chosen Dezu Dezuru timeline to MP4, or its sound to WAV, and add the verified output to the current canvas. If no timeline exists, provide the intended project media sourceNodeIds to create one and export it.',
     EXPORT,
   ),
 ]);

@@ -180,10 +180,13 @@ export function isClipExported(claim: ActionClaim): boolean {
     isSameContent(asset, result) &&
     asset.artifactPath === result.outputPath &&
     provenance.producer === 'clip-studio' &&
-    provenance.format === 'mp4' &&
+    provenance.format === (params.format ?? 'mp4') &&
     provenance.sha256 === sha256 &&
     provenance.actionId === action.actionId &&
-    ['width', 'height', 'duration'].every((name) => sameNumber(asset[name], probe[name])) &&
+    // A sound has no sides.
+    ['width', 'height', 'duration'].every(
+      (name) => asset[name] === probe[name] || sameNumber(asset[name], probe[name]),
+    ) &&
     asset.codec === probe.codec
   );
 }

@@ -20,7 +20,7 @@ export interface CanvasMediaSource extends Pick<TimelineMediaEntry, 'type'> {
   readonly duration: number;
 }
 
-const UNKNOWN_SECONDS = 5;
+export const UNKNOWN_SECONDS = 5;
 const KINDS: readonly [type: CanvasMediaSource['type'], nodeTypes: readonly string[]][] = [
   ['audio', ['audio', 'audio_edit', 'voice_change']],
   ['image', ['image', 'image_edit']],

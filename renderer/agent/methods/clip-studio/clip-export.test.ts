@@ -68,6 +68,12 @@ test('a film is rendered in the shape of its clips, and lies beside its timeline
     canonicalRevision: 50,
     historyRef: 'project-ledger:6',
   });
+  const heard = await exported({ format: 'wav' }, [nodes]);
+  assert.deepEqual(heard.asked.render, { projectId: 'p', canvasId: 'p', nodeId: 'cut', format: 'wav' });
+  assert.partialDeepStrictEqual(heard.asked.put, {
+    kind: 'audio',
+    metadata: { provenance: { format: 'wav' } },
+  });
   const large = exportAssetMetadata('mp4', SHA, undefined, { duration: 90_000, width: 0.5, codec: 'a b' });
   assert.deepEqual(Object.keys(large), ['provenance']);
   assert.throws(() => exportAssetMetadata('mp4', 'a'), /CLIP_EXPORT_IDENTITY_INVALID/);

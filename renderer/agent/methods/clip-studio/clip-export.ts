@@ -24,12 +24,12 @@ import {
   isNonEmptyText,
   isPositiveWhole,
   type JsonObject,
-  pick,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../../config/contracts/media/clip-caption-presentation.ts';
 import { isOvertaken, onNewest } from '../../../../config/contracts/on-newest.ts';
 import {
+  type DezuDezuruTimeline,
   defaultClipState,
   filmName,
 } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
@@ -71,26 +71,26 @@ export async function exportClipTimeline(params: TimelineExport, call: MethodCal
   requireUnlocked(document);
   const nodeId = node.id;
   const timeline = workingCopy({ ...defaultClipState(), ...readPluginNodeState(node, 'clip-studio') });
-  const isSized = params.width !== undefined && params.height !== undefined;
-  const models = isSized ? undefined : await backend.projectReadModels({ projectId });
-  const size = exportDimensions(params, timeline, sizesIn(models?.assets));
-  const fps = within(Math.round(finite(params.fps, FPS.usual)), FPS.least, FPS.most);
+  const { format = 'mp4' } = params;
+  const picture = format === 'mp4' && (await pictureOf(params, timeline, call));
   signal.throwIfAborted();
-  const made = await render({ projectId, canvasId, nodeId, format: 'mp4', ...size, fps });
+  const made = await render({ projectId, canvasId, nodeId, format, ...picture });
   signal.throwIfAborted();
   const { outputPath, sha256, sourceCount } = made;
-  const probe = { ...made.probe, ...size, ...pick(made.probe as JsonObject, ['width', 'height']) };
-  const { provenance, ...told } = exportAssetMetadata('mp4', sha256, 'ffmpeg', probe);
-  const label = `${filmName(timeline)}.mp4`;
+  const size = picture && { width: picture.width, height: picture.height };
+  const probe: JsonObject = { ...size, ...made.probe };
+  const { provenance, ...told } = exportAssetMetadata(format, sha256, 'ffmpeg', probe);
+  const label = `${filmName(timeline)}.${format}`;
+  const kind = format === 'mp4' ? 'video' : 'audio';
   const film = {
-    kind: 'video' as const,
+    kind: kind as 'video' | 'audio',
     label,
     assetId: `asset:agent-clip-export:${randomUUID()}`,
     nodeId: `agent_clip_export_${randomUUID()}`,
     sourcePath: outputPath,
     sourceNodeId: nodeId,
     forceCopy: true,
-    size: computeNodeSize(told.width, told.height) ?? defaultNodeSize('video'),
+    size: computeNodeSize(told.width, told.height) ?? defaultNodeSize(kind),
     metadata: { ...told, provenance: { ...provenance, actionId } },
   };
   // The film has taken its time: others may write as long as they like.
@@ -112,8 +112,19 @@ export async function exportClipTimeline(params: TimelineExport, call: MethodCal
   const { revision: canonicalRevision, ledgerId, artifactPath, assetId } = answer;
   const proof = { canonicalRevision, ledgerId, historyRef: `project-ledger:${ledgerId}` };
   const ids = { name: label, assetId, nodeId: answer.nodeId, sourceNodeId: nodeId };
-  const data = { ok: true, format: 'mp4', outputPath: artifactPath ?? outputPath, sha256, size: made.size };
+  const data = { ok: true, format, outputPath: artifactPath ?? outputPath, sha256, size: made.size };
   return { data: { ...data, ...ids, probe, sourceCount, ...proof } };
+}
+
+async function pictureOf(
+  params: TimelineExport,
+  timeline: DezuDezuruTimeline,
+  { backend, place }: MethodCall,
+) {
+  const isSized = params.width !== undefined && params.height !== undefined;
+  const models = isSized ? undefined : await backend.projectReadModels({ projectId: place.projectId });
+  const size = exportDimensions(params, timeline, sizesIn(models?.assets));
+  return { ...size, fps: within(Math.round(finite(params.fps, FPS.usual)), FPS.least, FPS.most) };
 }
 
 /** The one that is meant; where there is none yet, the named cards become one. */

@@ -9,7 +9,7 @@ import {
   type FoundClip,
   isLocked,
 } from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
-import type { CanvasMediaSource } from './canvas-media-source.ts';
+import { type CanvasMediaSource, UNKNOWN_SECONDS } from './canvas-media-source.ts';
 import { moveAlong } from './film-track.ts';
 import type { TimelineOperation } from './normalize-operation.ts';
 
@@ -63,12 +63,27 @@ export const editClip =
     change(timeline, found, patchOf(found.clip, operation, timeline));
   };
 
+/** A film that is over would stand still. A picture lasts as long as one likes, and some lengths nobody knows. */
+export function requireSource(
+  media: JsonObject | undefined,
+  { cropStart, duration, speed }: JsonObject,
+): void {
+  const whole = finite(media?.duration);
+  if (!media || media.type === 'image' || whole <= 0 || whole === UNKNOWN_SECONDS) return;
+  const left = (whole - finite(cropStart)) / finite(speed, 1);
+  if (finite(duration) <= left + LEAST_DURATION) return;
+  const text = `its medium has only ${Math.max(0, Math.floor(left * 100) / 100)} s from there on`;
+  throw failure('CLIP_SOURCE_ENDS', { text });
+}
+
 /** An edit of a clip that lasts as long as before, or not: what comes after it follows. */
 export const resizeClip =
-  (patchOf: (found: JsonObject, operation: TimelineOperation) => JsonObject): Effect =>
+  (
+    patchOf: (found: JsonObject, operation: TimelineOperation, timeline: DezuDezuruTimeline) => JsonObject,
+  ): Effect =>
   (timeline, operation) => {
     const found = clipOf(timeline, operation.trackItemId);
-    const patch = patchOf(found.clip, operation);
+    const patch = patchOf(found.clip, operation, timeline);
     change(timeline, found, patch);
     moveAlong(timeline, found, { ...found.clip, ...patch });
   };

@@ -111,6 +111,36 @@ test('a film has no hole where a clip gets shorter or longer, and what stood bes
   ]);
 });
 
+test('no clip outlasts its film, and a picture lasts as long as one likes', () => {
+  const entry = (id: string, type: string) => ({
+    id,
+    name: id,
+    path: '',
+    assetId: `asset:${id}`,
+    type,
+    duration: 8,
+  });
+  const before = canvas(
+    {
+      v1: [
+        { ...clip('one', 0), mediaId: 'film', cropStart: 2 },
+        { ...clip('still', 20), mediaId: 'picture' },
+      ],
+    },
+    { mediaLibrary: [entry('film', 'video'), entry('picture', 'image')] },
+  );
+  const lasting = (...operations: JsonObject[]) =>
+    timelineIn(applyClipTimelineOperations(before, operations)).tracks.v1!.map(({ duration }) => duration);
+  const trim = (clipId: string, durationSec: number) => ({ type: 'trim_clip', clipId, durationSec });
+  assert.throws(() => lasting(trim('one', 16)), /only 6 s from there/);
+  assert.throws(
+    () => lasting({ type: 'import_media', mediaId: 'film', sourceInSec: 5, durationSec: 16 }),
+    /only 3 s from there/,
+  );
+  assert.equal(lasting(trim('one', 6))[0], 6);
+  assert.equal(lasting(trim('still', 16))[1], 16);
+});
+
 test('a batch of captions and markers is no step, and nothing that it did is lost by one', () => {
   const before = canvas({ v1: [clip('one', 0)], t1: [clip('said', 0)] });
   const edit = (document: CanvasDocument, ...operations: JsonObject[]) =>

@@ -38,6 +38,7 @@ import {
   oneOf,
   type Row,
   requireOpen,
+  requireSource,
   resizeClip,
 } from './operation-rows.ts';
 
@@ -84,6 +85,7 @@ export const TIMELINE_OPERATIONS: Readonly<Record<string, Row>> = Object.freeze(
       const cropStart = finite(sourceInSec);
       const whole = finite(media.duration) || 5;
       const duration = lengthOf(operation, finite(sourceOutSec, whole) - cropStart);
+      requireSource(media, { cropStart, duration });
       const key = trackFor(timeline, operation, media.type === 'audio' ? 'a' : 'v');
       const clips = ensureTrack(timeline, key);
       const { id, name, path: file, type } = media as TimelineMediaEntry;
@@ -130,13 +132,20 @@ export const TIMELINE_OPERATIONS: Readonly<Record<string, Row>> = Object.freeze(
   },
   trim_clip: {
     needs: [...CLIP, ['newStartSec', 'newEndSec', 'durationSec']],
-    apply: resizeClip((found, { trimStartTime, trimEndTime, duration }) => {
+    apply: resizeClip((found, { trimStartTime, trimEndTime, duration }, { mediaLibrary }) => {
       const from = Math.max(0, finite(trimStartTime, finite(found.startTime)));
       const to = finite(trimEndTime, duration === undefined ? endOf(found) : from + finite(duration));
       if (to - from < LEAST_DURATION)
         throw failure('CLIP_TOO_SHORT', { text: 'nothing of the clip would be left' });
       const piece = pieceOf(found, from, to);
       if (finite(piece.cropStart) < 0) throw failure('CLIP_SOURCE_ENDS', { text: 'its medium begins later' });
+      // What was too long before may always be shortened.
+      if (to - from > finite(found.duration)) {
+        requireSource(
+          mediaLibrary.find(({ id }) => id === found.mediaId),
+          { ...found, ...piece },
+        );
+      }
       return piece;
     }),
   },
