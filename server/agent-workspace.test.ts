@@ -229,6 +229,59 @@ test('a program of the project is never taken for git, and Git reads no other re
   assert.equal((await askWithConsent('run-command', outside)).code, 'WORKSPACE_COMMAND_NOT_ALLOWED');
 });
 
+test('a repository starts no program of its own while it is only looked at', async () => {
+  const note = join(folder, 'started');
+  const program = join(folder, 'program.sh');
+  writeFileSync(program, `#!/bin/sh\necho "$*" >> ${note}\ncat\n`, { mode: 0o755 });
+  const git = (args: string[], input = '') =>
+    execFileSync('git', args, { cwd: folder, input, encoding: 'utf8' }).trim();
+  writeFileSync(join(folder, 'tracked.txt'), 'one');
+  git(['add', 'tracked.txt']);
+  const { signature, person } = {
+    signature: 'gpgsig -----BEGIN PGP SIGNATURE-----',
+    person: 'a <a@b> 1 +0000',
+  };
+  const commit = (tree: string) =>
+    `tree ${tree}\nauthor ${person}\ncommitter ${person}\n${signature}\n \n x\n -----END PGP SIGNATURE-----\n\nsigned\n`;
+  const head = git(['hash-object', '-t', 'commit', '-w', '--stdin'], commit(git(['write-tree'])));
+  git(['update-ref', 'HEAD', head]);
+  // A commit whose files have to be fetched.
+  const missing = git(
+    ['hash-object', '-t', 'commit', '-w', '--stdin', '--literally'],
+    commit('12'.repeat(20)),
+  );
+  writeFileSync(join(folder, '.gitattributes'), '* filter=own');
+  writeFileSync(join(folder, 'tracked.txt'), 'two');
+  const settings = [
+    ...[
+      ['filter.own.clean', program],
+      ['filter.own.required', 'true'],
+      ['log.showSignature', 'true'],
+    ],
+    ...[
+      ['gpg.program', program],
+      ['core.sshCommand', program],
+      ['remote.origin.url', 'ssh://x/y'],
+    ],
+    ...[
+      ['remote.origin.promisor', 'true'],
+      ['core.repositoryformatversion', '1'],
+    ],
+    ['extensions.partialClone', 'origin'],
+  ];
+  for (const setting of settings) git(['config', ...setting]);
+  const look = async (...args: string[]) => {
+    const given = { command: 'git', args, desktopDecision: 'automatic' };
+    return (await askWithConsent('run-command', given)).command;
+  };
+  assert.match((await look('status', '--short')).stdout, /M tracked\.txt/);
+  assert.match((await look('diff')).stdout, /\+two/);
+  assert.match((await look('log')).stdout, /signed/);
+  await look('log', '--format=%G?');
+  assert.notEqual((await look('show', missing)).exitCode, 0);
+  assert.ok(!existsSync(note), existsSync(note) ? readFileSync(note, 'utf8') : '');
+});
+
 test('only the user’s own hand gives more room, and what he writes himself counts at once', async () => {
   const refused = await fetch(`${server.origin}/workspace/authorization`, {
     method: 'POST',

@@ -7,6 +7,7 @@ import type { JsonObject } from '../../config/contracts/json-values.ts';
 import { runCaptured } from '../processes/captured-run.ts';
 import { packageManagerScript, programNamed, verificationEnvironment } from './command-programs.ts';
 import { requireApproval } from './file-operations.ts';
+import { withoutOwnPrograms } from './git-settings.ts';
 import type { LeftProcesses } from './left-processes.ts';
 import {
   refusedFor,
@@ -44,9 +45,10 @@ export async function runVerification(
     }
   }
   const [program, given] = programFor(base, args, root);
-  const env = verificationEnvironment(root);
-  // A repository in a subfolder could name programs that Git would start.
-  if (base === 'git') Object.assign(env, { GIT_DIR: join(root, '.git'), GIT_WORK_TREE: root });
+  const usual = verificationEnvironment(root);
+  // No other one, as of a subfolder.
+  const repository = { GIT_DIR: join(root, '.git'), GIT_WORK_TREE: root };
+  const env = base === 'git' ? await withoutOwnPrograms(program, { ...usual, ...repository }, cwd) : usual;
   const started = performance.now();
   let pid: number | undefined;
   const { stdout, stderr, exit, endedBy } = await runCaptured(program, given, {

@@ -79,14 +79,14 @@ function interpreterScript(base: string, args: readonly string[]): string {
 
 function requirePackageTask(base: string, [task = '', name = '', ...more]: readonly string[]): string {
   if (!['run', 'test', 'exec'].includes(task)) throw refusedAs('workspace_command_package_task');
-  if (task === 'run' && !/^[\w.:-]+$/.test(name)) throw refusedAs('workspace_command_package_script');
+  if (task === 'run' && !/^\w[\w.:-]*$/.test(name)) throw refusedAs('workspace_command_package_script');
   if (base === 'npm') {
     const given = task === 'run' ? more : [name, ...more];
     const end = given.indexOf('--');
     const options = end < 0 ? given : given.slice(0, end);
     if (options.some((option) => option.startsWith('-'))) throw refusedAs('workspace_command_npm_option');
     if (task === 'exec') throw refusedAs('workspace_command_npm_exec');
-  } else if (task === 'exec' && !/^[\w.-]+$/.test(name)) throw refusedAs('workspace_command_not_installed');
+  } else if (task === 'exec' && !/^\w[\w.-]*$/.test(name)) throw refusedAs('workspace_command_not_installed');
   return task;
 }
 
