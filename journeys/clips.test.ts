@@ -308,6 +308,7 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
     await page.locator('.shot-list li ::-p-text(two)').click();
     await press('shell.context.toggle');
     await shot('clips-card');
+    await press('canvas.node.describe');
     await press('canvas.video-node.generate');
     await until(async () => {
       const { data } = (await clips()).find(({ id }) => id === 'two')!;

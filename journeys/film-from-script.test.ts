@@ -124,6 +124,7 @@ test('six shots of a script without marks become films', async (context) => {
 
   const [first] = await clips();
   await page.locator(`[data-node-id="${first!.id}"] .node-card-header`).click();
+  await page.locator(button('canvas.node.describe')).click();
   await page.locator(button('canvas.video-node.generate')).click();
   const shown = async () => (await clips())[0]!.data.assetId;
   await until(async () => (await shown()) !== first!.data.assetId, 'the other film');

@@ -372,7 +372,6 @@ test('a tool on an empty picture asks which of two to take', async () => {
     await fill(id, file, 'img');
   }
   await select('shot');
-  await press('canvas.image-node.more');
   await press('canvas.image-node.tool-crop');
   const menu = await page.waitForSelector(action('canvas.image-node.source-menu'));
   await shoot('pictures');

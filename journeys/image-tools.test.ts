@@ -310,6 +310,7 @@ test('a model of this machine draws the shots of a script, cell by cell', { skip
   await bring(media.picture('fox.png', 'testsrc2=s=800x600'));
   const fox = await named('fox.png');
   await page.locator(`[data-node-id="${fox.id}"] img`).click();
+  await press('canvas.node.describe');
   await press('canvas.image-node.model');
   await page.locator('[role="menu"] ::-p-text(Product painter)').click();
   const words = ['a fox wakes', 'it walks', 'it runs', 'rain', 'a door', 'the moon'];

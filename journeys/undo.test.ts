@@ -53,6 +53,7 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
 
   async function makeFilm(before: unknown): Promise<void> {
     await page.locator('.native-canvas-active[data-node-id="shot"] .node-card-header').click();
+    if (before) await press('canvas.node.describe');
     await press('canvas.video-node.generate');
     await until(async () => {
       const { data } = await nodeOf('shot');

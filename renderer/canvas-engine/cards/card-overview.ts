@@ -1,6 +1,7 @@
 // A card drawn as a picture, with the measures of the live one.
 
-import { nodeKind } from '../../../config/canvas-model/kinds/kinds.ts';
+import { mediaKindOf, nodeKind } from '../../../config/canvas-model/kinds/kinds.ts';
+import { mediaPixelSize } from '../../../config/canvas-model/kinds/media-size.ts';
 import type { ReadableContent } from '../../../config/canvas-model/kinds/node-kind.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { runsRightToLeft } from '../../../config/canvas-model/kinds/text-lines.ts';
@@ -15,6 +16,8 @@ import { type CardTheme, groupColour } from './card-theme.ts';
 
 const CARD_RADIUS = 16;
 const GROUP_RADIUS = 11;
+/** Sizes of cards are whole, those of small pictures too. */
+const SAME_SHAPE = 1.03;
 const MISSING = '素材不可用';
 const MAX_TITLE_LENGTH = 100;
 /** Smaller letters can't be read; a bar stands for the line. */
@@ -54,6 +57,10 @@ export function paintCardOverview(
   const { node, width, height } = card;
   const painter = contextPainter(context);
   paintCardFrame(painter, node, card, theme, 0, 0, scale);
+  if (image && isAllPicture(node)) {
+    paintWholePicture(painter, image, card);
+    return;
+  }
   const title = shownNodeTitle(card.title, node.type, theme.translate).slice(0, MAX_TITLE_LENGTH);
   if (13 * scale >= LEAST_LETTERS) {
     context.font = `600 13px ${theme.font}`;
@@ -82,6 +89,35 @@ export function paintCardOverview(
       { left: 0, top: 0, width, height },
       theme,
     );
+}
+
+/** A picture or film is its card; what else stands there lies upon it. */
+export const isAllPicture = ({ type }: CanvasNode): boolean =>
+  ['image', 'video'].includes(mediaKindOf(type) ?? '');
+
+/** How wide it is for its height: its card keeps that shape. */
+export function keptRatio(node: CanvasNode): number | undefined {
+  const pixels = isAllPicture(node) ? mediaPixelSize(node) : undefined;
+  return pixels && pixels.width / pixels.height;
+}
+
+/** As the live card shows it: whole, and to its edges where it has the shape of the card. */
+export function paintWholePicture(
+  painter: ShapePainter,
+  image: CanvasImageSource & Size,
+  { width, height }: Size,
+  left = 0,
+  top = 0,
+): void {
+  const scales = [width / image.width, height / image.height] as const;
+  const [least, most] = [Math.min(...scales), Math.max(...scales)];
+  if (most / least < SAME_SHAPE) {
+    painter.image(image, left, top, width, height, CARD_RADIUS);
+    return;
+  }
+  const fitted = { width: image.width * least, height: image.height * least };
+  const [x, y] = [left + (width - fitted.width) / 2, top + (height - fitted.height) / 2];
+  painter.image(image, x, y, fitted.width, fitted.height);
 }
 
 export function fittedImage(image: Size, { width, height }: Size): Size & { x: number; y: number } {

@@ -8,7 +8,15 @@ import type { ShapePainter } from '../raster/shape-painter.ts';
 import type { SceneCard } from '../scene/canvas-scene.ts';
 import { layoutTextPreview } from '../text/text-preview-layout.ts';
 import { cardMark, paintCardMark } from './card-mark.ts';
-import { cardRadius, fittedImage, paintCardFrame, previewContent, previewPlace } from './card-overview.ts';
+import {
+  cardRadius,
+  fittedImage,
+  isAllPicture,
+  paintCardFrame,
+  paintWholePicture,
+  previewContent,
+  previewPlace,
+} from './card-overview.ts';
 import { paintTags, tagsWidth } from './card-tags.ts';
 import type { CardTheme } from './card-theme.ts';
 import type { CardPicture } from './node-raster-cache.ts';
@@ -134,8 +142,9 @@ export function createCardTilePainter() {
         paintCardFrame(painter, node, card, theme, left, top, density);
         const title = shownNodeTitle(card.title, node.type, theme.translate).slice(0, MAX_TITLE_LENGTH);
         const content = previewContent(node);
+        const isPicture = item.image !== null && isAllPicture(node);
         if (compact) paintCompactTitle(painter, item, content, title, theme);
-        else {
+        else if (!isPicture) {
           const font = `600 13px ${theme.font}`;
           painter.text(
             title,
@@ -148,7 +157,8 @@ export function createCardTilePainter() {
           );
           if (node.type !== 'group') paintTags(painter, node, theme, left, top, width);
         }
-        paintBody(painter, item, content, theme);
+        if (isPicture) paintWholePicture(painter, item.image!, card, left, top);
+        else paintBody(painter, item, content, theme);
         if (!selected) continue;
         const line = Math.min(2 / zoom, width / 2, height / 2);
         painter.rect(left, top, width, height, 'transparent', radius, theme.foreground, line);

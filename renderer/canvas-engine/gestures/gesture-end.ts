@@ -1,6 +1,7 @@
 // What a pointer gesture on the canvas does once the pointer lifts.
 import type { Box, CanvasViewport, Point, Size } from '../../../config/contracts/canvas-document.ts';
 import { type Corner, clientToCanvasPoint } from '../../model/viewport/viewport-math.ts';
+import { keptRatio } from '../cards/card-overview.ts';
 import type { CanvasScene } from '../scene/canvas-scene.ts';
 import type { Rect } from '../scene/rect-index.ts';
 import { toggleListItem } from './canvas-interaction.ts';
@@ -56,7 +57,7 @@ export function finishCanvasGesture(
   } else if (gesture.kind === 'resize' && node) {
     const card = scene.byId.get(node);
     if (!moved || !card || !gesture.edge) return;
-    const rect = resizedRect(card, gesture.edge, dx, dy);
+    const rect = resizedRect(card, gesture.edge, dx, dy, keptRatio(card.node));
     properties.onResizeStart();
     try {
       if (properties.onNodeRect) properties.onNodeRect(node, rect);
@@ -95,8 +96,14 @@ export function marqueeRect({ start, bounds, view }: CanvasGesture, point: Point
   };
 }
 
-/** The side or corner follows the pointer; the opposite one stays. */
-export function resizedRect(card: Rect & Size, handle: ResizeHandle, dx: number, dy: number): Box {
+/** The side or corner follows the pointer; the opposite one stays. With a ratio the other sides follow. */
+export function resizedRect(
+  card: Rect & Size,
+  handle: ResizeHandle,
+  dx: number,
+  dy: number,
+  ratio?: number,
+): Box {
   const least = Math.min(LEAST_RESIZED_SIDE, card.width, card.height);
   const width = handle.includes('e') ? card.width + dx : handle.includes('w') ? card.width - dx : card.width;
   const height = handle.includes('s')
@@ -104,10 +111,20 @@ export function resizedRect(card: Rect & Size, handle: ResizeHandle, dx: number,
     : handle.includes('n')
       ? card.height - dy
       : card.height;
-  const rect = { width: Math.max(least, Math.round(width)), height: Math.max(least, Math.round(height)) };
+  const rect = ratio
+    ? inShape({ width, height }, handle, least, ratio)
+    : { width: Math.max(least, Math.round(width)), height: Math.max(least, Math.round(height)) };
   return {
     x: handle.includes('w') ? card.right - rect.width : card.left,
     y: handle.includes('n') ? card.bottom - rect.height : card.top,
     ...rect,
   };
+}
+
+function inShape({ width, height }: Size, handle: ResizeHandle, least: number, ratio: number): Size {
+  const fromHeight = height * ratio;
+  const isUpright = handle === 'n' || handle === 's';
+  const wanted = isUpright ? fromHeight : handle.length === 1 ? width : Math.max(width, fromHeight);
+  const across = Math.max(wanted, least, least * ratio);
+  return { width: Math.round(across), height: Math.round(across / ratio) };
 }

@@ -4,6 +4,7 @@ import { withDescendants } from '../../../config/canvas-model/document/document-
 import type { CanvasViewport, Point } from '../../../config/contracts/canvas-document.ts';
 import type { CanvasCamera } from '../../model/viewport/canvas-camera.ts';
 import { canvasToScreenPoint, clientToCanvasPoint } from '../../model/viewport/viewport-math.ts';
+import { keptRatio } from '../cards/card-overview.ts';
 import type { CanvasScene } from '../scene/canvas-scene.ts';
 import type { DragFrame } from '../scene/drag-frame.ts';
 import type { SurfaceStore } from '../scene/surface-state.ts';
@@ -199,7 +200,7 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
     if (kind === 'node') {
       surface.setDrag({ ids: moving, offset });
     } else if (kind === 'resize' && card && active.edge) {
-      const rect = resizedRect(card, active.edge, offset.x, offset.y);
+      const rect = resizedRect(card, active.edge, offset.x, offset.y, keptRatio(card.node));
       state.setState({ resized: { id: card.node.id, rect } });
       surface.setDrag({ resizeId: card.node.id, resized: rect });
     } else if (kind === 'link' && card) {

@@ -25,7 +25,15 @@ export interface ShapePainter {
     colour: string,
     rightToLeft?: boolean,
   ): void;
-  image(picture: CanvasImageSource, x: number, y: number, width: number, height: number): void;
+  image(
+    picture: CanvasImageSource,
+    x: number,
+    y: number,
+    width: number,
+    height: number,
+    /** Of its corners. */
+    radius?: number,
+  ): void;
   measure(text: string, font: string): number;
 }
 
@@ -89,7 +97,18 @@ export function contextPainter(context: Context): ShapePainter {
         y,
       );
     },
-    image: (picture, x, y, width, height) => context.drawImage(picture, x, y, width, height),
+    image(picture, x, y, width, height, radius = 0) {
+      if (radius === 0) {
+        context.drawImage(picture, x, y, width, height);
+        return;
+      }
+      context.save();
+      context.beginPath();
+      context.roundRect(x, y, width, height, radius);
+      context.clip();
+      context.drawImage(picture, x, y, width, height);
+      context.restore();
+    },
     measure(text, font) {
       context.font = font;
       return context.measureText(text).width;

@@ -200,6 +200,14 @@ test('What a gesture does when the pointer lifts', () => {
     assert.deepEqual(finish(gesture, to, edgeAt), expected);
   const card = scene.byId.get('a')!;
   assert.deepEqual(resizedRect(card, 'nw', 500, 500), { x: 120, y: 20, width: 80, height: 80 });
+  // A picture keeps its shape, whichever side is drawn.
+  for (const [handle, dx, dy] of [
+    ['e', 200, 0],
+    ['s', 0, 100],
+    ['se', 200, 20],
+  ] as const) {
+    assert.deepEqual(resizedRect(card, handle, dx, dy, 2), { x: 0, y: 0, width: 400, height: 200 }, handle);
+  }
 });
 
 test('A card without a name is called after its kind, as its frame does', () => {

@@ -19,7 +19,9 @@ export interface SurfaceState {
   selectedEdge: string | null;
   /** The node whose content is being written. */
   editing: string | null;
-  /** A new medium whose prompt takes the keys as soon as it is there. */
+  /** The medium whose prompt is open; that of an empty one always is. */
+  described: string | null;
+  /** A medium whose prompt takes the keys as soon as it is there. */
   toDescribe: string | null;
   /** In screen pixels from the corner of the surface. */
   marquee: Box | null;
@@ -37,6 +39,7 @@ export function createSurfaceStore(zoom: number, size: Size): SurfaceStore {
     overviewZoom: zoom,
     selectedEdge: null,
     editing: null,
+    described: null,
     toDescribe: null,
     marquee: null,
     link: null,

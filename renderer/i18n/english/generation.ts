@@ -131,6 +131,8 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   图片提示词: 'Prompt',
   视频提示词: 'Prompt',
   音频提示词: 'Text or description',
+  '生成…': 'Generate…',
+  '用文字说明想要的结果，再生成一次': 'Say in words what it should be, and generate it again',
   '描述你想要的画面…': 'Describe the picture…',
   '描述镜头里发生的事…': 'Describe what happens in the shot…',
   '生成 3D 模型': 'Generate',

@@ -95,6 +95,7 @@ export function AudioNodeCard(props: NodeCardProps) {
         onCreateEffect={() => setOpened('effect')}
       />
     ),
+    hasMedium: sound.url !== undefined,
     renderComposer: () => <AudioGeneration node={node} />,
   });
 }

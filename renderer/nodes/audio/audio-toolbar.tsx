@@ -53,7 +53,7 @@ const edit = (id: ToolOf<'audio'>, icon: LucideIcon): NodeToolbarTool => ({
   label: requireMediaAction(`audio.${id}`).label,
   icon,
 });
-const PINNED_EDITS = ['clip', 'transcribe', 'denoise', 'normalize'];
+const PINNED_EDITS = ['clip', 'transcribe', 'denoise'];
 
 type Panel = 'transcribe' | 'dubbing-captions' | 'voice-isolate' | 'voice-change';
 
@@ -125,12 +125,9 @@ export function AudioToolbar(props: AudioToolbarProps) {
       <MediaToolbarTools
         kind="audio"
         tools={tools}
-        defaultPinned={[
-          ...(onEditDialogue ? [DIALOGUE.id] : []),
-          ...PINNED_EDITS,
-          ...second.map(({ id }) => id),
-          'settings',
-        ]}
+        // Of a sound, hardly any icon tells what it does.
+        namesByDefault
+        defaultPinned={materialAvailable ? PINNED_EDITS : [DIALOGUE.id]}
         toolbarRef={toolbarRef}
         disabled={isOff}
         activeTool={panel}

@@ -20,7 +20,9 @@ import { useTranslate } from '../../i18n/language.tsx';
 import { EditableTitle } from '../../ui/controls/editable-title.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { Spinner } from '../../ui/controls/spinner.tsx';
+import { ComposerOnRequest, DescribeButton } from '../composer/node-composer.tsx';
 import { AssetMissingNotice } from '../media/asset-missing-notice.tsx';
+import { holdsGenerationFailure } from '../media/generation-failure.ts';
 import { NodeToolbar } from '../toolbar/node-toolbar.tsx';
 import { nodeStatusState } from './node-status.ts';
 import { NodePorts } from './typed-ports.tsx';
@@ -30,14 +32,17 @@ export interface NodeFrameOptions {
   /** Where the data alone doesn't say how the node is doing. */
   status?: string;
   assetMissing?: boolean;
+  /** What the card shows reaches to its edges, and the title lies upon it. */
+  isFilled?: boolean;
   onRetryAssetRead?: () => void;
   onDoubleClick?: (event: MouseEvent<HTMLElement>) => void;
   renderToolbarTools?: (toolbar: RefObject<HTMLDivElement | null>) => ReactNode;
   /** Without one, the toolbar is called like the card. */
   toolbarLabel?: string;
   toolbarActionId?: string;
-  /** Drawn for the one selected node only. */
+  /** Drawn for the one selected node only; once it has its medium, when somebody asks for it. */
   renderComposer?: () => ReactNode;
+  hasMedium?: boolean;
   /** False where the card shows no toolbar. */
   showNodeHoverToolbar?: boolean;
   actionId?: string;
@@ -73,6 +78,9 @@ export function NodeFrame({ card, title, icon, nodeType, children, ...options }:
   const shownTitle = shownNodeTitle(title, node.type, t);
   const status = nodeStatusState(options.status ?? dataOf(node).status, node);
   const isAlone = useIsSelectedAlone(isSelected);
+  const canGenerate = useCanvasCards().host.onGenerateMedia !== undefined;
+  // What went wrong is told below the words.
+  const hasFailed = holdsGenerationFailure(dataOf(node));
   const directCards = useContext(DirectCardsContext);
   const placement = useDirectPlacement(node, isSelected);
   const hasToolbar =
@@ -86,6 +94,7 @@ export function NodeFrame({ card, title, icon, nodeType, children, ...options }:
       data-node-kind={nodeType}
       data-status={status.state}
       data-selected={isSelected || undefined}
+      data-filled={options.isFilled || undefined}
       data-action-ui-id={options.actionId}
       style={placement}
       onDoubleClick={(event) => {
@@ -119,10 +128,19 @@ export function NodeFrame({ card, title, icon, nodeType, children, ...options }:
           label={options.toolbarLabel ?? shownTitle}
           actionId={options.toolbarActionId}
         >
-          {options.renderToolbarTools!}
+          {(toolbar) => (
+            <>
+              {options.hasMedium && canGenerate && <DescribeButton nodeId={node.id} />}
+              {options.renderToolbarTools!(toolbar)}
+            </>
+          )}
         </NodeToolbar>
       )}
-      {isAlone && !directCards && options.renderComposer?.()}
+      {isAlone && !directCards && options.renderComposer && (
+        <ComposerOnRequest nodeId={node.id} isFinished={options.hasMedium === true && !hasFailed}>
+          {options.renderComposer()}
+        </ComposerOnRequest>
+      )}
     </article>
   );
 }

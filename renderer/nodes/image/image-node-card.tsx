@@ -122,6 +122,7 @@ export function ImageNodeCard(props: NodeCardProps) {
     // Other states of a node, such as a lost connection, are its own.
     status: status === 'idle' ? undefined : status,
     assetMissing: isMissing,
+    isFilled: picture.url !== undefined && !isUnplayable,
     onRetryAssetRead: picture.retry,
     toolbarLabel: '图像编辑工具',
     toolbarActionId: picture.url ? 'canvas.image-node.toolbar' : 'canvas.image-node.empty-tools',
@@ -146,6 +147,7 @@ export function ImageNodeCard(props: NodeCardProps) {
         />
       </>
     ),
+    hasMedium: picture.url !== undefined,
     renderComposer: () => <GenerationComposer node={node} kind="image" />,
   });
 }

@@ -5,6 +5,7 @@ import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-car
 import { addToClip } from '../../canvas-view/tools/add-to-clip.ts';
 import { useAddToChat } from '../../chat/add-to-chat.ts';
 import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
+import { saveNodeMedia } from './media-menu.ts';
 
 export interface MediaActionBarProps {
   node: CanvasNode;
@@ -16,7 +17,7 @@ export interface MediaActionBarProps {
 
 /** The actions that every media card has. */
 export function MediaActionBar({ node, kind, hasMaterial, onFullscreen }: MediaActionBarProps) {
-  const { locked } = useCanvasCards();
+  const { locked, editing } = useCanvasCards();
   const { remove } = useNodeEdits(node.id);
   const onAddToChat = useAddToChat(node.id);
   const show = () => {
@@ -35,6 +36,8 @@ export function MediaActionBar({ node, kind, hasMaterial, onFullscreen }: MediaA
       }
       onAddToClip={() => addToClip(node.id)}
       onAddToChat={onAddToChat}
+      // A film has its own, which takes the subtitles along.
+      onDownload={hasMaterial && kind !== 'video' ? () => void saveNodeMedia(node, editing) : undefined}
       onFullscreen={onFullscreen ?? show}
       onDelete={remove}
     />

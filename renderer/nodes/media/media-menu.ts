@@ -1,7 +1,7 @@
 // What the context menu offers for the media that a node shows.
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { failureOf } from '../../../config/contracts/failure.ts';
+import { failureOf, finding } from '../../../config/contracts/failure.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { mediaFileName } from '../../media/media-file-name.ts';
@@ -25,13 +25,6 @@ export function mediaMenuEntries(
   const kind = mediaKindForNodeType(node.type);
   if (!assetId || !kind) return [];
   const backend = getLocalBackend();
-  const told = (work: () => Promise<unknown>) => async () => {
-    try {
-      await work();
-    } catch (error) {
-      void showAlert(failureOf(error));
-    }
-  };
   const withContent = (use: (content: Blob) => unknown) =>
     told(async () => use(await readProjectAssetBlob({ projectId, assetKey: assetId })));
   return [
@@ -42,10 +35,7 @@ export function mediaMenuEntries(
     {
       id: 'save-media',
       label: '另存当前文件',
-      onSelect:
-        kind === 'video'
-          ? told(() => downloadVideoSlot({ projectId, canvasId, node, assetId }))
-          : withContent((content) => saveFile(content, fileNameOf(node, content))),
+      onSelect: () => void saveNodeMedia(node, { projectId, canvasId }),
     },
     ...(backend.offers('projectRevealAsset')
       ? [
@@ -57,6 +47,33 @@ export function mediaMenuEntries(
         ]
       : []),
   ];
+}
+
+const told = (work: () => Promise<unknown>) => async () => {
+  try {
+    await work();
+  } catch (error) {
+    void showAlert(failureOf(error));
+  }
+};
+
+/** Takes what the node shows out of the program. */
+export function saveNodeMedia(
+  node: CanvasNode,
+  { projectId, canvasId }: Pick<CanvasEditing, 'projectId' | 'canvasId'>,
+): Promise<void> {
+  const assetId = currentProjectMediaAssetId(node) ?? '';
+  return told(async () => {
+    if (mediaKindForNodeType(node.type) === 'video') {
+      await downloadVideoSlot({ projectId, canvasId, node, assetId });
+      return;
+    }
+    const content = await readProjectAssetBlob({ projectId, assetKey: assetId });
+    const name = fileNameOf(node, content);
+    saveFile(content, name);
+    // A window of the application shows nothing of its downloads.
+    showToast(finding('project_exported', { name }), { tone: 'success' });
+  })();
 }
 
 export async function copyNodeImage(content: Blob): Promise<void> {

@@ -9,11 +9,11 @@ import { keptPins } from './node-tools.ts';
 export type MediaToolbarToolsProps = Omit<
   NodeToolbarToolsProps,
   'actionPrefix' | 'owner' | 'pinned' | 'showNames' | 'onSaveCustomization'
-> & { kind: 'image' | 'video' | 'audio' };
+> & { kind: 'image' | 'video' | 'audio'; namesByDefault?: boolean };
 
 /** The tools of a picture, film or sound, as the user has arranged those of its kind. */
-export function MediaToolbarTools({ kind, ...props }: MediaToolbarToolsProps) {
-  const { pinned, showNames } = useNodeToolbarToolPreference(kind, props.defaultPinned, false);
+export function MediaToolbarTools({ kind, namesByDefault = false, ...props }: MediaToolbarToolsProps) {
+  const { pinned, showNames } = useNodeToolbarToolPreference(kind, props.defaultPinned, namesByDefault);
   const preferences = useContext(NodeToolbarPreferencesContext);
   const save = (chosen: string[], withNames: boolean) =>
     preferences?.save(kind, keptPins(pinned, props.tools, chosen), withNames);

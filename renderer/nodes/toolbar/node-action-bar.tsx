@@ -1,5 +1,6 @@
 import {
   Clapperboard,
+  Download,
   type LucideIcon,
   Maximize,
   MessageSquarePlus,
@@ -28,6 +29,7 @@ export interface NodeActionBarProps extends NodeDeleteButtonProps {
   onPromote?: () => void;
   onAddToClip?: () => void;
   onAddToChat?: () => void;
+  onDownload?: () => void;
   onFullscreen?: () => void;
   deleteDisabled?: boolean;
 }
@@ -72,6 +74,7 @@ export function NodeActionBar(props: NodeActionBarProps) {
     onPromote,
     onAddToClip,
     onAddToChat,
+    onDownload,
     onFullscreen,
     deleteLabel,
   } = props;
@@ -139,6 +142,14 @@ export function NodeActionBar(props: NodeActionBarProps) {
       {promote}
       {clipActionVisible && addToClip}
       {addToChat}
+      {onDownload && (
+        <ActionButton
+          icon={Download}
+          label="下载"
+          actionId={`${actionPrefix}.download`}
+          onClick={onDownload}
+        />
+      )}
       {fullscreen}
       <NodeDeleteButton
         actionPrefix={actionPrefix}

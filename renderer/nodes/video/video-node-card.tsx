@@ -131,6 +131,7 @@ export function VideoNodeCard(props: NodeCardProps) {
   const hasMaterial = film.url !== undefined;
   return renderNodeFrame(props, title, Film, body, node.type, {
     assetMissing: film.state === 'failed',
+    isFilled: hasMaterial && !isUnplayable,
     onRetryAssetRead: film.retry,
     toolbarLabel: '视频编辑工具',
     toolbarActionId: hasMaterial ? 'canvas.video-node.toolbar' : 'canvas.video-node.empty-tools',
@@ -146,6 +147,7 @@ export function VideoNodeCard(props: NodeCardProps) {
         onDownload={() => void download(assetId, roundOf(primary))}
       />
     ),
+    hasMedium: hasMaterial,
     renderComposer: () => (
       <GenerationComposer
         node={node}

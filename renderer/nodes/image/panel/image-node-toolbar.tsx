@@ -33,7 +33,7 @@ export function ImageNodeToolbar(props: ImageNodeToolbarProps) {
   const { locked, editing } = cards;
   const { projectId, canvasId } = editing;
   const { update } = useNodeEdits(node.id);
-  const offered = useOfferedTools(node);
+  const { offered, isReading } = useOfferedTools(node);
   const open = pictureUrl ? imageTool(dataOf(node).editorTool) : undefined;
   const assetId = currentProjectMediaAssetId(node);
   const engine = useCanvasSurface()?.engine;
@@ -47,6 +47,10 @@ export function ImageNodeToolbar(props: ImageNodeToolbarProps) {
     target: { projectId, canvasId, nodeId: node.id },
     ...(!locked && { onCreateModelFromImage: makeModel }),
   };
+  // Those that hardly any machine lacks have their places before it has answered: nothing moves under the pointer.
+  const tools = IMAGE_TOOLS.filter(
+    ({ id }) => offered.has(id) || (isReading && id !== REFERENCE_TOOL.id && PINNED_IMAGE_TOOLS.includes(id)),
+  ).map((tool) => (offered.has(tool.id) ? tool : { ...tool, disabled: true }));
   return (
     <>
       <CardMediaTools
@@ -54,7 +58,7 @@ export function ImageNodeToolbar(props: ImageNodeToolbarProps) {
         kind="image"
         isEmpty={!pictureUrl}
         chooser={chooser}
-        tools={IMAGE_TOOLS.filter(({ id }) => offered.has(id))}
+        tools={tools}
         defaultPinned={PINNED_IMAGE_TOOLS}
         toolbarRef={toolbarRef}
         disabled={locked || isMissing}

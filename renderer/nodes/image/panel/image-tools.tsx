@@ -149,6 +149,6 @@ export const IMAGE_TOOLS: readonly ImageTool[] = [
   REFERENCE_TOOL,
 ];
 
-export const PINNED_IMAGE_TOOLS: readonly string[] = ['erase', 'annotate', REFERENCE_TOOL.id];
+export const PINNED_IMAGE_TOOLS: readonly string[] = ['crop', 'erase', 'annotate', REFERENCE_TOOL.id];
 
 export const imageTool = (id: unknown): ImageTool | undefined => IMAGE_TOOLS.find((tool) => tool.id === id);

@@ -64,16 +64,23 @@ const toolOf = ({ id }: MediaActionSpec): string => id.slice('image.'.length);
 /** It makes a new picture in place of changing this one. */
 export const REFERENCE_TOOL_ID = 'pose';
 
-export const TOOLS_AT_ONCE: OfferedTools = new Map(
+const TOOLS_AT_ONCE: OfferedTools = new Map(
   EDITS.filter(({ here, installed }) => here === true && !installed).map((edit) => [toolOf(edit), {}]),
 );
+
+/** What needs no question to this machine. */
+export const toolsAtOnce = (route: MediaRoute | undefined): OfferedTools =>
+  route && routeConsumesImageReferences(route)
+    ? new Map([...TOOLS_AT_ONCE, [REFERENCE_TOOL_ID, { route }]])
+    : TOOLS_AT_ONCE;
 
 export async function offeredImageTools(
   backend: Pick<LocalBackend, 'modelCatalog'>,
   route: MediaRoute | undefined,
   data: NodeData,
 ): Promise<OfferedTools> {
-  const offered = new Map<string, OfferedTool>(TOOLS_AT_ONCE);
+  // The references of the last one have no nodes, from which ComfyUI would take them.
+  const offered = new Map<string, OfferedTool>(toolsAtOnce(route));
   const { imageOperations } = (await backend.modelCatalog('image')) ?? {};
   const known = listOf(imageOperations).map(objectOf);
   const installed = known.filter(({ available }) => available === true) as unknown as ImageBackend[];
@@ -97,8 +104,6 @@ export async function offeredImageTools(
     if (product?.selection) offered.set(tool, { ...offered.get(tool), ...product });
     else if (route && isDoneByRoute(edit, route)) offered.set(tool, { route });
   }
-  // Its references have no nodes, from which ComfyUI would take them.
-  if (route && routeConsumesImageReferences(route)) offered.set(REFERENCE_TOOL_ID, { route });
   return offered;
 }
 

@@ -6,20 +6,26 @@ import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import { resolveNodeMediaRoute } from '../../../model-routes/media-routes.ts';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../../../settings/model-catalog-event.ts';
-import { type OfferedTools, offeredImageTools, TOOLS_AT_ONCE } from './offered-tools.ts';
+import { type OfferedTools, offeredImageTools, toolsAtOnce } from './offered-tools.ts';
+
+/** What was found last, so that the tools of the next picture stand in their places at once. */
+const lastFound = new WeakMap<object, OfferedTools>();
 
 /** Asked anew when models come or go, or the node chooses another one. */
-export function useOfferedTools(node: CanvasNode): OfferedTools {
+export function useOfferedTools(node: CanvasNode): { offered: OfferedTools; isReading: boolean } {
   const { editing } = useCanvasCards();
-  const [offered, setOffered] = useState(TOOLS_AT_ONCE);
+  const [found, setFound] = useState(() => lastFound.get(editing));
   const { mediaRoute, mediaProductSelection, imageActionProducts } = dataOf(node);
+  const routeOf = () => resolveNodeMediaRoute(node, objectOf(editing.getDocument().settings), 'image');
   // biome-ignore lint/correctness/useExhaustiveDependencies: only these decide about the model
   useEffect(() => {
     let isWanted = true;
     const find = () => {
-      const route = resolveNodeMediaRoute(node, objectOf(editing.getDocument().settings), 'image');
-      offeredImageTools(getLocalBackend(), route, dataOf(node)).then(
-        (found) => isWanted && setOffered(found),
+      offeredImageTools(getLocalBackend(), routeOf(), dataOf(node)).then(
+        (offered) => {
+          lastFound.set(editing, offered);
+          if (isWanted) setFound(offered);
+        },
         (reason) => console.warn('[image tools] the models could not be read', reason),
       );
     };
@@ -30,5 +36,5 @@ export function useOfferedTools(node: CanvasNode): OfferedTools {
       window.removeEventListener(MODEL_CATALOG_CHANGED_EVENT, find);
     };
   }, [editing, mediaRoute, mediaProductSelection, imageActionProducts]);
-  return offered;
+  return { offered: found ?? toolsAtOnce(routeOf()), isReading: found === undefined };
 }
