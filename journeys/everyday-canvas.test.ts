@@ -162,17 +162,73 @@ test('An older version takes the place of new words only after these are a versi
   await page.close();
 });
 
-test('A small card opens for writing, and what is typed goes into it', async () => {
+test('A small card opens for writing, selected or not, and what is typed goes into it', async () => {
   const page = await openProject('small', [textNode('a', 0, 'far'), textNode('b', 4000, 'away')]);
-  const box = (await (await page.waitForSelector('.native-canvas'))!.boundingBox())!;
-  // Both are in sight at a zoom at which no card is mounted.
-  await page.mouse.click(box.x + 500, box.y + 300);
-  await press(page, 'f');
-  await page.waitForFunction(() => document.querySelectorAll('.native-canvas-active').length === 0);
-  await page.mouse.click(box.x + 64 + 20, box.y + box.height / 2 - 15, { count: 2 });
-  await page.waitForSelector(`${card('a')} ${field}:focus`);
-  await page.keyboard.type('vh');
-  assert.match(await page.$eval(field, (area) => (area as HTMLTextAreaElement).value), /vh/);
+  await (await page.waitForSelector('.native-canvas'))!.focus();
+  const isDrawn = () => document.querySelectorAll('.native-canvas-active').length === 0;
+  for (const isSelected of [false, true]) {
+    // Both are in sight at a zoom at which no card is mounted, but the one that is selected.
+    await press(page, 'Escape');
+    await press(page, 'f');
+    await page.waitForFunction(isDrawn);
+    await press(page, 'Home');
+    const { x, y } = (await (await page.waitForSelector(`${card('a')}:focus`))!.boundingBox())!;
+    if (!isSelected) {
+      await press(page, 'Escape');
+      await page.waitForFunction(isDrawn);
+    }
+    await page.mouse.click(x + 20, y + 15, { count: 2 });
+    await page.waitForSelector(`${card('a')} ${field}:focus`);
+    await page.keyboard.type('vh');
+    const written = await page.$eval(field, (area) => (area as HTMLTextAreaElement).value);
+    assert.match(written, isSelected ? /vh.*vh/ : /vh/);
+    await press(page, 'Escape');
+    await page.waitForSelector(`${card('a')}:focus`);
+  }
+  await page.close();
+});
+
+test('A new card stands in sight, beside the others and large enough to write in', async () => {
+  const cards = Array.from({ length: 12 }, (_, index) => {
+    const position = { x: (index % 4) * 390, y: Math.floor(index / 4) * 340 };
+    return textNode(`n${index}`, 0, `Note ${index}`, { position });
+  });
+  const page = await openProject('crowded', cards);
+  await page.waitForSelector(card('n0'));
+  await page.locator('button[aria-label="适应全部节点"]').click();
+  // The controls lie beside them.
+  const boxes = () =>
+    page.$$eval('.native-canvas-active', (all) =>
+      all.map((each) => ({
+        id: (each as HTMLElement).dataset.nodeId!,
+        ...(each.getBoundingClientRect().toJSON() as DOMRect),
+      })),
+    );
+  const shown = await until(async () => {
+    const found = await boxes();
+    return found.length === 12 && found;
+  }, 'all cards');
+  const lowest = await page.$eval('.canvas-toolbar', (bar) => bar.getBoundingClientRect().top);
+  assert.ok((shown as DOMRect[]).every(({ bottom }) => bottom <= lowest));
+
+  await page.locator('[data-action-ui-id="canvas.add-node-menu"]').click();
+  await page.locator('[data-action-ui-id="canvas.add.text"]').click();
+  const area = await page.waitForSelector(`${field}:focus`);
+  await until(async () => (await area!.boundingBox())!.width > 200, 'letters that can be read');
+  const all = await boxes();
+  const added = all.find(({ id }) => !id.startsWith('n'))!;
+  const canvas = (await (await page.$('.native-canvas'))!.boundingBox())!;
+  assert.ok(added.left >= canvas.x && added.right <= canvas.x + canvas.width);
+  assert.ok(added.top >= canvas.y && added.bottom <= lowest);
+  const covered = all.filter(
+    (other) =>
+      other !== added &&
+      other.left < added.right &&
+      other.right > added.left &&
+      other.top < added.bottom &&
+      other.bottom > added.top,
+  );
+  assert.deepEqual(covered, []);
   await page.close();
 });
 
@@ -255,7 +311,6 @@ test('Ten texts are written, linked, tidied and grouped by the keyboard alone', 
     await page.keyboard.type(`Scene ${count}`);
     await page.keyboard.press('Escape');
     if (count === 10) break;
-    await page.keyboard.press('Tab');
     await page.waitForSelector('.native-canvas-active.selected:focus');
     await page.keyboard.press('Space');
     await page.waitForSelector('[role="menuitem"]:focus');

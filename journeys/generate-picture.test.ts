@@ -46,7 +46,7 @@ const stored = async (projectId = PROJECT) =>
 const dataOf = async (nodeId: string, projectId = PROJECT) =>
   (await stored(projectId)).find(({ id }) => id === nodeId)!.data;
 
-/** With the fox selected. */
+/** With the fox selected, and its words open. */
 async function showBoard(projectId = PROJECT, watch?: () => void): Promise<Page> {
   const page = await setup.open({
     search: `?project=${projectId}`,
@@ -56,6 +56,8 @@ async function showBoard(projectId = PROJECT, watch?: () => void): Promise<Page>
   });
   page.on('dialog', (dialog) => void dialog.accept());
   await page.locator(`${card('fox')} .node-card-header`).click();
+  const words = await page.waitForSelector(`.node-composer, ${action('canvas.node.describe')}`);
+  if (await words!.evaluate((each) => each.matches('button'))) await words!.click();
   await page.waitForSelector('.node-composer');
   return page;
 }

@@ -1,6 +1,7 @@
 // The surface of the canvas, without any UI framework: camera, gestures, scene and pictures. Components get its
 // state and hand it their elements.
 import { boxAround } from '../../config/canvas-model/geometry/group-frame.ts';
+import { nearestFreePlace } from '../../config/canvas-model/geometry/node-placement.ts';
 import { nodeKind } from '../../config/canvas-model/kinds/kinds.ts';
 import type { CanvasDocument, CanvasViewport, Point, Size } from '../../config/contracts/canvas-document.ts';
 import type { ThumbnailService } from '../media/thumbnails/thumbnail-service.ts';
@@ -9,14 +10,20 @@ import { coveredWidth } from '../model/viewport/covered-width.ts';
 import {
   canvasToScreenPoint,
   clientToCanvasPoint,
+  type Insets,
   sameViewport,
+  screenToCanvasPoint,
   viewportFitting,
   viewportRevealing,
   visibleCanvasBox,
 } from '../model/viewport/viewport-math.ts';
-import { canvasInsets, registerCanvasViewportSource } from '../model/viewport/viewport-registry.ts';
+import {
+  canvasInsets,
+  overviewInsets,
+  registerCanvasViewportSource,
+} from '../model/viewport/viewport-registry.ts';
 import { type CardPlacement, createCardPlacement } from './cards/card-placement.ts';
-import { isCompact } from './cards/card-size-on-screen.ts';
+import { isCompact, LEAST_WRITING_ZOOM } from './cards/card-size-on-screen.ts';
 import type { CardTheme } from './cards/card-theme.ts';
 import { attachCanvasWheel, type ZoomLimits } from './gestures/canvas-wheel.ts';
 import { connectNodes } from './gestures/connect-nodes.ts';
@@ -54,6 +61,8 @@ export interface CanvasEngine {
   readonly scene: CanvasScene;
   /** The scene of a document that is about to be shown. */
   sceneOf(document: CanvasDocument): CanvasScene;
+  /** Near the middle of what one sees, beside the controls; a medium that is to be described has room for that. */
+  freePlace(document: CanvasDocument, size: Size, isDescribed?: boolean): Point;
   update(properties: EngineProperties): void;
   /** Moves the view no further than it must to show the node beside the controls. */
   reveal(id: string): void;
@@ -79,11 +88,12 @@ export interface CanvasEngine {
 
 const EDGE_HIT_RADIUS = 18;
 
-type Insets = ReturnType<typeof canvasInsets>;
 const FIT_MARGIN = 64;
 /** On a phone, that would be a third of the screen. */
 const NARROW = { width: 600, margin: 16 };
 const marginOf = ({ width }: Size): number => (width < NARROW.width ? NARROW.margin : FIT_MARGIN);
+/** What a person writes below a new medium. */
+const COMPOSER_ROOM = 150;
 /** A card that was only drawn is mounted within a few frames. */
 const FOCUS_PATIENCE_MS = 500;
 
@@ -159,12 +169,13 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
       reveal(target.dataset.nodeId!);
     }
   };
-  /** A drawn card is too small to work in: it comes near, and a text is ready to be written. A mounted one answers itself. */
+  /** A card that is too small to work in comes near, and a text is ready to be written. A larger one answers itself. */
   const onDoubleClick = ({ target, clientX, clientY }: MouseEvent) => {
-    if (!(target instanceof Element) || target.closest('.native-canvas-active, button')) return;
+    if (!(target instanceof Element) || target.closest('button')) return;
     const point = clientToCanvasPoint(clientX, clientY, host.getBoundingClientRect(), camera.live);
     const card = scene.hit(point);
-    if (card) open(card.node.id);
+    const isMounted = target.closest('.native-canvas-active') !== null;
+    if (card && (!isMounted || isCompact(card, camera.live.zoom))) open(card.node.id);
   };
   showSomething();
   host.addEventListener('focusin', onFocusIn);
@@ -182,7 +193,11 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     const view = { left: x, top: y, right: x + width, bottom: y + height };
     if (width <= 0 || height <= 0 || scene.query(view).length > 0) return;
     const box = boxAround(scene.cards.map((card) => ({ ...card, x: card.left, y: card.top })));
-    camera.change(viewportFitting(box, size, marginOf(size), first.zoomLimits?.minZoom), false);
+    camera.change(viewportFitting(box, size, marginAround(box, size), first.zoomLimits?.minZoom), false);
+  }
+
+  function marginAround(box: Size, size: Size): number | Insets {
+    return size.width < NARROW.width ? NARROW.margin : overviewInsets(host, box, size);
   }
 
   const go = (next: CanvasViewport) => {
@@ -230,7 +245,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     go(
       isRoomy
         ? viewportRevealing(rect, live, size, insets)
-        : viewportFitting(box, size, marginOf(size), first.zoomLimits?.minZoom),
+        : viewportFitting(box, size, marginAround(box, size), first.zoomLimits?.minZoom),
     );
   }
 
@@ -251,7 +266,9 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
 
   function approach(id: string): void {
     const card = scene.byId.get(id);
-    if (!card || !isCompact(card, camera.live.zoom)) {
+    const { zoom } = camera.live;
+    const isReadable = state.getState().editing !== id || zoom >= LEAST_WRITING_ZOOM;
+    if (!card || (isReadable && !isCompact(card, zoom))) {
       reveal(id);
       return;
     }
@@ -272,6 +289,16 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
       return scene;
     },
     sceneOf,
+    freePlace(document, size, isDescribed = false) {
+      const [{ width, height }, { left, top, right, bottom }] = freeView();
+      const below = bottom + (isDescribed ? COMPOSER_ROOM : 0);
+      const { zoom } = camera.live;
+      const corner = screenToCanvasPoint(left, top, camera.live);
+      const free = { width: (width - left - right) / zoom, height: (height - top - below) / zoom };
+      const middle = screenToCanvasPoint(width / 2, (height + top - below) / 2, camera.live);
+      const wanted = { x: middle.x - size.width / 2, y: middle.y - size.height / 2 };
+      return nearestFreePlace(document, wanted, size, { ...corner, ...free });
+    },
     update(next) {
       const { doc, selectedNodeIds } = properties;
       properties = next;

@@ -18,7 +18,6 @@ import {
   type HandleAddNode,
   nodeAfterLink,
   placeNodeInViewport,
-  viewCentreFor,
 } from '../canvas-engine/edits/add-node.ts';
 import {
   type CanvasClipboard,
@@ -96,8 +95,6 @@ export interface CanvasCommands {
 }
 
 const DRAWING_GAP = 80;
-/** By which a card stands above the middle, so that one sees it while one describes what it should show. */
-const COMPOSER_ROOM = 48;
 /** From the front, the side and behind. */
 const ANCHOR_VIEWS = 3;
 const MAX_ID_STEM = 80;
@@ -141,13 +138,9 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
     });
   }
 
-  /** On a full view a free place may be far from where one looks: the view goes there. */
-  function addInMiddle(node: CanvasNode): void {
-    const { x, y } = viewCentreFor(editing.getDocument(), node, viewport(), canvasScreenSize());
-    add(node);
-    const below = nodeKind(node.type)?.isWrittenInPlace ? 0 : COMPOSER_ROOM / viewport().zoom;
-    engine()?.centreOn(x, y + below);
-  }
+  const freePlace = (size: Size, isDescribed = false): Point =>
+    engine()?.freePlace(editing.getDocument(), size, isDescribed) ??
+    placeNodeInViewport(editing.getDocument(), size, viewport(), canvasScreenSize());
 
   function pasteFrom(copied: CanvasClipboard): CanvasClipboard {
     const copy = pastedNodes(copied, editing.getDocument(), viewport(), canvasScreenSize());
@@ -187,7 +180,12 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
   }
 
   const commands: CanvasCommands = {
-    addNode: createAddNode({ document: editing.getDocument, viewport, addNode: addInMiddle }),
+    addNode: createAddNode({
+      document: editing.getDocument,
+      viewport,
+      addNode: add,
+      freePlace: (node) => freePlace(node.size, isToDescribe(node)),
+    }),
     cloneNodes(ids) {
       const copied = isLocked() ? null : copyNodes(editing.getDocument(), ids);
       if (!copied) return;
@@ -253,8 +251,8 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       editing.setSelection(ids);
       requestAnimationFrame(() => (client ? engine()?.reveal(ids[0]!) : engine()?.showAll(ids)));
     },
-    freePlace: (size) => placeNodeInViewport(editing.getDocument(), size, viewport(), canvasScreenSize()),
-    place: (node) => addInMiddle({ ...node, position: commands.freePlace(node.size) }),
+    freePlace,
+    place: (node) => add({ ...node, position: freePlace(node.size) }),
     show(nodeId) {
       editing.setSelection([nodeId]);
       requestAnimationFrame(() => engine()?.reveal(nodeId));

@@ -48,5 +48,6 @@ export function useShownAddress(
     return undefined;
   }, [projectId, assetId, contentVersion, available, attempt, acquire]);
   const retry = useCallback(() => setAttempt((before) => before + 1), []);
-  return { url: state?.state === 'ready' ? state.url : undefined, state: state?.state ?? 'none', retry };
+  const atFirst = available === false ? 'failed' : assetId ? 'loading' : 'none';
+  return { url: state?.state === 'ready' ? state.url : undefined, state: state?.state ?? atFirst, retry };
 }

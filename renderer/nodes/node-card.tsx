@@ -5,10 +5,13 @@ import { CanvasMediaOverview } from './media/canvas-media-overview.tsx';
 import { nodeCardComponentForType } from './node-kinds.ts';
 
 function NodeCard(props: NodeCardProps) {
-  const { node, compactPreview } = props;
+  const { node, compactPreview, isSelected } = props;
   const { projectId } = useCanvasCards().editing;
+  // A selected one has its tools, however small it is.
   const thumbnail =
-    compactPreview && mayHaveThumbnail(node) ? nodeThumbnailRequest(projectId, node) : undefined;
+    compactPreview && !isSelected && mayHaveThumbnail(node)
+      ? nodeThumbnailRequest(projectId, node)
+      : undefined;
   if (thumbnail) return <CanvasMediaOverview node={node} request={thumbnail} />;
   const Card = nodeCardComponentForType(node.type);
   return <Card {...props} />;

@@ -20,6 +20,9 @@ import { canvasModeOf, nodeBoxSize, nodePosition, nodeSizeForMode } from './node
 
 const GAP = 32;
 const LEAST_STEP = 96;
+const MOST_NEIGHBOURS = 60;
+/** Comes after every place in view. */
+const FAR = 1e9;
 export const COPY_GAP = 40;
 export const LEAST_COPY_SHIFT = 80;
 const UNSIZED: Size = { width: 350, height: 200 };
@@ -55,6 +58,38 @@ export function placeNodeNear(
     }
   }
   return besideAllNodes(document, size, gap);
+}
+
+/** The free place nearest to the point, inside the bounds where they have one. */
+export function nearestFreePlace(
+  document: CanvasDocument,
+  point: Point,
+  size: Size,
+  bounds: Box,
+  gap = GAP,
+): Point {
+  const distance = ({ x, y }: Point) => Math.hypot(x - point.x, y - point.y);
+  const occupied = topLevelRects(document).sort((one, other) => distance(one) - distance(other));
+  const isFree = ({ x, y }: Point) =>
+    !occupied.some((other) => rectsOverlap({ x, y, w: size.width, h: size.height }, other, gap));
+  if (isFree(point)) return point;
+  const isOutside = ({ x, y }: Point) =>
+    x < bounds.x ||
+    y < bounds.y ||
+    x + size.width > bounds.x + bounds.width ||
+    y + size.height > bounds.y + bounds.height;
+  // Right beside one of those around.
+  const near = occupied.slice(0, MOST_NEIGHBOURS);
+  const across = [point.x, ...near.flatMap(({ x, w }) => [x - size.width - gap, x + w + gap])];
+  const down = [point.y, ...near.flatMap(({ y, h }) => [y - size.height - gap, y + h + gap])];
+  const places = across
+    .flatMap((x) => down.map((y) => ({ x, y })))
+    .map((place) => ({ place, order: distance(place) + (isOutside(place) ? FAR : 0) }))
+    .sort((one, other) => one.order - other.order);
+  return (
+    places.find(({ place }) => isFree(place))?.place ??
+    findNearestFreePosition(document, point, size, occupied)
+  );
 }
 
 /** Down or across from the anchor, whichever is nearer: on a full canvas one of them may lead far away. */

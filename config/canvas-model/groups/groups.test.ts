@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
 import { requireDocument } from '../document/document-validator.ts';
-import { groupCanvas, ungroupCanvas } from './groups.ts';
+import { groupCanvas, groupSelection, ungroupCanvas } from './groups.ts';
 
 function card(id: string, x = 0, y = 0, more: Partial<CanvasNode> = {}): CanvasNode {
   return { id, type: 'clip', position: { x, y }, size: { width: 320, height: 120 }, data: {}, ...more };
@@ -42,6 +42,12 @@ test('a new group frames its members where they are', () => {
   });
   requireDocument(document);
   assert.deepEqual(before, canvas([card('a'), card('b', 400)]));
+});
+
+test('who groups by hand also gets what lies between the selected cards', () => {
+  const before = canvas([card('a'), card('between', 400), card('b', 800), card('beside', 1200)]);
+  const grouped = parents(groupSelection(before, ['a', 'b'], 'g'));
+  assert.deepEqual(grouped, { g: undefined, a: 'g', between: 'g', b: 'g', beside: undefined });
 });
 
 test('five nodes as a grid or a column, and apart again', () => {

@@ -116,9 +116,29 @@ export function groupSelection(
 ): CanvasDocument {
   const wanted = new Set(selectedIds);
   const nodeIds = document.nodes.filter(({ id }) => wanted.has(id)).map(({ id }) => id);
-  const answer = groupCanvas(document, { nodeIds, groupId: newGroupId }, { byHand: true });
+  const group = (ids: readonly string[]) =>
+    groupCanvas(document, { nodeIds: ids, groupId: newGroupId }, { byHand: true });
+  const chosen = group(nodeIds);
+  const isNew = chosen.changed && chosen.groupId === newGroupId;
+  const framed = isNew ? strangersIn(chosen.document, newGroupId) : [];
+  const answer = framed.length > 0 ? group([...nodeIds, ...framed]) : chosen;
   // The group may lie in another one, which grows with it.
   return answer.changed ? fitGroupsToChildren({ ...answer.document, lastModified: Date.now() }) : document;
+}
+
+/** What lies inside the frame looks like a member, and would stay behind when the group moves. */
+function strangersIn(document: CanvasDocument, groupId: string): string[] {
+  const mode = canvasModeOf(document);
+  const boxOf = (node: CanvasNode) => ({ ...nodePosition(node, mode), ...nodeBoxSize(node, mode) });
+  const frame = boxOf(nodesById(document).get(groupId)!);
+  return document.nodes
+    .filter((node) => !node.parentId && node.type !== 'group')
+    .filter((node) => {
+      const { x, y, width, height } = boxOf(node);
+      const isAcross = x >= frame.x && x + width <= frame.x + frame.width;
+      return isAcross && y >= frame.y && y + height <= frame.y + frame.height;
+    })
+    .map(({ id }) => id);
 }
 
 export function ungroupCanvas(document: CanvasDocument, groupId: string): UngroupAnswer {

@@ -9,12 +9,13 @@ export interface CardPlacement {
   show(scene: CanvasScene): void;
   drag(frame: DragFrame | null): void;
   markTarget(id: string | null): void;
-  /** Outline and handles of these cards are as wide on the screen at every zoom. */
+  /** Outline and handles of these cards are as wide on the screen at every zoom, and so are the labels of groups. */
   keepScreenSize(ids: readonly string[], zoom: number): void;
 }
 
 export function createCardPlacement(): CardPlacement {
   const elements = new Map<string, HTMLElement>();
+  const groups = new Set<HTMLElement>();
   const placed = new WeakMap<HTMLElement, string>();
   let scene: CanvasScene | null = null;
   let frame: DragFrame | null = null;
@@ -52,8 +53,11 @@ export function createCardPlacement(): CardPlacement {
     attach(id: string, element: HTMLElement) {
       elements.set(id, element);
       place(id, element);
-      if (sized.ids.includes(id)) keepSize(element);
+      const isGroup = scene?.byId.get(id)?.node.type === 'group';
+      if (isGroup) groups.add(element);
+      if (isGroup || sized.ids.includes(id)) keepSize(element);
       return () => {
+        groups.delete(element);
         if (elements.get(id) === element) elements.delete(id);
       };
     },
@@ -69,7 +73,9 @@ export function createCardPlacement(): CardPlacement {
     },
     keepScreenSize(ids: readonly string[], zoom: number) {
       if (ids === sized.ids && zoom === sized.zoom) return;
+      const isZoomed = zoom !== sized.zoom;
       sized = { ids, zoom };
+      if (isZoomed) groups.forEach(keepSize);
       for (const id of ids) {
         const element = elements.get(id);
         if (element) keepSize(element);

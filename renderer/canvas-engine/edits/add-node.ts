@@ -1,6 +1,5 @@
 // Puts new nodes on the canvas: in a free place of the view, or at the end of a link.
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
-import { boxAround } from '../../../config/canvas-model/geometry/group-frame.ts';
 import {
   canvasModeOf,
   nodeBoxSize,
@@ -23,13 +22,12 @@ import { screenToCanvasPoint, visibleCanvasBox } from '../../model/viewport/view
 import { CANVAS_INTERACTION } from '../gestures/canvas-interaction.ts';
 import { newNodeGeometry } from './node-factory.ts';
 
-/** What the bars take of the view above and below. */
-const BAR_ROOM = 72;
-
 export interface AddNodeHost {
   document(): CanvasDocument;
   viewport(): CanvasViewport;
   addNode(node: CanvasNode): void;
+  /** Where the new node has room; else in the middle of the screen. */
+  freePlace?(node: CanvasNode): Point;
 }
 
 export type HandleAddNode = (
@@ -51,7 +49,8 @@ export function createAddNode(host: AddNodeHost): HandleAddNode {
       ...objectOf(extra),
     };
     const created = newNodeGeometry(kind, centre, data);
-    const position = placeNodeInViewport(host.document(), created.size, viewport, screen);
+    const position =
+      host.freePlace?.(created) ?? placeNodeInViewport(host.document(), created.size, viewport, screen);
     const node = { ...created, position };
     if (!skipLocalAdd) host.addNode(node);
     return node;
@@ -71,33 +70,6 @@ export function placeNodeInViewport(
     y: visible.y + (visible.height - size.height) / 2,
   };
   return placeNodeNear(document, centred, size, visible);
-}
-
-/** The middle of the new node, or of all that stands in the view and of it, as long as the view holds them. */
-export function viewCentreFor(
-  document: CanvasDocument,
-  { position, size }: CanvasNode,
-  viewport: CanvasViewport,
-  screenSize: Size,
-): Point {
-  const visible = visibleCanvasBox(viewport, screenSize);
-  const mode = canvasModeOf(document);
-  const card = { ...position, ...size };
-  const seen = document.nodes
-    .filter(({ parentId }) => !parentId)
-    .map((node) => ({ ...nodePosition(node, mode), ...nodeBoxSize(node, mode) }))
-    .filter(
-      ({ x, y, width, height }) =>
-        x >= visible.x &&
-        y >= visible.y &&
-        x + width <= visible.x + visible.width &&
-        y + height <= visible.y + visible.height,
-    );
-  const all = boxAround([card, ...seen]);
-  const margin = (2 * BAR_ROOM) / viewport.zoom;
-  const isHeld = all.width <= visible.width - margin && all.height <= visible.height - margin;
-  const { x, y, width, height } = isHeld ? all : card;
-  return { x: x + width / 2, y: y + height / 2 };
 }
 
 /** The node that continues a link: where it was dropped, or beside its source. */

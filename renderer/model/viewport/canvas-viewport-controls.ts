@@ -7,11 +7,11 @@ import {
   nodeBoxSize,
   nodePosition,
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
-import type { Box, CanvasViewport } from '../../../config/contracts/canvas-document.ts';
+import type { Box, CanvasViewport, Size } from '../../../config/contracts/canvas-document.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { CanvasEditing } from '../canvas-editing.ts';
 import { BLANK_VIEWPORT, shownViewport } from './canvas-camera.ts';
-import { MIN_ZOOM, sameViewport, viewportFitting, zoomViewportAt } from './viewport-math.ts';
+import { type Insets, MIN_ZOOM, sameViewport, viewportFitting, zoomViewportAt } from './viewport-math.ts';
 
 export interface CanvasViewportControls {
   setViewport(next: CanvasViewport | ((current: CanvasViewport) => CanvasViewport)): void;
@@ -19,7 +19,8 @@ export interface CanvasViewportControls {
   /** The canvas point under the screen point stays where it is. */
   zoomAt(x: number, y: number, factor: number): void;
   resetViewport(): void;
-  fitToAll(width: number, height: number): void;
+  /** The insets are those that a view of this box has. */
+  fitToAll(width: number, height: number, insetsFor?: (box: Size, screen: Size) => Insets): void;
   /** False while the node is not on the canvas. */
   focusNodeById(nodeId: string, width: number, height: number, notify?: boolean): boolean;
 }
@@ -52,9 +53,11 @@ export function createCanvasViewportControls(
     zoomAt: (x, y, factor) =>
       setViewport((current) => zoomViewportAt(current, current.zoom * factor, x, y, minZoom)),
     resetViewport: () => setViewport({ ...BLANK_VIEWPORT }),
-    fitToAll(width, height) {
+    fitToAll(width, height, insetsFor) {
       const all = boxes();
-      if (all.length > 0) setViewport(viewportFitting(boxAround(all), { width, height }, MARGIN, minZoom));
+      if (all.length === 0) return;
+      const [box, screen] = [boxAround(all), { width, height }];
+      setViewport(viewportFitting(box, screen, insetsFor?.(box, screen) ?? MARGIN, minZoom));
     },
     focusNodeById(nodeId, width, height, notify = true) {
       const [box] = boxes([nodeId]);

@@ -1,8 +1,17 @@
 // Screen and canvas coordinates: a canvas point p is drawn at p × zoom + (x, y).
 import type { Box, CanvasViewport, Point, Size } from '../../../config/contracts/canvas-document.ts';
 
-export const MIN_ZOOM = 0.1;
+/** Hundreds of cards are seen at once. */
+export const MIN_ZOOM = 0.02;
 export const MAX_ZOOM = 4;
+
+/** What lies over the edges of the view, in screen pixels. */
+export interface Insets {
+  left: number;
+  top: number;
+  right: number;
+  bottom: number;
+}
 
 export type Corner = Pick<DOMRect, 'left' | 'top'>;
 
@@ -48,22 +57,21 @@ export function visibleCanvasBox(viewport: CanvasViewport, screen: Size): Box {
   return { x, y, width: screen.width / viewport.zoom, height: screen.height / viewport.zoom };
 }
 
-/** Shows the box whole and centred, never larger than life unless told so. */
+/** Shows the box whole and in the middle of what is free, never larger than life unless told so. */
 export function viewportFitting(
   box: Box,
   screen: Size,
-  margin: number,
+  margin: number | Insets,
   minZoom = MIN_ZOOM,
   maxZoom = 1,
 ): CanvasViewport {
-  const zoom = clampNumber(
-    Math.min((screen.width - 2 * margin) / box.width, (screen.height - 2 * margin) / box.height),
-    minZoom,
-    maxZoom,
-  );
+  const { left, top, right, bottom } =
+    typeof margin === 'number' ? { left: margin, top: margin, right: margin, bottom: margin } : margin;
+  const free = { width: screen.width - left - right, height: screen.height - top - bottom };
+  const zoom = clampNumber(Math.min(free.width / box.width, free.height / box.height), minZoom, maxZoom);
   return {
-    x: screen.width / 2 - (box.x + box.width / 2) * zoom,
-    y: screen.height / 2 - (box.y + box.height / 2) * zoom,
+    x: left + free.width / 2 - (box.x + box.width / 2) * zoom,
+    y: top + free.height / 2 - (box.y + box.height / 2) * zoom,
     zoom,
   };
 }
@@ -73,7 +81,7 @@ export function viewportRevealing(
   box: { left: number; top: number; right: number; bottom: number },
   viewport: CanvasViewport,
   screen: Size,
-  insets: { left: number; top: number; right: number; bottom: number },
+  insets: Insets,
 ): CanvasViewport {
   const shift = (from: number, to: number, least: number, most: number): number =>
     from < least || to - from > most - least ? least - from : to > most ? most - to : 0;

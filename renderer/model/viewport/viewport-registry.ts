@@ -1,6 +1,6 @@
 // The live viewport of each project in this page. Views share it without touching the document.
 import type { Box, CanvasViewport, Size } from '../../../config/contracts/canvas-document.ts';
-import { sameViewport } from './viewport-math.ts';
+import { type Insets, sameViewport } from './viewport-math.ts';
 
 export interface CanvasViewportSource {
   element: Element;
@@ -22,12 +22,39 @@ export const CANVAS_FOCUS_REQUEST_EVENT = 'quillion:focus-request';
 /** What the controls of the canvas cover, in screen pixels. */
 const CANVAS_INSETS = { left: 24, top: 48, bottom: 72, right: 56 };
 const RIGHT_INSET_WITH_MINIMAP = 184;
+const OVERVIEW_TOP = 24;
+const TOOLBARS = '.canvas-toolbar, .canvas-viewport-controls-group';
+const GAP = 16;
 
-/** They grow while the small map is shown. */
-export function canvasInsets(element: Element): typeof CANVAS_INSETS {
+/** They grow while the small map is shown, and where the toolbars stand above each other. */
+export function canvasInsets(element: Element): Insets {
   const container = element.closest('#canvas-viewport') ?? element.parentElement;
   const hasMinimap = Boolean(container?.querySelector('.canvas-minimap:not([aria-hidden="true"])'));
-  return hasMinimap ? { ...CANVAS_INSETS, right: RIGHT_INSET_WITH_MINIMAP } : CANVAS_INSETS;
+  const bottom = Math.max(CANVAS_INSETS.bottom, coveredBelow(container, TOOLBARS));
+  return { ...CANVAS_INSETS, bottom, ...(hasMinimap && { right: RIGHT_INSET_WITH_MINIMAP }) };
+}
+
+/** For a view of everything: the small map lies beside the cards or below them, whichever leaves them larger. */
+export function overviewInsets(element: Element, box: Size, screen: Size): Insets {
+  const container = element.closest('#canvas-viewport') ?? element.parentElement;
+  const { left, bottom, right } = canvasInsets(element);
+  const around = { left, top: OVERVIEW_TOP, right, bottom };
+  const below = Math.max(bottom, coveredBelow(container, '.canvas-minimap'));
+  const above = { ...around, right: left, bottom: below };
+  const zoomWith = (insets: Insets) =>
+    Math.min(
+      (screen.width - insets.left - insets.right) / box.width,
+      (screen.height - insets.top - insets.bottom) / box.height,
+    );
+  return zoomWith(above) > zoomWith(around) ? above : around;
+}
+
+function coveredBelow(container: Element | null, controls: string): number {
+  const tops = [...(container?.querySelectorAll(controls) ?? [])]
+    .map((control) => control.getBoundingClientRect())
+    .filter(({ height }) => height > 0)
+    .map(({ top }) => top);
+  return tops.length > 0 ? container!.getBoundingClientRect().bottom - Math.min(...tops) + GAP : 0;
 }
 
 const viewports = new Map<string, CanvasViewport>();

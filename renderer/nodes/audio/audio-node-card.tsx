@@ -95,7 +95,7 @@ export function AudioNodeCard(props: NodeCardProps) {
         onCreateEffect={() => setOpened('effect')}
       />
     ),
-    hasMedium: sound.url !== undefined,
+    hasMedium: sound.state !== 'none',
     renderComposer: () => <AudioGeneration node={node} />,
   });
 }

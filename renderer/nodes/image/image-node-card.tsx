@@ -147,7 +147,7 @@ export function ImageNodeCard(props: NodeCardProps) {
         />
       </>
     ),
-    hasMedium: picture.url !== undefined,
+    hasMedium: picture.state !== 'none',
     renderComposer: () => <GenerationComposer node={node} kind="image" />,
   });
 }

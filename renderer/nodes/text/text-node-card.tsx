@@ -139,6 +139,7 @@ export function TextNodeCard(props: NodeCardProps) {
           caret={caret.current}
           onWrite={editor.write}
           onFinish={finish}
+          onLeave={() => surface?.engine.focusCard(node.id)}
           label={title}
         />
       ) : props.compactPreview ? (
@@ -286,6 +287,7 @@ function TextDraft({
   label,
   onWrite,
   onFinish,
+  onLeave,
 }: {
   style: CSSProperties;
   draft: string;
@@ -293,6 +295,8 @@ function TextDraft({
   label: string;
   onWrite: (text: string) => void;
   onFinish: () => void;
+  /** By key: the card has the keys again. */
+  onLeave: () => void;
 }) {
   const t = useTranslate();
   const area = useRef<HTMLTextAreaElement>(null);
@@ -325,9 +329,8 @@ function TextDraft({
     const ends = event.key === 'Escape' || (event.key === 'Enter' && (event.ctrlKey || event.metaKey));
     if (!ends || isComposing(event.nativeEvent)) return;
     event.preventDefault();
-    const canvas = area.current?.closest<HTMLElement>('.native-canvas');
     finish();
-    canvas?.focus({ preventScroll: true });
+    onLeave();
   };
   return (
     <DraftArea

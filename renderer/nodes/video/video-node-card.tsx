@@ -147,7 +147,7 @@ export function VideoNodeCard(props: NodeCardProps) {
         onDownload={() => void download(assetId, roundOf(primary))}
       />
     ),
-    hasMedium: hasMaterial,
+    hasMedium: film.state !== 'none',
     renderComposer: () => (
       <GenerationComposer
         node={node}

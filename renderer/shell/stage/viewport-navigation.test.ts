@@ -13,7 +13,7 @@ test('all cards fit beside an open panel, and not under it', () => {
   };
   const fitted: number[][] = [];
   const inputs = {
-    fitToAll: (...size: number[]) => fitted.push(size),
+    fitToAll: (width: number, height: number) => fitted.push([width, height]),
   } as unknown as ViewportNavigationInputs;
   const page = { document: { getElementById: () => canvas } } as unknown as Window;
   const { handleFitToAll } = createViewportNavigation(inputs, page);

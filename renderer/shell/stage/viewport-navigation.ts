@@ -5,6 +5,7 @@ import type { CanvasNavigation } from '../../model/canvas-editing.ts';
 import type { CanvasViewportControls } from '../../model/viewport/canvas-viewport-controls.ts';
 import { coveredWidth } from '../../model/viewport/covered-width.ts';
 import { screenToCanvasPoint, zoomViewportAt } from '../../model/viewport/viewport-math.ts';
+import { overviewInsets } from '../../model/viewport/viewport-registry.ts';
 import { NAVIGATE_EVENT } from '../layout/use-shell-view.ts';
 
 export interface ViewportNavigationInputs
@@ -75,7 +76,8 @@ export function createViewportNavigation(
   return Object.freeze<ViewportNavigation>({
     handleFitToAll() {
       const { width, height } = freeArea();
-      inputs.fitToAll(width, height);
+      const area = canvas();
+      inputs.fitToAll(width, height, area ? (...view) => overviewInsets(area, ...view) : undefined);
     },
     handleFocusNode: (nodeId) => focusCanvasNodes([nodeId]),
     handleFocusAgentNodes(nodeIds) {
