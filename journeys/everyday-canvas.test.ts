@@ -165,7 +165,8 @@ test('An older version takes the place of new words only after these are a versi
 test('A small card opens for writing, selected or not, and what is typed goes into it', async () => {
   const page = await openProject('small', [textNode('a', 0, 'far'), textNode('b', 4000, 'away')]);
   await (await page.waitForSelector('.native-canvas'))!.focus();
-  const isDrawn = () => document.querySelectorAll('.native-canvas-active').length === 0;
+  const isDrawn = () =>
+    document.querySelectorAll('.native-canvas-active:not([data-native-retained-card])').length === 0;
   for (const isSelected of [false, true]) {
     // Both are in sight at a zoom at which no card is mounted, but the one that is selected.
     await press(page, 'Escape');

@@ -66,6 +66,15 @@ export const NativeNodeCard = memo(function NativeNodeCard(props: NativeNodeCard
     () => (element ? engine.cards.attach(node.id, element) : undefined),
     [engine, element, node.id],
   );
+  // Where a card goes with the focus, the next key is still the canvas's.
+  useLayoutEffect(() => {
+    const hand = () => {
+      if (element?.contains(document.activeElement))
+        element.closest<HTMLElement>('.native-canvas')?.focus({ preventScroll: true });
+    };
+    if (retained) hand();
+    return hand;
+  }, [retained, element]);
   useLayoutEffect(() => {
     if (!retained) return;
     for (const media of element?.querySelectorAll<HTMLMediaElement>('audio, video') ?? []) media.pause();
