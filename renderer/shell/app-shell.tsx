@@ -1,5 +1,6 @@
 import { PanelLeft, PanelLeftClose, Plus, Search, Settings } from 'lucide-react';
 import { type CSSProperties, type KeyboardEvent, lazy, Suspense, useEffect, useRef, useState } from 'react';
+import { nodesById } from '../../config/canvas-model/document/document-index.ts';
 import { archivedChats } from '../agent/conversations/archived-chats.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { requestBackup } from '../persistence/backup-request.ts';
@@ -61,7 +62,10 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
   const shape = mode === 'full' && sidebarCollapsed ? 'rail' : mode;
   const [isDrawerOpen, setDrawerOpen] = useState(false);
   const settingsDialog = useSettingsDialogRouter();
-  useCompletionNotices((place) => void goToNode(workspace, operations, place));
+  useCompletionNotices(
+    (place) => void goToNode(workspace, operations, place),
+    (nodeId) => nodesById(workspace.open.getState().canvas.getDocument()).get(nodeId),
+  );
   const { feedbackRequest, setFeedbackRequest } = useFeedbackRequest();
   const canvasLook = useCanvasAppearancePreferences(false, ignoreLock);
   const [detail, setDetail] = useState<ProjectDetailTarget | null>(null);

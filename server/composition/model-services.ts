@@ -1,5 +1,6 @@
 // The models of this machine: their files, what runs them, and the products that are made of them.
 import { existsSync } from 'node:fs';
+import { totalmem } from 'node:os';
 import { dirname, join } from 'node:path';
 import { failureOf } from '../../config/contracts/failure.ts';
 import type { ModelCatalogConfig } from '../../config/contracts/models/catalog-config.ts';
@@ -301,6 +302,7 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
     }),
     productExecutionService,
     modelFileSource: createModelFileSource({
+      memory: totalmem(),
       readConfiguration: () => productRegistryRepository.current().configuration,
       readModels,
       folder: () => comfyModelFolder(modelCatalogRepository.config()),

@@ -9,6 +9,7 @@ import type {
 } from '../../contracts/canvas-document.ts';
 import { isFiniteNumber, isObject } from '../../contracts/json-values.ts';
 import {
+  type AnchorOptions,
   computeDerivedNodePosition,
   findFreePositionForRects,
   findFreePositionFromAnchor,
@@ -99,8 +100,17 @@ export function findNearestFreePosition(
   size: Size,
   occupied = topLevelRects(document),
 ): Point {
+  return downOrAcross(anchor, size, occupied, { gap: GAP });
+}
+
+function downOrAcross(
+  anchor: Point,
+  size: Size,
+  occupied: readonly PlacementRect[],
+  options: AnchorOptions,
+): Point {
   const [down, across] = (['y', 'x'] as const).map((shiftAxis) =>
-    findFreePositionFromAnchor(anchor, size, occupied, { gap: GAP, shiftAxis }),
+    findFreePositionFromAnchor(anchor, size, occupied, { ...options, shiftAxis }),
   ) as [Point, Point];
   return down.y - anchor.y <= across.x - anchor.x ? down : across;
 }
@@ -150,9 +160,9 @@ export function rectsInMode(document: CanvasDocument, mode: CanvasMode): Placeme
     });
 }
 
-/** To the right of whatever stands at the anchor. */
+/** Below or to the right of whatever stands at the anchor, so that it is found again on a full canvas. */
 export function findPositionBeside(anchor: Point, size: Size, occupied: readonly PlacementRect[]): Point {
-  return findFreePositionFromAnchor(anchor, size, occupied, { maxIterations: occupied.length + 1 });
+  return downOrAcross(anchor, size, occupied, { maxIterations: occupied.length + 1 });
 }
 
 export const isPoint = (value: unknown): value is Point =>

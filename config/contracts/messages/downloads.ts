@@ -39,6 +39,10 @@ export const DOWNLOAD_MESSAGES: MessageTable = {
     '这个模型由 ComfyUI 运行，而这台电脑上还没有找到它。请先安装 ComfyUI（comfy.org），再在设置中填写它的文件夹。',
     'ComfyUI runs this model, and was not found on this computer. Install it first (comfy.org), then name its folder in the settings.',
   ],
+  model_needs_memory: [
+    '这个模型有 {size}，而这台电脑只有 {memory} 内存：很可能太慢，或者无法运行。',
+    'This model has {size}, and this computer only {memory} of memory: it will be very slow here, or not run at all.',
+  ],
   model_still_to_fetch: ['本机模型，还需下载 {size}', 'On this computer, {size} to get first'],
   download_ready: ['下载已完成，可以使用了。', 'The download is finished and can be used.'],
   download_needs_room: [

@@ -48,16 +48,22 @@ test('a large file goes on where it was, and says before where its bytes are', a
     each.id === product!.primaryArtifactId ? { ...each, files: [file] } : each,
   ) as ModelProductConfiguration['artifacts'];
   let hasComfy = true;
+  let memory = SIZE;
   const source = createModelFileSource({
     readConfiguration: () => ({ ...registry, artifacts }),
     readModels: async () => [],
     folder: () => folder,
     onArrived: () => {},
     hasComfy: async () => hasComfy,
+    get memory() {
+      return memory;
+    },
   });
   const step = async () => (await source.plan(product!.id))!.steps[0]!;
   const noticeCode = async () => (await source.plan(product!.id))!.notice?.code;
   assert.equal(await noticeCode(), undefined);
+  memory = SIZE - 1;
+  assert.equal(await noticeCode(), 'model_needs_memory');
   hasComfy = false;
   assert.equal(await noticeCode(), 'model_needs_comfy', 'nobody fetches gigabytes that nothing runs');
 

@@ -12,6 +12,7 @@ import {
   projectModelProducts,
 } from '../../../config/contracts/models/product-projection.ts';
 import { isRepositoryId, isSafeFile, safeFile } from '../../../config/contracts/models/source-names.ts';
+import { formatByteCount } from '../../../config/contracts/values/byte-count.ts';
 import { CATEGORIES } from '../../comfy/model-folders.ts';
 import type { DownloadSource, DownloadStep } from './downloads.ts';
 import { hostedStep } from './hosted-step.ts';
@@ -24,6 +25,8 @@ export interface ModelFileSourceOptions {
   onArrived(): unknown;
   /** Whether there is one to run models, here or elsewhere. */
   hasComfy?(): Promise<boolean>;
+  /** Of this machine, in bytes. */
+  readonly memory?: number;
   readonly fetchImpl?: typeof fetch;
 }
 
@@ -50,16 +53,25 @@ export function createModelFileSource(options: ModelFileSourceOptions): Download
       const root = folder();
       const files = missingFiles(configuration, productId, await readModels());
       const profile = configuration.executionProfiles.find(({ id }) => id === product.executionProfileId);
+      const steps = await Promise.all(files.flatMap(sourcedFile).map((file) => step(file, root)));
       const isLost = profile?.backend === 'comfyui' && (await options.hasComfy?.()) === false;
       return {
         label: product.label,
         folder: root,
-        steps: await Promise.all(files.flatMap(sourcedFile).map((file) => step(file, root))),
-        ...(isLost && { notice: finding('model_needs_comfy') }),
+        steps,
+        ...(isLost ? { notice: finding('model_needs_comfy') } : tooLarge(steps, options.memory)),
       };
     },
     onArrived,
   };
+}
+
+/** What is read from the disk again and again makes a picture in hours, if at all. */
+function tooLarge(steps: readonly DownloadStep[], memory = Number.POSITIVE_INFINITY) {
+  const size = steps.reduce((sum, { bytes }) => sum + bytes, 0);
+  if (size <= memory) return {};
+  const amounts = { size: formatByteCount(size), memory: formatByteCount(memory) };
+  return { notice: finding('model_needs_memory', amounts) };
 }
 
 /** Each once, though several parts may name it. */

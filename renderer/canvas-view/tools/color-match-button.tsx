@@ -1,4 +1,4 @@
-import { Palette } from 'lucide-react';
+import { Blend } from 'lucide-react';
 import { useMemo, useRef, useState } from 'react';
 import { withDescendants } from '../../../config/canvas-model/document/document-index.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
@@ -92,7 +92,7 @@ export function ColorMatchButton(props: ColorMatchButtonProps) {
   return (
     <>
       <IconButton
-        icon={Palette}
+        icon={Blend}
         label="统一调色"
         disabled={disabled}
         actionId="canvas.selection.color-match"

@@ -31,7 +31,7 @@ export const CATALOG_PAGES_ENGLISH: Readonly<Record<string, string>> = {
   放到当前画布: 'Put on the open canvas',
   编辑信息: 'Edit the details',
   移动到其他项目: 'Move to another project',
-  新建主体: 'New subject',
+  新建主体: 'New character or prop',
   搜索素材: 'Search files',
   重命名文件夹: 'Rename the folder',
   '删除文件夹，素材会保留': 'Delete the folder. Its files stay',

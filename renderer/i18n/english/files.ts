@@ -33,7 +33,7 @@ export const FILES_ENGLISH: Readonly<Record<string, string>> = {
   '列 {number}': 'Column {number}',
   从文件读取表格: 'Read table from a file',
 
-  生成占位: 'Result to come',
+  生成占位: 'Placeholder',
   '生成中…': 'Generating…',
   还没有结果在生成: 'Nothing is on its way yet',
   生成结果已就绪: 'The result is ready',

@@ -38,7 +38,8 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   状态: 'State',
   '正在检查…': 'Checking…',
   未找到: 'Not found',
-  '选择 ComfyUI 所在的文件夹，或自行启动它。': 'Choose the folder of your ComfyUI, or start it yourself.',
+  '还没有安装时，请先从 comfy.org 安装 ComfyUI，再在下面选择它的文件夹。':
+    'If you have none yet, install ComfyUI first (comfy.org). Then choose its folder below.',
   未启动: 'Not started',
   '需要时由 Fabrio 启动。': 'Fabrio starts it when it is needed.',
   没有应答: 'No answer',
@@ -60,6 +61,7 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   服务: 'Service',
   密钥: 'Key',
   粘贴服务的密钥: 'Paste the key of this service',
+  在服务商网站的账户页面创建: 'You create it in your account on the provider’s website',
   '已保存，可粘贴新密钥替换': 'Saved; paste another one to replace it',
   已保存的密钥: 'Saved key',
   移除密钥: 'Remove key',
@@ -68,6 +70,7 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
 
   'Agent 任务已完成': 'An agent has finished',
   媒体任务已完成: 'A media task has finished',
+  '“{name}”已完成': '“{name}” is ready',
   完成通知测试: 'Test of the notice',
   '当前运行方式不支持语言模型设置。': 'Language models can’t be set up in this window.',
   '当前运行方式不支持记忆设置。': 'The memory can’t be shown in this window.',

@@ -28,14 +28,15 @@ export function MissingModelsSection({
   if (!getLocalBackend().offers('downloadOffer') || models.length + tools.length === 0) return null;
   return (
     <SettingsGroup title="可以下载">
-      {tools.map(({ id, label, totalBytes }) => (
-        <SettingsRow key={id} label={label}>
-          <DownloadControl id={id} bytes={totalBytes} />
-        </SettingsRow>
-      ))}
       {models.map(({ id, label, missingBytes }) => (
         <SettingsRow key={id} label={label}>
           <DownloadControl id={modelDownloadId(id)} bytes={missingBytes} />
+        </SettingsRow>
+      ))}
+      {/* They are known last, and must not move the others under the pointer. */}
+      {tools.map(({ id, label, totalBytes }) => (
+        <SettingsRow key={id} label={label}>
+          <DownloadControl id={id} bytes={totalBytes} />
         </SettingsRow>
       ))}
     </SettingsGroup>

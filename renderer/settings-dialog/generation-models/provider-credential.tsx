@@ -26,7 +26,11 @@ export function ProviderCredential({
   return (
     <SettingsGroup title="服务凭据">
       {names.map((name) => (
-        <SettingsRow key={name} label={FIELD_LABELS[name] ?? '密钥'}>
+        <SettingsRow
+          key={name}
+          label={FIELD_LABELS[name] ?? '密钥'}
+          description={isConfigured ? undefined : '在服务商网站的账户页面创建'}
+        >
           <TextField
             label={FIELD_LABELS[name] ?? '密钥'}
             hideLabel

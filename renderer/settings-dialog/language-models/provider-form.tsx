@@ -85,8 +85,9 @@ function ProviderFields({ models, editor }: { models: LanguageModels; editor: Pr
     key: 'cloudModelDisplayName' | 'cloudBaseUrl' | 'cloudApiKey',
     label: string,
     placeholder: string,
+    description?: string,
   ) => (
-    <SettingsRow label={label}>
+    <SettingsRow label={label} description={description}>
       <TextField
         label={label}
         hideLabel
@@ -131,6 +132,7 @@ function ProviderFields({ models, editor }: { models: LanguageModels; editor: Pr
           'cloudApiKey',
           'API 密钥',
           editor.credentialConfigured ? '已保存，可粘贴新密钥替换' : isLocal ? '可不填' : '请填写 API 密钥',
+          editor.credentialConfigured || isLocal ? undefined : '在服务商网站的账户页面创建',
         )}
       </SettingsGroup>
       <SettingsGroup title="模型">

@@ -8,7 +8,10 @@ import { useSettings } from '../settings-context.tsx';
 import { SettingsRow } from '../widgets.tsx';
 
 const STATES: Readonly<Record<ComfyStateName, { label: string; help?: string }>> = {
-  'not-found': { label: '未找到', help: '选择 ComfyUI 所在的文件夹，或自行启动它。' },
+  'not-found': {
+    label: '未找到',
+    help: '还没有安装时，请先从 comfy.org 安装 ComfyUI，再在下面选择它的文件夹。',
+  },
   stopped: { label: '未启动', help: '需要时由 Fabrio 启动。' },
   away: { label: '没有应答', help: '{origin} 上没有 ComfyUI 应答。' },
   starting: { label: '正在启动…', help: '第一次可能需要几分钟。' },

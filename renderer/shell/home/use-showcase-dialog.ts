@@ -10,7 +10,7 @@ const shownIn = new WeakSet<Document>();
 /** The ideas in a window of their own, in another order each time. */
 export function useShowcaseDialog() {
   const [state, setState] = useState({ open: false, seed: 0 });
-  const [showOnStartup, setShow] = useState(() => recall(KEY) !== 'off');
+  const [showOnStartup, setShow] = useState(() => recall(KEY) === 'on');
   const setOpen = useCallback(
     (open: boolean) =>
       setState(({ seed }) => ({ open, seed: open ? Math.floor(Math.random() * 2 ** 32) : seed })),
@@ -21,7 +21,8 @@ export function useShowcaseDialog() {
       onApplicationReady(() => {
         if (shownIn.has(document)) return;
         shownIn.add(document);
-        if (recall(KEY) !== 'off') setOpen(true);
+        // The page begins with the same ideas.
+        if (recall(KEY) === 'on') setOpen(true);
       }),
     [setOpen],
   );

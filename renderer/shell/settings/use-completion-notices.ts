@@ -1,4 +1,8 @@
 import { useEffect, useRef } from 'react';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { nodeDisplayTitle } from '../../canvas-engine/scene/card-entries.ts';
+import { useTranslate } from '../../i18n/language.tsx';
 import { installCompletionAudioUnlock, onCompletionNotice } from '../../settings/completion-notices.ts';
 import { readApplicationSettings } from '../../settings/stored-settings.ts';
 import { readCompletionPreferences } from '../../ui/notices/task-completion.ts';
@@ -22,14 +26,19 @@ function isInSight(nodeId: string): boolean {
 /** While the window is in front, the page itself tells of finished tasks, and leads to what came of them. */
 export function useCompletionNotices(
   goToNode: (place: { projectId: string; canvasId: string; nodeId: string }) => void,
+  nodeOf: (nodeId: string) => CanvasNode | undefined,
 ): void {
-  const newest = useRef(goToNode);
-  newest.current = goToNode;
+  const t = useTranslate();
+  const newest = useRef({ goToNode, nodeOf, t });
+  newest.current = { goToNode, nodeOf, t };
   useEffect(() => {
     const stops = [
       onCompletionNotice(({ kind, projectId, result }) => {
-        const run = () => newest.current({ projectId, ...result! });
-        showToast(LABELS[kind] ?? '完成通知测试', {
+        const run = () => newest.current.goToNode({ projectId, ...result! });
+        const { t: say } = newest.current;
+        const node = result && newest.current.nodeOf(result.nodeId);
+        const name = node && shownNodeTitle(nodeDisplayTitle(node), node.type, say);
+        showToast(name ? say('“{name}”已完成', { name }) : (LABELS[kind] ?? '完成通知测试'), {
           tone: 'success',
           ...(result && !isInSight(result.nodeId) && { action: { label: '查看', run } }),
         });
