@@ -79,7 +79,7 @@ test('a drawing of three seconds is a film of 72 frames, or a transparent one', 
   assert.ok(at(275, 90)[1]! < 100 && at(160, 90)[1]! > 240, 'it has moved');
   assert.equal(JSON.parse(readFileSync(film.outputs[1].outputPath, 'utf8')).layers[0].id, 'box');
   const { document } = await host.server.ask(`/api/projects/${projectId}`);
-  assert.equal(document.nodes.length, 4);
+  assert.equal(document.nodes.length, 3, 'only the film has a card');
 
   const clear = await exported({ scene: sceneOf(0.1), format: 'mov-alpha' });
   assert.ok(clear.ok, clear.error);

@@ -161,6 +161,7 @@ export function CanvasView(props: CanvasViewProps) {
       else navigation.handleZoomTo(1);
     },
     onSetActiveTool: setTool,
+    onAddNode: () => container.current?.querySelector<HTMLElement>(ADD_BUTTON)?.click(),
     onDeleteSelection: () => edits.deleteNodes(editing.getSelection()),
     onMoveNodesBy: edits.moveNodes,
   }));
@@ -312,6 +313,7 @@ export function CanvasView(props: CanvasViewProps) {
   );
 }
 
+const ADD_BUTTON = '[data-action-ui-id="canvas.add-node-menu"]';
 /** As the store makes it. */
 const WEB_PAGE_SIZE = { width: 640, height: 480 };
 

@@ -23,7 +23,7 @@ const STEPS: Readonly<Record<string, { from?: 'edge'; step: 1 | -1 }>> = {
 
 /**
  * The keyboard's way over the canvas, also to cards that are drawn or out of sight. The tab key goes from a card to its
- * tools and on to the next card, in reading order; page up and down go from card to card. Beyond the last card, after
+ * tools and on to the next card, in reading order; page up and down go from card to card, S keeps one chosen. Beyond the last card, after
  * Escape, and with several cards selected, the tab key leads on to the rest of the page.
  */
 export function useCardWalk(
@@ -41,6 +41,8 @@ export function useCardWalk(
     let isTabbing = false;
     let leaves = false;
     let link: { from: string; notice: string } | null = null;
+    /** They stay chosen while one goes on to others. */
+    let kept: readonly string[] = [];
 
     const go = (id: string, kept: readonly string[] = []) => {
       read().onSelect([...kept.filter((each) => each !== id), id]);
@@ -71,6 +73,14 @@ export function useCardWalk(
       if (link) pageToasts.dismiss(link.notice);
       link = null;
     };
+    const keep = (id: string) => {
+      const isKept = kept.includes(id);
+      kept = isKept ? kept.filter((each) => each !== id) : [...kept, id];
+      const card = engine.scene.byId.get(id);
+      const title = shownNodeTitle(card?.title ?? '', card?.node.type ?? '', newest.current.t);
+      const text = isKept ? '“{title}”不再保持选中。' : '“{title}”会保持选中：前往其他卡片继续选择。';
+      showToast(newest.current.t(text, { title }));
+    };
     const connect = (id: string) => {
       const from = link?.from;
       endLink();
@@ -99,6 +109,7 @@ export function useCardWalk(
       const { key } = event;
       if (key === 'Escape') {
         leaves = true;
+        kept = [];
         endLink();
       }
       if (event.defaultPrevented || event.ctrlKey || event.altKey || event.metaKey) return;
@@ -116,10 +127,13 @@ export function useCardWalk(
       if (step) {
         const next = neighbouringCard(engine.scene, step.from ? undefined : current, step.step);
         event.preventDefault();
-        if (next !== undefined) go(next, event.shiftKey ? selected : []);
+        if (next !== undefined) go(next, event.shiftKey ? selected : kept);
       } else if (key.toLowerCase() === 'l' && current !== undefined && !locked) {
         event.preventDefault();
         connect(current);
+      } else if (key.toLowerCase() === 's' && current !== undefined) {
+        event.preventDefault();
+        keep(current);
       } else if (key === 'Tab') leaveCard(event, card, selected);
     };
     const leaveCard = (event: KeyboardEvent, card: HTMLElement | undefined, selected: readonly string[]) => {
@@ -158,6 +172,7 @@ export function useCardWalk(
     const onPress = () => {
       isTabbing = false;
       leaves = false;
+      kept = [];
     };
     window.addEventListener('keydown', onAnyKey, true);
     window.addEventListener('keydown', onKeyDown);

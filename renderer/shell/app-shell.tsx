@@ -213,7 +213,12 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
         operations={operations}
         navigationControl={shape === 'canvas-only' && expandControl}
         onOpenSettings={openSettings}
-        fileEntries={projectFileEntries({ operations, files, onSave: () => requestSave(workspace) })}
+        fileEntries={projectFileEntries({
+          operations,
+          files,
+          onSave: () => requestSave(workspace),
+          projectId: () => workspace.open.getState().canvas.projectId,
+        })}
         canvasLook={canvasLook}
       />
       <ProjectFileInputs files={files} operations={operations} />

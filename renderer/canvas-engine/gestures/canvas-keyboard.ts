@@ -25,6 +25,8 @@ export interface CanvasKeyContext<Clipboard> {
   onFitToAll(): void;
   onZoom(change: 'in' | 'out' | 'full'): void;
   onSetActiveTool(tool: 'select' | 'pan'): void;
+  /** Offers what can be put on the canvas. */
+  onAddNode?(): void;
   onDeleteSelection(): void;
   onMoveNodesBy(ids: readonly string[], dx: number, dy: number): void;
 }
@@ -147,7 +149,7 @@ function toolOf(
   letter: string,
   context: Pick<
     CanvasKeyContext<unknown>,
-    'selectedNodeIds' | 'onFocusNode' | 'onFitToAll' | 'onSetActiveTool'
+    'selectedNodeIds' | 'onFocusNode' | 'onFitToAll' | 'onSetActiveTool' | 'onAddNode'
   >,
 ): (() => void) | undefined {
   const [only, ...others] = context.selectedNodeIds;
@@ -158,6 +160,8 @@ function toolOf(
       return () => context.onSetActiveTool('select');
     case 'h':
       return () => context.onSetActiveTool('pan');
+    case 'n':
+      return context.onAddNode;
     default:
       return undefined;
   }

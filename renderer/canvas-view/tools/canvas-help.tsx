@@ -34,7 +34,9 @@ const HELP: readonly { title: string; rows: readonly [keys: string, does: string
   {
     title: '只用键盘',
     rows: [
+      ['N', '新建卡片'],
       ['Page Down / Page Up', '前往下一张、上一张卡片；按住 Shift 加入所选'],
+      ['S', '保持选中当前卡片，再去选择其他卡片；再按一次取消'],
       ['Home / End', '前往第一张、最后一张卡片'],
       ['Tab', '从卡片前往它的工具，再到下一张卡片'],
       ['Enter', '打开卡片，开始编辑'],

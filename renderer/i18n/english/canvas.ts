@@ -52,6 +52,11 @@ export const CANVAS_ENGLISH: Readonly<Record<string, string>> = {
   '撤销、重做': 'Undo, redo',
   删除所选节点或连线: 'Delete the selection or a link',
   '前往下一张、上一张卡片；按住 Shift 加入所选': 'Next card, card before; with Shift added to the selection',
+  新建卡片: 'Add a card',
+  '保持选中当前卡片，再去选择其他卡片；再按一次取消':
+    'Keep this card selected while you go on to others; press again to let it go',
+  '“{title}”会保持选中：前往其他卡片继续选择。': '“{title}” stays selected: go on to other cards.',
+  '“{title}”不再保持选中。': '“{title}” no longer stays selected.',
   '前往第一张、最后一张卡片': 'First card, last card',
   '从卡片前往它的工具，再到下一张卡片': 'From a card to its tools, then to the next card',
   '从当前卡片连线；在另一张卡片上再按一次': 'Link from this card: press it again on the other one',

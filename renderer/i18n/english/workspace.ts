@@ -17,6 +17,8 @@ export const WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
   '已恢复项目。': 'The project is back.',
   '导入工程…': 'Import project…',
   导出工程: 'Export project',
+  不含素材文件: 'Without media files',
+  含全部素材文件: 'With all media files',
   '项目保存服务不可用，未导出工程。': 'The project can’t be reached, and was not exported.',
   更改项目标识: 'Change project id',
   '更改项目标识…': 'Change id…',

@@ -1,4 +1,4 @@
-import { ArchiveRestore, FileDown, FileUp, Plus, Save } from 'lucide-react';
+import { Archive, ArchiveRestore, FileDown, FileUp, Plus, Save } from 'lucide-react';
 import type { ChangeEvent } from 'react';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { askText } from '../../ui/notices/alerts.ts';
@@ -10,13 +10,20 @@ export interface ProjectFileEntriesProps {
   operations: SidebarOperations;
   files: ProjectFiles;
   onSave: () => void;
+  /** The open one. */
+  projectId: () => string;
 }
 
 const INPUT_ID = 'project-import-input';
 const ARCHIVE_INPUT_ID = 'project-archive-input';
 
 /** What can be done with the project as a file. */
-export function projectFileEntries({ operations, files, onSave }: ProjectFileEntriesProps): MenuEntry[] {
+export function projectFileEntries({
+  operations,
+  files,
+  onSave,
+  projectId,
+}: ProjectFileEntriesProps): MenuEntry[] {
   return [
     {
       id: 'save',
@@ -42,12 +49,22 @@ export function projectFileEntries({ operations, files, onSave }: ProjectFileEnt
         if (await files.mayImport()) document.getElementById(INPUT_ID)?.click();
       },
     },
+    '-',
     {
       id: 'export',
       label: '导出工程',
+      detail: '不含素材文件',
       icon: FileDown,
       actionId: 'shell.file.export',
       onSelect: () => void files.exportProject(),
+    },
+    {
+      id: 'archive',
+      label: '归档项目',
+      detail: '含全部素材文件',
+      icon: Archive,
+      actionId: 'shell.file.archive',
+      onSelect: () => void operations.handleArchiveProject(projectId()),
     },
     {
       id: 'restore',
@@ -73,7 +90,10 @@ export function projectFileEntries({ operations, files, onSave }: ProjectFileEnt
 }
 
 /** The way to files of the user: a project to import, or an archive. */
-export function ProjectFileInputs({ files, operations }: Omit<ProjectFileEntriesProps, 'onSave'>) {
+export function ProjectFileInputs({
+  files,
+  operations,
+}: Omit<ProjectFileEntriesProps, 'onSave' | 'projectId'>) {
   const picked = (use: (file: File) => void) => {
     return ({ target }: ChangeEvent<HTMLInputElement>) => {
       const [file] = target.files ?? [];

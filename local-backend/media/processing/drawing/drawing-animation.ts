@@ -153,6 +153,8 @@ export async function drawingAnimationPlans(
       extension: '.json',
       output: sceneFile,
       suffix: 'drawing-scene',
+      // For who wants the drawing back, not to be looked at.
+      attachOnly: true,
       ...drawn,
     },
   ];
