@@ -2,53 +2,20 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { Frame, Page } from 'puppeteer-core';
-import { onNewest } from '../config/contracts/on-newest.ts';
 import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
-import { createTestMedia } from '../local-backend/media/test-media.ts';
 import type { Answer } from '../server/test-server.ts';
-import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
-import { action, takeShot } from './page-actions.ts';
+import type { BrowserSetup } from './browser-setup.ts';
+import { ask, changeClipState, clipState, openEditor, openFilmProject, projectId } from './film-setup.ts';
+import { takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
-const projectId = 'default';
 const COLORS = ['red', 'green', 'blue'];
 
-const ask = (setup: BrowserSetup, path: string, body?: object) =>
-  setup.request(path, body) as Promise<Answer>;
-
-async function clipState(setup: BrowserSetup): Promise<Answer> {
-  const { document } = await ask(setup, `/api/projects/${projectId}`);
-  return document.nodes.find(({ data }: Answer) => data.pluginId === 'clip-studio').data.legacyPluginState;
-}
-
 /** Films of one colour each, 4 seconds long, behind each other in the editor. */
-async function openEditor(context: TestContext): Promise<{ setup: BrowserSetup; page: Page; frame: Frame }> {
-  const media = createTestMedia(context);
-  const setup = await openBrowserSetup();
-  context.after(() => setup.close());
-  const page = await setup.open();
-  /** The page stores how large its cards are, meanwhile. */
-  const onNewestProject = (path: string, body: object) =>
-    onNewest(
-      () => ask(setup, `/api/projects/${projectId}`),
-      ({ revision: expectedRevision }) => ask(setup, path, { projectId, expectedRevision, ...body }),
-    );
-  for (const color of COLORS) {
-    const picture = ['-f', 'lavfi', '-i', `color=${color}:s=320x180:r=24:d=4`];
-    const sourcePath = media.make(`${color}.mp4`, ...picture, '-f', 'lavfi', '-i', 'sine=440:d=4');
-    const film = { kind: 'video', nodeId: color, sourcePath };
-    const imported = await onNewestProject('/api/assets/import', film);
-    assert.ok(imported.ok, imported.error);
-  }
-  const made = await onNewestProject('/api/plugins/clip-studio/instantiate', { sourceNodeIds: COLORS });
-  assert.ok(made.ok, made.error);
-  await page.locator(action('canvas.plugin-node.open-launcher')).click();
-  const frame = await until(
-    () => page.frames().find((each) => each.url().includes('/api/plugins/clip-studio/')),
-    'the page of the clip editor',
-  );
-  await frame!.waitForSelector('[role="option"]');
-  return { setup, page, frame: frame! };
+async function openColors(context: TestContext): Promise<{ setup: BrowserSetup; page: Page; frame: Frame }> {
+  const films = COLORS.map((color) => [color, `color=${color}:s=320x180:r=24:d=4`]);
+  const { setup, page } = await openFilmProject(context, Object.fromEntries(films));
+  return { setup, page, frame: await openEditor(page) };
 }
 
 /** In the frame, from a place of the clip with that name. */
@@ -71,7 +38,7 @@ const playhead = (frame: Frame) =>
   );
 
 test('three shots are trimmed, joined by a crossfade, titled and exported, as one does it by hand', async (context) => {
-  const { setup, page, frame } = await openEditor(context);
+  const { setup, page, frame } = await openColors(context);
   const spans = async () =>
     (await clipState(setup)).tracks.v1.map(({ startTime, duration }: Answer) => [startTime, duration]);
   const { width } = await clipBox(frame, 'red');
@@ -129,19 +96,8 @@ test('three shots are trimmed, joined by a crossfade, titled and exported, as on
 });
 
 test('who moves a clip at the same moment as an agent is asked once whose holds, and goes on', async (context) => {
-  const { setup, page, frame } = await openEditor(context);
+  const { setup, page, frame } = await openColors(context);
   const blue = async () => (await clipState(setup)).tracks.v1.at(-1).startTime;
-  const asAgent = async (startTime: number) => {
-    const { document } = await ask(setup, `/api/projects/${projectId}`);
-    const { id: nodeId, data } = document.nodes.find(({ data }: Answer) => data.pluginId === 'clip-studio');
-    const place = `projectId=${projectId}&canvasId=${projectId}&nodeId=${nodeId}`;
-    const state = structuredClone(data.legacyPluginState);
-    state.tracks.v1.at(-1).startTime = startTime;
-    const baseline = await ask(setup, `/api/plugins/clip-studio/state-baseline?${place}`);
-    const asked = { projectId, canvasId: projectId, nodeId, baseline, state };
-    const answer = await ask(setup, '/api/plugins/clip-studio/commit-state', asked);
-    assert.ok(answer.ok, JSON.stringify(answer));
-  };
   const box = await clipBox(frame, 'blue');
   await page.mouse.click(box.x + box.width / 2, box.y + box.height / 2);
   // Its window hears of neither while it is busy.
@@ -149,7 +105,10 @@ test('who moves a clip at the same moment as an agent is asked once whose holds,
     const end = performance.now() + 2000;
     while (performance.now() < end);
   });
-  await asAgent(20);
+  await changeClipState(setup, (state) => {
+    state.tracks.v1.at(-1).startTime = 20;
+    return state;
+  });
   await frame.evaluate(() => {
     const key = { key: 'ArrowRight', altKey: true, shiftKey: false, bubbles: true };
     for (let frames = 0; frames < 24; frames += 1)

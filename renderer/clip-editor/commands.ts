@@ -1,6 +1,10 @@
 // What one can do to the film with a button or a key.
 import type { JsonObject } from '../../config/contracts/json-values.ts';
-import { editorClip } from '../../config/contracts/plugins/clip-project/editor-records.ts';
+import type { TimelineMediaEntry } from '../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import {
+  type EditorTrackType,
+  editorClip,
+} from '../../config/contracts/plugins/clip-project/editor-records.ts';
 import { newId } from '../../config/contracts/plugins/clip-project/timeline-clips.ts';
 import { addTitle, withTrack } from './film/captions.ts';
 import { clipsUnder, type Edge, splitClips, trimClip } from './film/cutting.ts';
@@ -10,12 +14,16 @@ import {
   endOf,
   type FilmClip,
   type FilmEdit,
+  type FilmTrack,
   filmOf,
   lengthOf,
   touches,
   withFilm,
 } from './film/film.ts';
+import { markersOf, toggledMarker } from './film/markers.ts';
+import { withMedium } from './film/media-items.ts';
 import { closeGaps, insertClips, moveClips, onFrame, pullUp, removeClips } from './film/placing.ts';
+import { edgesOf } from './film/snapping.ts';
 import { cutNear, setTransition } from './film/transitions.ts';
 import type { HostLink } from './host-link.ts';
 
@@ -43,8 +51,48 @@ export function createCommands(
     return (before: Parameters<typeof trimClip>[0]) => trimClip(before, id, edge, to, options);
   }
 
+  /** On the lowest track that takes it. `listed` puts a new file among the media of the project. */
+  function add(
+    mediaId: string,
+    at: number,
+    trackId?: string,
+    listed = (project: JsonObject) => project,
+  ): void {
+    const medium = media.get(mediaId);
+    const type = medium?.kind === 'audio' ? 'audio' : 'video';
+    if (!medium) return;
+    const duration = Number.isFinite(medium.duration) ? onFrame(medium.duration, editor.frameRate()) : STILL;
+    const source = {
+      id: newId('clip', undefined),
+      mediaId,
+      startTime: at,
+      duration,
+      cropStart: 0,
+      cropEnd: duration,
+    };
+    const insert: FilmEdit = (before) => {
+      const open = before.filter((track) => track.type === type && track.locked !== true);
+      // Sounds are heard together: they push nobody away.
+      const isFree = ({ clips }: FilmTrack) =>
+        clips.every((clip) => endOf(clip) <= at || clip.startTime >= at + duration);
+      const usual = type === 'audio' ? open.find(isFree) : open.at(-1);
+      const own = open.find(({ id }) => id === trackId) ?? usual;
+      const target = own ? { film: before, track: own } : withTrack(before, type);
+      return insertClips(target.film, [editorClip(source, target.track.id, editor.frame()) as FilmClip]);
+    };
+    editor.change((project) => withFilm(listed(project), insert(filmOf(project))));
+    editor.choose([source.id]);
+  }
+
+  const markers = () => markersOf(editor.view.getState().project).map(({ time }) => time);
+
   return Object.freeze({
     trim,
+    /** Where something begins or ends, and whatever else is worth to stop at. */
+    edges: (without: ReadonlySet<string>) => [...edgesOf(film(), without), ...markers(), now()],
+    mark: () => editor.change((project) => toggledMarker(project, now(), frame())),
+    addTrack: (type: EditorTrackType) => editor.edit((before) => withTrack(before, type).film),
+    removeTrack: (id: string) => editor.edit((before) => before.filter((track) => track.id !== id)),
     trimToPlayhead(edge: Edge) {
       const clips = clipsUnder(film(), now(), chosen());
       editor.edit((before) => clips.reduce((next, { id }) => trim(id, edge, now())(next), before));
@@ -64,30 +112,18 @@ export function createCommands(
         return setTransition(next, { ...cut, from: clipIn(next, from.id)!, to: clipIn(next, to.id)! }, {});
       });
     },
-    /** At the playhead, on the lowest track that takes it. `listed` puts a new file among the media of the project. */
-    add(mediaId: string, at = now(), trackId?: string, listed = (project: JsonObject) => project) {
-      const medium = media.get(mediaId);
-      const type = medium?.kind === 'audio' ? 'audio' : 'video';
-      if (!medium) return;
-      const duration = Number.isFinite(medium.duration)
-        ? onFrame(medium.duration, editor.frameRate())
-        : STILL;
-      const source = {
-        id: newId('clip', undefined),
-        mediaId,
-        startTime: at,
-        duration,
-        cropStart: 0,
-        cropEnd: duration,
-      };
-      const insert: FilmEdit = (before) => {
-        const open = before.filter((track) => track.type === type && track.locked !== true);
-        const own = open.find(({ id }) => id === trackId) ?? (type === 'audio' ? open[0] : open.at(-1));
-        const target = own ? { film: before, track: own } : withTrack(before, type);
-        return insertClips(target.film, [editorClip(source, target.track.id, editor.frame()) as FilmClip]);
-      };
-      editor.change((project) => withFilm(listed(project), insert(filmOf(project))));
-      editor.choose([source.id]);
+    add,
+    /** At the playhead, which goes on to its end: the next one follows it. A sound begins with the film, where that is over. */
+    insert(medium: TimelineMediaEntry): void {
+      const isSound = media.get(medium.id)?.kind === 'audio';
+      const pictures = film().filter(({ type }) => type === 'video');
+      const isOver = now() >= lengthOf(pictures) - 2 * frame();
+      add(medium.id, isSound && isOver ? 0 : now(), undefined, (project) =>
+        withMedium(project, medium, editor.frameRate()),
+      );
+      const [added] = chosenClips();
+      // Its last picture is still seen.
+      if (added && !isSound) editor.seek(endOf(added) - frame());
     },
     title(text: string) {
       let id = '';
@@ -117,11 +153,7 @@ export function createCommands(
     },
     /** To the next place where something begins or ends. */
     jump(direction: 1 | -1) {
-      const edges = [
-        0,
-        lengthOf(film()),
-        ...clipsOf(film()).flatMap((clip) => [clip.startTime, endOf(clip)]),
-      ];
+      const edges = [...edgesOf(film()), ...markers()];
       const behind = edges.filter((edge) => (edge - now()) * direction > frame() / 2);
       if (behind.length > 0) editor.seek(direction > 0 ? Math.min(...behind) : Math.max(...behind));
     },

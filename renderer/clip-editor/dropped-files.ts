@@ -1,10 +1,8 @@
 // Files that are dropped in: they play here at once, and the workspace puts them on the canvas meanwhile.
 import { type DragEvent, useMemo } from 'react';
-import { objectOf } from '../../config/contracts/json-values.ts';
-import { editorMediaItem } from '../../config/contracts/plugins/clip-project/editor-records.ts';
 import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
-import { mediaItemsOf } from './editor.ts';
 import { lengthOf } from './film/film.ts';
+import { withMedium } from './film/media-items.ts';
 import type { Studio } from './studio.ts';
 
 interface Place {
@@ -18,11 +16,9 @@ async function addFile(studio: Studio, file: File, place: Place): Promise<number
   const medium = await media.add(id, file.name, file);
   const { kind: type, name } = medium;
   const duration = Number.isFinite(medium.duration) ? medium.duration : 0;
-  const item = editorMediaItem({ id, name, type, duration }, editor.frameRate());
-  commands.add(id, place.at, place.trackId, (project) => ({
-    ...project,
-    mediaLibrary: { ...objectOf(project.mediaLibrary), items: [...mediaItemsOf(project), item] },
-  }));
+  commands.add(id, place.at, place.trackId, (project) =>
+    withMedium(project, { id, name, type, duration }, editor.frameRate()),
+  );
   tell(id, name, type, file);
   return duration;
 }

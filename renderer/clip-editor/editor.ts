@@ -1,13 +1,7 @@
 // What the clip editor shows and what its user has done. Others may change the same film at any time: the playhead, the choice of
 // clips, an edit under way and what can be taken back outlive that.
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import {
-  equalJson,
-  isObject,
-  type JsonObject,
-  listOf,
-  objectOf,
-} from '../../config/contracts/json-values.ts';
+import { equalJson, type JsonObject, objectOf } from '../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../config/contracts/media/clip-caption-presentation.ts';
 import { type FrameSize, frameOf } from '../../config/contracts/plugins/clip-project/editor-records.ts';
 import { mergedProjects } from '../../config/contracts/plugins/clip-project/merged-projects.ts';
@@ -152,6 +146,3 @@ export function createClipEditor(onEdit: (project: JsonObject) => void): ClipEdi
     },
   });
 }
-
-export const mediaItemsOf = ({ mediaLibrary }: JsonObject): JsonObject[] =>
-  listOf(objectOf(mediaLibrary).items).filter(isObject);

@@ -8,6 +8,7 @@ import {
   type ClipMediaType,
   type HostMessageBody,
 } from '../../config/contracts/plugins/clip-editor-messages.ts';
+import type { TimelineMediaEntry } from '../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { toMilliseconds } from '../../config/contracts/values/number-grid.ts';
 import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
 import { type ClipEditor, createClipEditor } from './editor.ts';
@@ -30,6 +31,8 @@ export function connectToHost(host: Window) {
   const player = createPlayer(editor, media);
   const language = createStore<Language>(() => (navigator.language.startsWith('zh') ? 'zh' : 'en'));
   const look = createStore<Readonly<Record<string, string>>>(() => ({}));
+  /** Chosen beside this page, to be put in. */
+  const wished = createStore<TimelineMediaEntry | null>(() => null);
   const exporting = createStore<ExportState | null>(() => null);
   /** What the host may not have seen yet. They share most of what they hold. */
   const told = new Map<number, JsonObject>();
@@ -72,8 +75,9 @@ export function connectToHost(host: Window) {
     } else if (message.sessionId !== sessionId) {
       return;
     } else if (message.type === 'host.asset') {
-      const { mediaId, name, file } = message;
-      const isPlayable = await media.add(mediaId, name, file).then(
+      const { mediaId, name } = message;
+      const source = 'file' in message ? message.file : { url: message.address, type: message.mimeType };
+      const isPlayable = await media.add(mediaId, name, source).then(
         () => true,
         (error) => {
           console.warn(`[clip-editor] ${name} can't be played`, error);
@@ -81,6 +85,9 @@ export function connectToHost(host: Window) {
         },
       );
       send({ type: 'editor.asset-result', mediaId, ok: isPlayable });
+    } else if (message.type === 'host.insert') {
+      await media.arrived(message.medium.id);
+      wished.setState(message.medium, true);
     } else if (message.type === 'host.persistence-request') {
       const { requestId } = message;
       report('host.persistence', withWriting(), { requestId });
@@ -113,8 +120,9 @@ export function connectToHost(host: Window) {
     player,
     language,
     look,
+    wished,
     exporting,
-    begin: () => send({ type: 'editor.ready' }),
+    begin: () => send({ type: 'editor.ready', takes: ['addresses', 'media'] }),
     save: () => send({ type: 'editor.save-request' }),
     addFile: (mediaId: string, name: string, mediaType: ClipMediaType, blob: Blob) =>
       send({ type: 'editor.asset', mediaId, name, mediaType, blob }),

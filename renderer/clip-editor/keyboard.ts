@@ -34,6 +34,7 @@ function keysOf({ editor, player, commands, save }: Studio, t: Translate): Keys 
     i: () => commands.trimToPlayhead('start'),
     o: () => commands.trimToPlayhead('end'),
     s: commands.split,
+    m: commands.mark,
     t: () => commands.title(t('标题')),
     Delete: commands.remove,
     Backspace: commands.remove,

@@ -9,16 +9,16 @@ import { connectToHost } from './host-link.ts';
 export type Studio = ReturnType<typeof createStudio>;
 
 /** In pixels for each second. */
-export const SCALE = { least: 0.5, usual: 40, most: 1200 };
+export const SCALE = { least: 0.5, usual: 80, most: 1200 };
 
 export function createStudio(host: Window) {
   const link = connectToHost(host);
   const notice = createStore<{ text: string }>(() => ({ text: '' }));
   const commands: Commands = createCommands(link, (text) => notice.setState({ text }, true));
-  /** Nothing until the film has been fitted in. */
-  const scale = createStore<{ value: number; isFitted: boolean }>(() => ({
+  link.wished.subscribe((medium) => medium && commands.insert(medium));
+  const scale = createStore<{ value: number; isChosen: boolean }>(() => ({
     value: SCALE.usual,
-    isFitted: false,
+    isChosen: false,
   }));
   return Object.freeze({ ...link, commands, notice, scale });
 }

@@ -8,6 +8,7 @@ import {
   isText,
   type JsonObject,
 } from '../json-values.ts';
+import type { TimelineMediaEntry } from './clip-project/clip-timeline.ts';
 
 export const BREVLO_MESSAGE_CHANNEL = 'fabrio.clip-editor.v1';
 
@@ -28,7 +29,8 @@ interface OfSession {
 }
 
 export type BrevloEditorMessage =
-  | { type: 'editor.ready' }
+  /** What else it takes: "addresses" of large files, and "media" that are chosen beside it. */
+  | { type: 'editor.ready'; takes?: readonly string[] }
   | { type: 'editor.bootstrap-error'; message: string }
   | (OfSession & { type: 'editor.asset-result'; mediaId: string; ok: boolean })
   | (OfSession & { type: 'editor.persistence-ready'; requestId: string; ok: boolean; error?: string })
@@ -71,6 +73,10 @@ export type HostMessageBody =
       look?: Readonly<Record<string, string>>;
     }
   | { type: 'host.asset'; mediaId: string; name: string; file: Blob }
+  /** Of a large one, which is read there piece by piece. */
+  | { type: 'host.asset'; mediaId: string; name: string; address: string; mimeType: string }
+  /** Its file has come before. */
+  | { type: 'host.insert'; medium: TimelineMediaEntry }
   | { type: 'host.call'; callId: string; method: string; params: object }
   | { type: 'host.persistence-request'; requestId: string }
   | { type: 'host.persistence-release'; requestId: string; ok: boolean }
@@ -88,7 +94,7 @@ const isOptional = (test: (value: unknown) => boolean) => (value: unknown) =>
 type Fields = Readonly<Record<string, (value: unknown) => boolean>>;
 
 const MEMBERS: Readonly<Record<string, Fields>> = {
-  'editor.ready': {},
+  'editor.ready': { takes: isOptional((takes) => Array.isArray(takes) && takes.every(isText)) },
   'editor.bootstrap-error': { message: isText },
   'editor.asset-result': { sessionId: isText, mediaId: isText, ok: isBoolean },
   'editor.persistence-ready': {

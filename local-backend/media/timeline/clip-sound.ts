@@ -1,5 +1,6 @@
 // The sound of a timeline: each clip cut, at its speed and volume, laid at its place, and all of them mixed.
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
+import { isQuieted, MAKING_ROOM } from '../../../config/contracts/plugins/clip-project/clip-effects.ts';
 import { numberWithin, plain } from '../recipes/filter-text.ts';
 import { WITH_ITS_SILENCE } from '../recipes/speech-audio.ts';
 import { clipStart, SHORTEST_CLIP } from './clip-picture.ts';
@@ -47,10 +48,24 @@ export function buildAudioFilters(
     ];
     return `[${inputIndex}:a:0]${filters.join(',')}[a${index}]`;
   });
-  const inputs = bindings.map((_, index) => `[a${index}]`).join('');
-  const mixed = `amix=inputs=${bindings.length}:duration=longest:normalize=0`;
-  return [...chains, `${inputs}${mixed},apad=whole_dur=${plain(duration)}[aout]`];
+  const named = bindings.map(({ item }, index) => ({ name: `a${index}`, isQuiet: isQuieted(item.effects) }));
+  const quieted = named.filter(({ isQuiet }) => isQuiet);
+  const others = named.filter(({ isQuiet }) => !isQuiet);
+  const whole = `apad=whole_dur=${plain(duration)}`;
+  if (quieted.length === 0 || others.length === 0) return [...chains, `${mixed(named)},${whole}[aout]`];
+  const { threshold, ratio, attackMs, releaseMs } = MAKING_ROOM;
+  const room = `sidechaincompress=threshold=${threshold}:ratio=${ratio}:attack=${attackMs}:release=${releaseMs}`;
+  return [
+    ...chains,
+    `${mixed(others)},${whole},asplit[heard][key]`,
+    `${mixed(quieted)},${whole}[music]`,
+    `[music][key]${room}[quieted]`,
+    `${mixed([{ name: 'heard' }, { name: 'quieted' }])},${whole}[aout]`,
+  ];
 }
+
+const mixed = (sounds: readonly { readonly name: string }[]): string =>
+  `${sounds.map(({ name }) => `[${name}]`).join('')}amix=inputs=${sounds.length}:duration=longest:normalize=0`;
 
 export const atempoFilters = (speed: number): string[] =>
   tempoSteps(speedOf(speed))

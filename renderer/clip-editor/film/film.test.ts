@@ -116,7 +116,7 @@ test('a clip is trimmed as far as its neighbours and its source go, also backwar
 test('a transition stays between clips that touch, follows the last part of a clip, and holds the next picture', () => {
   const plain = film(track('v1', row));
   const faded = setTransition(plain, cutNear(plain, 3.5, new Set())!, { duration: 1 });
-  const [layer] = layersAt(faded, 3.5);
+  const [layer] = layersAt(faded, 3.5, 0);
   assert.deepEqual([layer!.clip.id, layer!.next?.clip.id, layer!.next?.progress], ['one', 'two', 0.5]);
   assert.equal(layer!.next?.sourceTime, 1);
   const split = splitClips(faded, 2, new Set());

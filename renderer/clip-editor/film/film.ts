@@ -113,3 +113,15 @@ export function withClips(film: Film, change: (track: FilmTrack) => readonly Fil
 
 export const changedClip = (film: Film, id: string, change: (clip: FilmClip) => FilmClip): Film =>
   withClips(film, ({ clips }) => clips.map((clip) => (clip.id === id ? change(clip) : clip)));
+
+/** Those of tracks that are locked stay. */
+export const changedClips =
+  (clips: readonly FilmClip[], change: (clip: FilmClip) => FilmClip): FilmEdit =>
+  (film) => {
+    const ids = new Set(clips.map(({ id }) => id));
+    return withClips(film, (track) =>
+      track.locked === true
+        ? track.clips
+        : track.clips.map((clip) => (ids.has(clip.id) ? change(clip) : clip)),
+    );
+  };

@@ -24,8 +24,8 @@ export function sourceTimeAt(clip: FilmClip, time: number): number {
 const clipAt = ({ clips }: FilmTrack, time: number) =>
   clips.findLast((clip) => clip.startTime <= time && time < endOf(clip));
 
-/** From back to front. */
-export function layersAt(film: Film, time: number): SeenLayer[] {
+/** From back to front. The last frame of a transition shows a little less than its end. */
+export function layersAt(film: Film, time: number, frame: number): SeenLayer[] {
   return film
     .filter(({ type, hidden }) => type === 'video' && hidden !== true)
     .toReversed()
@@ -37,8 +37,9 @@ export function layersAt(film: Film, time: number): SeenLayer[] {
       const transition = to && touches(clip, to) ? transitionInto(track, clip, to) : undefined;
       if (!to || !transition) return [layer];
       const length = transitionLength(transition, clip, to);
-      const progress = 1 - (to.startTime - time) / length;
-      if (progress < 0) return [layer];
+      const passed = length - (to.startTime - time);
+      if (passed < 0) return [layer];
+      const progress = Math.min(1, passed / Math.max(frame / 2, length - frame / 2));
       const next = { clip: to, sourceTime: sourceTimeAt(to, to.startTime), type: transition.type, progress };
       return [{ ...layer, next }];
     });

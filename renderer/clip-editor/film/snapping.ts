@@ -1,7 +1,7 @@
 // Where an edge that is dragged stays: at other edges, at the playhead, at markers and at the beginning.
 import { clipsOf, endOf, type Film } from './film.ts';
 
-export const edgesOf = (film: Film, without: ReadonlySet<string>): number[] => [
+export const edgesOf = (film: Film, without: ReadonlySet<string> = new Set()): number[] => [
   0,
   ...clipsOf(film)
     .filter(({ id }) => !without.has(id))

@@ -1,10 +1,9 @@
-import { Film, Image, Music, Plus } from 'lucide-react';
-import { useStore } from 'zustand';
-import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { X } from 'lucide-react';
+import { objectOf } from '../../../config/contracts/json-values.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { Icon } from '../../ui/controls/icon.tsx';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { SegmentedChoice } from '../../ui/controls/segmented-choice.tsx';
-import { mediaItemsOf } from '../editor.ts';
+import { type Marker, markersOf, withMarkers } from '../film/markers.ts';
 import { useStudio, useView } from '../studio.ts';
 import { shortTime } from '../timeline/time-text.ts';
 
@@ -14,14 +13,20 @@ const SHAPES = [
   { value: '1:1', label: '1:1', width: 1080, height: 1080 },
   { value: '4:3', label: '4:3', width: 1440, height: 1080 },
 ];
-const ICONS = { video: Film, audio: Music, image: Image };
+const KEYS: readonly [key: string, meaning: string][] = [
+  ['空格', '播放或暂停'],
+  ['← →', '逐帧移动'],
+  ['I O', '从播放头处开始或结束'],
+  ['S', '在播放头处分割'],
+  ['M', '标记'],
+  ['Delete', '删除'],
+];
 
-/** The shape of the film, and what it can be made of. */
+/** What belongs to the film as a whole. */
 export function FilmPanel() {
-  const { editor, commands, media } = useStudio();
+  const { editor } = useStudio();
   const t = useTranslate();
-  const project = useView((view) => view.project);
-  const files = useStore(media.store);
+  useView((view) => view.project.settings);
   const { width, height } = editor.frame();
   const shape = SHAPES.find((each) => Math.abs(each.width / each.height - width / height) < 0.01);
   return (
@@ -38,25 +43,61 @@ export function FilmPanel() {
           }}
         />
       </section>
+      <Markers />
       <section>
-        <h2>{t('素材')}</h2>
-        <ul className="film-media">
-          {mediaItemsOf(project).map((item) => {
-            const file = files.get(String(item.id));
-            return (
-              <li key={String(item.id)}>
-                <button type="button" disabled={!file} onClick={() => commands.add(String(item.id))}>
-                  <Icon icon={ICONS[file?.kind ?? 'video']} />
-                  <span>{textOf(item.name)}</span>
-                  {file && Number.isFinite(file.duration) && <small>{shortTime(file.duration)}</small>}
-                  <Icon icon={Plus} size="menu" />
-                </button>
-              </li>
-            );
-          })}
-        </ul>
-        <p>{t('把视频、图片或声音文件拖到这里，或者在画布上点卡片右侧的“+”，选择“剪辑台”。')}</p>
+        <h2>{t('按键')}</h2>
+        <dl className="film-keys">
+          {KEYS.map(([key, meaning]) => (
+            <div key={key}>
+              <dt>
+                <kbd>{t(key)}</kbd>
+              </dt>
+              <dd>{t(meaning)}</dd>
+            </div>
+          ))}
+        </dl>
       </section>
     </>
+  );
+}
+
+function Markers() {
+  const { editor } = useStudio();
+  const t = useTranslate();
+  const project = useView((view) => view.project);
+  const markers = markersOf(project);
+  const change = (next: (markers: readonly Marker[]) => readonly Marker[]) =>
+    editor.change((now) => withMarkers(now, next(markersOf(now))));
+  if (markers.length === 0) return null;
+  return (
+    <section>
+      <h2>{t('时间线标记')}</h2>
+      <ul className="film-markers">
+        {markers.map(({ id, time, label }) => (
+          <li key={id}>
+            <button type="button" className="film-marker-time" onClick={() => editor.seek(time)}>
+              {shortTime(time, true)}
+            </button>
+            <input
+              key={label}
+              className="ui-input"
+              aria-label={t('标记名称')}
+              placeholder={t('名称')}
+              defaultValue={label}
+              onBlur={({ target }) => {
+                if (target.value.trim() === label) return;
+                const named = { label: target.value.trim() };
+                change((all) => all.map((each) => (each.id === id ? { ...each, ...named } : each)));
+              }}
+            />
+            <IconButton
+              icon={X}
+              label="删除标记"
+              onClick={() => change((all) => all.filter((each) => each.id !== id))}
+            />
+          </li>
+        ))}
+      </ul>
+    </section>
   );
 }

@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { FrameSize } from '../../../config/contracts/plugins/clip-project/editor-records.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { lengthOf } from '../film/film.ts';
 import { useStudio, useView } from '../studio.ts';
 import './preview.css';
 import { TitleField } from './title-field.tsx';
@@ -13,6 +14,7 @@ export function Preview() {
   const surface = useRef<HTMLCanvasElement>(null);
   const [room, setRoom] = useState<FrameSize>({ width: 0, height: 0 });
   const writing = useView((view) => view.writing);
+  const isEmpty = useView(({ film }) => lengthOf(film) === 0);
   useView((view) => view.project.settings);
   const frame = editor.frame();
   const by = Math.min(room.width / frame.width, room.height / frame.height);
@@ -41,6 +43,7 @@ export function Preview() {
           height={pixels(size.height)}
           onClick={player.toggle}
         />
+        {isEmpty && <p>{t('点一下左边的素材，或者把文件拖进来。')}</p>}
         {writing !== undefined && <TitleField key={writing} id={writing} scale={by} />}
       </div>
     </div>

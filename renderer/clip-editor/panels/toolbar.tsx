@@ -109,7 +109,7 @@ function Zoom() {
   const by = (factor: number) => () =>
     scale.setState(({ value }) => ({
       value: within(value * factor, SCALE.least, SCALE.most),
-      isFitted: true,
+      isChosen: true,
     }));
   return (
     <>

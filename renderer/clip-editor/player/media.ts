@@ -7,7 +7,8 @@ export interface Medium {
   readonly id: string;
   readonly name: string;
   readonly kind: MediumKind;
-  readonly file: Blob;
+  /** Nothing of a large one, which is read from its address piece by piece. */
+  readonly file?: Blob;
   readonly url: string;
   /** In seconds; a picture has no end. */
   readonly duration: number;
@@ -22,11 +23,19 @@ export function createMediaStore() {
   return Object.freeze({
     store,
     get: (id: unknown) => store.getState().get(String(id)),
+    /** Once its file is there. */
+    async arrived(id: string): Promise<void> {
+      if (store.getState().has(id)) return;
+      const { promise, resolve } = Promise.withResolvers<void>();
+      const stop = store.subscribe((all) => all.has(id) && resolve());
+      await promise.finally(stop);
+    },
     /** Fails for a file that can't be played here. */
-    async add(id: string, name: string, file: Blob): Promise<Medium> {
-      const url = URL.createObjectURL(file);
+    async add(id: string, name: string, source: Blob | { url: string; type: string }): Promise<Medium> {
+      const file = source instanceof Blob ? source : undefined;
+      const url = source instanceof Blob ? URL.createObjectURL(source) : source.url;
       try {
-        const medium = { id, name, file, url, ...(await measured(url, file.type)) };
+        const medium = { id, name, url, ...(file && { file }), ...(await measured(url, source.type)) };
         const before = store.getState().get(id);
         store.setState(new Map(store.getState()).set(id, medium), true);
         if (before) URL.revokeObjectURL(before.url);

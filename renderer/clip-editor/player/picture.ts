@@ -12,13 +12,13 @@ import { captionLook } from '../film/captions.ts';
 import type { FilmClip } from '../film/film.ts';
 import type { SeenLayer } from '../film/seen.ts';
 import { captionFace, lineHeights } from './caption-faces.ts';
-import { cssFilterOf } from './effects.ts';
+import { drawOver, effectSteps, isSoft } from './effects.ts';
+import { filterOf } from './filters.ts';
+import { type Context, drawTransition, pixelOf } from './transition-pictures.ts';
 
 export type Picture = HTMLVideoElement | HTMLImageElement;
 /** Nothing for a clip whose picture isn't there yet. */
 export type PictureOf = (clip: FilmClip) => Picture | undefined;
-
-type Context = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D;
 
 const sizeOf = (picture: Picture): FrameSize =>
   picture instanceof HTMLVideoElement
@@ -66,111 +66,16 @@ function drawClip(context: Context, clip: FilmClip, picture: Picture | undefined
     context.fillRect(x, y, width, top - y);
     context.fillRect(x, top + shown.height, width, top - y);
   }
-  context.filter = cssFilterOf(clip.effects);
-  context.drawImage(picture, left, top, shown.width, shown.height);
+  const steps = effectSteps(clip.effects, pixelOf(context), size.height);
+  const draw = () => context.drawImage(picture, left, top, shown.width, shown.height);
+  // A soft picture would fade at its edges.
+  if (context.globalAlpha === 1 && isSoft(clip.effects)) draw();
+  context.filter = filterOf(steps);
+  draw();
+  context.filter = 'none';
+  drawOver(context, clip.effects, { x, y, width, height });
   context.restore();
 }
-
-const smoothly = (from: number, to: number, value: number): number => {
-  const share = within((value - from) / (to - from), 0, 1);
-  return share * share * (3 - 2 * share);
-};
-
-type Draw = (context: Context) => void;
-/** `left` goes from 1 to 0 while the transition lasts. */
-type Transition = (context: Context, left: number, frame: FrameSize, out: Draw, into: Draw) => void;
-
-const shifted = (context: Context, x: number, draw: Draw) => {
-  context.save();
-  context.translate(x, 0);
-  draw(context);
-  context.restore();
-};
-
-const faded = (context: Context, alpha: number, draw: Draw, frame: FrameSize) => {
-  const layer = new OffscreenCanvas(
-    Math.ceil(frame.width / LAYER_SCALE),
-    Math.ceil(frame.height / LAYER_SCALE),
-  );
-  const own = layer.getContext('2d')!;
-  own.scale(1 / LAYER_SCALE, 1 / LAYER_SCALE);
-  draw(own);
-  context.save();
-  context.globalAlpha = within(alpha, 0, 1);
-  context.drawImage(layer, 0, 0, frame.width, frame.height);
-  context.restore();
-};
-const LAYER_SCALE = 1.5;
-
-const through =
-  (color: string): Transition =>
-  (context, left, frame, out, into) => {
-    const [goes, comes] = [smoothly(0.8, 1, left) * left, (1 - smoothly(0.2, 1, left)) * (1 - left)];
-    context.fillStyle = '#000';
-    context.fillRect(0, 0, frame.width, frame.height);
-    context.save();
-    context.globalCompositeOperation = 'lighter';
-    context.globalAlpha = 1 - goes - comes;
-    context.fillStyle = color;
-    context.fillRect(0, 0, frame.width, frame.height);
-    context.globalAlpha = 1;
-    faded(context, goes, out, frame);
-    faded(context, comes, into, frame);
-    context.restore();
-  };
-
-const TRANSITIONS: Readonly<Record<string, Transition>> = {
-  crossfade(context, left, frame, out, into) {
-    out(context);
-    faded(context, 1 - left, into, frame);
-  },
-  dip_black: through('#000'),
-  dip_white: through('#fff'),
-  wipe(context, left, { width, height }, out, into) {
-    out(context);
-    context.save();
-    context.beginPath();
-    context.rect(width * left, 0, width, height);
-    context.clip();
-    into(context);
-    context.restore();
-  },
-  slide(context, left, { width }, out, into) {
-    shifted(context, -width * (1 - left), out);
-    shifted(context, width * left, into);
-  },
-  push(context, left, { width }, out, into) {
-    shifted(context, width * (1 - left), out);
-    shifted(context, -width * left, into);
-  },
-  zoom(context, left, frame, out, into) {
-    const by = 1 / Math.max(0.02, smoothly(0.5, 1, left));
-    context.save();
-    context.translate(frame.width / 2, frame.height / 2);
-    context.scale(by, by);
-    context.translate(-frame.width / 2, -frame.height / 2);
-    out(context);
-    context.restore();
-    faded(context, 1 - smoothly(0, 0.5, left), into, frame);
-  },
-  whip(context, left, frame, out, into) {
-    out(context);
-    faded(
-      context,
-      1,
-      (layer) => {
-        into(layer);
-        const edge = layer.createLinearGradient(frame.width * (2 * left - 1), 0, frame.width * 2 * left, 0);
-        for (const share of [0, 0.25, 0.5, 0.75, 1])
-          edge.addColorStop(share, `rgb(0 0 0 / ${smoothly(0, 1, share)})`);
-        layer.globalCompositeOperation = 'destination-in';
-        layer.fillStyle = edge;
-        layer.fillRect(0, 0, frame.width, frame.height);
-      },
-      frame,
-    );
-  },
-};
 
 export function drawFilm(
   context: Context,
@@ -182,9 +87,8 @@ export function drawFilm(
   context.fillRect(0, 0, frame.width, frame.height);
   for (const { clip, next } of layers) {
     const draw = (each: FilmClip) => (target: Context) => drawClip(target, each, pictureOf(each), frame);
-    const transition = next && TRANSITIONS[next.type];
-    if (transition) transition(context, 1 - next.progress, frame, draw(clip), draw(next.clip));
-    else draw(clip)(context);
+    if (!next) draw(clip)(context);
+    else drawTransition(context, frame, { ...next, out: draw(clip), into: draw(next.clip) });
   }
   for (const caption of captions) drawCaption(context, caption, frame);
 }

@@ -1,12 +1,15 @@
 // Plays the film: a clock of its own, and for each clip that is seen or heard soon an element that is already at its place.
 import { createStore } from 'zustand/vanilla';
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
+import { isQuieted } from '../../../config/contracts/plugins/clip-project/clip-effects.ts';
 import { within } from '../../../config/contracts/values/number-grid.ts';
 import type { ClipEditor } from '../editor.ts';
 import { speedOf } from '../film/cutting.ts';
 import { clipsOf, type FilmClip, lengthOf } from '../film/film.ts';
 import { captionsAt, layersAt, soundsAt, sourceTimeAt } from '../film/seen.ts';
+import { turnedRound } from './backwards.ts';
 import type { MediaStore, Medium } from './media.ts';
+import { createMixer } from './mixer.ts';
 import { drawFilm, type Picture } from './picture.ts';
 
 export type Player = ReturnType<typeof createPlayer>;
@@ -14,7 +17,8 @@ export type Player = ReturnType<typeof createPlayer>;
 interface Loaded {
   readonly medium: Medium;
   readonly element: HTMLVideoElement | HTMLImageElement;
-  gain?: GainNode;
+  /** Of a clip that is played backwards. */
+  sound?: HTMLAudioElement;
 }
 
 /** A clip is made ready so long before it is its turn. */
@@ -26,6 +30,19 @@ const PATIENCE_MS = 1200;
 /** Of browsers. */
 const RATE = { least: 0.0625, most: 16 };
 
+/** To a place of its file, from which it plays at that pace, or stands. */
+function lead(element: HTMLMediaElement, wanted: number, pace: number): void {
+  const distance = Math.abs(element.currentTime - wanted);
+  if (pace > 0) {
+    element.playbackRate = within(pace, RATE.least, RATE.most);
+    if (distance > DRIFT * Math.max(1, pace) && !element.seeking) element.currentTime = wanted;
+    if (element.paused) element.play().catch(() => {});
+  } else {
+    if (!element.paused) element.pause();
+    if (distance > STILL_DRIFT && !element.seeking) element.currentTime = wanted;
+  }
+}
+
 export function createPlayer(editor: ClipEditor, media: MediaStore) {
   /** How fast it plays; 0 while it stands. */
   const rate = createStore<number>(() => 0);
@@ -36,7 +53,7 @@ export function createPlayer(editor: ClipEditor, media: MediaStore) {
   let waited = 0;
   let until = Number.POSITIVE_INFINITY;
   let time = 0;
-  let sound: AudioContext | undefined;
+  const mixer = createMixer();
 
   const film = () => editor.view.getState().film;
   const draw = () => {
@@ -60,16 +77,26 @@ export function createPlayer(editor: ClipEditor, media: MediaStore) {
     return made;
   }
 
-  function release(id: string, { element, gain }: Loaded): void {
-    gain?.disconnect();
-    if (element instanceof HTMLVideoElement) element.pause();
-    element.removeAttribute('src');
+  function release(id: string, { element, sound }: Loaded): void {
+    for (const each of [element, sound]) {
+      if (each instanceof HTMLMediaElement) {
+        mixer.release(each);
+        each.pause();
+      }
+      each?.removeAttribute('src');
+    }
     loaded.delete(id);
+  }
+
+  async function addBackwards(own: Loaded): Promise<void> {
+    own.sound = new Audio();
+    const address = await turnedRound(own.medium);
+    if (address) own.sound.src = address;
   }
 
   /** Brings each element to where the film is; answers whether all pictures are there. */
   function align(at: number, speed: number): boolean {
-    const layers = layersAt(film(), at);
+    const layers = layersAt(film(), at, 1 / editor.frameRate());
     const heard = new Map(soundsAt(film(), at).map(({ clip }) => [clip.id, clip]));
     const moving = new Map(
       [...layers.map(({ clip }) => clip), ...heard.values()].map((clip) => [clip.id, clip]),
@@ -84,49 +111,42 @@ export function createPlayer(editor: ClipEditor, media: MediaStore) {
     ];
     const needed = new Set([...moving.keys(), ...standing.map(({ id }) => id)]);
     for (const [id, each] of loaded) if (!needed.has(id)) release(id, each);
+    const isMixed = [...heard.values()].some(({ effects }) => isQuieted(effects));
     let isReady = true;
-    for (const clip of moving.values()) isReady = follow(clip, at, speed, heard.has(clip.id)) && isReady;
+    for (const clip of moving.values()) {
+      isReady = follow(clip, at, speed, heard.has(clip.id) && { isMixed }) && isReady;
+    }
     for (const clip of standing) if (!moving.has(clip.id)) follow(clip, clip.startTime, 0, false);
     return isReady;
   }
 
-  function follow(clip: FilmClip, at: number, speed: number, isHeard: boolean): boolean {
+  function follow(clip: FilmClip, at: number, speed: number, heard: false | { isMixed: boolean }): boolean {
     const own = load(clip);
     if (!own) return true;
     const { element, medium } = own;
     if (element instanceof HTMLImageElement) return element.complete;
     const half = 0.5 / editor.frameRate();
+    const source = sourceTimeAt(clip, at);
+    const isReversed = clip.reversed === true;
     const wanted = within(
-      sourceTimeAt(clip, at) + (speed === 0 ? half : 0),
+      source + (isReversed ? -half : speed === 0 ? half : 0),
       0,
       Math.max(0, medium.duration - half),
     );
     const pace = speedOf(clip) * speed;
-    const plays = pace > 0 && clip.reversed !== true && wanted < medium.duration - half;
-    setLoudness(own, isHeard && plays ? within(finite(clip.volume, 1), 0, 2) : 0);
-    const distance = Math.abs(element.currentTime - wanted);
-    if (plays) {
-      element.playbackRate = within(pace, RATE.least, RATE.most);
-      if (distance > DRIFT * Math.max(1, pace) && !element.seeking) element.currentTime = wanted;
-      if (element.paused) element.play().catch(() => {});
-    } else {
-      if (!element.paused) element.pause();
-      if (distance > STILL_DRIFT && !element.seeking) element.currentTime = wanted;
+    const plays = pace > 0 && !isReversed && wanted < medium.duration - half;
+    const isHeard = heard !== false && pace > 0;
+    const volume = isHeard ? within(finite(clip.volume, 1), 0, 2) : 0;
+    const setLoudness = (each: HTMLMediaElement, loudness: number) =>
+      mixer.set(each, loudness, isQuieted(clip.effects), heard !== false && heard.isMixed);
+    setLoudness(element, plays ? volume : 0);
+    if (isReversed && isHeard && !own.sound) void addBackwards(own);
+    if (own.sound) {
+      setLoudness(own.sound, isReversed ? volume : 0);
+      lead(own.sound, medium.duration - source, isReversed && isHeard ? pace : 0);
     }
+    lead(element, wanted, plays ? pace : 0);
     return element.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA && (plays || !element.seeking);
-  }
-
-  /** An element alone can't be louder than its file. */
-  function setLoudness(own: Loaded, volume: number): void {
-    const element = own.element as HTMLVideoElement;
-    element.muted = volume === 0;
-    if (volume > 1 && !own.gain) {
-      sound ??= new AudioContext();
-      own.gain = sound.createGain();
-      sound.createMediaElementSource(element).connect(own.gain).connect(sound.destination);
-    }
-    if (own.gain) own.gain.gain.value = volume;
-    element.volume = own.gain ? 1 : Math.min(1, volume);
   }
 
   const pictureOf = (clip: FilmClip): Picture | undefined => {
@@ -146,6 +166,7 @@ export function createPlayer(editor: ClipEditor, media: MediaStore) {
     if (speed === 0) time = editor.playhead.getState();
     // Behind the last picture there is none.
     const seen = Math.min(time, Math.max(0, length - 0.5 / editor.frameRate()));
+    if (speed > 0) mixer.listen(passed);
     const isReady = align(seen, speed);
     const isWaiting = !isReady && now - waited < PATIENCE_MS;
     if (isReady) waited = now;
@@ -165,7 +186,7 @@ export function createPlayer(editor: ClipEditor, media: MediaStore) {
     context.setTransform(surface.width / frame.width, 0, 0, surface.height / frame.height, 0, 0);
     const { writing } = editor.view.getState();
     const captions = captionsAt(film(), at).filter(({ id }) => id !== writing);
-    drawFilm(context, { layers: layersAt(film(), at), captions }, pictureOf, frame);
+    drawFilm(context, { layers: layersAt(film(), at, 1 / editor.frameRate()), captions }, pictureOf, frame);
   }
 
   function play(speed = 1, to = Number.POSITIVE_INFINITY): void {
@@ -176,14 +197,17 @@ export function createPlayer(editor: ClipEditor, media: MediaStore) {
     until = to;
     last = performance.now();
     waited = last;
-    void sound?.resume();
+    mixer.wake();
     rate.setState(speed, true);
     draw();
   }
 
   function pause(): void {
     rate.setState(0, true);
-    for (const { element } of loaded.values()) if (element instanceof HTMLVideoElement) element.pause();
+    for (const { element, sound } of loaded.values()) {
+      if (element instanceof HTMLVideoElement) element.pause();
+      sound?.pause();
+    }
     editor.seek(editor.playhead.getState());
     draw();
   }
@@ -192,7 +216,11 @@ export function createPlayer(editor: ClipEditor, media: MediaStore) {
   let shown: readonly unknown[] = [];
   const drawChanges = () => {
     const { writing, project } = editor.view.getState();
-    const clips = layersAt(film(), time).flatMap(({ clip, next }) => [clip, next?.clip, next?.progress]);
+    const clips = layersAt(film(), time, 1 / editor.frameRate()).flatMap(({ clip, next }) => [
+      clip,
+      next?.clip,
+      next?.progress,
+    ]);
     const now = [writing, project.settings, ...clips, ...captionsAt(film(), time)];
     const isSame = now.length === shown.length && now.every((each, index) => each === shown[index]);
     shown = now;

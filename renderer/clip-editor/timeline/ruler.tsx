@@ -1,5 +1,9 @@
+import { Film, Music, Plus, Type } from 'lucide-react';
 import type { PointerEvent } from 'react';
-import { useStudio } from '../studio.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { MenuButton } from '../../ui/surfaces/menu.tsx';
+import { markersOf } from '../film/markers.ts';
+import { useStudio, useView } from '../studio.ts';
 import { HEAD } from './head-width.ts';
 import { shortTime } from './time-text.ts';
 
@@ -24,7 +28,9 @@ export function Ruler({ scale, seen }: RulerProps) {
   };
   return (
     <div className="film-ruler">
-      <div className="film-ruler-corner" style={{ width: HEAD }} />
+      <div className="film-ruler-corner" style={{ width: HEAD }}>
+        <NewTrack />
+      </div>
       <div
         className="film-ruler-marks"
         onPointerDown={(event) => {
@@ -41,7 +47,48 @@ export function Ruler({ scale, seen }: RulerProps) {
             {shortTime(time, step < 1)}
           </span>
         ))}
+        <Markers scale={scale} />
       </div>
     </div>
   );
+}
+
+const KINDS = [
+  { id: 'video', label: '视频轨道', icon: Film },
+  { id: 'audio', label: '声音轨道', icon: Music },
+  { id: 'text', label: '文字轨道', icon: Type },
+] as const;
+
+function NewTrack() {
+  const { commands } = useStudio();
+  const isReadOnly = useView((view) => view.isReadOnly);
+  return (
+    <MenuButton
+      label="添加轨道"
+      icon={Plus}
+      size="s"
+      look="quiet"
+      disabled={isReadOnly}
+      entries={KINDS.map((kind) => ({ ...kind, onSelect: () => commands.addTrack(kind.id) }))}
+    />
+  );
+}
+
+function Markers({ scale }: { scale: number }) {
+  const { editor } = useStudio();
+  const t = useTranslate();
+  const markers = useView(({ project }) => project.markers);
+  return markersOf({ markers }).map(({ id, time, label }) => (
+    <button
+      key={id}
+      type="button"
+      className="film-marker"
+      aria-label={t('标记 {time}', { time: label || shortTime(time, true) })}
+      style={{ left: time * scale }}
+      onPointerDown={(event) => event.stopPropagation()}
+      onClick={() => editor.seek(time)}
+    >
+      {label}
+    </button>
+  ));
 }

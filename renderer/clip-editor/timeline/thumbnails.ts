@@ -68,7 +68,7 @@ let reader: { medium: Medium; video: HTMLVideoElement } | undefined;
 
 async function pictureAt(medium: Medium, time: number): Promise<ImageBitmap> {
   const size = { resizeHeight: 2 * THUMBNAIL.height, resizeQuality: 'medium' } as const;
-  if (medium.kind === 'image') return createImageBitmap(medium.file, size);
+  if (medium.kind === 'image') return createImageBitmap(medium.file!, size);
   if (reader?.medium !== medium) {
     const video = document.createElement('video');
     video.muted = true;
@@ -95,7 +95,7 @@ function wavesOf(medium: Medium): Promise<Float32Array | undefined> {
 }
 
 async function measuredWaves({ file, duration }: Medium): Promise<Float32Array | undefined> {
-  if (file.size > LARGEST_SOUND || duration > 3600) return undefined;
+  if (!file || file.size > LARGEST_SOUND || duration > 3600) return undefined;
   // Few samples are enough to see where it is loud.
   const context = new OfflineAudioContext(1, 1, 8000);
   const sound = await context.decodeAudioData(await file.arrayBuffer());

@@ -3,11 +3,12 @@ import { useStore } from 'zustand';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import { within } from '../../../config/contracts/values/number-grid.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { mediaItemsOf } from '../editor.ts';
-import { type FilmClip, lengthOf } from '../film/film.ts';
+import { type FilmClip, filmOf, lengthOf } from '../film/film.ts';
+import { mediaItemsOf } from '../film/media-items.ts';
 import { SCALE, useStudio, useView } from '../studio.ts';
-import { beginDrag, holdAt } from './drag.ts';
+import { beginDrag } from './drag.ts';
 import { HEAD } from './head-width.ts';
+import { Marquee } from './marquee.tsx';
 import { Playhead } from './playhead.tsx';
 import { Ruler } from './ruler.tsx';
 import './timeline.css';
@@ -42,7 +43,7 @@ export function Timeline() {
       element.removeEventListener('scroll', measure);
     };
   }, []);
-  useFittedFilm(length, seen.width);
+  useFittedFilm(seen.width);
   useWheelZoom(scroller);
   useFollowedPlayhead(scroller);
 
@@ -57,9 +58,7 @@ export function Timeline() {
       const wasChosen = chosen.has(clip.id);
       if (adds) editor.choose(wasChosen ? [...chosen].filter((id) => id !== clip.id) : [...chosen, clip.id]);
       else if (!wasChosen) editor.choose([clip.id]);
-      const hold = holdAt(event.currentTarget.getBoundingClientRect(), event.clientX);
-      const press = { id: clip.id, x: event.clientX, y: event.clientY, hold };
-      beginDrag(studio, press, (wasMoved) => {
+      beginDrag(studio, event.nativeEvent, event.currentTarget, (wasMoved) => {
         if (!wasMoved && !adds) editor.choose([clip.id]);
       });
     },
@@ -85,19 +84,21 @@ export function Timeline() {
             onOpen={onOpen}
           />
         ))}
+        <Marquee />
         <Playhead scale={scale} length={length} seenFrom={seen.left} />
       </div>
     </section>
   );
 }
 
-/** The whole film is seen at first. */
-function useFittedFilm(length: number, width: number): void {
+/** The whole film is seen, also when it grows, until somebody chooses what he wants to see. */
+function useFittedFilm(width: number): void {
   const { scale } = useStudio();
+  const length = useView(({ project }) => lengthOf(filmOf(project)));
   useEffect(() => {
-    if (scale.getState().isFitted || length === 0 || width <= 0) return;
-    const value = within((width - REST / 4) / length, SCALE.least, 2 * SCALE.usual);
-    scale.setState({ value, isFitted: true });
+    const { value, isChosen } = scale.getState();
+    if (isChosen || length === 0 || width <= 0 || length * value < width) return;
+    scale.setState({ value: within((width - REST / 4) / length, SCALE.least, SCALE.usual) });
   }, [length, width, scale]);
 }
 
@@ -113,7 +114,7 @@ function useWheelZoom(scroller: { current: HTMLDivElement | null }): void {
       const next = within(value * Math.exp(-event.deltaY / 400), SCALE.least, SCALE.most);
       const x = event.clientX - element.getBoundingClientRect().left - HEAD;
       const time = (element.scrollLeft + x) / value;
-      scale.setState({ value: next, isFitted: true });
+      scale.setState({ value: next, isChosen: true });
       requestAnimationFrame(() => {
         element.scrollLeft = time * next - x;
       });

@@ -1,10 +1,11 @@
-import { Eye, EyeOff, Lock, LockOpen, type LucideIcon, Volume2, VolumeX } from 'lucide-react';
+import { Eye, EyeOff, Lock, LockOpen, type LucideIcon, Trash2, Volume2, VolumeX } from 'lucide-react';
 import { memo, type PointerEvent } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import type { FilmClip, FilmTrack } from '../film/film.ts';
 import { useStudio, useView } from '../studio.ts';
 import { ClipView } from './clip-view.tsx';
+import { beginMarquee } from './marquee.tsx';
 import { clipName, trackName } from './track-names.ts';
 import { TransitionMark } from './transition-mark.tsx';
 
@@ -17,7 +18,7 @@ interface TrackRowProps {
 }
 
 export const TrackRow = memo(function TrackRow({ track, names, scale, onPress, onOpen }: TrackRowProps) {
-  const { editor } = useStudio();
+  const studio = useStudio();
   const chosen = useView((view) => view.chosen);
   const t = useTranslate();
   const { id, type, clips, transitions } = track;
@@ -34,6 +35,13 @@ export const TrackRow = memo(function TrackRow({ track, names, scale, onPress, o
           <Flag track={track} flag="muted" on={VolumeX} off={Volume2} label={t('静音{name}', { name })} />
         )}
         <Flag track={track} flag="locked" on={Lock} off={LockOpen} label={t('锁定{name}', { name })} />
+        {clips.length === 0 && (
+          <IconButton
+            icon={Trash2}
+            label={t('删除{name}', { name })}
+            onClick={() => studio.commands.removeTrack(id)}
+          />
+        )}
       </div>
       <div
         role="listbox"
@@ -44,7 +52,7 @@ export const TrackRow = memo(function TrackRow({ track, names, scale, onPress, o
         data-track={id}
         data-kind={type}
         data-locked={track.locked === true || undefined}
-        onPointerDown={() => editor.choose([])}
+        onPointerDown={({ button, nativeEvent }) => button === 0 && beginMarquee(studio, nativeEvent)}
       >
         {clips.map((clip) => (
           <ClipView

@@ -16,10 +16,26 @@ export const CLIP_EDITOR_ENGLISH: Readonly<Record<string, string>> = {
   '这个文件不能播放，没有加入。': 'This file can’t be played, so it was not added.',
   '叠化需要同一轨道上的两个片段。': 'A crossfade needs two clips on one track.',
 
+  视频轨道: 'Track for pictures',
+  声音轨道: 'Track for sounds',
+  文字轨道: 'Track for texts',
+  '标记 {time}': 'Marker {time}',
+  标记名称: 'Name of the marker',
+  删除标记: 'Delete the marker',
+
+  画布上的素材: 'On the canvas',
+  收起素材: 'Hide the list',
+  '画布上还没有视频、图片或声音。也可以把文件拖进剪辑台。':
+    'There are no films, pictures or sounds on the canvas yet. You can drop files into the clip editor, too.',
+  '加入影片：{name}': 'Add to the film: {name}',
+
   影片: 'Film',
   画面比例: 'Shape of the film',
-  '把视频、图片或声音文件拖到这里，或者在画布上点卡片右侧的“+”，选择“剪辑台”。':
-    'Drop films, pictures or sounds here, or press “+” beside a card on the canvas and choose “Clip editor”.',
+  '点一下左边的素材，或者把文件拖进来。': 'Press a film on the left, or drop files here.',
+  按键: 'Keys',
+  播放或暂停: 'Play or pause',
+  逐帧移动: 'Frame by frame',
+  从播放头处开始或结束: 'Start or end at the playhead',
 
   '选中了 {count} 个片段': '{count} clips selected',
   方式: 'Kind',
@@ -37,7 +53,11 @@ export const CLIP_EDITOR_ENGLISH: Readonly<Record<string, string>> = {
   适应画面: 'Fit',
   铺满: 'Fill',
   拉伸: 'Stretch',
+  有人说话时变轻: 'Quieter under speech',
   左右镜像: 'Mirror',
+  上下镜像: 'Upside down',
+  旋转: 'Rotation',
+  时间线标记: 'Markers',
   调色和效果: 'Colours and effects',
 
   要得到什么: 'What you get',

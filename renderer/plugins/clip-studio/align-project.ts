@@ -15,7 +15,7 @@ export interface DeliveredMedia {
   readonly size: number;
 }
 
-const LISTS = ['motionCompositions', 'motionInstances', 'generatedShaders'] as const;
+const LISTS = ['markers', 'motionCompositions', 'motionInstances', 'generatedShaders'] as const;
 
 export function alignBrevloProjectPair(
   one: JsonObject,

@@ -1,3 +1,4 @@
+import { PanelLeftOpen } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { CLIP_STUDIO_METHODS } from '../../../config/contracts/plugins/clip-studio-methods.ts';
@@ -7,16 +8,18 @@ import { useLanguage, useTranslate } from '../../i18n/language.tsx';
 import { requestBackup } from '../../persistence/backup-request.ts';
 import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
 import { Button } from '../../ui/controls/button.tsx';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { pluginEditorResource } from '../editing/editor-resource.ts';
 import type { PluginEditorProps } from '../editor-host/plugin-editor-views.ts';
 import { editorSurfaceHost } from '../page-plugins.ts';
 import { type BrevloEditor, createBrevloEditor } from './brevlo-editor.ts';
+import { CanvasMediaList } from './canvas-media-list.tsx';
 import { NewestMediaNotice } from './newest-media-notice.tsx';
 import './brevlo-editor-surface.css';
 
 /** The clip editor: a page of its own in a frame, with the project of the card. */
 export function BrevloEditorSurface(props: PluginEditorProps) {
-  const { canvas, editSessionId, node, onUnsavedChange, onPrepared } = props;
+  const { canvas, editSessionId, node, onPrepared } = props;
   const nodeId = node.id;
   const language = useLanguage();
   const frame = useRef<HTMLIFrameElement>(null);
@@ -66,7 +69,7 @@ export function BrevloEditorSurface(props: PluginEditorProps) {
     editor && (
       <>
         <NewestMediaNotice {...props} editor={editor} />
-        <EditorFrame editor={editor} frame={frame} onUnsavedChange={onUnsavedChange} />
+        <EditorFrame {...props} editor={editor} frame={frame} />
       </>
     )
   );
@@ -79,18 +82,28 @@ function lookOf(frame: Element | null): Record<string, string> {
   return Object.fromEntries(attributes.map(({ name, value }) => [name, value]));
 }
 
-interface EditorFrameProps {
+interface EditorFrameProps extends PluginEditorProps {
   editor: BrevloEditor;
   frame: { current: HTMLIFrameElement | null };
-  onUnsavedChange: (isUnsaved: boolean) => void;
 }
 
-function EditorFrame({ editor, frame, onUnsavedChange }: EditorFrameProps) {
+function EditorFrame(props: EditorFrameProps) {
+  const { editor, frame, onUnsavedChange, document, canvas, readOnly } = props;
   const t = useTranslate();
-  const { boot, save, text, address, isUnsaved } = useStore(editor.state);
+  const { boot, save, text, address, takesMedia, isUnsaved } = useStore(editor.state);
+  const [hasMedia, setHasMedia] = useState(true);
   useEffect(() => onUnsavedChange(isUnsaved), [isUnsaved, onUnsavedChange]);
   return (
     <div className="clip-editor" data-boot={boot} data-save={save}>
+      {takesMedia && hasMedia && (
+        <CanvasMediaList
+          document={document}
+          projectId={canvas.projectId}
+          readOnly={readOnly}
+          onInsert={(medium) => void editor.insert(medium)}
+          onClose={() => setHasMedia(false)}
+        />
+      )}
       {address && (
         // Without an origin of its own it can reach neither the workspace nor what the server keeps for it.
         <iframe
@@ -102,6 +115,9 @@ function EditorFrame({ editor, frame, onUnsavedChange }: EditorFrameProps) {
         />
       )}
       <p className="clip-editor-status" role={save === 'error' || boot === 'error' ? 'alert' : 'status'}>
+        {takesMedia && !hasMedia && (
+          <IconButton icon={PanelLeftOpen} label="画布上的素材" onClick={() => setHasMedia(true)} />
+        )}
         {t(text)}
         {boot === 'error' && (
           <Button size="s" actionId="canvas.clip-editor.retry" onClick={editor.retry}>

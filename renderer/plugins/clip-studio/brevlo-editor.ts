@@ -28,7 +28,10 @@ import {
   BREVLO_SCHEMA,
   clipStateFromBrevloProject,
 } from '../../../config/contracts/plugins/clip-project/clip-state-from-project.ts';
-import { defaultClipState } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import {
+  defaultClipState,
+  type TimelineMediaEntry,
+} from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import {
   agreedProject,
   type EditorBasis,
@@ -46,7 +49,7 @@ import type { EditorCanvas } from '../editing/editor-canvas.ts';
 import { createQueue } from '../editing/queue.ts';
 import type { SurfaceCall } from '../editor-surface-host.ts';
 import type { SurfaceAcknowledgement } from '../surface-acknowledgement.ts';
-import { type DeliveredMedia, isSameProject } from './align-project.ts';
+import { isSameProject } from './align-project.ts';
 import { createAgreement } from './contested-clips.ts';
 import {
   type BrevloEditorConnection,
@@ -56,8 +59,8 @@ import {
   clearEditorLeftovers,
 } from './editor-connection.ts';
 import { createExportExchange } from './export-exchange.ts';
+import { createMediaDelivery } from './media-delivery.ts';
 import {
-  deliverBrevloMediaAssets,
   type EditorAsset,
   type ImportedMedia,
   importBrevloEditorAsset,
@@ -73,6 +76,8 @@ export interface BrevloEditorState {
   readonly text: Said;
   /** Of the page in the frame. */
   readonly address: string | null;
+  /** Its page puts in what is chosen beside it. */
+  readonly takesMedia: boolean;
   /** There are changes that the store doesn't have. */
   readonly isUnsaved: boolean;
 }
@@ -114,13 +119,12 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     save: 'idle',
     text: '正在启动剪辑台…',
     address: null,
+    takesMedia: false,
     isUnsaved: false,
   }));
   const queue = createQueue();
   const pending = new Set<string>();
-  const delivered = new Map<string, DeliveredMedia>();
   const imported = new Map<string, ImportedMedia>();
-  const sent = new Set<string>();
   let connection: BrevloEditorConnection | null = null;
   let isInitialised = false;
   let isDisposed = false;
@@ -152,6 +156,8 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     frame.postMessage({ channel: BREVLO_MESSAGE_CHANNEL, sessionId: editSessionId, ...message }, '*');
     return true;
   }
+  const media = createMediaDelivery(projectId, send);
+  const { delivered } = media;
   const persistence = createPersistenceExchange(send);
   const relay = createMethodRelay(send);
 
@@ -204,9 +210,7 @@ export function createBrevloEditor(host: BrevloEditorHost) {
       loads += 1;
       const about = { load: loads, language: host.language, look: host.look() };
       send({ type: 'host.init', project, readOnly, ...about, ...(report && { report }) });
-      deliverBrevloMediaAssets(projectId, held, send, delivered, sent).catch((error) =>
-        failed('asset-read', error),
-      );
+      media.deliverAll(held).catch((error) => failed('asset-read', error));
     };
     // The editor is telling its state: it must not be replaced under that.
     if (persistence.isOpen()) deferredLoad = load;
@@ -327,8 +331,7 @@ export function createBrevloEditor(host: BrevloEditorHost) {
         if (imported.has(mediaId)) return;
         const { assetId, path } = await importBrevloEditorAsset(message, canvas, backend, source);
         imported.set(mediaId, { assetId, path });
-        delivered.set(mediaId, { assetId, name, size: message.blob.size });
-        sent.add(`${mediaId} ${assetId}`);
+        media.note({ id: mediaId, assetId, name }, message.blob.size);
         unmark(mediaId);
         tell({ text: finding('clip_editor_asset_added', { name }) });
         // What the editor reported meanwhile names no file for it.
@@ -342,8 +345,9 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     if (isDisposed || source === null || source !== host.frame() || origin !== NO_ORIGIN) return;
     if (!isBrevloEditorMessage(data)) return;
     if (data.type === 'editor.ready') {
-      sent.clear();
-      tell({ save: 'idle' });
+      const { takes = [] } = data;
+      media.begin(takes.includes('addresses'));
+      tell({ save: 'idle', takesMedia: takes.includes('media') });
       void queue.enqueue(loadBrevloProject).catch((error) => {
         mark(STATE);
         failedSync(error);
@@ -478,6 +482,15 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     flush,
     cancelPersistence,
     isDirty: () => pending.size > 0 || (isInitialised && performance.now() - confirmedAt > FRESH_MS),
+    /** Into the film, where its user is. */
+    async insert(medium: TimelineMediaEntry): Promise<void> {
+      try {
+        await media.deliver(medium);
+        send({ type: 'host.insert', medium });
+      } catch (error) {
+        failed('asset-read', error);
+      }
+    },
     /** The frame begins anew. */
     retry() {
       void connection?.close().catch(() => {});
@@ -490,6 +503,7 @@ export function createBrevloEditor(host: BrevloEditorHost) {
       unfollow();
       relay.dispose();
       exports.dispose();
+      media.dispose();
       void connection?.close().catch(() => {});
     },
   });

@@ -34,6 +34,18 @@ export const EFFECT_KINDS: readonly string[] = [
   'shadow',
 ];
 
+/** Of music that makes room: it is quieter while the others are heard. */
+const QUIETED = 'quieted';
+
+/** How much room it makes: above the threshold only a part of what the others are louder is left to it. */
+export const MAKING_ROOM = Object.freeze({ threshold: 0.025, ratio: 4, attackMs: 80, releaseMs: 800 });
+
+export const isQuieted = (effects: unknown): boolean =>
+  listOf(effects).some((each) => isObject(each) && each.type === QUIETED && each.enabled !== false);
+
+export const withQuieting = (effects: unknown, enabled: boolean): JsonObject[] =>
+  withEffect(effects, { type: QUIETED, enabled, params: {} });
+
 /** One of each kind, where it stood. */
 export function withEffect(effects: unknown, effect: ClipEffect): JsonObject[] {
   const before = listOf(effects).filter(isObject);

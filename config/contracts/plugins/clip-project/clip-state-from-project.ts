@@ -81,6 +81,7 @@ export function clipStateFromBrevloProject(project: JsonObject, current: JsonObj
     transitions: editorTracksOf(project).flatMap(({ transitions }) => listOf(transitions).filter(isObject)),
     totalDuration: endOfClips(Object.values(tracks).flat()),
     ...(isFiniteNumber(frameRate) && frameRate > 0 && { fps: frameRate }),
+    ...(Array.isArray(project.markers) && { markers: project.markers }),
     brevloProject: project,
     brevloSchema: BREVLO_SCHEMA,
     brevloUpdatedAt: Date.now(),

@@ -16,6 +16,9 @@ export interface EditorBasis {
   readonly isBehind: boolean;
 }
 
+/** What a card holds beside its clips and media. */
+const BESIDE = ['markers', 'transitions', 'trackStates', 'trackNames'];
+
 /** Whose work holds where both have changed the very same. */
 export type Holder = 'users' | 'others';
 
@@ -31,7 +34,8 @@ export function joinedProject(
   holder?: Holder,
 ): JsonObject {
   try {
-    if (!isBehind) return rebaseEditorProject(reported, state, current, key);
+    const isBeside = BESIDE.every((name) => equalJson(state[name], current[name]));
+    if (!isBehind && isBeside) return rebaseEditorProject(reported, state, current, key);
   } catch {
     // Others have changed more than they have added.
   }

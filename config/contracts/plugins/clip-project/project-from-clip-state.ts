@@ -130,6 +130,7 @@ export function repairBrevloProject(given: JsonObject, state: JsonObject, key: s
     },
     textClips: texts,
     mediaLibrary: { ...objectOf(project.mediaLibrary), items: [...items, ...addedMedia] },
+    ...(Array.isArray(state.markers) && { markers: state.markers }),
   };
   return equalJson(next, given) ? given : next;
 }
@@ -208,7 +209,7 @@ function withAdded(
   const tracks: Record<string, unknown[]> = { ...known };
   for (const [track, clips] of Object.entries(placed)) tracks[track] = [...(tracks[track] ?? []), ...clips];
   tracks.t1 = [...(tracks.t1 ?? []), ...texts];
-  return repairBrevloProject(reported, { ...current, tracks, mediaLibrary: media }, key);
+  return repairBrevloProject(reported, { ...current, tracks, mediaLibrary: media, markers: undefined }, key);
 }
 
 const same = (one: unknown, other: unknown): boolean => one === other || equalJson(one, other);

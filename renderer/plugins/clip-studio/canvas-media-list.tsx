@@ -1,0 +1,83 @@
+import { PanelLeftClose, Plus } from 'lucide-react';
+import { useMemo } from 'react';
+import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import type { TimelineMediaEntry } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import { AssetRowThumbnail } from '../../canvas-view/assets/asset-row-thumbnail.tsx';
+import { assetRowKindOfNode, assetRowLabelOfNode } from '../../canvas-view/assets/asset-rows.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { Icon } from '../../ui/controls/icon.tsx';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
+
+interface CanvasMediaListProps {
+  document: CanvasDocument;
+  projectId: string;
+  readOnly: boolean;
+  onInsert: (medium: TimelineMediaEntry) => void;
+  onClose: () => void;
+}
+
+/** The films, pictures and sounds of the canvas. A press puts one into the film. */
+export function CanvasMediaList({ document, projectId, readOnly, onInsert, onClose }: CanvasMediaListProps) {
+  const t = useTranslate();
+  const media = useMemo(() => mediaOf(document, projectId), [document, projectId]);
+  return (
+    <aside className="clip-editor-media" aria-label={t('画布上的素材')}>
+      <header>
+        <h2>{t('画布上的素材')}</h2>
+        <IconButton icon={PanelLeftClose} label="收起素材" onClick={onClose} />
+      </header>
+      {media.length === 0 && <p>{t('画布上还没有视频、图片或声音。也可以把文件拖进剪辑台。')}</p>}
+      <ul>
+        {media.map((medium) => {
+          const label = shownNodeTitle(medium.name, medium.type, t);
+          return (
+            <li key={medium.assetId}>
+              <button
+                type="button"
+                disabled={readOnly}
+                aria-label={t('加入影片：{name}', { name: label })}
+                title={label}
+                onClick={() => onInsert(medium)}
+              >
+                <AssetRowThumbnail
+                  row={{ assetId: medium.assetId, kind: medium.type }}
+                  projectId={projectId}
+                />
+                <span>{label}</span>
+                <Icon icon={Plus} size="menu" />
+              </button>
+            </li>
+          );
+        })}
+      </ul>
+    </aside>
+  );
+}
+
+/** From top to bottom, as one reads them; each file once. */
+function mediaOf({ nodes }: CanvasDocument, projectId: string): TimelineMediaEntry[] {
+  const inOrder = nodes.toSorted(
+    (one, other) => one.position.y - other.position.y || one.position.x - other.position.x,
+  );
+  const media = new Map<string, TimelineMediaEntry>();
+  for (const node of inOrder) {
+    const type = assetRowKindOfNode(node);
+    const assetId = type && currentProjectMediaAssetId(node);
+    if (!type || type === 'file' || !assetId || media.has(assetId)) continue;
+    const { duration } = dataOf(node);
+    media.set(assetId, {
+      id: `media_${assetId.replaceAll(/[^a-zA-Z0-9_-]/g, '_')}`,
+      assetId,
+      name: assetRowLabelOfNode(node),
+      type,
+      path: `web-asset:///${encodeURIComponent(`${projectId}:${assetId}`)}`,
+      duration: isFiniteNumber(duration) ? duration : 0,
+      available: true,
+    });
+  }
+  return [...media.values()];
+}

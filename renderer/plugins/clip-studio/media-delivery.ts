@@ -1,0 +1,91 @@
+// Brings the files of a clip project to the page that edits it.
+import {
+  isNonEmptyText,
+  isObject,
+  type JsonObject,
+  listOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
+import type { HostMessageBody } from '../../../config/contracts/plugins/clip-editor-messages.ts';
+import type { TimelineMediaEntry } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
+import { acquireProjectMediaStream, type MediaStream } from '../../media/use-project-media-stream.ts';
+import { registerExitGuard } from '../../persistence/persistence-registry.ts';
+import type { DeliveredMedia } from './align-project.ts';
+
+/** Larger ones stay where they are, and are read piece by piece. */
+const LARGE = 128 * 1024 * 1024;
+
+type Medium = Pick<TimelineMediaEntry, 'id' | 'assetId' | 'name' | 'type'>;
+
+export function createMediaDelivery(projectId: string, send: (message: HostMessageBody) => boolean) {
+  const delivered = new Map<string, DeliveredMedia>();
+  /** What the page in the frame has. */
+  const sent = new Set<string>();
+  const streams: MediaStream[] = [];
+  let takesAddresses = false;
+
+  const note = ({ id, assetId, name }: Omit<Medium, 'type'>, size: number) => {
+    sent.add(`${id} ${assetId}`);
+    delivered.set(id, { assetId, name, size });
+  };
+
+  async function largeFile({ assetId, type }: Medium): Promise<MediaStream | undefined> {
+    if (!takesAddresses || type === 'image') return undefined;
+    const stream = await acquireProjectMediaStream(projectId, assetId).catch(() => undefined);
+    if (!stream || stream.size > LARGE) return stream;
+    stream.release();
+    return undefined;
+  }
+
+  /** Once: a medium that the page has stays there. */
+  async function deliver(medium: Medium): Promise<void> {
+    const { id: mediaId, assetId, name } = medium;
+    const version = `${mediaId} ${assetId}`;
+    if (sent.has(version)) return;
+    sent.add(version);
+    const release = registerExitGuard('clip_editor_media_loading');
+    try {
+      const stream = await largeFile(medium);
+      if (stream) streams.push(stream);
+      const file = stream
+        ? { address: stream.url, mimeType: stream.mimeType }
+        : { file: await readProjectAssetBlob({ projectId, assetKey: assetId }) };
+      if (send({ type: 'host.asset', mediaId, name, ...file }))
+        note(medium, stream ? stream.size : file.file!.size);
+    } catch (error) {
+      sent.delete(version);
+      throw error;
+    } finally {
+      release();
+    }
+  }
+
+  return Object.freeze({
+    delivered: delivered as ReadonlyMap<string, DeliveredMedia>,
+    /** A page has been loaded, and has nothing yet. */
+    begin(takes: boolean): void {
+      sent.clear();
+      takesAddresses = takes;
+    },
+    /** It came from there. */
+    note,
+    deliver,
+    /** Each by itself: one that can't be read holds up no other. */
+    async deliverAll({ mediaLibrary }: JsonObject): Promise<void> {
+      const media = listOf(mediaLibrary)
+        .filter(isObject)
+        .filter(({ assetId }) => isNonEmptyText(assetId));
+      const ends = await Promise.allSettled(
+        media.map((item) =>
+          deliver({ ...(item as TimelineMediaEntry), id: String(item.id), name: textOf(item.name) }),
+        ),
+      );
+      const failed = ends.find((end) => end.status === 'rejected');
+      if (failed) throw failed.reason;
+    },
+    dispose(): void {
+      for (const stream of streams) stream.release();
+    },
+  });
+}
