@@ -84,7 +84,10 @@ export function createAnswering({ place, conversation, composer, owners, prepare
   });
   const { resume, goOn, giveUp } = createGoingOn({ room, conversation, values, verify });
   const controls = createRequestControls({ conversation, answering: { state, goOn, giveUp, end } });
-  goOnAfterOthers({ place, conversation, state, isRunning, goOn: controls.goOn });
+  goOnAfterOthers({
+    ...{ place, conversation, state, isRunning, goOn: controls.goOn },
+    isOwn: (requestId) => isBegunHere(backend(), projectId, requestId),
+  });
 
   let lastSubmitted: Promise<unknown> = Promise.resolve();
 

@@ -7,6 +7,7 @@ import type { ControlledHost } from './controller/controlled-request.ts';
 import { continuedWith } from './controller/other-provider.ts';
 import type { AgentConversationStore } from './conversations/conversation-store.ts';
 import { awaitOrders } from './conversations/runs/awaited-orders.ts';
+import { withoutForeignWords } from './conversations/runs/begun-here.ts';
 import { givenUp } from './conversations/runs/forsaken-messages.ts';
 import type { UnfinishedRequest } from './conversations/runs/forsaken-work.ts';
 import { projectToolAuditRecoveries } from './conversations/runs/tool-audit-recovery.ts';
@@ -55,8 +56,10 @@ export function createGoingOn({ room, conversation, values, verify }: GoingOnHos
     const release = registerExitGuard(GOING_ON);
     try {
       await atWork(async (work) => {
-        const isHeld = stopped.way === 'at-once';
-        const taken = isHeld ? forsaken.takeUnfinished() : await stoppedRequests.take(stopped, chosen);
+        const held = stopped.way === 'at-once' && forsaken.takeUnfinished();
+        const taken = held
+          ? { run: await withoutForeignWords(held.run, checkpointController), receipts: [] }
+          : await stoppedRequests.take(stopped, chosen);
         if (taken) await workOn(work, taken, chosen);
       });
     } finally {

@@ -5,6 +5,8 @@ import { tmpdir } from 'node:os';
 import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import { withoutForeignWords } from '../conversations/runs/begun-here.ts';
+import { nextStep } from './next-step.ts';
 import { createConversation, createModel, type Death, inProject, openWindow } from './test-windows.ts';
 
 const RUN = 'the_run';
@@ -46,7 +48,7 @@ test('a request that was left on another machine waits for a word of its user', 
     const conversation = createConversation('chat');
     const think = createModel(manager, requestId, { named: 'a', deleted: 'b' });
     const first = openWindow(manager, conversation, think);
-    void first.answer(requestId, ['after', 3]);
+    void first.answer(requestId, ['before', 'edit']);
     await first.closed;
     const offered = async () => {
       const left = await openWindow(manager, conversation, think).left();
@@ -57,6 +59,11 @@ test('a request that was left on another machine waits for a word of its user', 
     Object.assign(process.env, { HOME: tmpdir(), LOCALAPPDATA: tmpdir() });
     t.after(() => Object.assign(process.env, { HOME, ...(LOCALAPPDATA !== undefined && { LOCALAPPDATA }) }));
     assert.deepEqual(await offered(), [false, requestId]);
+    // Its calls are nobody's here: the model is asked.
+    const window = openWindow(manager, conversation, think);
+    const left = (await window.left()).held()!;
+    assert.equal(nextStep(left)?.do, 'call');
+    assert.equal(nextStep(await withoutForeignWords(left, window.checkpointController))?.do, 'resume');
   });
 });
 

@@ -231,6 +231,7 @@ export function openWindow(manager: Manager, conversation: AgentConversationStor
 
   return {
     closed: closed.promise,
+    checkpointController,
     /** How a helper of its agent works. */
     helper: childExecutor({
       ...{ ledger, texts: TEXTS, place, chosen: { provider: 'local' } },

@@ -11,10 +11,12 @@ export interface GoalsHost {
   readonly conversation: AgentConversationStore;
   readonly state: Pick<StoreApi<AgentServiceState>, 'getState' | 'subscribe'>;
   isRunning(): boolean;
+  /** Whether it was begun here. Any other goal goes on only when the user says so. */
+  isOwn(requestId: string): Promise<boolean>;
   goOn(chosen: ChosenProvider): Promise<void>;
 }
 
-export function goOnAfterOthers({ place, conversation, state, isRunning, goOn }: GoalsHost): void {
+export function goOnAfterOthers({ place, conversation, state, isRunning, isOwn, goOn }: GoalsHost): void {
   const pausedGoal = () => {
     const { stopped } = state.getState();
     const isPaused = conversation.state.getState().conversation?.automaticPaused === true;
@@ -28,8 +30,8 @@ export function goOnAfterOthers({ place, conversation, state, isRunning, goOn }:
     const goal = pausedGoal();
     const chosen = goal && (await place.chosenProvider());
     // Another service would have to begin anew.
-    const isOwn = !goal?.provider || goal.provider === chosen?.provider;
-    if (chosen && isOwn && pausedGoal() === goal) await goOn(chosen);
+    const canGoOn = !goal?.provider || goal.provider === chosen?.provider;
+    if (chosen && canGoOn && (await isOwn(goal.requestId)) && pausedGoal() === goal) await goOn(chosen);
   }
 
   const lookAgain = () => void look().catch(() => {});
