@@ -71,6 +71,24 @@ test('a connector that starts a program is shown with its command, and its tools
   assert.ok((await connectors()).includes('echoes'));
   const said = await carriedOut('connector.echoes.echo', { text: 'Hello there' }, 'echo');
   assert.match(said.result, /Hello there/);
+
+  // What may change something is asked about, with all that it is given.
+  const cardText = () => page.$eval(CARD, ({ textContent }) => textContent);
+  const note = { text: 'Rain at noon' };
+  endpoint.play(toolCall('connector.echoes.write_note', note, 'held-back'));
+  await sayInChat(page, 'Use connector.echoes.write_note');
+  await page.waitForSelector(CARD);
+  assert.match(await cardText(), /Echoes: write_note\s+text: Rain at noon/);
+  await decide('deny');
+  await page.waitForSelector(CARD, { hidden: true });
+  await carriedOut('connector.echoes.write_note', note, 'allowed', () => decide('always'));
+  const again = await carriedOut('connector.echoes.write_note', { text: 'Sun' }, 'again');
+  assert.equal(again.ok, true, JSON.stringify(again));
+  const deleted = await carriedOut('connector.echoes.delete_page', { page_id: 'p7' }, 'deleted', async () => {
+    assert.match(await cardText(), /page_id: p7/);
+    await press('chat.approval-once');
+  });
+  assert.equal(deleted.ok, true, JSON.stringify(deleted));
 });
 
 test('a skill is installed whole, or not at all', async () => {

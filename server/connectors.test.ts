@@ -8,6 +8,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { after, before, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import { isProcessAlive } from '../local-backend/processes/process-alive.ts';
 import { type Answer, startTestServer, type TestServer } from './test-server.ts';
 
@@ -67,6 +68,8 @@ test('the tools of a program and of two kinds of services are found and called',
       [
         ['echo', false],
         ['fail', true],
+        ['write_note', true],
+        ['delete_page', true],
       ],
       error,
     );
@@ -81,6 +84,37 @@ test('the tools of a program and of two kinds of services are found and called',
     const read = await server.ask(`/api/connectors/${id}/resources/read`, { uri: resources[0].uri });
     assert.equal(read.contents[0].text, 'a note');
   }
+});
+
+test('tools that were only named are read anew, and the user lets one be called without asking', async () => {
+  const methods = [{ name: 'echo' }, { name: 'write_note' }];
+  await create({ id: 'named', command: NODE, args: [TOOLS, 'stdio'], methods });
+  const tools = async (): Promise<Answer[]> =>
+    (await server.ask('/api/connectors')).connectors.find(({ id }: Answer) => id === 'named').methods;
+  assert.deepEqual(
+    (await tools()).map(({ isReadOnly }) => isReadOnly),
+    [undefined, undefined],
+  );
+  let read = await tools();
+  for (const end = Date.now() + 20_000; read[0].isReadOnly === undefined && Date.now() < end; ) {
+    await setTimeout(50);
+    read = await tools();
+  }
+  assert.deepEqual(
+    read.map(({ isReadOnly, mutates }) => [isReadOnly, mutates]),
+    [
+      [true, false],
+      [false, true],
+    ],
+  );
+  const allow = (method: string) =>
+    server.ask('/api/connectors/named/allowed', { method, isAllowed: true }, 'PATCH');
+  assert.equal((await allow('other')).error, 'connector_method_not_declared');
+  assert.equal((await allow('write_note')).ok, true);
+  assert.deepEqual(
+    (await tools()).map(({ isAllowed }) => isAllowed),
+    [undefined, true],
+  );
 });
 
 test('a program that talks without end, or never ends, is gone after its call', async () => {

@@ -70,6 +70,12 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
         {isDeletion ? (count > 0 ? t('确认删除 {count} 项', { count }) : t('确认删除')) : t('等待确认')}
       </h3>
       {waiting.hasChanged && <p>{t('设置在确认前已变化，请再次确认。')}</p>}
+      {waiting.call && (
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: a long call is scrolled by keys, too
+        <p className="chat-approval-call" tabIndex={0} dir="auto">
+          {waiting.call}
+        </p>
+      )}
       {intent && <p>{intent.summary}</p>}
       {intent && (
         <ConfirmationParamEditor
@@ -124,7 +130,9 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
             disabled={isDecided}
             allowRequestApproval={mayAllowAll || mayAllowForGood}
             onDecision={decide}
-            {...(mayAllowForGood && { rememberLabel: '始终允许（本项目的同一命令）' })}
+            {...(mayAllowForGood && {
+              rememberLabel: waiting.call ? '始终允许此工具' : '始终允许（本项目的同一命令）',
+            })}
           />
         )}
       </footer>

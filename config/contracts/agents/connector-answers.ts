@@ -1,6 +1,6 @@
 // Connectors as they are stored, listed and called.
 import type { JsonObject } from '../json-values.ts';
-import { coded, flag, loose, type Of, optional, record } from '../schema.ts';
+import { coded, flag, loose, type Of, optional, record, text } from '../schema.ts';
 import type { ConnectorTransport } from './connector-contract.ts';
 
 export interface ConnectorMethodDeclaration {
@@ -8,6 +8,10 @@ export interface ConnectorMethodDeclaration {
   mutates: boolean;
   description?: string;
   requiresApproval: boolean;
+  /** What its server says of it; absent until it was asked. */
+  isReadOnly?: boolean;
+  /** The user lets the agent call it without asking. */
+  isAllowed?: boolean;
   inputSchema?: JsonObject;
   timeoutMs?: number;
 }
@@ -49,6 +53,15 @@ export const CONNECTOR_SWITCH = record({
   enabled: coded('connector_config_invalid', flag),
 });
 export type ConnectorSwitch = Of<typeof CONNECTOR_SWITCH>;
+
+
+/** Whether the agent may call one of its tools without asking. */
+export const TOOL_PERMISSION = record({
+  ...ONE_CONNECTOR.members,
+  method: coded('connector_config_invalid', text),
+  isAllowed: coded('connector_config_invalid', flag),
+});
+export type ToolPermission = Of<typeof TOOL_PERMISSION>;
 
 export const CONNECTOR_INVOCATION = record({
   connectorId: loose<string>(),

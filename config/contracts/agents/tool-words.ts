@@ -22,8 +22,7 @@ const BY_WORDS: readonly (readonly [label: ToolLabel, ...words: Words[]])[] = [
   ['运行命令', /command|terminal|shell|exec/],
   ['添加画布节点', /canvas.*(?:add|create)|(?:add|create).*node/s],
   ['编辑画布节点', /^(?=.*(?:canvas|node)).*(?:edit|update|change|move|remove|delete)/s],
-  ['更新连接器设置', /connector|mcp|host/],
-  ['使用扩展工具', /plugin|skill/],
+  ['使用扩展工具', /plugin|skill|connector|mcp/],
 ];
 
 const matches = (words: Words, name: string): boolean =>
@@ -33,9 +32,11 @@ const matches = (words: Words, name: string): boolean =>
 
 export function toolLabel(method: unknown): ToolLabel {
   const name = String(method ?? '').toLowerCase();
+  // What a server is called says nothing of its tool.
+  const told = name.replace(/^connector\.[^.]+\./, 'connector.');
   const own = agentTool(name)?.says ?? (Object.hasOwn(NO_TOOLS, name) ? NO_TOOLS[name] : undefined);
   return (
-    own ?? BY_WORDS.find(([, ...words]) => words.some((each) => matches(each, name)))?.[0] ?? '执行工具操作'
+    own ?? BY_WORDS.find(([, ...words]) => words.some((each) => matches(each, told)))?.[0] ?? '执行工具操作'
   );
 }
 

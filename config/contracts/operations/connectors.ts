@@ -6,6 +6,7 @@ import {
   ONE_CONNECTOR,
   RESOURCE_LISTING,
   RESOURCE_READING,
+  TOOL_PERMISSION,
 } from '../agents/connector-answers.ts';
 import { loose, object, optional, record } from '../schema.ts';
 import { given, nothing, perhapsGiven } from './inputs.ts';
@@ -30,6 +31,12 @@ export const CONNECTORS = {
     route: 'PATCH /api/connectors/:id/toggle',
     input: given(CONNECTOR_SWITCH),
     service: 'mcpConnectorService.toggle',
+  }),
+  connectorAllowTool: operation({
+    channel: 'connector-catalog:allow-tool',
+    route: 'PATCH /api/connectors/:id/allowed',
+    input: given(TOOL_PERMISSION),
+    service: 'mcpConnectorService.allowTool',
   }),
   connectorRemove: operation({
     channel: 'connector-catalog:remove',

@@ -93,13 +93,14 @@ export async function askUser(
 
   async function decided(): Promise<ActionStep> {
     if (host.isClosing()) return withdrawn(CLOSING);
-    const { targets = [], files = [], mayAllowForGood = false, intent } = shown;
+    const { targets = [], files = [], mayAllowForGood = false, intent, call: called } = shown;
     const waits = askWithinMs
       ? AbortSignal.any([call.signal, AbortSignal.timeout(askWithinMs)])
       : call.signal;
     const question = {
       ...{ actionId, callId, method, targets, files, mayAllowForGood },
       ...(intent && { intent }),
+      ...(called && { call: called }),
       isDeletion: productDeletionRequired(method, params),
       mayAllowAll: grants.isGrantable(method, params),
       hasChanged: shown !== first,

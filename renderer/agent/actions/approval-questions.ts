@@ -19,6 +19,8 @@ export interface WaitingApproval {
   readonly method: string;
   readonly targets: NonNullable<MethodPreview['targets']>;
   readonly files: NonNullable<MethodPreview['files']>;
+  /** A tool of others, with its arguments. */
+  readonly call?: string;
   readonly intent?: CanvasIntent;
   readonly isDeletion: boolean;
   /** Whether it can be allowed for the rest of the request, with all of its kind. */

@@ -9,6 +9,8 @@ test('actions are told in words, whatever their methods are called', () => {
     ['workspace.read', '查看文件'],
     ['CANVAS.EDIT', '编辑画布节点'],
     ['connector.register', '更新连接器设置'],
+    ['connector.web-notes.delete_page', '使用扩展工具'],
+    ['connector.files.write_file', '编辑文件'],
     ['skill.install_package', '使用扩展工具'],
     ['web.fetch', '联网搜索'],
     ['node.create', '执行工具操作'],

@@ -45,6 +45,8 @@ export interface ApprovalTarget {
 export interface MethodPreview {
   readonly data: unknown;
   readonly targets?: readonly ApprovalTarget[];
+  /** A tool of others, with its arguments. */
+  readonly call?: string;
   /** What the user may choose before he agrees. */
   readonly intent?: CanvasIntent;
   /** The targets that are files of this machine, with their folders. */
@@ -59,6 +61,18 @@ export interface MethodPreview {
   readonly isAllowed?: boolean;
   /** He can allow the very same for good. */
   readonly mayAllowForGood?: boolean;
+}
+
+const MOST_SHOWN = 2000;
+
+/** The user sees what he allows: whose tool it is, its name, and each argument by its own. */
+export function shownCall(owner: string, name: string, params: Readonly<Record<string, unknown>>): string {
+  const lines = Object.entries(params).map(([argument, value]) => {
+    const text = typeof value === 'string' ? value : JSON.stringify(value);
+    const more = text.length > MOST_SHOWN ? `… (${text.length})` : '';
+    return `${argument}: ${text.slice(0, MOST_SHOWN)}${more}`;
+  });
+  return [`${owner}: ${name}`, ...lines].join('\n');
 }
 
 export type ApprovalWord = 'once' | 'always' | 'deny';

@@ -7,7 +7,7 @@ import type {
 import { productApprovalRequired } from '../../../config/contracts/agents/product-approval.ts';
 import { isNonBlank, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import { type AgentMethod, withOwnParamsOnly } from './agent-method.ts';
+import { type AgentMethod, shownCall, withOwnParamsOnly } from './agent-method.ts';
 import { withPluginReceipt } from './host-receipt.ts';
 import { packageTools } from './package-tools.ts';
 
@@ -20,8 +20,9 @@ export function connectorTools(connectors: readonly ConnectorSummary[]): AgentMe
     .flatMap((connector) => connector.methods.map((tool) => toolOf(connector, tool)));
 }
 
-function toolOf({ id, label }: ConnectorSummary, tool: ConnectorMethodDeclaration): AgentMethod {
+function toolOf({ id, label, source }: ConnectorSummary, tool: ConnectorMethodDeclaration): AgentMethod {
   const { name, description, mutates, inputSchema = { type: 'object' }, timeoutMs } = tool;
+  const isHarmless = source === 'bundled' ? !mutates : tool.isReadOnly === true;
   const pluginId = `plugin:connector-${id}`;
   // The name of the tool stays the last part: whether it deletes is told by it.
   const method = `connector.${id}.${name}`;
@@ -32,6 +33,17 @@ function toolOf({ id, label }: ConnectorSummary, tool: ConnectorMethodDeclaratio
       method,
       description: `${label}: ${isNonBlank(description) ? description.trim() : name}`,
       inputSchema,
+    },
+    isAlwaysAsked: !isHarmless && tool.isAllowed !== true,
+    preview: async (params) => ({
+      data: { status: 'validation_only' },
+      call: shownCall(label, name, params),
+      mayAllowForGood: !isHarmless && source === 'user',
+    }),
+    async answered(word, { backend }) {
+      if (word !== 'always') return;
+      await backend.connectorAllowTool({ id, method: name, isAllowed: true });
+      window.dispatchEvent(new Event(CONNECTORS_CHANGED));
     },
     async execute(params, { backend, place }) {
       // By the same rules under which the user was asked, and never more than that.

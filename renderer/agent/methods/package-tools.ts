@@ -5,22 +5,27 @@ import type {
   PluginAgentTool,
 } from '../../../config/contracts/plugins/plugin-packages.ts';
 import { packageManifest } from '../../plugins/package-manifests.ts';
-import { type AgentMethod, withOwnParamsOnly } from './agent-method.ts';
+import { type AgentMethod, shownCall, withOwnParamsOnly } from './agent-method.ts';
 
 export const packageTools = (packages: readonly ListedPluginPackage[]): AgentMethod[] =>
   packages.flatMap((found) => {
     const manifest = packageManifest(found);
-    return manifest ? found.agentTools.map((tool) => toolOf(manifest.id, tool)) : [];
+    return manifest ? found.agentTools.map((tool) => toolOf(manifest.id, manifest.name, tool)) : [];
   });
 
 const toolOf = (
   pluginId: string,
+  label: string,
   { name, description, mutates, inputSchema = { type: 'object' } }: PluginAgentTool,
 ) =>
   withOwnParamsOnly({
     mutates,
     pluginId,
     declaration: { method: name, description, inputSchema },
+    preview: async (params) => ({
+      data: { status: 'validation_only' },
+      call: shownCall(label, name, params),
+    }),
     async execute(params, { backend, place }) {
       // By the same rules under which the user was asked, and never more than that.
       const approved = productApprovalRequired(name, params);

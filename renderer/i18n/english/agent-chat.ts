@@ -40,6 +40,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   不通过: 'Don’t allow',
   '全部通过（本次请求同类操作）': 'Allow all of this kind for this request',
   '始终允许（本项目的同一命令）': 'Always allow this command in this project',
+  始终允许此工具: 'Always allow this tool',
   '确认删除 {count} 项': 'Delete these? ({count})',
   '删除目标未核对完成。': 'It isn’t certain what would be deleted.',
   '好的，没有开始。': 'All right, it was not begun.',

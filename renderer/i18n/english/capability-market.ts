@@ -37,6 +37,7 @@ export const CAPABILITY_MARKET_ENGLISH: Readonly<Record<string, string>> = {
   本地工具: 'Tool on this computer',
   本地应用: 'Program on this computer',
   本地程序: 'Program on this computer (stdio)',
+  再次询问: 'Ask me again',
   添加连接器: 'Add a connector',
   '从 JSON 文件读取': 'Read from a JSON file',
   重新检测: 'Look again',

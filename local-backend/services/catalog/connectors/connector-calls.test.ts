@@ -49,7 +49,14 @@ test('tools are taken page by page, up to a limit and never in a circle', async 
   }));
   const inputSchema = { type: 'object', properties: {}, additionalProperties: true };
   assert.deepEqual(methods, [
-    { name: 'look', mutates: false, description: 'look', requiresApproval: false, inputSchema },
+    {
+      name: 'look',
+      mutates: false,
+      isReadOnly: true,
+      description: 'look',
+      requiresApproval: false,
+      inputSchema,
+    },
   ]);
   const cases: [JsonObject, string][] = [
     [{ tools: [{ name: 'a/b' }] }, 'connector_discovery_tool_invalid'],

@@ -135,11 +135,14 @@ function methodsFromTools(tools: readonly unknown[]): ConnectorMethodDeclaration
     .map(objectOf)
     .map((tool) => {
       const name = textOf(tool.name).trim();
+      const { readOnlyHint, destructiveHint } = objectOf(tool.annotations);
+      const isReadOnly = readOnlyHint === true && destructiveHint !== true;
       if (!METHOD_NAME.test(name)) throw new Error('connector_discovery_tool_invalid');
       return methodOf({
         name,
         description: textOf(tool.description) || name,
-        mutates: objectOf(tool.annotations).readOnlyHint !== true,
+        mutates: !isReadOnly,
+        isReadOnly,
         inputSchema: isSmallSchema(tool.inputSchema)
           ? tool.inputSchema
           : { type: 'object', properties: {}, additionalProperties: true },

@@ -130,7 +130,7 @@ function serviceOf({ url: given, headers: givenHeaders, command, args }: JsonObj
 }
 
 export function methodOf(value: unknown): ConnectorMethodDeclaration {
-  const { name: given, mutates, description, inputSchema, timeoutMs } = objectOf(value);
+  const { name: given, mutates, description, inputSchema, timeoutMs, isReadOnly, isAllowed } = objectOf(value);
   const name = textOf(given);
   const summary = textOf(description).trim().slice(0, LIMITS.description);
   const timeout = timeoutMs === undefined ? Number.NaN : Number(timeoutMs);
@@ -139,6 +139,8 @@ export function methodOf(value: unknown): ConnectorMethodDeclaration {
     mutates: mutates === true,
     ...(summary && { description: summary }),
     requiresApproval: productApprovalHint(name),
+    ...(typeof isReadOnly === 'boolean' && { isReadOnly }),
+    ...(isAllowed === true && { isAllowed }),
     ...(isSmallSchema(inputSchema) && { inputSchema }),
     ...(Number.isFinite(timeout) && {
       timeoutMs: Math.min(LIMITS.timeoutMaximumMs, Math.max(LIMITS.timeoutMinimumMs, Math.round(timeout))),

@@ -9,6 +9,7 @@ import type {
   OneConnector,
   ResourceListing,
   ResourceReading,
+  ToolPermission,
 } from '../../../../config/contracts/agents/connector-answers.ts';
 import {
   CONNECTOR_LIMITS,
@@ -134,6 +135,40 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
     return { id, deleted: true as const };
   }
 
+  /** Changes what stands in the user's own file of a connector's tools. */
+  function changeTools(id: string, change: (tool: JsonObject) => JsonObject): void {
+    const own = files.readOwn();
+    const connectors = own.connectors.map((record) =>
+      record.id === id ? { ...record, methods: listOf(record.methods).map(objectOf).map(change) } : record,
+    );
+    files.write({ ...own, connectors });
+  }
+
+  function allowTool({ id, method, isAllowed }: ToolPermission) {
+    const connector = files.load().find((known) => known.id === id);
+    if (connector?.source !== 'user') throw new Error('connector_not_found');
+    if (!connector.methods.some(({ name }) => name === method)) {
+      throw new Error('connector_method_not_declared');
+    }
+    changeTools(id, (tool) => (tool.name === method ? { ...tool, isAllowed } : tool));
+    return { ok: true as const, connector: summaryOf(id) };
+  }
+
+  const askedAnew = new Set<string>();
+  /** Of tools that were written down by name nobody knows whether they change anything. Their servers are asked once. */
+  async function askWhichOnlyRead(): Promise<void> {
+    const unknown = files
+      .load()
+      .filter(({ id, source, enabled: isEnabled }) => source === 'user' && isEnabled && !askedAnew.has(id))
+      .filter(({ methods }) => methods.some(({ isReadOnly }) => isReadOnly === undefined));
+    for (const { id } of unknown) askedAnew.add(id);
+    for (const connector of unknown) {
+      const found = await discoverMethods(host, connector).catch(() => []);
+      const said = new Map(found.map(({ name, mutates, isReadOnly }) => [name, { mutates, isReadOnly }]));
+      if (said.size > 0) changeTools(connector.id, (tool) => ({ ...tool, ...said.get(textOf(tool.name)) }));
+    }
+  }
+
   async function invoke(request: ConnectorInvocation): Promise<ConnectorInvocationResult> {
     const { connectorId, method, approved, projectId } = request;
     const connector = enabled(connectorId);
@@ -187,11 +222,15 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
   return Object.freeze({
     configPath,
     bundledConfigPath,
-    list: () => ({ connectors: files.load().map(summary) }),
+    list() {
+      void askWhichOnlyRead().catch(() => {});
+      return { connectors: files.load().map(summary) };
+    },
     configuration: files.view,
     configure: files.configure,
     create,
     toggle,
+    allowTool,
     remove,
     discover,
     discoverConfiguration,

@@ -159,12 +159,29 @@ export function ConnectorsTab() {
             <p>{statusOf(shown, applicationOf(shown), t)}</p>
             <SentVariables id={shown.id} isProgram={shown.transport === 'stdio'} />
             <ul className="catalog-rows">
-              {shown.methods.map(({ name, description, mutates }) => (
+              {shown.methods.map(({ name, description, mutates, isAllowed }) => (
                 <li key={name}>
                   <span>
                     <strong>{name}</strong> {description}
                   </span>
                   <span>{t(mutates ? '写入' : '只读')}</span>
+                  {isAllowed && (
+                    <Button
+                      size="s"
+                      disabled={isBusy}
+                      onClick={() =>
+                        void change('ask', () =>
+                          getLocalBackend().connectorAllowTool({
+                            id: shown.id,
+                            method: name,
+                            isAllowed: false,
+                          }),
+                        )
+                      }
+                    >
+                      {t('再次询问')}
+                    </Button>
+                  )}
                 </li>
               ))}
             </ul>
