@@ -23,7 +23,11 @@ function toolServer(): Server {
       { name: 'echo', description: 'Says it again', inputSchema, annotations: { readOnlyHint: true } },
       { name: 'fail', inputSchema: { type: 'object' as const } },
       { name: 'write_note', description: 'Writes a note anew', inputSchema },
-      { name: 'delete_page', inputSchema: { type: 'object' as const }, annotations: { destructiveHint: true } },
+      {
+        name: 'delete_page',
+        inputSchema: { type: 'object' as const },
+        annotations: { destructiveHint: true },
+      },
     ],
   }));
   server.setRequestHandler(CallToolRequestSchema, async ({ params }) => {

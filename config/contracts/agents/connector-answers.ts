@@ -54,7 +54,6 @@ export const CONNECTOR_SWITCH = record({
 });
 export type ConnectorSwitch = Of<typeof CONNECTOR_SWITCH>;
 
-
 /** Whether the agent may call one of its tools without asking. */
 export const TOOL_PERMISSION = record({
   ...ONE_CONNECTOR.members,

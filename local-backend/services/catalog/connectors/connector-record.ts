@@ -130,7 +130,15 @@ function serviceOf({ url: given, headers: givenHeaders, command, args }: JsonObj
 }
 
 export function methodOf(value: unknown): ConnectorMethodDeclaration {
-  const { name: given, mutates, description, inputSchema, timeoutMs, isReadOnly, isAllowed } = objectOf(value);
+  const {
+    name: given,
+    mutates,
+    description,
+    inputSchema,
+    timeoutMs,
+    isReadOnly,
+    isAllowed,
+  } = objectOf(value);
   const name = textOf(given);
   const summary = textOf(description).trim().slice(0, LIMITS.description);
   const timeout = timeoutMs === undefined ? Number.NaN : Number(timeoutMs);
