@@ -8,6 +8,7 @@ import {
   widensRules,
 } from '../../config/contracts/agents/workspace-command-policy.ts';
 import { isObject, type JsonObject, listOf, objectOf } from '../../config/contracts/json-values.ts';
+import { withVisibleOrder } from '../../config/contracts/values/visible-order.ts';
 
 const SECRET_NAME = /secret|password|token|credential|key/i;
 const LINE_BREAK = /\r\n|[\n\r\v\f\u0085\u2028\u2029]/;
@@ -79,7 +80,7 @@ function ruleText({ action, resource, effect, projectId }: WorkspacePermissionRu
 /** A line break in a value must not begin what looks like another row. */
 function shown(value: unknown): string {
   const text = typeof value === 'string' ? value : JSON.stringify(value);
-  return text.split(LINE_BREAK).join('\n│ ');
+  return withVisibleOrder(text).split(LINE_BREAK).join('\n│ ');
 }
 
 function withoutSecrets(env: JsonObject): JsonObject {

@@ -53,7 +53,7 @@ beforeEach(() => {
 
 test('a local command runs only as the rules or the user decide', async () => {
   const body = {
-    command: 'rm -r x\n目标路径 /harmless',
+    command: 'rm -r x\u202e\n目标路径 /harmless',
     env: { API_KEY: 'k', myToken: 't', PATH: '/bin' },
     args: [],
     cwd: '',
@@ -67,7 +67,7 @@ test('a local command runs only as the rules or the user decide', async () => {
       '操作 /workspace/shell',
       '工程 默认工作区',
       '工作目录 工程目录',
-      '命令 rm -r x',
+      '命令 rm -r x\\u202e',
       '│ 目标路径 /harmless',
       '参数 []',
       '环境变量 {"API_KEY":"[已隐藏]","myToken":"[已隐藏]","PATH":"/bin"}',

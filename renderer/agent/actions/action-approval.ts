@@ -6,6 +6,7 @@ import {
 import { trustChanges } from '../../../config/contracts/agents/trust-changes.ts';
 import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { withVisibleOrder } from '../../../config/contracts/values/visible-order.ts';
 import type { MethodPreview } from '../methods/agent-method.ts';
 import type { IntentEdits } from '../methods/canvas/canvas-intents.ts';
 import type { ActionStep } from './action-record.ts';
@@ -98,7 +99,8 @@ export async function askUser(
       ? AbortSignal.any([call.signal, AbortSignal.timeout(askWithinMs)])
       : call.signal;
     const question = {
-      ...{ actionId, callId, method, targets, files, mayAllowForGood },
+      ...{ actionId, callId, method, files, mayAllowForGood },
+      targets: targets.map(({ title, ...target }) => ({ ...target, title: withVisibleOrder(title) })),
       ...(intent && { intent }),
       ...(called && { call: called }),
       isDeletion: productDeletionRequired(method, params),

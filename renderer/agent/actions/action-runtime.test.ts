@@ -158,8 +158,9 @@ test('a deletion that names nothing is told by what its call says, and can be ag
   actions.questions.state.subscribe(({ waiting }) => {
     if (waiting) told.push(...waiting.targets.map(({ title }) => title));
   });
-  await Promise.all([call('disk.delete_file', { file: 'notes.txt' }), answer('deny')]);
-  assert.deepEqual([...new Set(told)], ['file: notes.txt']);
+  // Read as written it would end in "exe".
+  await Promise.all([call('disk.delete_file', { file: 'notes\u202eexe.txt' }), answer('deny')]);
+  assert.deepEqual([...new Set(told)], ['file: notes\\u202eexe.txt']);
 });
 
 test('the user decides about an address that would carry something of the project away', async (context) => {
