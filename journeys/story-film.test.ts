@@ -89,6 +89,8 @@ test('the shots of a script become a film, and a shot that is another one the ne
   await page.keyboard.press('Enter');
   await until(async () => (await timeline()).tracks.t1[0]?.subtitle === 'Good morning', 'the caption');
   await until(async () => (await shots())[1]!.data.title === 'The hills', 'the name on its card');
+  const names = async () => (await timeline()).mediaLibrary.map(({ name }: Answer) => name);
+  assert.deepEqual(await names(), ['镜头 1: a red sun', 'The hills', '镜头 3: the blue sea']);
   await takeShot(page, 'film-story');
   await press('shell.story-view.canvas');
 

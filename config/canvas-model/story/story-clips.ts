@@ -67,7 +67,11 @@ export function withShotUpdates(state: JsonObject, updates: ReadonlyMap<string, 
     const text = { title: update.subtitle, subtitle: update.subtitle };
     tracks[key] = [...(tracks[key] ?? []), newClip({ tracks }, key, { id, ...text, ...place })].sort(byStart);
   }
-  return { ...state, tracks };
+  const names = new Map(changes.map(({ after, update }) => [after.mediaId, update.title?.trim()]));
+  const mediaLibrary = timeline.mediaLibrary.map((media) =>
+    names.get(media.id) ? { ...media, name: names.get(media.id) } : media,
+  );
+  return { ...state, tracks, mediaLibrary };
 }
 
 /** Everything from that time on, on tracks that aren't locked. */

@@ -107,7 +107,11 @@ function entryOf(node: CanvasNode, assetId: string, asset: ProjectAsset | null |
     ...(kind === 'audio' && { isMusic }),
     ...(isNonBlank(data.subtitle) && { subtitle: data.subtitle }),
     path: first(asset?.artifactPath, data.videoUrl, data.audioUrl, data.imageUrl, data.url),
-    name: first(asset?.label, data.title, data.filename, data.name) || `${kind}-${node.id}`,
+    // A shot is called the same everywhere, whatever its file is called.
+    name:
+      (node.type === 'clip' && first(data.title, data.clipTitle)) ||
+      first(asset?.label, data.title, data.filename, data.name) ||
+      `${kind}-${node.id}`,
     duration,
   };
 }

@@ -49,8 +49,15 @@ export function withEditorProject(
     const key = keys[String(track.id)]!;
     return { ...track, ...flagsChanged(before, after, key), clips, transitions: transitions.filter(isOwn) };
   });
+  const library = objectOf(repaired.mediaLibrary);
+  const names = renamedMedia(before, after);
+  const items = listOf(library.items).map((item) => {
+    const name = names.get(objectOf(item).id);
+    return name === undefined ? item : { ...objectOf(item), name };
+  });
   const brevloProject = {
     ...repaired,
+    mediaLibrary: { ...library, items },
     timeline: { ...objectOf(repaired.timeline), tracks },
     textClips: listOf(repaired.textClips)
       .filter(isObject)
@@ -63,6 +70,12 @@ export function withEditorProject(
     brevloUpdatedAt: Date.now(),
     brevloTrackIds: trackKeysOf(brevloProject, after),
   };
+}
+
+function renamedMedia(before: DezuDezuruTimeline, after: DezuDezuruTimeline): Map<unknown, unknown> {
+  const known = new Map(before.mediaLibrary.map(({ id, name }) => [id, name]));
+  const renamed = after.mediaLibrary.filter(({ id, name }) => known.has(id) && known.get(id) !== name);
+  return new Map(renamed.map(({ id, name }) => [id, name]));
 }
 
 /** What a step of the history says of a track: whether it is locked, seen and heard, and its name. */
