@@ -50,3 +50,25 @@ test('only what changed is sent, and the rest stays the same objects', () => {
   assert.equal(result.nodes[499], before.nodes[499]);
   assert.equal(result.edges, before.edges);
 });
+
+test('of a card with a long timeline only the clip that changed is sent, and the step of its history', () => {
+  const clips = (volume: number) =>
+    Array.from({ length: 500 }, (_, index) => ({
+      id: `c${index}`,
+      startTime: index,
+      volume: index === 7 ? volume : 1,
+    }));
+  const film = (volume: number) => ({
+    nodes: [
+      {
+        id: 'cut',
+        data: { tracks: { v1: clips(volume) }, history: [{ id: `step ${volume}`, before: clips(volume) }] },
+      },
+    ],
+    edges: [],
+  });
+  const [before, after] = [film(1), film(0.5)].map((each) => each as unknown as CanvasDocument);
+  const delta = documentDelta(before!, after!);
+  assert.ok(JSON.stringify(delta).length < 1000, JSON.stringify(delta));
+  assert.deepEqual(applyDocumentDelta(before!, JSON.parse(JSON.stringify(delta))), after);
+});
