@@ -34,7 +34,14 @@ export function createProjectDocuments({ invoke, on }: Pick<Messaging, 'invoke' 
     if (!isObject(record) || !isObject(record.documentParcel)) return record;
     const parcel = record.documentParcel as unknown as DocumentParcel;
     delete record.documentParcel;
-    if (parcel.isHeld) return Object.assign(record, { document: documentOf(parcel) });
+    if (parcel.isHeld) {
+      const document = documentOf(parcel);
+      const cards = Object.entries(parcel.cards ?? {}).map(([name, ids]) => [
+        name,
+        document.nodes.filter(({ id }) => ids.includes(id)),
+      ]);
+      return Object.assign(record, Object.fromEntries(cards), { document });
+    }
     return withDocumentText(record, parcel.text!);
   }
   // The first listener: those of the page, which come later, find the document in the event.

@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { isDeepStrictEqual } from 'node:util';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import type {
   CanonicalPatchOperation,
@@ -36,8 +37,8 @@ function openWindow(...followed: string[]) {
     },
     receive(record: object, kind: 'answer' | 'event') {
       const text = sent(forPages(record, kind));
-      const { document } = withDocument(JSON.parse(text)) as ProjectSnapshot;
-      return { documentText: JSON.stringify(document), size: text.length };
+      const { document, ...members } = withDocument(JSON.parse(text)) as ProjectSnapshot;
+      return { documentText: JSON.stringify(document), size: text.length, members };
     },
   };
 }
@@ -59,7 +60,11 @@ test('every window gets each document to the letter, and mostly as a small chang
   const deliver = (record: ProjectSnapshot | ProjectChangeEvent, kind: 'answer' | 'event', at: number) => {
     const { listening, receive } = windows[at]!;
     const expected = textOfJson(splitDocument(record).documentText!);
-    const { documentText, size } = receive(record, kind);
+    const { documentText, size, members } = receive(record, kind);
+    // The cards that an event names, too.
+    if (!isDeepStrictEqual(members, JSON.parse(JSON.stringify(splitDocument(record).members)))) {
+      wrong.push(`members of ${kind} ${record.projectId} ${at}`);
+    }
     const isRead = kind === 'answer' || listening.has(record.projectId);
     if (documentText !== expected && (isRead || documentText))
       wrong.push(`${kind} ${record.projectId} ${at}`);

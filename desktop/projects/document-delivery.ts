@@ -1,7 +1,7 @@
 // Canvas documents on their way to the pages. A page that shows a canvas holds its document, and gets what changed in
 // it; parsing the whole of a large one would keep the page from answering its user.
 
-import { isObject } from '../../config/contracts/json-values.ts';
+import { isObject, isText, type JsonObject, objectOf } from '../../config/contracts/json-values.ts';
 import type { DocumentParcel, DocumentVersion } from '../../config/contracts/transfer/document-parcel.ts';
 import {
   type JsonText,
@@ -30,8 +30,23 @@ export function forPages(record: unknown, kind: 'answer' | 'event'): unknown {
   return (page: object) => {
     const reader = readerOf(page);
     const isRead = kind === 'answer' || reader.held.has(version.canvas) || follows(reader, members.projectId);
-    return isRead ? { ...members, documentParcel: parcelFor(reader, version, documentText!, kind) } : members;
+    if (!isRead) return members;
+    const parcel = parcelFor(reader, version, documentText!, kind);
+    if (!parcel.isHeld) return { ...members, documentParcel: parcel };
+    const cards = cardsIn(members);
+    const rest = Object.entries(members).filter(([name]) => !Object.hasOwn(cards, name));
+    return { ...Object.fromEntries(rest), documentParcel: { ...parcel, cards } };
   };
+}
+
+/** An event tells of cards that its document holds, too: a single one may be megabytes long. */
+function cardsIn(members: JsonObject): Record<string, string[]> {
+  const lists = ['addedNodes', 'updatedNodes'].flatMap((name) => {
+    const cards = members[name];
+    const isList = Array.isArray(cards) && cards.every((card) => isText(objectOf(card).id));
+    return isList ? [[name, cards.map(({ id }) => id)]] : [];
+  });
+  return Object.fromEntries(lists);
 }
 
 /** Takes note of the projects whose changes the page reads, and answers the canvases of others that it can let go. */

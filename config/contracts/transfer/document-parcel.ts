@@ -16,6 +16,8 @@ export interface DocumentParcel {
   delta?: DocumentDelta;
   /** The window holds the document from now on: the next parcel of this canvas may build on it. */
   isHeld: boolean;
+  /** Cards that the record names besides, by the name of the list: the window finds them in the document. */
+  cards?: Readonly<Record<string, readonly string[]>>;
   /** The canvas whose document the window lets go in turn. */
   released?: string;
 }

@@ -113,7 +113,7 @@ function confirmed({ card, document, operations, seed }: OpenedEdit, answer: Jso
   const { __silenceEvidence: evidence = [], __authorityData: _, ...told } = answer;
   try {
     const prepared = verifySilenceEvidence(document, card.nodeId, operations, evidence, seed);
-    const canonical = runClipEditBatch(document, prepared, { identitySeed: seed });
+    const canonical = runClipEditBatch(document, prepared, { identitySeed: seed, isKept: false });
     verifySurfaceEditAck(told, canonical.result, card.revision);
   } catch (error) {
     throw outcomeUnknown(error);

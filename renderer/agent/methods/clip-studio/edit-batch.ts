@@ -100,10 +100,17 @@ const isPreparedSilenceCut = (operation: JsonObject): boolean =>
 const isUnheardCut = (operation: JsonObject): boolean =>
   operationName(operation) === 'cut_silences' && !isPreparedSilenceCut(operation);
 
+interface ClipEditOptions {
+  readonly validateOnly?: boolean;
+  readonly identitySeed?: string;
+  /** False for who only wants to know what comes of it: no step is written for that, which takes long with many clips. */
+  readonly isKept?: boolean;
+}
+
 export function runClipEditBatch(
   document: CanvasDocument,
   operations: readonly JsonObject[],
-  { validateOnly = false, identitySeed }: { validateOnly?: boolean; identitySeed?: string } = {},
+  { validateOnly = false, identitySeed, isKept = true }: ClipEditOptions = {},
 ): ClipEditOutcome {
   const answer = (told: Partial<ClipEditBatchResult>, changed = document): ClipEditOutcome => ({
     document: changed,
@@ -183,7 +190,7 @@ export function runClipEditBatch(
   }
   try {
     // The steps are the batch: done once more with the same identity, they would make the very same.
-    const recorded = recordBatch(document, changed, operations, before, identity);
+    const recorded = isKept ? recordBatch(document, changed, operations, before, identity) : changed;
     const names = new Set(operations.map(operationName));
     return answer(
       {

@@ -73,7 +73,7 @@ export function preparedEdits(document: CanvasDocument, seed: string) {
         current = carryOutOperation(current, operation, identity);
         return undefined;
       } catch {
-        return runClipEditBatch(document, prepared, { identitySeed: seed }).result;
+        return runClipEditBatch(document, prepared, { identitySeed: seed, isKept: false }).result;
       }
     },
   });
