@@ -31,6 +31,8 @@ type Notice = {
   role: 'status' | 'alert';
   text: Said;
   values?: { count: number };
+  /** The names of missing files. */
+  missing?: readonly string[];
   /** Where one can do something about it. */
   settings?: string;
 };
@@ -195,6 +197,13 @@ function WorkflowDetails(props: WorkflowDialogProps & { onTitle(title: string): 
         workflow.description && <p>{workflow.description}</p>
       )}
       {notice && <p role={notice.role}>{t(notice.text, notice.values)}</p>}
+      {notice?.missing && (
+        <ul className="workflow-missing">
+          {notice.missing.map((name) => (
+            <li key={name}>{name}</li>
+          ))}
+        </ul>
+      )}
       <PageMessages action={action} />
       <div className="catalog-tools">
         {notice?.settings && (
@@ -266,12 +275,14 @@ function WorkflowDetails(props: WorkflowDialogProps & { onTitle(title: string): 
 
 function noticeOf({ ok, modelStatus }: ComfyRunPreflight): Notice {
   if (ok) return { role: 'status', text: '所需模型和运行环境均可使用。' };
-  const count = modelStatus.filter(({ available }) => !available).length;
+  const missing = modelStatus.filter(({ available }) => !available).map(({ name }) => name);
+  const count = missing.length;
   return count > 0
     ? {
         role: 'alert',
         text: '有 {count} 个所需模型不可用，请补齐后重新检查。',
         values: { count },
+        missing: [...new Set(missing)],
         settings: 'generationModels',
       }
     : { role: 'alert', text: '当前运行环境不可用，请检查 ComfyUI 后重新尝试。', settings: 'comfyui' };
