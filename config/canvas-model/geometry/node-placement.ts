@@ -62,35 +62,36 @@ export function placeNodeNear(
 }
 
 /** The free place nearest to the point, inside the bounds where they have one. */
-export function nearestFreePlace(
-  document: CanvasDocument,
-  point: Point,
-  size: Size,
-  bounds: Box,
-  gap = GAP,
-): Point {
-  const distance = ({ x, y }: Point) => Math.hypot(x - point.x, y - point.y);
-  const occupied = topLevelRects(document).sort((one, other) => distance(one) - distance(other));
-  const isFree = ({ x, y }: Point) =>
-    !occupied.some((other) => rectsOverlap({ x, y, w: size.width, h: size.height }, other, gap));
-  if (isFree(point)) return point;
+export function nearestFreePlace(document: CanvasDocument, point: Point, size: Size, bounds: Box): Point {
   const isOutside = ({ x, y }: Point) =>
     x < bounds.x ||
     y < bounds.y ||
     x + size.width > bounds.x + bounds.width ||
     y + size.height > bounds.y + bounds.height;
-  // Right beside one of those around.
+  return nearestFree(point, size, topLevelRects(document), GAP, (place) => (isOutside(place) ? FAR : 0));
+}
+
+/** Right beside one of those around the point. The detour makes a place as if it were farther away. */
+function nearestFree(
+  point: Point,
+  size: Size,
+  rects: readonly PlacementRect[],
+  gap: number,
+  detour: (place: Point) => number,
+): Point {
+  const distance = ({ x, y }: Point) => Math.hypot(x - point.x, y - point.y);
+  const occupied = rects.toSorted((one, other) => distance(one) - distance(other));
+  const isFree = ({ x, y }: Point) =>
+    !occupied.some((other) => rectsOverlap({ x, y, w: size.width, h: size.height }, other, gap));
+  if (isFree(point)) return point;
   const near = occupied.slice(0, MOST_NEIGHBOURS);
   const across = [point.x, ...near.flatMap(({ x, w }) => [x - size.width - gap, x + w + gap])];
   const down = [point.y, ...near.flatMap(({ y, h }) => [y - size.height - gap, y + h + gap])];
   const places = across
     .flatMap((x) => down.map((y) => ({ x, y })))
-    .map((place) => ({ place, order: distance(place) + (isOutside(place) ? FAR : 0) }))
+    .map((place) => ({ place, order: distance(place) + detour(place) }))
     .sort((one, other) => one.order - other.order);
-  return (
-    places.find(({ place }) => isFree(place))?.place ??
-    findNearestFreePosition(document, point, size, occupied)
-  );
+  return places.find(({ place }) => isFree(place))?.place ?? downOrAcross(point, size, occupied, { gap });
 }
 
 /** Down or across from the anchor, whichever is nearer: on a full canvas one of them may lead far away. */
@@ -160,9 +161,16 @@ export function rectsInMode(document: CanvasDocument, mode: CanvasMode): Placeme
     });
 }
 
-/** Below or to the right of whatever stands at the anchor, so that it is found again on a full canvas. */
+/** To the right of whatever stands at the anchor. */
 export function findPositionBeside(anchor: Point, size: Size, occupied: readonly PlacementRect[]): Point {
-  return downOrAcross(anchor, size, occupied, { maxIterations: occupied.length + 1 });
+  return findFreePositionFromAnchor(anchor, size, occupied, { maxIterations: occupied.length + 1 });
+}
+
+/** At the anchor, or to the right and below near it: on a full canvas, too, what was made is found beside its source. */
+export function findPlaceOfResult(anchor: Point, size: Size, occupied: readonly PlacementRect[]): Point {
+  const wanted = { ...anchor, w: size.width, h: size.height };
+  if (!occupied.some((other) => rectsOverlap(wanted, other))) return anchor;
+  return nearestFree(anchor, size, occupied, GAP, ({ x, y }) => (x < anchor.x || y < anchor.y ? FAR : 0));
 }
 
 export const isPoint = (value: unknown): value is Point =>

@@ -1,7 +1,7 @@
 // Puts an asset that only the catalogue knows on the canvas, as a node of its own.
 import { pathToFileURL } from 'node:url';
 import { canvasModeOf } from '../../../config/canvas-model/geometry/node-geometry.ts';
-import { findPositionBeside, rectsInMode } from '../../../config/canvas-model/geometry/node-placement.ts';
+import { findPlaceOfResult, rectsInMode } from '../../../config/canvas-model/geometry/node-placement.ts';
 import type { AssetPromotion, CanvasWriteAnswer } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { IDENTIFIER, NODE_ID } from '../../../config/contracts/identifiers.ts';
@@ -96,7 +96,7 @@ function promotedNode(
 ): CanvasNode {
   const { assetId, nodeId, nodeType, position, size } = promotion;
   const placeIn = (mode: 'freeform' | 'workflow') =>
-    findPositionBeside(position, size, rectsInMode(document, mode));
+    findPlaceOfResult(position, size, rectsInMode(document, mode));
   const places = { freeform: placeIn('freeform'), workflow: placeIn('workflow') };
   const url = pathToFileURL(String(asset.artifactPath)).href;
   const { width, height, label, artifactPath } = asset;

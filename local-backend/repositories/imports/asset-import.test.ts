@@ -63,7 +63,9 @@ test('a file is stored once under what it really is, whoever shows it', (t) => {
   const [one, two] = first.document.nodes.slice(-2) as [CanvasNode, CanvasNode];
   assert.equal(two.meta?.cloneOf, 'one');
   assert.equal(one.assetId, two.assetId);
-  assert.ok(two.position.x >= one.position.x + one.size.width + 100);
+  const isApart =
+    two.position.x >= one.position.x + one.size.width || two.position.y >= one.position.y + one.size.height;
+  assert.ok(isApart);
   assert.deepEqual(
     first.document.edges.map(({ sourceNodeId, targetNodeId }) => [sourceNodeId, targetNodeId]),
     [['one', 'two']],

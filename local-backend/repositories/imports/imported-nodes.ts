@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { pathToFileURL } from 'node:url';
 import { canvasModeOf } from '../../../config/canvas-model/geometry/node-geometry.ts';
-import { findPositionBeside, rectsInMode } from '../../../config/canvas-model/geometry/node-placement.ts';
+import { findPlaceOfResult, rectsInMode } from '../../../config/canvas-model/geometry/node-placement.ts';
 import { computeNodeSize } from '../../../config/canvas-model/geometry/node-sizing.ts';
 import {
   AUDIO_RECIPE_FIELDS,
@@ -39,7 +39,7 @@ export function importedNodes(document: CanvasDocument, items: readonly CheckedI
       if (checked.replaced) return filledNode(checked, checked.replaced);
       const size = sizeOf(checked);
       const { position: anchor = { x: 0, y: 0 }, sourceNodeId } = checked.item;
-      const position = sourceNodeId === undefined ? anchor : findPositionBeside(anchor, size, occupied);
+      const position = sourceNodeId === undefined ? anchor : findPlaceOfResult(anchor, size, occupied);
       occupied.push({ ...position, w: size.width, h: size.height });
       return newNode(checked, position, size);
     });

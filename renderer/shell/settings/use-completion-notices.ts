@@ -3,6 +3,7 @@ import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.t
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { nodeDisplayTitle } from '../../canvas-engine/scene/card-entries.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { canvasInsets } from '../../model/viewport/viewport-registry.ts';
 import { installCompletionAudioUnlock, onCompletionNotice } from '../../settings/completion-notices.ts';
 import { readApplicationSettings } from '../../settings/stored-settings.ts';
 import { readCompletionPreferences } from '../../ui/notices/task-completion.ts';
@@ -17,10 +18,12 @@ const LABELS: Readonly<Record<string, string>> = {
 /** Whoever looks at the result needs no way there. */
 function isInSight(nodeId: string): boolean {
   const card = document.querySelector(`[data-node-id="${CSS.escape(nodeId)}"]`)?.getBoundingClientRect();
-  const area = document.getElementById('canvas-viewport')?.getBoundingClientRect();
-  if (!card || !area) return false;
+  const canvas = document.getElementById('canvas-viewport');
+  if (!card || !canvas) return false;
+  const area = canvas.getBoundingClientRect();
   const isAcross = card.left >= area.left && card.right <= area.right;
-  return isAcross && card.top >= area.top && card.bottom <= area.bottom;
+  // What lies under the controls isn't seen.
+  return isAcross && card.top >= area.top && card.bottom <= area.bottom - canvasInsets(canvas).bottom;
 }
 
 /** While the window is in front, the page itself tells of finished tasks, and leads to what came of them. */

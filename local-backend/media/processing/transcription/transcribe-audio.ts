@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { copyFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { canvasModeOf } from '../../../../config/canvas-model/geometry/node-geometry.ts';
-import { findPositionBeside, rectsInMode } from '../../../../config/canvas-model/geometry/node-placement.ts';
+import { findPlaceOfResult, rectsInMode } from '../../../../config/canvas-model/geometry/node-placement.ts';
 import type {
   CanvasDocument,
   CanvasEdge,
@@ -272,7 +272,7 @@ function transcriptNode(
     assetId,
     isEmpty: false,
     size: SIZE,
-    position: findPositionBeside(wanted, SIZE, occupied),
+    position: findPlaceOfResult(wanted, SIZE, occupied),
     data: {
       title: `${isNonBlank(title) ? title : '音频'} · 识别文本`,
       text,

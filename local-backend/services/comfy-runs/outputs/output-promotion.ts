@@ -5,7 +5,7 @@
 import { randomUUID } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { canvasModeOf } from '../../../../config/canvas-model/geometry/node-geometry.ts';
-import { findPositionBeside, rectsInMode } from '../../../../config/canvas-model/geometry/node-placement.ts';
+import { findPlaceOfResult, rectsInMode } from '../../../../config/canvas-model/geometry/node-placement.ts';
 import { computeNodeSize } from '../../../../config/canvas-model/geometry/node-sizing.ts';
 import { replaceableEmptyMediaNode } from '../../../../config/canvas-model/kinds/replaceable-media-node.ts';
 import { nameOfResult } from '../../../../config/canvas-model/kinds/result-name.ts';
@@ -441,7 +441,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
 /** Not over an earlier result of the same node. */
 function freePosition(document: CanvasDocument, wanted: Point, { width, height }: JsonObject): Point {
   const size = computeNodeSize(width, height) ?? UNSIZED;
-  return findPositionBeside(wanted, size, rectsInMode(document, canvasModeOf(document)));
+  return findPlaceOfResult(wanted, size, rectsInMode(document, canvasModeOf(document)));
 }
 
 function primaryOutputs(run: ComfyRunReceipt, outputs: ComfyRunOutput[]) {
