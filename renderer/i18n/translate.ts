@@ -17,6 +17,10 @@ export function translateText(language: Language, said: Said, values?: FailureVa
   return values ? filledText(text, values, reasonFor) : text;
 }
 
+/** For what is no component: in the language that the page speaks at that moment. */
+export const translateHere: Translate = (...said) =>
+  translateText(document.documentElement.lang === 'en' ? 'en' : 'zh', ...said);
+
 /** It may end in the name that it is about. */
 function englishReason(text: string): string {
   const [, sentence = '', name = ''] = /^(.*[\u4e00-\u9fff]) ([^\u4e00-\u9fff]+)$/s.exec(text) ?? [];

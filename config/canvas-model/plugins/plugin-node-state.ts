@@ -42,6 +42,9 @@ export function defaultPluginNodeData(pluginId: string): JsonObject {
   return pluginId === 'clip-studio' ? defaultClipState() : comfyState();
 }
 
+/** Of the figure that stands on a new stage; shown in the language of whoever looks at it. */
+export const LEAD_NAME = '主角';
+
 const directorState = (): JsonObject => ({
   title: '导演台',
   scenePreset: 'film_studio',
@@ -54,7 +57,7 @@ const directorState = (): JsonObject => ({
   actors: [
     {
       id: 'actor-main',
-      name: '主角',
+      name: LEAD_NAME,
       role: 'hero',
       color: '#6d6cff',
       height: 1.78,

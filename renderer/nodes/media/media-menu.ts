@@ -1,9 +1,11 @@
 // What the context menu offers for the media that a node shows.
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failureOf, finding } from '../../../config/contracts/failure.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
+import { translateHere } from '../../i18n/translate.ts';
 import { mediaFileName } from '../../media/media-file-name.ts';
 import { mediaKindForNodeType } from '../../media/resources/media-kinds.ts';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
@@ -91,5 +93,8 @@ async function asPng(content: Blob): Promise<Blob> {
   return canvas.convertToBlob({ type: PNG });
 }
 
-export const fileNameOf = (node: CanvasNode, { type }: Blob): string =>
-  mediaFileName(dataOf(node).title || dataOf(node).clipTitle || node.id, type);
+/** Called as its card is on the screen. */
+export function fileNameOf(node: CanvasNode, { type }: Blob): string {
+  const { title, clipTitle } = dataOf(node);
+  return mediaFileName(shownNodeTitle(title || clipTitle || node.id, node.type, translateHere), type);
+}

@@ -1,5 +1,6 @@
 import { ClipboardCheck, Grid3x3, Trash2, Video } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
+import { LEAD_NAME } from '../../../config/canvas-model/plugins/plugin-node-state.ts';
 import {
   DIRECTOR_POSE_ALIASES,
   DIRECTOR_POSE_OPTIONS,
@@ -257,7 +258,7 @@ function ActorFields({ actor, scene, onEdit }: DirectorInspectorProps & { actor:
   };
   return (
     <>
-      <NameField id={id} name={name} onEdit={onEdit} />
+      <NameField id={id} name={name === LEAD_NAME ? t(name) : name} onEdit={onEdit} />
       <PlacementFields entity={actor} onEdit={onEdit} />
       <h3>{t('姿势')}</h3>
       <SettingsSelect

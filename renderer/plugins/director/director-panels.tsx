@@ -1,4 +1,5 @@
 import { Camera, ChevronDown, Download, Film, Redo2, Undo2, UserPlus } from 'lucide-react';
+import { LEAD_NAME } from '../../../config/canvas-model/plugins/plugin-node-state.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { type DirectorScene, PRIMARY_CAMERA } from '../../../config/contracts/plugins/director/scene.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -123,7 +124,7 @@ export function DirectorScenePanel(props: DirectorScenePanelProps) {
       </div>
       <h3>▾ {t('场景集合')}</h3>
       <ul>
-        {actors.map(({ id, name }) => entry(id, `♙ ${name}`))}
+        {actors.map(({ id, name }) => entry(id, `♙ ${name === LEAD_NAME ? t(name) : name}`))}
         {things.map(({ id, name, type }) => entry(id, `◇ ${name || type}`))}
         {codeModels.map(({ id, label }) => entry(id, `◈ ${label}`))}
         {camPaths.map(({ id, label }) => entry(id, `⌁ ${label}`))}

@@ -61,7 +61,8 @@ export function PluginEditorChrome(props: PluginEditorChromeProps) {
             size="s"
             look="quiet"
             icon={Save}
-            disabled={!isDirty || isSaving}
+            // What is stored as it is needs no saving, whatever the last draft was.
+            disabled={!isDirty || isSaving || (!isUnsaved && status !== 'error')}
             aria-label={t('保存')}
             actionId={`${PREFIX}.save`}
             onClick={props.onSave}

@@ -66,6 +66,8 @@ export function createProjectBackups(host: ProjectBackupHost): ProjectBackups {
   let running: RunningBackup | null = null;
   /** What the last backup was made of. */
   let last: { canvas: CanvasStore; signature: string; revision: number } | null = null;
+  /** The projects whose user has read what a backup leaves out. */
+  const told = new Set<string>();
 
   const store = (canvas: CanvasStore, isRequested: boolean) =>
     flushWorkspaceForBackup(
@@ -128,7 +130,8 @@ export function createProjectBackups(host: ProjectBackupHost): ProjectBackups {
       if (!isCurrent()) return false;
       if (!answer?.ok) throw new Error('project_backup_unwritten');
       // Who works on for hours need not read every few minutes what a backup holds.
-      const isKnown = !own.isManual && last?.canvas === canvas;
+      const isKnown = !own.isManual && told.has(projectId);
+      told.add(projectId);
       last = { canvas, signature, revision };
       announceBackup(isKnown ? { ...answer, missingAssetCount: 0 } : answer, own.isManual);
       return true;

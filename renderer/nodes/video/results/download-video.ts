@@ -1,11 +1,13 @@
 // Takes a film out of the program, with its subtitles in the picture.
 
+import { shownNodeTitle } from '../../../../config/canvas-model/kinds/shown-title.ts';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failure, failureOf, finding } from '../../../../config/contracts/failure.ts';
 import type { MediaTransformResult } from '../../../../config/contracts/media/media-transform.ts';
 import { dataOf, type NodeData } from '../../../../config/contracts/node-data/node-data.ts';
 import { mimeEssence } from '../../../../config/contracts/values/mime-essence.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
+import { translateHere } from '../../../i18n/translate.ts';
 import { readProjectAssetBlob } from '../../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../../media/save-file.ts';
 import { textFileResource } from '../../../media/text-files/text-file.ts';
@@ -35,7 +37,10 @@ export async function downloadVideoSlot(download: VideoDownload): Promise<void> 
     link?.ownerVideoId === assetId
       ? await exportVideoWithSubtitles(download, link)
       : await readProjectAssetBlob({ projectId, assetKey: assetId });
-  const name = videoFileName(dataOf(node), film.type, round);
+  const { clipTitle, title } = dataOf(node);
+  // As its card is called on the screen.
+  const shown = (given = '') => given && shownNodeTitle(given, 'video', translateHere);
+  const name = videoFileName({ clipTitle: shown(clipTitle), title: shown(title) }, film.type, round);
   saveFile(film, name);
   // A window of the application shows nothing of its downloads.
   showToast(finding('project_exported', { name }), { tone: 'success' });
