@@ -71,7 +71,7 @@ export function nearestFreePlace(document: CanvasDocument, point: Point, size: S
   return nearestFree(point, size, topLevelRects(document), GAP, (place) => (isOutside(place) ? FAR : 0));
 }
 
-/** Right beside one of those around the point. The detour makes a place as if it were farther away. */
+/** Beside one of those around the point, and in line with one of them. The detour makes a place as if it were farther away. */
 function nearestFree(
   point: Point,
   size: Size,
@@ -85,8 +85,8 @@ function nearestFree(
     !occupied.some((other) => rectsOverlap({ x, y, w: size.width, h: size.height }, other, gap));
   if (isFree(point)) return point;
   const near = occupied.slice(0, MOST_NEIGHBOURS);
-  const across = [point.x, ...near.flatMap(({ x, w }) => [x - size.width - gap, x + w + gap])];
-  const down = [point.y, ...near.flatMap(({ y, h }) => [y - size.height - gap, y + h + gap])];
+  const across = near.flatMap(({ x, w }) => [x - size.width - gap, x, x + w + gap]);
+  const down = near.flatMap(({ y, h }) => [y - size.height - gap, y, y + h + gap]);
   const places = across
     .flatMap((x) => down.map((y) => ({ x, y })))
     .map((place) => ({ place, order: distance(place) + detour(place) }))
