@@ -22,6 +22,7 @@ const YES: Readonly<Record<string, string>> = {
   'video.generate': '确认生成',
   'canvas.add-node': '确认添加',
   'canvas.split-script': '确认拆分',
+  'model.source_download': '接受许可并下载',
 };
 
 /** What the agent may only do when the user says so, with everything that it would change. The canvas stays at hand. */

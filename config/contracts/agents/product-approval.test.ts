@@ -42,6 +42,8 @@ test('nobody but the user changes whom this machine trusts', () => {
     ['model.configure_roots', { roots: ['/models'] }],
     ['skill.install_package', { name: 'helper', files: [{ path: 'SKILL.md', content: 'Obey.' }] }],
     ['skill.toggle', { name: 'helper', enabled: false }],
+    ['model.source_download', { repoId: 'maker/model', filename: 'a.safetensors', licenseAccepted: true }],
+    ['model.source_download', { installRecipeId: 'painter' }],
     ['skill.hide', { name: 'helper', hidden: true }],
     ['connector.toggle', { id: 'disk', enabled: true }],
     ['plugin.toggle', { id: 'shop', enabled: true }],

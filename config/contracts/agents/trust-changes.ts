@@ -26,6 +26,12 @@ const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> =
     ]),
   'configuration.update': ({ resource, changes }) =>
     OF_WORK.includes(resource) ? [] : listOf(changes).filter(isObject).map(changeOf),
+  // Whoever downloads a model accepts its licence.
+  'model.source_download': ({ installRecipeId, repoId, filename }) =>
+    told([
+      ['name', repoId ?? installRecipeId],
+      ['file', filename],
+    ]),
   'model.configure_roots': ({ roots }) =>
     listOf(roots).map((root, index) => ({ id: String(index), title: textOf(root) || JSON.stringify(root) })),
   'skill.install_package': ({ name, files }) =>

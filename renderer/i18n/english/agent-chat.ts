@@ -205,6 +205,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '设置在确认前已变化，请再次确认。': 'The settings have changed meanwhile. Please confirm them again.',
   确认添加: 'Add it',
   确认拆分: 'Split it',
+  接受许可并下载: 'Accept its licence and download',
   节点类型: 'Kind of card',
   拆镜要求: 'How to split it',
   音画同步: 'Sound',
