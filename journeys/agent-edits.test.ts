@@ -101,8 +101,10 @@ test('the agent of a conversation edits in whole steps, learns all of its mistak
 
   const edge = { id: 'ab', sourceNodeId: '$0', targetNodeId: '$1' };
   const operations = [added('A', 0), added('B', 20), { op: 'addEdge', edge }];
-  const forged = { __agentActionId: 'forged', __agentDeletionFingerprint: 'x', expectedRevision: 1 };
-  assert.equal((await asks('canvas.edit', { operations, ...forged }, 'Both are there.')).ok, true);
+  const forged = { __agentActionId: 'forged', __agentDeletionFingerprint: 'x' };
+  const refusal = await asks('canvas.edit', { operations, ...forged }, 'Not so.');
+  assert.match(refusal.errorMessage, /__agentActionId.*allowed: operations/);
+  assert.equal((await asks('canvas.edit', { operations }, 'Both are there.')).ok, true);
   assert.deepEqual(await ids(), [...before, 'A', 'B']);
   const { document } = await openedProject(page);
   assert.partialDeepStrictEqual(document.edges, [{ id: 'ab', sourceNodeId: 'A', targetNodeId: 'B' }]);

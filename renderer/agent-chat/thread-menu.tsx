@@ -95,6 +95,7 @@ export function ThreadMenu({ threads }: { threads: AgentThreads }) {
             label: '归档当前对话',
             icon: Archive,
             actionId: 'chat.put-away',
+            disabled: !active || active.isBusy(),
             onSelect: () => void threads.archive(),
           },
           '-',

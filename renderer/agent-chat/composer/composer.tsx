@@ -1,5 +1,12 @@
 import { ArrowUp, Paperclip, RotateCw, Square, X } from 'lucide-react';
-import { type ChangeEvent, type KeyboardEvent as PressedKey, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type ChangeEvent,
+  type KeyboardEvent as PressedKey,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { createPortal } from 'react-dom';
 import { useStore } from 'zustand';
 import { callerText, finding } from '../../../config/contracts/failure.ts';
@@ -65,6 +72,11 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
   };
   const onMenuKey = ({ key }: KeyboardEvent): boolean => {
     if (!trigger) return false;
+    // What is still being looked for is chosen once it is there: half a word isn't sent.
+    if (!found && (key === 'Enter' || key === 'Tab')) {
+      isAwaited.current = true;
+      return true;
+    }
     const move = menuMoveFor(key, active, found?.length ?? 0);
     if (move === 'pass') return false;
     if (move === 'close') setTrigger(undefined);
@@ -72,6 +84,14 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
     else setActive(move.to);
     return true;
   };
+  const isAwaited = useRef(false);
+  useEffect(() => {
+    if (found && isAwaited.current) {
+      if (found[0]) pick(found[0]);
+      else send(false);
+    }
+    if (found || !trigger) isAwaited.current = false;
+  });
   const latest = useRef({ send, onMenuKey });
   latest.current = { send, onMenuKey };
 

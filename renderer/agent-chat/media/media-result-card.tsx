@@ -7,11 +7,13 @@ import {
   type MediaResultEntry,
   mediaResultCategory,
   mediaResultLabel,
+  resultNodeIds,
   transcriptionOf,
 } from '../../agent/answers/media-results.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { resourceAssetHref } from '../../media/resources/resource-address.ts';
 import { requestResourcePreview } from '../../media/resources/resource-preview-request.ts';
+import { requestCanvasFocus } from '../../model/viewport/viewport-registry.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { useCopyFeedback } from '../../ui/notices/copy-feedback.ts';
@@ -23,12 +25,10 @@ import './media-results.css';
 export interface MediaResultCardProps {
   entry: MediaResultEntry;
   projectId: string;
-  /** Shows the cards on the canvas that hold the result. */
-  onFocusNodes?: (nodeIds: readonly string[]) => void;
 }
 
 /** What a call has made, as one sees or hears it. */
-export function MediaResultCard({ entry, projectId, onFocusNodes }: MediaResultCardProps) {
+export function MediaResultCard({ entry, projectId }: MediaResultCardProps) {
   const t = useTranslate();
   if (transcriptionOf(entry)) return <TranscriptionResult entry={entry} projectId={projectId} />;
   // Only named so far.
@@ -47,7 +47,7 @@ export function MediaResultCard({ entry, projectId, onFocusNodes }: MediaResultC
     );
   }
   const assetId = assetIdOf(entry);
-  const nodeIds = listOf(data.nodeIds).map(String);
+  const nodeIds = resultNodeIds(entry);
   const tags = listOf(data.tags).map(objectOf);
   const prompt = textOf(data.prompt);
   const count = isWholeNumber(data.batchSize) ? data.batchSize : 0;
@@ -80,8 +80,12 @@ export function MediaResultCard({ entry, projectId, onFocusNodes }: MediaResultC
             ))}
           </p>
         )}
-        {nodeIds.length > 0 && onFocusNodes && (
-          <button type="button" className="agent-quiet-button" onClick={() => onFocusNodes(nodeIds)}>
+        {nodeIds.length > 0 && (
+          <button
+            type="button"
+            className="agent-quiet-button"
+            onClick={() => requestCanvasFocus(projectId, nodeIds)}
+          >
             {t('在画布中定位')}
           </button>
         )}

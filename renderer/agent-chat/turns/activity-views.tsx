@@ -12,12 +12,14 @@ import {
   activityLabel,
   activityPhrase,
   activityState,
+  lastingFailures,
   summarizeActivityGroup,
 } from '../../agent/answers/activities.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { Translate } from '../../i18n/translate.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { Spinner } from '../../ui/controls/spinner.tsx';
+import { SaidText } from '../../ui/text/said-text.tsx';
 import { AgentDisclosure } from '../parts/agent-disclosure.tsx';
 import { ModelDownloadState } from '../timeline/model-download-state.tsx';
 
@@ -60,7 +62,8 @@ export interface AgentActivityGroupProps {
 export function AgentActivityGroup({ activities, requestId }: AgentActivityGroupProps) {
   const t = useTranslate();
   const has = (status: string) => activities.some((activity) => activity.status === status);
-  const [isRunning, isWaiting, hasFailed] = [has('running'), has('waiting'), has('error')];
+  const [isRunning, isWaiting] = [has('running'), has('waiting')];
+  const hasFailed = lastingFailures(activities).length > 0;
   const { text, values } = summarizeActivityGroup(activities);
   const state = isRunning ? '正在运行' : hasFailed ? '部分未完成' : '已完成';
   // Nothing is done while a word is waited for; the summary says so itself.
@@ -98,13 +101,18 @@ export function AgentActivityGroup({ activities, requestId }: AgentActivityGroup
 
 function ActivityLine({ activity }: { activity: AgentActivity }) {
   const t = useTranslate();
-  const { kind, status, description } = activity;
+  const { kind, status, description, reason } = activity;
   const state = activityState(status, { running: '运行中', error: '未完成', done: '完成' });
   return (
     <li data-agent-activity-kind={kind} data-agent-activity-status={status}>
       <span>{t(activityPhrase(activity))}</span>
       {state && <small>{t(state)}</small>}
       {description && <p>{description}</p>}
+      {reason && (
+        <p>
+          <SaidText said={reason} />
+        </p>
+      )}
     </li>
   );
 }

@@ -15,6 +15,7 @@ import { failureTitle } from '../../agent/answers/failure-title.ts';
 import type { QuestionChain } from '../../agent/answers/question-chain.ts';
 import { isRunReason } from '../../agent/conversations/runs/run-card.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { readApplicationSettings } from '../../settings/stored-settings.ts';
 import { Spinner } from '../../ui/controls/spinner.tsx';
 import { SaidText } from '../../ui/text/said-text.tsx';
 import { CommentaryProgressMessage } from '../parts/commentary-message.tsx';
@@ -43,7 +44,8 @@ export const AssistantTurn = memo(function AssistantTurn({
   const isAllowed = status === 'waiting-approval' && activity?.status !== 'waiting';
   const isRunning = status === 'running' || isAllowed;
   if (kind === 'progress') return <CommentaryProgressMessage message={message} />;
-  if (kind === 'thinking') return <Reasoning text={text} />;
+  if (kind === 'thinking')
+    return <Reasoning text={text} isOpen={readApplicationSettings({}).expandReasoningByDefault === true} />;
   // The card counts them itself.
   if (kind === 'todo') return <MessageParts data={data} projectId={projectId} />;
   if (kind === 'question' && data.questionHistory !== undefined) {

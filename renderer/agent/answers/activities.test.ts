@@ -1,6 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type ActivityEvent, type AgentActivity, activityOf, reduceAgentActivity } from './activities.ts';
+import {
+  type ActivityEvent,
+  type AgentActivity,
+  activityOf,
+  lastingFailures,
+  reduceAgentActivity,
+} from './activities.ts';
 
 const after = (...events: readonly (Partial<ActivityEvent> & { type: string })[]) =>
   events.reduce<readonly AgentActivity[]>(
@@ -52,4 +58,17 @@ test('a download of a model says by what its progress is asked for, as long as i
   assert.equal(told('running'), args);
   assert.equal(told('running', 'model.source_download'), undefined, 'its user has not agreed yet');
   assert.equal(told('succeeded'), undefined);
+});
+
+test('a failure says why, and counts no more once another try has worked', () => {
+  const call = (id: string, status: string, error?: object) => {
+    const data = { toolCalls: [{ method: 'canvas.edit', status, ...(error && { error }) }] };
+    return activityOf({ id, role: 'assistant', kind: 'tool', data } as unknown as Parameters<
+      typeof activityOf
+    >[0])!;
+  };
+  const failed = call('one', 'failed', { code: 'NODE_GONE', message: 'no card is called hill' });
+  assert.equal(failed.reason, 'no card is called hill');
+  assert.deepEqual(lastingFailures([failed, call('two', 'succeeded')]), []);
+  assert.deepEqual(lastingFailures([call('two', 'succeeded'), failed]), [failed]);
 });

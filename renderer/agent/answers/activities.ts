@@ -1,10 +1,23 @@
 // What the agent did, as lines of the conversation.
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import { toolActivityPhrase, toolLabel } from '../../../config/contracts/agents/tool-words.ts';
-import { type FailureValues, filledText } from '../../../config/contracts/failure.ts';
-import { objectOf, parsedJson, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  type Failure,
+  type FailureValues,
+  failureOf,
+  filledText,
+} from '../../../config/contracts/failure.ts';
+import {
+  isObject,
+  type JsonObject,
+  objectOf,
+  parsedJson,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
+import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
 import { messageCall } from '../conversations/runs/message-call.ts';
 import { messageToolAuditRecovery } from '../conversations/runs/tool-audit-recovery.ts';
+import { publicAgentFailure } from './public-failure.ts';
 
 export interface AgentActivity {
   readonly id: string;
@@ -19,6 +32,8 @@ export interface AgentActivity {
   readonly revision?: number;
   /** The agent's own words for it. */
   readonly description?: string;
+  /** Why it has failed. */
+  readonly reason?: Failure | string;
   /** The parameters of a download under way, as text: by them it is asked how far it is. */
   readonly download?: string;
 }
@@ -44,6 +59,14 @@ const COMMENTARY = 'assistant.commentary.';
 
 /** Ended, but nobody may call it done. */
 const UNSETTLED: readonly string[] = ['cancelled', 'outcome-unknown'];
+
+/** What another try has made good counts no more. */
+export const lastingFailures = (activities: readonly AgentActivity[]): AgentActivity[] =>
+  activities.filter(
+    ({ status, method }, at) =>
+      status === 'error' &&
+      !activities.slice(at + 1).some((later) => later.method === method && later.status === 'succeeded'),
+  );
 
 export const activityLabel = ({ method, label }: AgentActivity): string =>
   method ? toolLabel(method) : label;
@@ -197,6 +220,12 @@ export function activityOf(message: AgentChatMessage, waiting?: string): AgentAc
     status: isWaiting ? 'waiting' : Object.hasOwn(STATUSES, status) ? STATUSES[status]! : status,
     method: method || 'tool',
     ...(description && { description }),
+    ...(!isProved && isObject(call.error) && { reason: reasonOf(call.error) }),
     ...(isDownloading && { download: textOf(call.args) }),
   };
+}
+
+function reasonOf(error: JsonObject): Failure | string {
+  const told = failureOf(error);
+  return hasMessage(told) ? told : publicAgentFailure(error, 'TOOL_EXECUTION_FAILED').reason;
 }

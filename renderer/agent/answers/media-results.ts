@@ -76,6 +76,15 @@ export function mediaResultCategory(entry: MediaResultEntry): MediaCategory | un
   return named ?? CATEGORIES[(entry.method ?? '').split('.', 1)[0]!];
 }
 
+/** The cards that hold it. */
+export const resultNodeIds = (entry: MediaResultEntry): string[] => [
+  ...new Set(
+    [...sourcesOf(entry), ...outputsOf(entry)]
+      .flatMap(({ nodeId, nodeIds }) => [nodeId, ...listOf(nodeIds)])
+      .filter(isNonEmptyText),
+  ),
+];
+
 /** An export is called one, everything else by its kind. */
 export function mediaResultLabel({ method }: MediaResultEntry, category: MediaCategory): string {
   if (method !== 'project.export') return CATEGORY_LABELS[category];

@@ -24,7 +24,8 @@ export interface RetryPrompt {
 
 /** Nothing unless the last thing that happened is a failure. */
 export function retryPromptOf(messages: readonly AgentChatMessage[]): RetryPrompt | undefined {
-  const at = messages.findLastIndex(({ role }) => role === 'user');
+  // What was added to a question asks for nothing by itself.
+  const at = messages.findLastIndex(({ role, data }) => role === 'user' && data?.steering !== true);
   const question = messages[at];
   if (!question || !messages.slice(at).some(({ error, parentId }) => error && !parentId)) return undefined;
   const references = composerReferencesOf(question.references);

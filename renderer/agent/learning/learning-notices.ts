@@ -21,18 +21,18 @@ type SkillNotice = Extract<LearningNotice, { about: 'skill' }>;
 function shownOfMemory(status: MemoryOrganizingStatus): Shown {
   const { visible, label, tone } = memoryOrganizingNotice(status);
   const { learned: count, message } = status;
-  if (!visible) return undefined;
+  // Most answers teach nothing: only what came of it is told.
+  if (!visible || tone === 'loading') return undefined;
   if (tone === 'success') return [finding('agent_memory_learned', { count }), { tone }];
   if (tone === 'error') return [finding('agent_memory_failed', { reason: failureOf(message) }), { tone }];
-  return [label, tone === 'loading' ? { milliseconds: UNTIL_DONE_MS } : {}];
+  return [label, {}];
 }
 
 function shownOfSkill(notice: SkillNotice): Shown {
   const { phase } = notice;
   if (phase === 'failed')
     return [finding('agent_skill_failed', { reason: notice.reason }), { tone: 'error' }];
-  if (phase === 'organizing') return ['正在判断是否沉淀为 Skill…', { milliseconds: UNTIL_DONE_MS }];
-  if (phase === 'idle') return undefined;
+  if (phase === 'organizing' || phase === 'idle') return undefined;
   const { name } = notice;
   if (phase === 'candidate') {
     const action = { label: '沉淀', run: notice.accept };

@@ -60,9 +60,10 @@ export function settledMessage(
         ...message,
         status: 'failed',
         kind: 'failure',
+        error: true,
         data: { failure: { code: 'AGENT_QUESTION_FORSAKEN' } },
       }
-    : { ...message, status: 'outcome-unknown', kind: 'unknown-outcome' };
+    : { ...message, status: 'outcome-unknown', kind: 'unknown-outcome', error: true };
 }
 
 /** Of a request that its user doesn't want any more: what he had added to it can be sent again. */
