@@ -80,6 +80,16 @@ test('one program hears all messages of a conversation, and another one goes on 
   assert.equal(compacted.error, '当前 CLI Provider 由宿主自行管理上下文压缩。');
 });
 
+test('a program that can’t be offered tools is told of each once, with what it takes', async () => {
+  const inputSchema = { type: 'object', properties: { nodeIds: { type: 'array' } } };
+  const tools = [{ method: 'canvas.get', description: 'Reads cards', inputSchema }];
+  const first = saidIn(await say('chat_tools', 'a cat', { tools }));
+  assert.match(first, /a cat\n\nTools of Fabrio .*\n\ncanvas\.get: Reads cards\nparams: .*"nodeIds"/s);
+  const more = [...tools, { method: 'tool.search', description: 'Finds tools' }];
+  const second = saidIn(await say('chat_tools', 'a dog', { tools: more })).slice(first.length);
+  assert.ok(second.includes('tool.search: Finds tools') && !second.includes('canvas.get'));
+});
+
 test('a long message reaches the program whole, and no list of processes shows it', async () => {
   const prompt = 'word '.repeat(40_000).trim();
   const told = `You said: ${prompt.length} characters`;

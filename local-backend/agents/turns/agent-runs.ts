@@ -22,6 +22,7 @@ import {
 import { createProgramSessions } from './program-sessions.ts';
 import { type ProgramRun, type ProgramTurnServices, runProgram, runProgramStream } from './program-turn.ts';
 import { createRunRegistry, type RunningTurn } from './run-registry.ts';
+import { createWrittenTools } from './written-tools.ts';
 
 export interface AgentRuns {
   /** The whole answer at once. */
@@ -106,6 +107,7 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
   const registry = createRunRegistry();
   const programs = createProgramSessions(services);
   const refusals = createRefusalMemory();
+  const writtenTools = createWrittenTools();
 
   const isIdle = () => registry.isIdle() && programs.isIdle() && services.codex.isIdle();
 
@@ -121,8 +123,14 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
     const thread = threadKey ? { provider, scope, threadKey } : undefined;
     const conversationId = thread ? conversations.find(thread)?.conversationId : request.conversationId;
     const asked = { ...request, conversationId };
-    const prompt = providerPromptFromEnvelope(asked as AgentRunRequest);
-    const planned = adapter.planTurn({ provider, model, prompt, conversationId, persistent });
+    const said = providerPromptFromEnvelope(asked as AgentRunRequest);
+    const planFor = (prompt: string) =>
+      adapter.planTurn({ provider, model, prompt, conversationId, persistent });
+    const first = planFor(said);
+    const key = thread && JSON.stringify([scope, threadKey]);
+    const tools = first.capabilities.nativeToolCalls ? '' : writtenTools.tell(key, request, !conversationId);
+    const prompt = [said, tools].filter(Boolean).join('\n\n');
+    const planned = tools === '' ? first : planFor(prompt);
     return {
       planned,
       scope,
