@@ -197,6 +197,8 @@ test('a view changes without its words, and a deleted conversation is gone from 
     upsertAgentConversation(store, { conversation: chat(members) as never, expectedRevision: now(store) });
   const kept = { id: 'chat_2', title: 'Kept', messages: [{ text: 'still here' }] };
   put(kept);
+  // What it was called before stays behind where nothing else has come to stand since.
+  for (const times of [60, 20, 1]) put({ title: `${words} `.repeat(times) });
   const written = put({ title: words, messages: [{ text: words }], draft: 'x' });
   assert.ok(written.ok && 'bodyHash' in written);
   const view = (members: object, bodyHash?: string) =>

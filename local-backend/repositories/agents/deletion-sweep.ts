@@ -65,6 +65,8 @@ export function cleanupDeletedSession(
     if (name.startsWith(`${DATABASE_NAME}.tmp-`)) discardFile(join(projectDirectory, name));
   }
   const reachable = keepReachable(store.image.db, payloadFiles, roots);
+  // What it was called before may stand in pages that are free.
+  store.image.db.exec('VACUUM');
   persist(store);
   // Last, when no database names them any more.
   const folder = payloadFiles.folder(OBJECTS_FOLDER);
