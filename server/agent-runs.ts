@@ -53,6 +53,10 @@ export const AGENT_RUN_ROUTES: Readonly<Record<string, Answer>> = Object.freeze(
     const cancelled = runs.cancel(requestId);
     json(res, 200, { ok: true, requestId, cancelled, ...(!cancelled && { alreadySettled: true }) });
   },
+  '/agent/forget': async (req, res, runs) => {
+    runs.forget(textOf((await bodyOf(req)).threadKey));
+    json(res, 200, { ok: true });
+  },
   '/agent/context-usage': async (req, res, runs) => {
     try {
       json(res, 200, { ok: true, ...(await runs.contextUsage(await bodyOf(req))) });

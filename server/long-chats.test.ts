@@ -1,5 +1,7 @@
 // Long conversations with an endpoint that keeps none itself, over the real server.
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
 import {
@@ -202,6 +204,19 @@ test('how much of a result comes is decided by the call, not by what the result 
     assert.equal(JSON.parse(preview).truncated, true);
   }
   assert.equal(JSON.parse(long.content).originalByteLength, 1_050_000);
+});
+
+test('a conversation that is deleted for good leaves nothing of what its model was told', async () => {
+  const threadKey = 'chat_forgotten';
+  const transcripts = () =>
+    readFileSync(join(server.dataRoot, '.quillion', 'agent-provider-http-conversations.json'), 'utf8');
+  await stream({ threadKey, prompt: 'Xylophon am Strand' });
+  await stream({ threadKey: 'chat_kept', prompt: 'Geige im Wald' });
+  assert.ok(transcripts().includes('Xylophon'));
+  assert.equal((await server.ask('/agent/forget', { threadKey })).ok, true);
+  assert.ok(!transcripts().includes('Xylophon') && transcripts().includes('Geige'));
+  await stream({ threadKey, prompt: 'Anew' });
+  assert.ok(!JSON.stringify(sent()).includes('Xylophon'));
 });
 
 test('a picture is looked at once', async () => {

@@ -12,6 +12,8 @@ export interface TestServer {
   readonly pid: number;
   readonly token: string;
   readonly credentialPath: string;
+  /** In which it keeps what is its own. */
+  readonly dataRoot: string;
   /** Starts it again on the same folder and port. */
   start(): Promise<void>;
   /** What it wrote to its error stream since it was started last. */
@@ -72,6 +74,7 @@ export async function startTestServer(env: NodeJS.ProcessEnv = {}): Promise<Test
       return answer.json();
     },
     credentialPath,
+    dataRoot,
     get pid() {
       return child.pid!;
     },

@@ -30,6 +30,8 @@ export interface ProviderConversations {
   find(thread: BoundThread): NativeConversationBinding | undefined;
   /** What isn't given stays as long as the conversation does. */
   remember(thread: BoundThread, conversationId: string, facts?: RememberedFacts): void;
+  /** One of ours was deleted for good. Answers those of the providers that belonged to it. */
+  forget(threadKey: string): string[];
 }
 
 const MAX_BINDINGS = 500;
@@ -48,8 +50,19 @@ export function createProviderConversations(file: string): ProviderConversations
     return counts ? entry : undefined;
   }
 
+  function write(bindings: readonly (readonly [string, NativeConversationBinding])[]): void {
+    mkdirSync(dirname(file), { recursive: true });
+    replaceCacheFileSync(file, [Buffer.from(JSON.stringify(Object.fromEntries(bindings)))]);
+  }
+
   return Object.freeze({
     find,
+    forget(threadKey: string) {
+      const all = Object.entries(read());
+      const own = all.filter(([key]) => key.endsWith(`:${threadKey}`));
+      if (own.length > 0) write(all.filter((entry) => !own.includes(entry)));
+      return own.map(([, { conversationId }]) => conversationId);
+    },
     remember(thread: BoundThread, conversationId: string, facts: RememberedFacts = {}) {
       const known = find(thread);
       const kept = known?.conversationId === conversationId ? known : undefined;
@@ -66,9 +79,7 @@ export function createProviderConversations(file: string): ProviderConversations
       };
       const { [keyOf(thread)]: _, ...others } = read();
       const newest = Object.entries(others).sort(([, one], [, other]) => other.updatedAt - one.updatedAt);
-      const bindings = [[keyOf(thread), entry], ...newest.slice(0, MAX_BINDINGS - 1)];
-      mkdirSync(dirname(file), { recursive: true });
-      replaceCacheFileSync(file, [Buffer.from(JSON.stringify(Object.fromEntries(bindings)))]);
+      write([[keyOf(thread), entry], ...newest.slice(0, MAX_BINDINGS - 1)]);
     },
   });
 }

@@ -1,6 +1,7 @@
 // An endpoint keeps no conversation, so each request brings all that was said. What it has seen once stays the same to the
 // letter, until it no longer fits.
 import { hash, randomUUID } from 'node:crypto';
+import { rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { AgentContextUsage, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import { failure } from '../../../config/contracts/failure.ts';
@@ -60,7 +61,12 @@ export interface HttpConversationStore {
   /** The calls that still wait for a result. */
   pendingCalls(namespace: string, conversationId?: string): string[];
   release(conversationId: string | undefined, owner?: string): void;
+  /** With all that was set aside of it. */
+  remove(conversationId: string): void;
 }
+
+const historyFolder = (conversationId: string): string =>
+  `sessions/provider-history/h-${hash('sha256', conversationId)}`;
 
 export function createHttpConversationStore(file: string): HttpConversationStore {
   const transcripts = createTranscriptFile(file);
@@ -70,8 +76,7 @@ export function createHttpConversationStore(file: string): HttpConversationStore
 
   /** Before anything is put together, the whole of it is set aside. */
   function archived(conversationId: string, history: object): PayloadFileReference {
-    const folder = `sessions/provider-history/h-${hash('sha256', conversationId)}`;
-    const reference = payloads.put(history, folder);
+    const reference = payloads.put(history, historyFolder(conversationId));
     payloads.flush();
     return JSON.parse(reference);
   }
@@ -169,6 +174,10 @@ export function createHttpConversationStore(file: string): HttpConversationStore
       const record = transcripts.read(conversationId);
       requireScope(record, namespace);
       return callsOf(record?.messages.at(-1)).map(({ id }) => id);
+    },
+    remove(conversationId: string) {
+      transcripts.remove(conversationId);
+      rmSync(payloads.folder(historyFolder(conversationId)), { recursive: true, force: true });
     },
     release(conversationId: string | undefined, owner?: string) {
       if (!conversationId) return;

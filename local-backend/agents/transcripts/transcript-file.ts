@@ -26,6 +26,7 @@ export interface TranscriptFile {
   read(conversationId: string | undefined): StoredTranscript | undefined;
   /** With `trim` the oldest make room. */
   write(conversationId: string, transcript: StoredTranscript, trim: boolean): void;
+  remove(conversationId: string): void;
 }
 
 interface KeptTranscript {
@@ -69,6 +70,13 @@ export function createTranscriptFile(path: string): TranscriptFile {
     return known;
   }
 
+  function replace(next: Map<string, KeptTranscript>): void {
+    mkdirSync(dirname(path), { recursive: true });
+    // The conversation itself is the project's.
+    replaceCacheFileSync(path, fileOf(next));
+    known = { state: stateNow(), isWhole: true, transcripts: next };
+  }
+
   return Object.freeze({
     read(conversationId: string | undefined) {
       const found = conversationId ? current().transcripts.get(conversationId) : undefined;
@@ -78,11 +86,13 @@ export function createTranscriptFile(path: string): TranscriptFile {
       const { isWhole, transcripts } = current();
       if (!isWhole) keepDamaged(path);
       const changed = new Map(transcripts).set(conversationId, kept(transcript));
-      const next = trim ? newestOf(changed) : changed;
-      mkdirSync(dirname(path), { recursive: true });
-      // The conversation itself is the project's.
-      replaceCacheFileSync(path, fileOf(next));
-      known = { state: stateNow(), isWhole: true, transcripts: next };
+      replace(trim ? newestOf(changed) : changed);
+    },
+    remove(conversationId: string) {
+      const { transcripts } = current();
+      if (transcripts.has(conversationId)) {
+        replace(new Map([...transcripts].filter(([id]) => id !== conversationId)));
+      }
     },
   });
 }

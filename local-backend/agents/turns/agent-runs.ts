@@ -38,6 +38,8 @@ export interface AgentRuns {
   contextUsage(of: unknown): Promise<AgentContextUsage>;
   /** Puts the earlier part of it together, where we keep it ourselves. */
   compactContext(of: unknown): Promise<ContextCompaction>;
+  /** A conversation was deleted for good: so is what its providers were told, as far as we keep it. */
+  forget(threadKey: string): void;
   /** When the server stops. */
   endAll(): Promise<void>;
 }
@@ -201,6 +203,9 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
         planned,
       );
       return { beforeTokens, afterTokens, budget, compactionCount };
+    },
+    forget(threadKey: string) {
+      for (const conversationId of conversations.forget(threadKey)) transcripts.remove(conversationId);
     },
     async endAll() {
       registry.cancelAll();

@@ -2,6 +2,7 @@
 import type { AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
 import { failure, messageOf } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { bridgeFetch } from '../../backend/bridge-session.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { holdPendingQueue, normalizeQueuedMessages } from './message-queue.ts';
 import { loadConversations } from './open-conversations.ts';
@@ -38,11 +39,16 @@ export async function changeStoredConversation(
   await written(projectId, backend.projectUpsertAgentConversation(given));
 }
 
-export const deleteStoredConversation = (
+export async function deleteStoredConversation(
   backend: LocalBackend,
   projectId: string,
   conversationId: string,
-): Promise<void> => written(projectId, backend.projectDeleteAgentConversation({ projectId, conversationId }));
+): Promise<void> {
+  await written(projectId, backend.projectDeleteAgentConversation({ projectId, conversationId }));
+  // What its models were told of it is kept beside the project.
+  const body = JSON.stringify({ threadKey: conversationId });
+  await bridgeFetch('/agent/forget', { method: 'POST', body }).catch(() => {});
+}
 
 export interface ConversationReadback {
   readonly readback: 'host' | 'host-missing' | 'host-error';
