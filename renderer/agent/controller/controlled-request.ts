@@ -2,7 +2,6 @@
 // has closed, and how its end reads.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
 import { markAgentRequestDispatched } from '../../media-generation/progress/generation-progress.ts';
 import { publicAgentFailure } from '../answers/public-failure.ts';
 import type { SetActivities } from '../conversations/runs/live-activities.ts';
@@ -11,11 +10,11 @@ import type { CheckpointController } from '../journal/controller-checkpoints.ts'
 import { isOutcomeUnknown } from '../methods/agent-method.ts';
 import { createAgentController } from './controller.ts';
 import type { ControllerHost } from './provider-turns.ts';
-import { stoppedText } from './request-end.ts';
 import { restoredRun } from './restoring.ts';
 import type { AgentControllerConfig } from './roles.ts';
 import { createRunLog, type RunLog } from './run-log.ts';
 import { hasOpenCall } from './settled-results.ts';
+import { openEnd, shownEnd } from './shown-end.ts';
 import type { SteeringTarget } from './steering.ts';
 import { isEnded } from './ways-on.ts';
 
@@ -76,7 +75,7 @@ export function controlRequest(given: AgentControllerRun, host: ControlledHost):
     } catch (error) {
       if (signal.aborted) {
         const stopped = await controller.stop(host.told?.()).catch(() => undefined);
-        if (stopped?.status === 'outcome-unknown') showOpen('AGENT_CANCEL_UNCONFIRMED');
+        if (stopped?.status === 'outcome-unknown') shown.change(openEnd('AGENT_CANCEL_UNCONFIRMED'));
         else if (!stopped) shown.change({ status: 'cancelled' });
       } else await endWith(error);
     }
@@ -99,28 +98,14 @@ export function controlRequest(given: AgentControllerRun, host: ControlledHost):
     ).catch(() => {});
   }
 
-  /** What was said stays; how it would have gone on, nobody knows. */
-  const showOpen = (code: string) =>
-    shown.change({
-      kind: 'unknown-outcome',
-      status: 'outcome-unknown',
-      error: true,
-      data: { failure: { code } },
-    });
-
   /** What its record alone doesn't tell. */
-  function showEnd({ status, finalText = '', events }: AgentControllerRun): void {
-    const stopped = actions.stopped();
+  function showEnd(run: AgentControllerRun): void {
+    const { status, finalText: text } = run;
     const usual = { kind: 'message', error: false, data: undefined } as const;
     // A goal between two rounds: below the conversation it says how it can go on.
     if (status === 'waiting-question') shown.change({ ...usual, status: 'pending' });
-    else if (status === 'outcome-unknown') showOpen('AGENT_MEDIA_ORDER_OPEN');
-    else if (status === 'cancelled' && finalText)
-      shown.change({ ...usual, text: finalText, status: 'completed' });
-    else if (status !== 'completed' && stopped) {
-      const code = String(objectOf(events.at(-1)?.detail?.error).code);
-      shown.change({ ...usual, text: finalText || stoppedText(stopped, code), status: 'completed' });
-    }
+    else if (status === 'cancelled' && text) shown.change({ ...usual, text, status: 'completed' });
+    else shown.change(shownEnd(run, actions) ?? {});
   }
 
   return { run: log.run, answerId: shown.answerId, steer: controller.steer, ended: work() };

@@ -18,8 +18,9 @@ import type { TurnRequest } from '../turns/agent-transport.ts';
 import { type AgentController, createAgentController } from './controller.ts';
 import { type NewRequest, newControllerRun } from './new-request.ts';
 import type { AddedContext, AnsweredAtOnce, ControllerHost } from './provider-turns.ts';
-import { NO_TEXT, stoppedText } from './request-end.ts';
+import { NO_TEXT } from './request-end.ts';
 import { createRunLog } from './run-log.ts';
+import { shownEnd } from './shown-end.ts';
 import type { ControllerSteeringInput, SteeringTarget } from './steering.ts';
 
 type OfEngine =
@@ -170,18 +171,11 @@ export function answerAtOnce(host: PlainHost): PlainRequest {
 
   function showEnd(): void {
     const { finalText = '', status, toolResults = [], events } = run();
-    const stopped = actions.stopped();
     const hasFailed = toolResults.some((receipt) => receipt.status !== 'succeeded');
-    if (status === 'outcome-unknown') {
-      const data = { failure: { code: 'AGENT_MEDIA_ORDER_OPEN' } };
-      shown.change({ kind: 'unknown-outcome', status, error: true, data });
-      return;
-    }
-    if (finalText.trim() === '' && stopped) {
-      const code =
-        toolResults.findLast(({ error }) => error)?.error?.code ?? String(events.at(-1)?.detail?.code);
-      const text = (stopped === 'repetition' && shown.words()) || stoppedText(stopped, code);
-      shown.change({ text, status: 'completed', data: undefined });
+    const isUntold = finalText.trim() === '' || status === 'outcome-unknown';
+    const told = isUntold ? shownEnd(run(), actions, shown.words()) : undefined;
+    if (told) {
+      shown.change(told);
       return;
     }
     const isSilent = finalText.trim() === '';
