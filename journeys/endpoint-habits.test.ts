@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { LIVE_STATUSES } from '../config/contracts/agents/controller-runs.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
-import { HABITS, type HabitName } from '../stand-ins/chat-endpoint/habits.ts';
+import type { HabitName } from '../stand-ins/chat-endpoint/habits.ts';
 import { applicationCanvas } from './canvas-page.ts';
 import {
   answerInChat,
@@ -24,10 +24,12 @@ const { page } = await applicationCanvas({ after });
 await chooseStandIn(page, endpoint);
 await openChat(page);
 
-/** What it has refused once is left out from then on: who takes no tools comes last. */
-const names = (Object.keys(HABITS) as HabitName[]).toSorted(
-  (one, other) => Number(one === 'has no tools') - Number(other === 'has no tools'),
-);
+/** All habits are met by turns with the server alone; these reach furthest into a request. */
+const NAMES: readonly HabitName[] = [
+  'counts its calls anew in each reply',
+  'thinks in its text',
+  'wants roles to alternate',
+];
 
 /** How the request ended that was made in these words. */
 async function ended(said: string): Promise<string> {
@@ -39,15 +41,13 @@ async function ended(said: string): Promise<string> {
   return (await newestRun(page)).status;
 }
 
-for (const [index, habit] of names.entries()) {
+for (const [index, habit] of NAMES.entries()) {
   test(`an endpoint that ${habit} does a morning's work`, async () => {
     endpoint.behave(habit);
     await beginConversation(page);
     endpoint.play({ pieces: [`Good morning, ${index}.`] });
     await sayInChat(page, 'Hello!');
     await seenInChat(page, `Good morning, ${index}.`);
-    if (habit === 'has no tools') return;
-
     const id = `card_${index}`;
     const node = { id, type: 'text', position: { x: 0, y: index * 300 }, title: 'Boat' };
     const rename = { op: 'updateNode', nodeId: id, data: { title: 'Ship' } };
