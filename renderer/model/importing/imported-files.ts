@@ -120,9 +120,6 @@ export function roomFor(files: readonly File[], media: readonly (Size | undefine
 const columnsOf = (count: number): number =>
   Math.max(LEAST_COLUMNS, Math.ceil(Math.sqrt(count * ROOM_RATIO)));
 
-/** Whether one row holds them all. */
-export const isOneRow = (files: readonly File[]): boolean => files.length <= columnsOf(files.length);
-
 /** Media say themselves how large they are. */
 const sizeOfCard = (file: File): Size | undefined =>
   kindOfFile(file) === 'file' ? fileCardSize({ title: file.name }) : undefined;

@@ -2,7 +2,7 @@
 import { computeNodeSize } from '../../../config/canvas-model/geometry/node-sizing.ts';
 import type { Size } from '../../../config/contracts/canvas-document.ts';
 import { pause } from '../../persistence/pause.ts';
-import { isOneRow, kindOfFile } from './imported-files.ts';
+import { kindOfFile } from './imported-files.ts';
 
 /** A picture tells its size long before its end. */
 const HEAD_BYTES = 256 * 1024;
@@ -10,9 +10,8 @@ const AT_ONCE = 8;
 /** For all files together: nobody waits longer for a tidy row. */
 const LIMIT_MS = 3000;
 
-/** Nothing for what has no size, or doesn't tell it in time. Files in one row need none: no other row is in their way. */
+/** Nothing for what has no size, or doesn't tell it in time. */
 export async function mediaSizes(files: readonly File[]): Promise<(Size | undefined)[]> {
-  if (isOneRow(files)) return [];
   const sizes: (Size | undefined)[] = [];
   const late = pause(LIMIT_MS);
   for (let at = 0; at < files.length; at += AT_ONCE) {
