@@ -6,11 +6,10 @@ import { after, test } from 'node:test';
 import type { AssetImportItem } from '../config/contracts/asset-operations.ts';
 import type { CanvasNode } from '../config/contracts/canvas-document.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
-import type { Answer } from '../server/test-server.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { applicationCanvas } from './canvas-page.ts';
 import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, showChat, toolCall } from './chat.ts';
-import { editorFrame, installEditor } from './clip-editor.ts';
+import { editorFrame } from './film-setup.ts';
 import { changeCanvas, nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
 
@@ -40,7 +39,7 @@ interface EditorTrack {
 
 interface Timeline {
   brevloProject: { timeline: { tracks: EditorTrack[] } };
-  tracks: { v1: { duration: number; transition: string }[] };
+  tracks: { v1: { startTime: number; duration: number; transition: string }[] };
   transitions: object[];
   trackStates: { v1: { locked: boolean } };
 }
@@ -57,7 +56,8 @@ const changeTimeline = (change: string): Promise<Timeline> =>
       const track = state.brevloProject.timeline.tracks.find(({ id }) => id === 'v1')!;
       track.locked = !track.locked;
       state.trackStates.v1 = { locked: track.locked };
-    } else state.tracks.v1[0]!.duration = 0.5;
+    } else if (source === 'lengthen') state.tracks.v1.at(-1)!.startTime = 600;
+    else state.tracks.v1[0]!.duration = 0.5;
     const place = { projectId: 'default', pluginId: 'clip-studio', nodeId: card.id };
     const baseline = await backend.pluginStateBaseline!(place);
     await backend.pluginCommitState!({ ...place, baseline, state });
@@ -248,7 +248,6 @@ test('an application that is taken away while it renders leaves no half film, an
     async () => heardOf(endpoint, 'lost'),
   );
   await setup.kill();
-  installEditor(join(setup.folder, 'profile/Fabrio/projects/.quillion/plugins'));
   // The request goes on where it was, and its model hears that nobody knows how the export ended.
   endpoint.play({ pieces: ['It was cut off.'] });
   page = await setup.start();
@@ -273,26 +272,35 @@ test('an editor that plays goes on where it was, and what its user has done ther
     await page.click('[aria-label="适应全部节点"]');
     await page.locator('[data-action-ui-id="canvas.plugin-node.open-launcher"]').click();
   }
+  // Long enough to be played until the agent has looked.
+  await changeTimeline('lengthen');
   const frame = await editorFrame(page);
-  const preview = { playheadSec: 0.7, playbackState: 'playing' };
-  const before = await frame.evaluate((state) => {
-    const { editor } = window as Answer;
-    editor.preview = state;
-    return editor.clips()[0].startTime;
-  }, preview);
+  const playhead = () =>
+    frame.$eval('[role="slider"][aria-label="播放头"]', (slider) =>
+      Number(slider.getAttribute('aria-valuenow')),
+    );
+  await until(async () => (await frame.$('[role="slider"][aria-valuemax^="60"]')) !== null, 'the long film');
+  await frame.locator('[aria-label="播放"]').click();
+  const before = await until(playhead, 'the film that plays');
   endpoint.play(toolCall('project.snapshot', { times: [0] }, 'look'), { pieces: ['I see.'] });
   await sayInChat(page, '看看时间线开头的画面');
   await seenInChat(page, 'I see.');
   assert.match(heard('look').detail, /playback was paused/);
-  assert.deepEqual(await frame.evaluate(() => (window as Answer).editor.preview), preview);
+  await frame.locator('[aria-label="暂停"]').click();
+  assert.ok((await playhead()) > before);
 
-  await frame.evaluate(() => (window as Answer).editor.moveClip(0, 20));
+  const start = async () => (await changeTimeline('')).tracks.v1[0]!.startTime;
+  const first = await start();
+  await frame.locator('[data-track="v1"] [role="option"]').click();
+  await page.keyboard.down('Alt');
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.up('Alt');
+  await until(async () => (await start()) > first, 'the clip that was moved');
   endpoint.play(toolCall('project.history', { action: 'undo' }, 'back'), { pieces: ['It is back.'] });
   await sayInChat(page, '撤销我刚才在时间线上的移动');
   await seenInChat(page, 'It is back.');
   assert.equal(heard('back').detail, 'undo ×1');
-  const start = () => frame.evaluate(() => (window as Answer).editor.clips()[0].startTime);
-  await until(async () => (await start()) === before, 'the clip where it was');
+  await until(async () => (await start()) === first, 'the clip where it was');
 });
 
 test('three films in three shapes are not put together before somebody says how large', async () => {

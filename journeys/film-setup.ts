@@ -63,12 +63,17 @@ export async function openFilmProject(
   return { setup, page };
 }
 
-export async function openEditor(page: Page): Promise<Frame> {
-  await page.locator(action('canvas.plugin-node.open-launcher')).click();
+/** Once it shows its clips, or whatever is awaited in place of them. */
+export async function editorFrame(page: Page, awaited = '[role="option"]'): Promise<Frame> {
   const frame = await until(
     () => page.frames().find((each) => each.url().includes('/api/plugins/clip-studio/')),
     'the page of the clip editor',
   );
-  await frame!.waitForSelector('[role="option"]');
+  await frame!.waitForSelector(awaited);
   return frame!;
+}
+
+export async function openEditor(page: Page, awaited?: string): Promise<Frame> {
+  await page.locator(action('canvas.plugin-node.open-launcher')).click();
+  return editorFrame(page, awaited);
 }

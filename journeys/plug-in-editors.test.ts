@@ -8,7 +8,7 @@ import { createTestMedia, type TestMedia } from '../local-backend/media/test-med
 import type { Answer } from '../server/test-server.ts';
 import { openApplicationSetup } from './application-setup.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
-import { editorFrame, installEditor } from './clip-editor.ts';
+import { openEditor } from './film-setup.ts';
 import { action } from './page-actions.ts';
 import { until } from './until.ts';
 
@@ -54,7 +54,6 @@ test('a film goes into the clip editor with its captions, and what is edited the
   const media = createTestMedia(context);
   const setup = await openBrowserSetup();
   context.after(() => setup.close());
-  installEditor(join(setup.projectsRoot, '../plugins'));
   const page = await setup.open();
   await page.waitForSelector('.canvas-view');
   const film = await addSubtitledFilm(setup, media);
@@ -81,11 +80,15 @@ test('a film goes into the clip editor with its captions, and what is edited the
   }, 'the second import');
   assert.deepEqual((await clipCard(setup)).tracks, first.tracks);
 
-  await page.click(LAUNCHER);
-  const frame = await editorFrame(page);
-  const edit = (change: string, ...args: unknown[]) =>
-    frame.evaluate((name, given) => (window as Answer).editor[name](...given), change, args);
-  assert.equal((await frame.evaluate(() => (window as Answer).editor.project.textClips.length)) as number, 2);
+  const frame = await openEditor(page);
+  assert.equal((await frame.$$('[data-kind="text"] [role="option"]')).length, 2);
+  const later = async (frames: number) => {
+    await frame.click('[data-kind="video"] [role="option"]');
+    await page.keyboard.down('Alt');
+    for (let pressed = 0; pressed < frames; pressed += 1) await page.keyboard.press('ArrowRight');
+    await page.keyboard.up('Alt');
+  };
+  const isAt = (clip: Answer, time: number) => Math.abs(clip.startTime - time) < 0.001;
 
   // Cards move all the time; what the editor makes gets through all the same.
   let isMoving = true;
@@ -98,12 +101,20 @@ test('a film goes into the clip editor with its captions, and what is edited the
       await setTimeout(100);
     }
   })();
-  await edit('moveClip', 0, 7);
-  await until(async () => (await clipCard(setup)).tracks.v1[0].startTime === 7, 'the edit in the store');
-  await edit('addPicture', 'own-medium', 'made in the editor.png');
+  await later(12);
+  await until(async () => isAt((await clipCard(setup)).tracks.v1[0], 0.5), 'the edit in the store');
+  const name = 'made in the editor.png';
+  await frame.evaluate(async (called) => {
+    const surface = new OffscreenCanvas(64, 36);
+    surface.getContext('2d')!.fillRect(0, 0, 64, 36);
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File([await surface.convertToBlob()], called, { type: 'image/png' }));
+    const drop = new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true });
+    document.querySelector('.film-editor')!.dispatchEvent(drop);
+  }, name);
   const { mediaLibrary } = await until(async () => {
     const card = await clipCard(setup);
-    const added = card.mediaLibrary.find(({ id }: Answer) => id === 'own-medium');
+    const added = card.mediaLibrary.find((each: Answer) => each.name === name);
     return added?.assetId && card;
   }, 'the picture of the editor as an asset');
   isMoving = false;
@@ -124,19 +135,16 @@ test('a film goes into the clip editor with its captions, and what is edited the
     window.postMessage({ ...message, sessionId: 'any' }, '*');
   });
   await frame.evaluate(() => {
-    const { editor } = window as Answer;
-    editor.send({ type: 'editor.state', sessionId: 'old', project: { id: 'x' }, reason: 'x', dirty: true });
+    const message = { channel: 'fabrio.clip-editor.v1', type: 'editor.state', project: { id: 'x' } };
+    parent.postMessage({ ...message, sessionId: 'old', reason: 'x', dirty: true }, '*');
   });
 
-  // Closed right after an edit, before the editor has told of it.
-  await edit('moveClip', 0, 9);
+  // Closed right after an edit, before it is stored.
+  await later(12);
   await page.click(action('canvas.plugin-editor-chrome.close'));
   await page.waitForSelector(action('canvas.plugin-editor-host.root'), { hidden: true });
-  const after = (await clipCard(setup)).tracks.v1;
-  assert.deepEqual(
-    after.map(({ id, startTime }: Answer) => [id, startTime]),
-    [[stored.id, 9]],
-  );
+  const after = (await clipCard(setup)).tracks.v1.find(({ id }: Answer) => id === stored.id);
+  assert.ok(isAt(after, 1), JSON.stringify(after));
   assert.equal(
     await page.evaluate(() => document.activeElement?.getAttribute('data-action-ui-id')),
     'canvas.plugin-node.open-launcher',
@@ -146,18 +154,12 @@ test('a film goes into the clip editor with its captions, and what is edited the
 test('closing the application waits for what the editor has not told yet, and for one that says nothing not long', async (context) => {
   const setup = await openApplicationSetup();
   context.after(() => setup.close());
-  installEditor(join(setup.folder, 'profile/Fabrio/projects/.quillion/plugins'));
   let page = await setup.start();
   await page.locator(action('canvas.add-node-menu')).click();
   await page.locator(action('canvas.add.plugin:clip-studio')).click();
-  const openEditor = async () => {
-    await page.locator(LAUNCHER).click();
-    return editorFrame(page);
-  };
-  let frame = await openEditor();
-  await frame.evaluate(() => {
-    (window as Answer).editor.project.notes = 'not told yet';
-  });
+  let frame = await openEditor(page, 'main');
+  await frame.locator('button::-p-text(标题)').click();
+  await page.keyboard.type('not told yet');
   const close = async () => {
     await setup.press('alt+F4');
     await setup.answer('退出 Fabrio', 'Return');
@@ -166,23 +168,22 @@ test('closing the application waits for what the editor has not told yet, and fo
   await setup.ended();
 
   page = await setup.start();
-  frame = await openEditor();
-  const notes = () => frame.evaluate(() => (window as Answer).editor.project.notes);
-  assert.equal(await notes(), 'not told yet');
-  await frame.evaluate(() => {
-    const { editor } = window as Answer;
-    editor.faults.silent = true;
-    editor.project.notes = 'never told';
+  // Heard before the page's own listener, in which it answers.
+  await page.evaluateOnNewDocument(() => {
+    addEventListener('message', (event) => {
+      if ('isSilent' in window) event.stopImmediatePropagation();
+    });
   });
+  frame = await openEditor(page);
+  assert.ok(await frame.$('[role="option"][aria-label="not told yet"]'));
+  await frame.evaluate(() => Object.assign(window, { isSilent: true }) && undefined);
   const asked = performance.now();
   await close();
   // On a busy machine the dialogs take their time, too.
   await setup.inFront('退出前保存未完成');
   const waited = performance.now() - asked;
   assert.ok(waited > 7000, `it was told after ${waited} ms`);
-  await frame.evaluate(() => {
-    (window as Answer).editor.faults.silent = false;
-  });
+  await frame.evaluate(() => delete (window as Answer).isSilent);
   await setup.answer('退出前保存未完成', 'Escape');
   await close();
   await setup.ended();

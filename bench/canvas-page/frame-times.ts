@@ -1,5 +1,5 @@
 // Frame times while real input events reach the page.
-import type { Page } from 'puppeteer-core';
+import type { Frame, Page } from 'puppeteer-core';
 
 export interface FrameTimes {
   median: number;
@@ -9,7 +9,7 @@ export interface FrameTimes {
   frames: number;
 }
 
-export async function measureFrames(page: Page, work: () => Promise<void>): Promise<FrameTimes> {
+export async function measureFrames(page: Page | Frame, work: () => Promise<void>): Promise<FrameTimes> {
   await page.evaluate(() => {
     const times: number[] = [];
     let last = performance.now();
