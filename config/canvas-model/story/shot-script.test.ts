@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument } from '../../contracts/canvas-document.ts';
+import { rectsOverlap } from '../geometry/derived-placement.ts';
 import { resolveConnectedInputSources } from '../links/connected-inputs.ts';
 import { validateCanvasDocument } from '../validity/canvas-validation.ts';
 import { parseShotScript } from './shot-marks.ts';
@@ -40,8 +41,9 @@ test('shots with and without times become linked clips one after the other', () 
 test('clips cover neither each other nor what stands there already', () => {
   const other = { ...script('x'), id: 'o', position: { x: 500, y: 0 } };
   const { nodes } = splitScriptIntoClips(canvas(script('【镜头1】a【镜头2】b'), other), 's');
-  const [, , first, second] = nodes;
-  assert.ok(first!.position.x >= 850 && second!.position.x >= first!.position.x + 350);
+  const rects = nodes.map(({ position, size }) => ({ ...position, w: size!.width, h: size!.height }));
+  const isCovered = rects.some((one) => rects.some((two) => one !== two && rectsOverlap(one, two)));
+  assert.equal(isCovered, false);
 });
 
 test('a script is read by its marks, its headings or its blank lines', () => {

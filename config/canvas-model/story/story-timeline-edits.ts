@@ -83,8 +83,9 @@ export function applyStoryTimelineEdits(
   for (const edit of edits) {
     if (!isObject(edit)) throw new Error('STORY_TIMELINE_EDIT_INVALID');
     if (edit.kind === 'reorder') {
-      const updates = endToEnd(shots, edit.shotIds);
-      update(nodes, appearances, updates);
+      const stills = stillsAfter(nodes, appearances);
+      const updates = endToEnd(shots, edit.shotIds, stills);
+      update(nodes, appearances, updates, stills);
       joinAnew(nodes, updates, appearances);
       continue;
     }
@@ -149,7 +150,32 @@ function changed(document: CanvasDocument, nodes: Nodes): CanvasDocument {
   return { ...document, nodes: next, lastModified };
 }
 
-function endToEnd(shots: readonly StoryTimelineItem[], order: unknown): Map<string, ShotUpdate> {
+/** What stands behind a shot on its track and is none itself, such as a still, by the id of the shot. */
+type Stills = ReadonlyMap<string, readonly JsonObject[]>;
+
+function stillsAfter(nodes: Nodes, appearances: ReadonlyMap<string, readonly StoryTimelineItem[]>): Stills {
+  const inEditors = [...appearances.values()].flat().filter(({ source }) => source === 'clip-studio');
+  const shots = new Map(inEditors.map(({ clipId, shotId }) => [clipId, shotId]));
+  const stills = new Map<string, JsonObject[]>();
+  for (const nodeId of new Set(inEditors.map((item) => item.nodeId))) {
+    for (const { clip, before } of pictureClips(clipEditorState(nodes.get(nodeId)!)!)) {
+      const shotId = before && (shots.get(before.id) ?? shots.get(`still:${before.id}`));
+      if (shots.has(clip.id) || shotId === undefined) continue;
+      shots.set(`still:${clip.id}`, shotId);
+      stills.set(shotId, [...(stills.get(shotId) ?? []), clip]);
+    }
+  }
+  return stills;
+}
+
+const lengthOfAll = (clips: readonly JsonObject[] = []): number =>
+  clips.reduce((sum, { duration }) => sum + finite(duration), 0);
+
+function endToEnd(
+  shots: readonly StoryTimelineItem[],
+  order: unknown,
+  stills: Stills,
+): Map<string, ShotUpdate> {
   const byId = new Map(shots.map((shot) => [shot.shotId, shot]));
   const ids = listOf(order);
   if (ids.length !== byId.size || new Set(ids).size !== ids.length) {
@@ -161,7 +187,7 @@ function endToEnd(shots: readonly StoryTimelineItem[], order: unknown): Map<stri
       const shot = byId.get(String(id));
       if (!shot) throw new Error('STORY_TIMELINE_REORDER_INVALID');
       const update = { startSec };
-      startSec = toMilliseconds(startSec + shot.durationSec);
+      startSec = toMilliseconds(startSec + shot.durationSec + lengthOfAll(stills.get(shot.shotId)));
       return [shot.shotId, update];
     }),
   );
@@ -212,12 +238,19 @@ function update(
   nodes: Nodes,
   appearances: ReadonlyMap<string, readonly StoryTimelineItem[]>,
   updates: ReadonlyMap<string, ShotUpdate>,
+  stills: Stills = new Map(),
 ): void {
   const clips = new ClipChanges();
   for (const [shotId, change] of updates) {
     for (const item of appearances.get(shotId) ?? []) {
-      if (item.source === 'clip-studio') clips.note(item, change);
-      else nodes.set(item.nodeId, retimed(nodes.get(item.nodeId)!, change));
+      if (item.source === 'clip-studio') {
+        clips.note(item, change);
+        let startSec = (change.startSec ?? 0) + item.durationSec;
+        for (const { id, duration } of stills.get(shotId) ?? []) {
+          clips.note({ ...item, clipId: String(id) }, { startSec });
+          startSec += finite(duration);
+        }
+      } else nodes.set(item.nodeId, retimed(nodes.get(item.nodeId)!, change));
     }
   }
   clips.write(nodes);

@@ -238,6 +238,26 @@ test('a shot that goes on from the last one begins where that ends, also when it
   assert.deepEqual([nodes.at(-1)!.data.startTime, nodes.at(-1)!.data.endTime], [10, 15]);
 });
 
+test('a still between two shots keeps its time when they change places', () => {
+  const document = three();
+  const state = clipEditorState(document.nodes[3]!)!;
+  const still = { id: 'still', mediaId: 'picture', startTime: 2, duration: 2 };
+  const v1 = [clip('a', 0, 2), still, clip('b', 4, 3), clip('c', 7, 4)];
+  state.tracks = { ...objectOf(state.tracks), v1 };
+  const moved = applyStoryTimelineEdits(document, 'canvas', [{ kind: 'reorder', shotIds: ['b', 'a', 'c'] }]);
+  const placed = pictureClips(clipEditorState(moved.nodes[3]!)!).map(({ clip: each }) => [
+    each.id,
+    each.startTime,
+  ]);
+  assert.deepEqual(placed, [
+    ['clip-b', 0],
+    ['clip-a', 3],
+    ['still', 5],
+    ['clip-c', 7],
+  ]);
+  assert.deepEqual(buildStoryTimelineProjection(moved).warnings, []);
+});
+
 test('an exported film is no shot of its story', () => {
   const film = { ...shot('film', 0, 9), data: { duration: 9, assetId: 'asset:film' } };
   const document = { ...three(), edges: [{ id: 'e', sourceNodeId: 'editor', targetNodeId: 'film' }] };
