@@ -553,6 +553,8 @@ test('what an earlier attempt has left comes first, and only a proved end makes 
     [keptFailure, { projectImportAsset: noFile }, 'projectImportAsset', 'succeeded', 1],
     [unknownRun, {}, 'comfyOutputPromote', 'recovered', 0],
     [unknownRun, { comfyRunWait: new Error('comfy_run_not_found') }, 'comfyRunWait', 'lost', 1],
+    // ComfyUI had taken it, and was restarted since.
+    [unknownRun, { comfyRunWait: { ...run, status: 'unknown' } }, 'comfyRunWait', 'lost', 1],
     [
       lostRun,
       { comfyRunList: { runs: [{ runId: 'r', sourceNodeId: 'n' }] } },
@@ -597,7 +599,9 @@ test('what an earlier attempt has left comes first, and only a proved end makes 
 });
 
 test('whoever only wants a result back never gets a new one', async () => {
-  const { generate, count } = setUp({ comfyRunWait: { ...run, status: 'unknown' } });
+  const { generate, count } = setUp({
+    comfyRunWait: { ...run, status: 'unknown', promptId: undefined, updatedAt: Date.now() },
+  });
   const missing = generate({ recoveryOnly: true });
   await assert.rejects(missing, { code: 'MEDIA_RECOVERY_NOT_AVAILABLE' });
   const generationFailure = { status: 'outcome-unknown', runId: 'r', retryGeneration: false };

@@ -13,11 +13,20 @@ type Candidate = readonly [id: string, node: unknown];
 
 const PROMPTS = ['prompt', 'text', 'tags'];
 
-/** The controls are texts that the workflow declares as such that people may write. */
 export function promptTarget(
   graph: JsonObject,
   textControls: readonly WorkflowTextControl[] = [],
 ): WorkflowTextControl {
+  const found = findPromptTarget(graph, textControls);
+  if (!found) throw failure('MEDIA_WORKFLOW_PROMPT_INPUT_NOT_FOUND');
+  return found;
+}
+
+/** The controls are texts that the workflow declares as such that people may write. */
+export function findPromptTarget(
+  graph: JsonObject,
+  textControls: readonly WorkflowTextControl[] = [],
+): WorkflowTextControl | undefined {
   const nodes = Object.entries(graph);
   const prompts = nodes.filter(([, node]) => hasInput(node, 'prompt'));
   const encoders = nodes.filter(
@@ -36,7 +45,7 @@ export function promptTarget(
     return { node_id: control.node_id, parameter: control.parameter };
   }
   if (candidate) throw ambiguousInput('workflow_prompts_ambiguous');
-  throw failure('MEDIA_WORKFLOW_PROMPT_INPUT_NOT_FOUND');
+  return undefined;
 }
 
 /** One text says what is wanted, the other what is not: the sampler's links tell which is which. */

@@ -5,6 +5,7 @@
 import {
   type ComfyRunOutput,
   type ComfyRunReceipt,
+  isForgottenRun,
   isLongLostRun,
   isTerminalRun,
   type TerminalRunStatus,
@@ -206,7 +207,7 @@ export function createRunRefresh(collaborators: RefreshCollaborators) {
     };
     if (place === 'unknown' && next(run) !== 'cancelled') {
       if (await isRuntimeGone(run)) return fail(run);
-      await letGo(run);
+      if (isForgottenRun(run)) await collaborators.release(run, true);
     }
     const { projectId, runId } = run;
     const isUnchanged = next(run) === run.status && run.status !== 'cancelling';

@@ -1,7 +1,13 @@
 // Which inputs of a workflow take what: the prompt, the size, the connected media, and the values that a person may set.
 
 import type { FrozenComfyManifest } from '../../../config/contracts/comfy/frozen-manifest.ts';
-import { withoutAbsent } from '../../../config/contracts/json-values.ts';
+import { classOf } from '../../../config/contracts/comfy/prompt-graph.ts';
+import {
+  isFiniteNumber,
+  type JsonObject,
+  objectOf,
+  withoutAbsent,
+} from '../../../config/contracts/json-values.ts';
 import type { AudioControlDefinition } from '../../../config/contracts/models/declared-controls.ts';
 import {
   type MediaNumberBinding,
@@ -29,6 +35,21 @@ export const FROZEN_COMFY_MANIFEST: FrozenComfyManifest = frozenManifest;
 /** The same input of the same kind of node has the same key, in whatever workflow it stands. */
 export const workflowControlKey = (nodeId: string, classType: string, parameter: string): string =>
   `p${sha256Hex(JSON.stringify([nodeId, classType, parameter])).slice(0, 40)}`;
+
+const SIDES: readonly string[] = ['width', 'height'];
+
+/** Where a graph has a single size, its sides go by their own names: whoever wishes for one needs to know nothing else. */
+export function graphControlKeys(graph: JsonObject): (nodeId: string, parameter: string) => string {
+  const sized = Object.entries(graph).filter(([, node]) => {
+    const { width, height } = objectOf(objectOf(node).inputs);
+    return isFiniteNumber(width) && isFiniteNumber(height);
+  });
+  const only = sized.length === 1 ? sized[0]![0] : undefined;
+  return (nodeId, parameter) =>
+    nodeId === only && SIDES.includes(parameter)
+      ? parameter
+      : workflowControlKey(nodeId, classOf(graph[nodeId]), parameter);
+}
 
 const resolved = new Map<string, ResolvedWorkflowBinding>();
 

@@ -2,7 +2,7 @@
  * What an earlier attempt of a node has left comes before anything new: a kept file, a task that a provider still works on,
  * a run whose end nobody has heard. Only an end that is proved lets a new generation begin.
  */
-import { isTerminalRun } from '../../../config/contracts/comfy/comfy-run.ts';
+import { isForgottenRun, isTerminalRun } from '../../../config/contracts/comfy/comfy-run.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { keptOutputPathOfNode } from '../../../config/contracts/media/kept-output.ts';
@@ -138,9 +138,11 @@ async function recoverComfyRun(earlier: EarlierRun, runId: string): Recovered {
   });
   if (!run) return undefined;
   if (run.status !== 'succeeded') {
-    if (isTerminalRun(run) && !recoveryOnly) return undefined;
+    // A ComfyUI that was restarted since makes nothing of it any more.
+    const isEnded = isTerminalRun(run) || isForgottenRun(run);
+    if (isEnded && !recoveryOnly) return undefined;
     // Nobody knows where it is: only ComfyUI can prove that it will not come.
-    if (isTerminalRun(run) || run.status === 'unknown') throw comfyRunExecutionError(run);
+    if (isEnded || run.status === 'unknown') throw comfyRunExecutionError(run);
     state.phase = 'submitted';
     state.runId = runId;
     onOperation?.(comfyRunUpdate(runId));

@@ -1,6 +1,6 @@
 // What the server needs to know to run a workflow or a product for a node.
 import type { ComfyInputValue } from '../../../config/contracts/comfy/comfy-run.ts';
-import { type ComfyPromptGraph, classOf } from '../../../config/contracts/comfy/prompt-graph.ts';
+import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import type { ComfyRunRequest } from '../../../config/contracts/comfy/run-requests.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
@@ -14,8 +14,8 @@ import { localMediaBundle } from '../../media-actions/workflows/media-product-bu
 import { chosenModelFiles } from '../../media-actions/workflows/model-file-controls.ts';
 import { selectProductWorkflowId } from '../../media-actions/workflows/product-workflow.ts';
 import {
+  graphControlKeys,
   resolvedWorkflowBinding,
-  workflowControlKey,
 } from '../../media-actions/workflows/workflow-bindings.ts';
 import {
   checkWorkflowInputBindings,
@@ -106,8 +106,8 @@ export async function comfyRunRequest(run: GenerationRun): Promise<ComfyRunReque
     ...shared,
     workflowId: workflow.id,
     inputValues: values,
-    ...sourceOf(workflow, references, operation === 'generate' ? undefined : data, kind),
-    ...inheritedSize(data, values),
+    ...sourceOf(workflow, references, data, request),
+    ...(resolvedWorkflowBinding(workflow.id) && inheritedSize(data, values)),
   };
 }
 
@@ -162,10 +162,11 @@ function inputValues({ id, graph }: RoutedWorkflow, data: NodeData, kind: string
 
 /** A key says which input it belongs to, so that nothing else about the workflow has to be known. */
 function ownControlValues(graph: JsonObject, { mediaControls = {} }: NodeData): ComfyInputValue[] {
+  const keyOf = graphControlKeys(graph);
   const places = new Map(
     Object.entries(graph).flatMap(([node_id, node]) =>
       Object.keys(objectOf(objectOf(node).inputs)).map((parameter) => [
-        workflowControlKey(node_id, classOf(node), parameter),
+        keyOf(node_id, parameter),
         { node_id, parameter },
       ]),
     ),
@@ -177,19 +178,19 @@ function ownControlValues(graph: JsonObject, { mediaControls = {} }: NodeData): 
   });
 }
 
-/** What the run starts from: the picture that is edited, or what is connected. */
+/** What the run starts from: the picture that is edited, or what is connected. A workflow of one's own takes that of its card, too. */
 function sourceOf(
-  { slots }: RoutedWorkflow,
+  { id, slots }: RoutedWorkflow,
   references: readonly ConnectedMediaReference[],
-  edited: NodeData | undefined,
-  kind: string,
+  { sourceAssetId, assetId }: NodeData,
+  { kind, operation }: Pick<GenerationRun['request'], 'kind' | 'operation'>,
 ): Partial<ComfyRunRequest> {
-  const ownAsset = edited && (edited.sourceAssetId || edited.assetId);
   const ownSlot = slots.find((slot) => slot.kind === kind);
-  if (ownAsset && ownSlot) return selected(ownSlot, ownAsset);
+  const edited = operation === 'generate' ? undefined : sourceAssetId || assetId;
+  if (edited && ownSlot) return selected(ownSlot, edited);
   const { placed } = placeReferences(slots, references);
   const [first, ...others] = placed;
-  if (!first) return {};
+  if (!first) return assetId && ownSlot && !resolvedWorkflowBinding(id) ? selected(ownSlot, assetId) : {};
   if (others.length === 0) return selected(first.slot, first.reference.assetId);
   return {
     sourceBindings: placed.map(({ slot: { node_id, parameter }, reference }) => ({

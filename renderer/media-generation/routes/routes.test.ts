@@ -19,8 +19,10 @@ import { foundInputValues, framesOf, reviewedInputValues } from './workflow-inpu
 
 const encoder = { class_type: 'CLIPTextEncode', inputs: { text: '' } };
 const size = { class_type: 'EmptyLatentImage', inputs: { width: 1, height: 1 } };
+const upload = { class_type: 'LoadImage', inputs: { image: 'x.png' } };
 const prompted = { class_type: 'Writer', inputs: { prompt: '' } };
 const picture = { data: { prompt: 'a fox', width: 640, height: 360 }, kind: 'image' };
+const resized = { ...picture, data: { ...picture.data, modelParameterIntent: { width: 640, height: 360 } } };
 
 const sampler = (positive: string, negative: string) => ({
   class_type: 'KSampler',
@@ -28,7 +30,7 @@ const sampler = (positive: string, negative: string) => ({
 });
 
 test('the words go where only one place can be meant', () => {
-  const cases: [graph: JsonObject, controls: string[], target: RegExp | string][] = [
+  const cases: [graph: JsonObject, controls: string[], target: RegExp | string | undefined][] = [
     [{ 1: prompted, 2: encoder, 3: encoder }, [], '1.prompt'],
     [{ 2: encoder }, [], '2.text'],
     [{ 2: { class_type: 'AudioTextEncode', inputs: { tags: '' } } }, [], '2.tags'],
@@ -39,7 +41,8 @@ test('the words go where only one place can be meant', () => {
     [{ 2: encoder, 3: encoder, 4: sampler('5', '5'), 5: sampler('3', '2') }, [], '3.text'],
     [{ 2: encoder, 3: encoder, 4: sampler('3', '2'), 5: sampler('2', '3') }, [], /多个提示词输入/],
     [{}, [], /MEDIA_WORKFLOW_PROMPT_INPUT_NOT_FOUND/],
-    [{ 1: prompted, 5: size, 6: size }, [], /多个尺寸输入/],
+    [{ 7: upload }, [], undefined],
+    [{ 1: prompted, 5: size, 6: size }, [], '1.prompt'],
   ];
   for (const [graph, names, target] of cases) {
     const controls = names.map((parameter) => ({ node_id: '4', parameter }));
@@ -47,10 +50,11 @@ test('the words go where only one place can be meant', () => {
     if (target instanceof RegExp) assert.throws(find, target);
     else assert.equal(find().map(({ node_id, parameter }) => `${node_id}.${parameter}`)[0], target);
   }
-  assert.deepEqual(
-    foundInputValues({ 2: encoder, 5: size }, picture).map(({ value }) => value),
-    ['a fox', 640, 360],
-  );
+  const valuesOf = (node: typeof picture) =>
+    foundInputValues({ 2: encoder, 5: size }, node).map(({ value }) => value);
+  assert.deepEqual(valuesOf(picture), ['a fox'], 'the workflow keeps its own size');
+  assert.deepEqual(valuesOf(resized), ['a fox', 640, 360]);
+  assert.throws(() => foundInputValues({ 1: prompted, 5: size, 6: size }, resized), /多个尺寸输入/);
   assert.deepEqual(foundInputValues({}, { data: {}, kind: 'image' }), []);
   assert.throws(() => reviewedInputValues('user:x.json', picture), /没有已审查的输入绑定/);
 });

@@ -2,8 +2,8 @@
 import type { ComfyInputValue } from '../../../config/contracts/comfy/comfy-run.ts';
 import {
   ambiguousInput,
+  findPromptTarget,
   hasInput,
-  promptTarget,
   type WorkflowTextControl,
 } from '../../../config/contracts/comfy/prompt-target.ts';
 import { failure } from '../../../config/contracts/failure.ts';
@@ -11,6 +11,7 @@ import { isObject, type JsonObject, objectOf } from '../../../config/contracts/j
 import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { nodeOutputDimensions } from '../../media-actions/workflows/node-output-dimensions.ts';
 import { resolvedWorkflowBinding } from '../../media-actions/workflows/workflow-bindings.ts';
+import { singleWorkflowMediaInput } from '../../media-actions/workflows/workflow-inputs.ts';
 import { workflowPrompt } from '../executor/generation-prompt.ts';
 
 interface Generated {
@@ -72,19 +73,35 @@ export function foundInputValues(
 ): ComfyInputValue[] {
   if (!isObject(graph)) throw failure('MEDIA_WORKFLOW_GRAPH_INVALID');
   const prompt = workflowPrompt(data, kind);
-  if (kind === '3d' || !prompt) return [];
-  const target = promptTarget(graph, textControls);
+  if (kind === '3d') return [];
+  return [...wordsFor(graph, prompt, textControls), ...chosenSize(graph, data, kind)];
+}
+
+/** What only changes a medium has no place for words, and needs none. */
+function wordsFor(
+  graph: JsonObject,
+  prompt: string,
+  textControls: readonly WorkflowTextControl[],
+): ComfyInputValue[] {
+  const target = prompt ? findPromptTarget(graph, textControls) : undefined;
+  if (target) return [{ ...target, value: prompt }];
+  if (prompt && !singleWorkflowMediaInput(graph)) throw failure('MEDIA_WORKFLOW_PROMPT_INPUT_NOT_FOUND');
+  return [];
+}
+
+/** A workflow keeps its own size. What a card shows already, or was asked for elsewhere, is no wish for another one. */
+function chosenSize(graph: JsonObject, data: NodeData, kind: string): ComfyInputValue[] {
+  const { width: across, height: down } = data.modelParameterIntent ?? {};
+  if (across === undefined && down === undefined) return [];
   const sized = Object.entries(graph).filter(
     ([, node]) => hasInput(node, 'width') && hasInput(node, 'height'),
   );
   if (sized.length > 1) throw ambiguousInput('workflow_sizes_ambiguous');
-  const values: ComfyInputValue[] = [{ ...target, value: prompt }];
-  for (const [node_id] of sized) {
+  return sized.flatMap(([node_id]) => {
     const { width, height } = nodeOutputDimensions(data, kind);
-    values.push(
+    return [
       { node_id, parameter: 'width', value: width },
       { node_id, parameter: 'height', value: height },
-    );
-  }
-  return values;
+    ];
+  });
 }

@@ -75,6 +75,30 @@ test('numbers, choices and switches of a workflow become settings; model files a
   assert.equal(controlsOf(many).length, 16);
 });
 
+test('the only size of a workflow is offered by its name, two by the names of their nodes', () => {
+  const side = field('INT', { min: 16, max: 16_384, step: 8 });
+  const known = { ...NODES, Empty: definition({ width: side, height: side }) };
+  const sized = (width: unknown) => ({ class_type: 'Empty', inputs: { width, height: 384 } });
+  const offered = (more: object) => {
+    const workflow: ComfyPromptGraph = { ...graph(), ...more };
+    Object.assign(workflow['3']!.inputs, Object.fromEntries(Object.keys(more).map((id) => [id, [id, 0]])));
+    return workflowParameterBinding(workflow, known)
+      .controls.slice(0, 4)
+      .map(({ control }) => [control.key.length < 9 && control.key, control.label, control.default]);
+  };
+  assert.deepEqual(offered({ 7: sized(512) }).slice(0, 2), [
+    ['width', '宽度', 512],
+    ['height', '高度', 384],
+  ]);
+  const titled = { ...sized(1024), _meta: { title: 'Large' } };
+  assert.deepEqual(offered({ 7: sized(512), 8: titled }), [
+    [false, 'Empty · width', 512],
+    [false, 'Empty · height', 384],
+    [false, 'Large · width', 1024],
+    [false, 'Large · height', 384],
+  ]);
+});
+
 test('media go to the one place that a workflow has for them', () => {
   const upload = { class_type: 'LoadImage', inputs: { image: 'a.png' } };
   const withUploads = (...places: string[]) => {

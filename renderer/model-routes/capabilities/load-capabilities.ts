@@ -20,7 +20,11 @@ import {
   reviewedWorkflowCapabilities,
   shippedWorkflow,
 } from './model-capabilities.ts';
-import { type WorkflowParameterBinding, workflowParameterBinding } from './workflow-parameters.ts';
+import {
+  type WorkflowParameterBinding,
+  workflowParameterBinding,
+  workflowSizeControls,
+} from './workflow-parameters.ts';
 
 export type CapabilityBackend = Pick<
   LocalBackend,
@@ -172,9 +176,16 @@ async function findCapabilities(
     const reviewed = reviewedWorkflowCapabilities(kind, option, detail, catalogued ?? []);
     const { graph } = objectOf(detail);
     if (reviewed) return withModelFiles(backend, graph as ComfyPromptGraph, reviewed);
-    if (!(await isComfyRunning(backend))) throw failure('comfy_runtime_not_ready');
-    const { binding } = await loadWorkflowParameterBinding(backend, workflowId, { graph });
-    return validated({ controls: binding.controls.map(({ control }) => control) }, kind);
+    const read = async () => {
+      if (!(await isComfyRunning(backend))) throw failure('comfy_runtime_not_ready');
+      const { binding } = await loadWorkflowParameterBinding(backend, workflowId, { graph });
+      return validated({ controls: binding.controls.map(({ control }) => control) }, kind);
+    };
+    return read().catch((error) => {
+      const controls = workflowSizeControls(graph);
+      if (controls.length === 0) throw error;
+      return { ...validated({ controls }, kind), isPartial: true };
+    });
   }
   if (option.providerId === 'local-adapter' && kind === 'audio') {
     const { status, capabilities = {}, operations, voices } = await loadAudioVoiceCatalog(backend, option.id);

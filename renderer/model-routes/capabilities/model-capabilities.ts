@@ -94,6 +94,13 @@ export function providerOperations(
   return workflowApi ? ['generate'] : undefined;
 }
 
+/** Nobody has said of it what it takes. */
+export const isOwnWorkflow = (option: GenerationModelOption | undefined): boolean =>
+  option?.providerId === 'comfyui' &&
+  !option.product &&
+  Boolean(option.workflowId) &&
+  !resolvedWorkflowBinding(option.workflowId!);
+
 interface ShippedWorkflow {
   readonly workflowId: string;
   readonly binding: ResolvedWorkflowBinding;

@@ -20,7 +20,7 @@ import {
   MAX_CHOICES,
 } from '../../../config/contracts/models/declared-controls.ts';
 import { validateMediaCapabilities } from '../../../config/contracts/models/media-controls.ts';
-import { type WorkflowControl, workflowControlKey } from '../../media-actions/workflows/workflow-bindings.ts';
+import { graphControlKeys, type WorkflowControl } from '../../media-actions/workflows/workflow-bindings.ts';
 import type { WorkflowMediaInput } from '../../media-actions/workflows/workflow-inputs.ts';
 import { apiNodesOf } from '../workflow-graph/api-prompt.ts';
 import { parseComfyWorkflowGraph, workflowApiPrompt } from '../workflow-graph/workflow-graph.ts';
@@ -48,16 +48,8 @@ const MAX_LABEL = 80;
 const MAX_NODE_LABEL = 32;
 const MAX_TEXT = 1000;
 /** The canvas has its own places for them. */
-const OF_THE_CANVAS = [
-  'prompt',
-  'text',
-  'tags',
-  'negative',
-  'negative_prompt',
-  'width',
-  'height',
-  'filename_prefix',
-];
+const OF_THE_CANVAS = ['prompt', 'text', 'tags', 'negative', 'negative_prompt', 'filename_prefix'];
+const SIDES: Readonly<Record<string, string>> = { width: '宽度', height: '高度' };
 const LOADER = /loader|loadimage|loadaudio|loadvideo/i;
 const MODEL_FILE = /[/\\]|\.(?:safetensors|gguf|ckpt|pth|pt|bin)$/i;
 const MEDIA = ['image', 'audio', 'video'] as const;
@@ -80,7 +72,8 @@ export function workflowParameterBinding(workflow: unknown, objectInfo: unknown)
   const counted = ids.filter((id) => feeding.has(id) && !outputs.includes(id));
   const fields = counted.flatMap((id) => fieldsOf(prompt, id, definitionOf(id)));
 
-  const controls = fields.flatMap(controlOf);
+  const keyOf = graphControlKeys(prompt);
+  const controls = fields.flatMap((field) => controlOf(field, keyOf(field.nodeId, field.parameter)));
   if (new Set(controls.map(({ control }) => control.key)).size !== controls.length) {
     throw failure('workflow_settings_alike');
   }
@@ -96,8 +89,26 @@ export function workflowParameterBinding(workflow: unknown, objectInfo: unknown)
   return { inputs: [], controls: kept, ...(sources[0] && { source: sources[0] }) };
 }
 
+/** What can be set before ComfyUI has told of its nodes: it takes any size. */
+export function workflowSizeControls(workflow: unknown): AudioControlDefinition[] {
+  const prompt = apiNodesOf(workflowApiPrompt(parseComfyWorkflowGraph(workflow)));
+  const keyOf = graphControlKeys(prompt);
+  const side = ['INT', { min: 1, max: 16_384 }];
+  const definition = { input: { required: { width: side, height: side } } };
+  return Object.keys(prompt)
+    .flatMap((id) => fieldsOf(prompt, id, definition))
+    .flatMap((field) => controlOf(field, keyOf(field.nodeId, field.parameter)))
+    .sort(byPlace)
+    .slice(0, MAX_CONTROLS)
+    .map(({ control }) => control);
+}
+
 function byPlace(one: WorkflowControl, other: WorkflowControl): number {
   const order = (left: string, right: string) => (left < right ? -1 : Number(left > right));
+  const isSide = ({ parameter }: WorkflowControl) => Object.hasOwn(SIDES, parameter);
+  if (isSide(one) !== isSide(other)) return isSide(one) ? -1 : 1;
+  // The width is said first.
+  if (isSide(one) && one.node_id === other.node_id) return order(other.parameter, one.parameter);
   return order(one.node_id, other.node_id) || order(one.parameter, other.parameter);
 }
 
@@ -136,14 +147,18 @@ function sourceOf(field: Field): WorkflowMediaInput[] {
   return kind ? [{ node_id, parameter, kind, roles: ['reference', 'first-frame'] }] : [];
 }
 
-function controlOf(field: Field): WorkflowControl[] {
+function controlOf(field: Field, key: string): WorkflowControl[] {
   const { nodeId: node_id, classType, parameter, value, options, nodeLabel } = field;
   if (uploadKind(field) || options.forceInput === true || LOADER.test(classType)) return [];
   const type = typeOf(field);
   if (!type) return [];
   const control = {
-    key: workflowControlKey(node_id, classType, parameter),
-    label: plain(`${nodeLabel} · ${textOf(options.display_name) || parameter}`, MAX_LABEL),
+    key,
+    // The only size of a workflow is that of what it makes.
+    label:
+      key === parameter
+        ? SIDES[parameter]
+        : plain(`${nodeLabel} · ${textOf(options.display_name) || parameter}`, MAX_LABEL),
     ...type,
     default: value,
   } as AudioControlDefinition;

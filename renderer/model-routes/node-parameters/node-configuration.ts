@@ -180,8 +180,8 @@ function nodeFields(caps: Parameters<typeof nodeFieldControls>[0]): ModelControl
 }
 
 /** What looks into workflows and adapters asks a backend; here it asks the same routes as everything else. */
-const backendOf = (ask: Ask) =>
-  ({
+const backendOf = (ask: Ask) => {
+  const backend = {
     workflowDetail: ({ id, includeGraph }: { id: string; includeGraph?: boolean }) =>
       ask(`/api/comfyui/workflows/${encodeURIComponent(id)}?include_graph=${includeGraph === true}`),
     comfyProxyRequest: (request: object) => ask('/api/comfyui/proxy', post(request)),
@@ -189,7 +189,10 @@ const backendOf = (ask: Ask) =>
     modelCatalog: () => ask('/api/models'),
     modelAdapterInspect: (request: object) => ask('/api/model-adapters/inspect', post(request)),
     audioVoiceCatalog: (request: object) => ask('/api/media/voices', post(request)),
-  }) as unknown as CapabilityBackend;
+  };
+  const offers = (...names: string[]) => names.every((name) => Object.hasOwn(backend, name));
+  return { ...backend, offers } as unknown as CapabilityBackend;
+};
 
 const readVoices = (ask: Ask, modelId: string): Promise<VoiceCatalogAnswer | undefined> =>
   ask('/api/media/voices', post({ modelId })).then(

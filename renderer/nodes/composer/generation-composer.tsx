@@ -1,10 +1,12 @@
 import type { ReactNode } from 'react';
+import type { MediaControlCapabilities } from '../../../config/contracts/models/media-controls.ts';
 import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ConnectedReference } from '../../canvas-view/cards/connected-inputs.tsx';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
+import { isOwnWorkflow } from '../../model-routes/capabilities/model-capabilities.ts';
 import { useModelMediaCapabilities } from '../../model-routes/capabilities/use-model-media-capabilities.ts';
 import { GenerationNotices } from './generation-notices.tsx';
 import { MediaComposer } from './media-composer.tsx';
@@ -71,7 +73,11 @@ function NodeGeneration({ node, kind, referenceControl }: GenerationComposerProp
         connectedInputs={inputs}
         referenceControl={referenceControl && ((reference) => referenceControl(reference, option))}
         settings={hasSettings(option, capabilities) && settings}
-        settingsSummary={ratioOf(data) || capabilities.capabilities?.ratios?.[0] || '设置'}
+        settingsSummary={
+          (isOwnWorkflow(option) ? sizeOf(data, capabilities.capabilities) : ratioOf(data)) ||
+          capabilities.capabilities?.ratios?.[0] ||
+          '设置'
+        }
         disabled={locked}
         busy={isBusy}
         busyLabel={generation.tool}
@@ -98,6 +104,14 @@ export function NoModels() {
       <ModelIndexPanel label="添加模型" />
     </div>
   );
+}
+
+/** Where there is a single one. */
+function sizeOf({ mediaControls = {} }: NodeData, { controls = [] }: MediaControlCapabilities = {}) {
+  const sides = ['width', 'height'].map(
+    (side) => mediaControls[side] ?? controls.find(({ key }) => key === side)?.default,
+  );
+  return sides.every(Boolean) ? sides.join(' × ') : undefined;
 }
 
 const ratioOf = ({ aspectRatio, ratio }: NodeData): string | undefined => aspectRatio || ratio;

@@ -13,6 +13,7 @@ import { productPromptText, transcriptTextPatch } from '../../media-actions/inpu
 import { needsWords, nodeProductSelection } from '../../media-actions/products/product-selection.ts';
 import { isCancellation } from '../../media-generation/failures/generation-failures.ts';
 import { useMediaOperation } from '../../media-generation/operations/use-media-operation.ts';
+import { isOwnWorkflow } from '../../model-routes/capabilities/model-capabilities.ts';
 import { type NodeModels, useNodeModels } from './use-node-models.ts';
 import { type PromptDraft, usePromptDraft } from './use-prompt-draft.ts';
 
@@ -59,6 +60,9 @@ export function useNodeGeneration(node: ProjectedNode, kind: CloudMediaKind): No
   const needsText =
     !product || needsWords(product, nodeProductSelection(product, data.mediaProductSelection, data));
 
+  // It may be about the picture alone.
+  const hasMedium = isOwnWorkflow(models.option) && (Boolean(data.assetId) || inputs.references.length > 0);
+
   return {
     models,
     inputs,
@@ -68,7 +72,7 @@ export function useNodeGeneration(node: ProjectedNode, kind: CloudMediaKind): No
     update,
     isBusy: operation !== undefined,
     tool: mediaActionSpec(operation?.actionId)?.label,
-    isEmpty: needsText && prompt.text.trim() === '' && connectedWords(inputs, kind) === '',
+    isEmpty: needsText && !hasMedium && prompt.text.trim() === '' && connectedWords(inputs, kind) === '',
     chooseModel(modelId, more) {
       const chosen = models.select(modelId, inputs.references);
       if (chosen) update({ ...chosen.patch, ...more });

@@ -394,14 +394,17 @@ export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: Co
     /** What the inputs of ComfyUI take. One that rests is started for the question. */
     async loadComfyObjectInfo(mayStart = false): Promise<void> {
       state.setState({ objectInfo: undefined, error: null, preflight: undefined });
-      if (mayStart) await backend.runtimeEnsure({ kind: 'comfyui' });
-      try {
+      const ask = async () => {
         const answer = (await backend.comfyProxyRequest({ path: '/object_info' })) as JsonObject | undefined;
         if (!isObject(answer?.json)) throw failure('comfy_inputs_undescribed');
         state.setState({ objectInfo: answer.json });
-      } finally {
-        if (mayStart) await backend.runtimeRelease({ kind: 'comfyui' }).catch(() => {});
-      }
+      };
+      // Its user may have started it himself.
+      await ask().catch(async (error) => {
+        if (!mayStart) throw error;
+        await backend.runtimeEnsure({ kind: 'comfyui' });
+        await ask().finally(() => backend.runtimeRelease({ kind: 'comfyui' }).catch(() => {}));
+      });
     },
 
     /** An input by its node and name, or none for this card. */

@@ -88,6 +88,10 @@ function cardFor(kind: CloudMediaKind, params: JsonObject, document: CanvasDocum
 /** As far as the model of the card knows them. */
 const knownSettings = ({ controls }: NodeParameterConfiguration, given: JsonObject): JsonObject =>
   Object.fromEntries(Object.entries(given).filter(([name]) => controls.some(({ id }) => id === name)));
+/** The ids of a workflow's own settings say nothing by themselves. */
+const namedSettings = ({ controls }: NodeParameterConfiguration): string[] =>
+  controls.filter(({ id }) => /^p[0-9a-f]{40}$/.test(id)).map(({ id, label }) => `${id} is "${label}"`);
+
 function statedSettings(before: NodeParameterConfiguration, { said }: MethodCall): JsonObject {
   const { durationSeconds, ...stated } = videoParametersFromText('video.generate', {}, said?.userText ?? '');
   const lasts = durationSeconds !== undefined && { durationSeconds, duration: durationSeconds };
@@ -131,7 +135,7 @@ export async function plannedCard(
     ...(bundle && knownSettings(before, pick({ ...bundle }, ['steps', 'width', 'height']))),
   };
   const data = await nodeDataWith(ask, prompted, before, wishes).catch((error) => {
-    throw refuse(messageOf(error));
+    throw refuse([messageOf(error), ...namedSettings(before)].join('; '));
   });
   // It is made by the model that was told, whatever is used for other cards by then.
   const mediaRoute = nodeOwnMediaRoute(prompted) ?? completeMediaRoute(before.route);

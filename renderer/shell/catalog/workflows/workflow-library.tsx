@@ -10,6 +10,7 @@ import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { useFilePicker } from '../../../canvas-view/assets/use-file-picker.tsx';
 import { useTranslate } from '../../../i18n/language.tsx';
 import { shownWorkflow } from '../../../model-routes/catalog/shown-workflow.ts';
+import { tellModelCatalogChanged } from '../../../settings/model-catalog-event.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { CatalogPager, CatalogSearchField } from '../../../ui/controls/catalog.tsx';
 import { useCatalogPage } from '../../../ui/controls/catalog-pages.ts';
@@ -61,6 +62,12 @@ export function WorkflowLibrary({ workspace }: { workspace: Workspace }) {
   }, [newestList, fail]);
   useEffect(() => void read(), [read]);
 
+  /** The cards offer them, too. */
+  async function readChanged(): Promise<void> {
+    tellModelCatalogChanged();
+    await read();
+  }
+
   async function importFile(filename: string, content: Blob | string, into = ''): Promise<string> {
     const dataBase64 = await toBase64(content);
     const answer = await getLocalBackend().workflowImport({
@@ -69,14 +76,14 @@ export function WorkflowLibrary({ workspace }: { workspace: Workspace }) {
       ...(into && { directory: into }),
     });
     setView('mine');
-    await read();
+    await readChanged();
     return (answer as { workflow: WorkflowDetail }).workflow.id;
   }
   /** What the page makes by itself has a name for people beside that of its file. */
   async function importNamed(filename: string, content: string, title: string): Promise<void> {
     const id = await importFile(filename, content);
     await getLocalBackend().workflowUpdateMetadata({ id, title });
-    await read();
+    await readChanged();
   }
   const picker = useFilePicker(([file]) => {
     if (!file) return;
@@ -97,7 +104,7 @@ export function WorkflowLibrary({ workspace }: { workspace: Workspace }) {
   const changeFolders = (name: string, work: () => Promise<unknown> | undefined) =>
     run(name, async () => {
       await work();
-      await read();
+      await readChanged();
       return undefined;
     });
 
@@ -204,7 +211,7 @@ export function WorkflowLibrary({ workspace }: { workspace: Workspace }) {
         workflowId={openId}
         projectId={projectId}
         importCopy={importNamed}
-        onChanged={() => void read()}
+        onChanged={() => void readChanged()}
         onClose={() => setOpenId('')}
       />
       <PageDialog
