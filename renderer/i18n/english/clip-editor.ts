@@ -56,7 +56,6 @@ export const CLIP_EDITOR_ENGLISH: Readonly<Record<string, string>> = {
   有人说话时变轻: 'Quieter under speech',
   左右镜像: 'Mirror',
   上下镜像: 'Upside down',
-  旋转: 'Rotation',
   时间线标记: 'Markers',
   调色和效果: 'Colours and effects',
 
