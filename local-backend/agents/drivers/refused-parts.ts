@@ -19,14 +19,18 @@ export type RefusedParts = ReadonlySet<RequestPart>;
 const REFUSALS = [400, 404, 422, 500, 501];
 const UNKNOWN_FIELD =
   /(?:unknown|unrecogni[sz]ed|unexpected|unsupported|extra|additional)\S* (?:\w+ )?(?:field|param|propert|argument|input|keyword|key)|extra_forbidden|not permitted/i;
-const TOOLS = /\btools?\b|tool[ _-]?(?:use|call|choice)|function[ _-]?call/i;
+/** Only what says so plainly: whoever has refused one bad tool takes others. */
+const TOOLS =
+  /(?:not|n't|no endpoints?[^.]*) support[^.]*(?:tool|function)|(?:tool|function)[^.]*(?:not supported|unsupported|not (?:available|enabled))|tool-call-parser/i;
 const ROLES =
-  /\bsystem (?:message|role|prompt)|\broles?\b.*(?:alternat|support|must|after|expected|unexpected)|(?:alternat|unexpected|unsupported|invalid).*\broles?\b|after role|jinja|chat template/i;
+  /system (?:message|role|prompt)s?\b[^.]*(?:must|only|begin|first|support|allow)|alternat|after role|role '?system|jinja|chat template/i;
+/** It knows the member, and wants less of it. */
+const TOO_MUCH = /too (?:large|big|many|long)|at most|exceed|maximum|greater than|less than/i;
 
 /** What may be at fault, as it says why it has refused the request. */
 export function blamedParts(refusal: string, body: JsonObject, refused: RefusedParts): RequestPart[] {
   const optional = OPTIONAL.filter((part) => part in body);
-  const named = optional.filter((part) => refusal.includes(part));
+  const named = TOO_MUCH.test(refusal) ? [] : optional.filter((part) => refusal.includes(part));
   if (named.length > 0) return named;
   if (ROLES.test(refusal) && !refused.has('system')) return [refused.has('roles') ? 'system' : 'roles'];
   if (listOf(body.tools).length > 0 && TOOLS.test(refusal)) return ['tools'];

@@ -12,7 +12,7 @@ export interface FittedTools {
   readonly toolTokens: number;
 }
 
-const SHARE = 0.4;
+const SHARE = 0.45;
 
 /** Those come first that the request can least do without. */
 export function fittedTools(tools: readonly DeclaredTool[] = [], limits: ContextLimits): FittedTools {
