@@ -83,11 +83,14 @@ test('one program hears all messages of a conversation, and another one goes on 
 test('a program that can’t be offered tools is told of each once, with what it takes', async () => {
   const inputSchema = { type: 'object', properties: { nodeIds: { type: 'array' } } };
   const tools = [{ method: 'canvas.get', description: 'Reads cards', inputSchema }];
-  const first = saidIn(await say('chat_tools', 'a cat', { tools }));
-  assert.match(first, /a cat\n\nTools of Fabrio .*\n\ncanvas\.get: Reads cards\nparams: .*"nodeIds"/s);
+  const heard = () => String(noted().findLast((note) => note.heard)?.heard);
+  assert.equal(saidIn(await say('chat_tools', 'a cat', { tools })), 'You said: a cat');
+  assert.match(heard(), /^Tools of Fabrio .*\n\ncanvas\.get: Reads cards\nparams: .*"nodeIds"/s);
   const more = [...tools, { method: 'tool.search', description: 'Finds tools' }];
-  const second = saidIn(await say('chat_tools', 'a dog', { tools: more })).slice(first.length);
-  assert.ok(second.includes('tool.search: Finds tools') && !second.includes('canvas.get'));
+  await say('chat_tools', 'a dog', { tools: more });
+  assert.ok(heard().includes('tool.search: Finds tools') && !heard().includes('canvas.get'));
+  await say('chat_tools', 'a bird', { tools: more });
+  assert.equal(heard(), 'a bird');
 });
 
 test('a long message reaches the program whole, and no list of processes shows it', async () => {

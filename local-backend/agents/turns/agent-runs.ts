@@ -131,7 +131,7 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
     const first = planFor(said);
     const key = thread && JSON.stringify([scope, threadKey]);
     const tools = first.capabilities.nativeToolCalls ? '' : writtenTools.tell(key, request, !conversationId);
-    const prompt = [said, tools].filter(Boolean).join('\n\n');
+    const prompt = [tools, said].filter(Boolean).join('\n\n');
     const planned = tools === '' ? first : planFor(prompt);
     return {
       planned,
