@@ -94,7 +94,7 @@ test('half an edit is no edit, and an unknown tool is none', async () => {
   assert.equal(cut.params, null);
   assert.match(cut.validation.error, /cut off/);
   const unknown = dataOf(await stream({ tools: [EDIT] }), 'toolcall');
-  assert.deepEqual(unknown.validation, { ok: false, error: 'unknown provider tool: fb_system_format' });
+  assert.match(unknown.validation.error, /^unknown provider tool: fb_system_format.*tool\.search/);
 });
 
 test('a line that breaks before the first word is taken up again, one that breaks later is not', async () => {

@@ -1,7 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { normalizeNativeImageActionSettings } from './image-action-settings.ts';
-import { cropRectangleSettings, imageCropRectangle, type Rectangle, resizeImageCrop } from './image-crop.ts';
+import {
+  cropRectangleSettings,
+  imageCropRectangle,
+  type Rectangle,
+  resizeImageCrop,
+  saidCrop,
+} from './image-crop.ts';
 
 const WHOLE = { cropX: 0, cropY: 0, cropWidth: 100, cropHeight: 100 };
 
@@ -72,4 +78,10 @@ test('an edge dragged leaves the opposite one where it is, and a move keeps the 
   assert.deepEqual(right, { x: 100, y: 50, width: 900, height: 400 });
   const moved = imageCropRectangle(1000, 500, resizeImageCrop({}, size, 'move', -5000, 5000));
   assert.deepEqual(moved, { x: 0, y: 100, width: 800, height: 400 });
+});
+
+test('a square that somebody asks for is the largest one of the picture', () => {
+  const cut = (settings: object) => imageCropRectangle(1000, 600, saidCrop({ ...settings }));
+  assert.deepEqual(cut({ cropAspect: '1:1' }), { x: 200, y: 0, width: 600, height: 600 });
+  assert.deepEqual(cut({ cropX: 50 }), { x: 500, y: 0, width: 500, height: 600 });
 });

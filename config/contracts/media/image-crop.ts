@@ -28,6 +28,13 @@ export function cropAspectRatio(aspect: unknown): number | undefined {
   return Number(width) > 0 && Number(height) > 0 ? Number(width) / Number(height) : undefined;
 }
 
+/** Whoever says only a shape, or one side, means it of the whole picture; the frame that a tool begins with is smaller. */
+export function saidCrop(settings: JsonObject): JsonObject {
+  if (Object.keys(settings).length === 0) return settings;
+  const { cropX = 0, cropY = 0 } = settings;
+  return { cropX, cropY, cropWidth: 100 - Number(cropX), cropHeight: 100 - Number(cropY), ...settings };
+}
+
 /** In whole pixels, inside the picture. */
 export function imageCropRectangle(width: number, height: number, settings: JsonObject = {}): Rectangle {
   if (![width, height].every((side) => isWholeNumber(side) && side >= 1)) {

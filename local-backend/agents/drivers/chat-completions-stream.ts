@@ -205,10 +205,13 @@ export function resolvedCall(
   const parsed = parseArguments(argsDelta, schema, { isCutOff: isUnfinished });
   const validation = method
     ? parsed.validation
-    : { ok: false, error: `unknown provider tool: ${providerName}` };
+    : { ok: false, error: `unknown provider tool: ${providerName}. ${FIND_IT}` };
   const named = givenId !== '' && { givenId };
   return { callId, ...named, providerName, argsDelta, method, ...parsed, validation };
 }
+
+const FIND_IT =
+  'Nothing was run. Look for the right one with tool.search, and call it by the name that is declared.';
 
 const dialectOf = (name: string | undefined): ArgumentsDialect =>
   name?.toLowerCase() === 'cumulative' ? 'cumulative' : 'delta';

@@ -1,8 +1,9 @@
 // Calls that only the editor of a card can answer: it is opened where it isn't yet, and shows what changes.
 
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { readCanvasNodeTitle } from '../../../config/canvas-model/links/connected-inputs.ts';
 import { nodeMatchesPlugin } from '../../../config/canvas-model/plugins/plugin-identity.ts';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonEmptyText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { onNewest } from '../../../config/contracts/on-newest.ts';
@@ -14,6 +15,7 @@ import type { MethodCall, Place } from './agent-method.ts';
 import { openCanvas } from './canvas/canvas-write.ts';
 
 const OPENING_MS = 20_000;
+const CLOSED = 'SURFACE_NOT_ATTACHED: the editor of this card did not open. Try once more.';
 const LONGEST_MS = 300_000;
 
 export type EditorHost = Pick<EditorSurfaceHost, 'list' | 'executeAsync' | 'onChanged'>;
@@ -23,6 +25,19 @@ export const NO_EDITORS: EditorHost = {
   onChanged: () => () => {},
   executeAsync: async () => refused('SURFACE_NOT_ATTACHED', 'There are no editors here.'),
 };
+
+/** What leads on, for whoever has named no card or the wrong one. */
+export function cardRequired(cards: readonly CanvasNode[], pluginId: string): Error {
+  const named = cards.map((card) => `${card.id} (${readCanvasNodeTitle(card)})`).join(', ');
+  const [code, how] =
+    cards.length > 0
+      ? ['AMBIGUOUS_SURFACE', `surfaceNodeId has to be one of ${named}`]
+      : [
+          'SURFACE_NOT_ATTACHED',
+          `there is none on this canvas yet: add one by plugin.instantiate with pluginId "${pluginId.replace(/^plugin:/, '')}"`,
+        ];
+  return failure(code!, { text: `${code}: ${how}` });
+}
 
 export function createEditorCalls(host: EditorHost, pluginId: string) {
   const cardsIn = ({ nodes }: CanvasDocument) => nodes.filter((node) => nodeMatchesPlugin(node, pluginId));
@@ -49,13 +64,13 @@ export function createEditorCalls(host: EditorHost, pluginId: string) {
       host.list(pluginId, place.projectId, place.canvasId).some(({ nodeId }) => nodeId === wanted);
     const { document } = await openCanvas(anyCanvas);
     if (!wanted || !nodesById(document).has(wanted)) {
-      throw failure(cardsIn(document).length > 1 ? 'AMBIGUOUS_SURFACE' : 'SURFACE_NOT_ATTACHED');
+      throw cardRequired(cardsIn(document), pluginId);
     }
     if (isOpen()) return wanted;
     const { promise, resolve, reject } = Promise.withResolvers<string>();
     const end = host.onChanged(() => isOpen() && resolve(wanted));
     const waits = AbortSignal.any([signal, AbortSignal.timeout(OPENING_MS)]);
-    const giveUp = () => reject(failure('SURFACE_NOT_ATTACHED'));
+    const giveUp = () => reject(failure('SURFACE_NOT_ATTACHED', { text: CLOSED }));
     waits.addEventListener('abort', giveUp, { once: true });
     openPluginNode(place, wanted);
     return promise.finally(() => {

@@ -91,12 +91,23 @@ function draftCanvas(
   const nodes = [...draft.nodes.values()].map((node) =>
     bind && written.has(node.id) ? bind(node, written.get(node.id)!) : node,
   );
+  for (const { id, type, data } of nodes) {
+    const isSound = nodeKind(type)?.isValidData ?? (() => true);
+    const stored = nodesById(document).get(id);
+    // One that was damaged before may still be changed.
+    if (!written.has(id) || isSound(data) || (stored && !isSound(stored.data))) continue;
+    errors.push(`${id}: this data fits no card of type "${type}". ${OF_ITS_KIND}`);
+  }
+  if (errors.length > 0) return { document, errors };
   const edges = draft.joinsGroups
     ? rewireGroupEdges({ ...document, edges: draft.edges }, nodes)
     : draft.edges;
   const changed = fitGroupsToChildren(withoutLooseEnds({ ...document, nodes, edges }));
   return { document: { ...changed, lastModified: Date.now() }, errors };
 }
+
+const OF_ITS_KIND =
+  'What a card shows is named by its assetId alone; leave out status, progress and slots, which follow from it.';
 
 const findDefinition = customNodeRegistry.findCustomNodeDefinition;
 

@@ -1,14 +1,7 @@
 // A canvas as an agent reads it: an overview first, then whole cards, then long texts piece by piece.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import type { CanvasEdge, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
-import { failure } from '../../../../config/contracts/failure.ts';
-import {
-  isNonEmptyText,
-  isText,
-  objectOf,
-  textOf,
-  withoutAbsent,
-} from '../../../../config/contracts/json-values.ts';
+import { isNonEmptyText, objectOf, textOf, withoutAbsent } from '../../../../config/contracts/json-values.ts';
 import {
   count,
   list,
@@ -25,6 +18,7 @@ import { reading } from '../method-rows.ts';
 import { TEXT_WINDOW, textWindow } from '../text-window.ts';
 import { canvasInspection } from './canvas-inspection.ts';
 import { openCanvas } from './canvas-write.ts';
+import { TEXT_FIELDS, textOnCard } from './text-on-card.ts';
 
 const SHOWN_TEXT = 200;
 const SHOWN_TITLE = 60;
@@ -33,7 +27,6 @@ const MAX_INDEX = 64_000;
 const MAX_WHOLE = 20;
 /** What a model gets to read of a result without a form of its own. */
 const MAX_SNAPSHOT_LENGTH = 8000;
-const TEXT_FIELDS = ['title', 'text', 'prompt', 'description'] as const;
 
 /** Long texts are only begun: what else there is, canvas.read_text tells. */
 function summary(node: CanvasNode) {
@@ -168,8 +161,7 @@ const canvasReadText = reading({
   },
   read: async ({ nodeId, field = 'text', start, length }, call) => {
     const { document, revision } = await openCanvas(call);
-    const content = objectOf(nodesById(document).get(nodeId)?.data)[field];
-    if (!isText(content)) throw failure('canvas_text_target_not_found');
+    const content = textOnCard(document, nodeId, field);
     const window = textWindow({ text: content }, 'text', { offset: start, length });
     const { nextOffset } = window;
     const nextRead = {

@@ -2,7 +2,7 @@
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { readCanvasNodeTitle } from '../../../../config/canvas-model/links/connected-inputs.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
-import { isNonEmptyText, isText, objectOf } from '../../../../config/contracts/json-values.ts';
+import { isNonEmptyText, objectOf } from '../../../../config/contracts/json-values.ts';
 import { onNewest } from '../../../../config/contracts/on-newest.ts';
 import { closed, count, list, optional, type RecordOf, text } from '../../../../config/contracts/schema.ts';
 import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
@@ -10,6 +10,7 @@ import { canvasTextEditRanges } from '../../../../config/contracts/values/text-e
 import type { MethodCall } from '../agent-method.ts';
 import { ownMethod } from '../method-rows.ts';
 import { hashOf, openCanvas, requireUnlocked } from './canvas-write.ts';
+import { textOnCard } from './text-on-card.ts';
 
 const PARAMETERS = {
   nodeId: text,
@@ -34,9 +35,8 @@ type Wanted = RecordOf<typeof PARAMETERS>;
 async function previewOf({ nodeId, field = 'text', expectedContentHash, edits }: Wanted, call: MethodCall) {
   const { document } = await openCanvas(call);
   requireUnlocked(document);
-  const node = nodesById(document).get(nodeId);
-  const content = objectOf(node?.data)[field];
-  if (!node || !isText(content)) throw failure('canvas_text_target_not_found');
+  const content = textOnCard(document, nodeId, field);
+  const node = nodesById(document).get(nodeId)!;
   if (sha256Hex(content) !== expectedContentHash) throw failure('canvas_text_content_conflict');
   const isAnchored = edits.some(({ exact }) => exact !== undefined);
   if (!isAnchored) canvasTextEditRanges(content.length, edits);

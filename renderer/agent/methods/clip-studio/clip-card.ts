@@ -24,6 +24,7 @@ import { namedBy } from '../../../../config/contracts/plugins/clip-project/timel
 import { createJSONDelta } from '../../../../config/contracts/transfer/json-delta.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { openCanvas } from '../canvas/canvas-write.ts';
+import { cardRequired } from '../editor-calls.ts';
 import type { ClipEditCommit, ClipEditCommitted } from './project-edit.ts';
 import { CLIP_NODE } from './timeline-edit.ts';
 
@@ -55,20 +56,13 @@ export function clipCardIn(document: CanvasDocument, surfaceNodeId: unknown): Ca
  * else has changed on the canvas doesn't matter.
  */
 export async function readMethodAuthorityDocument(
-  method: string,
   { surfaceNodeId }: JsonObject,
   call: MethodCall,
 ): Promise<ClipCard> {
   const { documentHash, ...others } = call;
   const { document: stored, revision } = await openCanvas(others);
   const node = clipCardIn(stored, surfaceNodeId);
-  if (!node) {
-    throw clipCardsIn(stored).length > 0
-      ? failure('AMBIGUOUS_SURFACE', { text: `AMBIGUOUS_SURFACE: ${method} 需要唯一 Dezu Dezuru project` })
-      : failure('SURFACE_NOT_ATTACHED', {
-          text: `SURFACE_NOT_ATTACHED: ${method} 没有当前工程的 Dezu Dezuru project`,
-        });
-  }
+  if (!node) throw cardRequired(clipCardsIn(stored), CLIP_PLUGIN);
   const held = readPluginNodeState(node, CLIPS) ?? {};
   if (documentHash !== undefined && documentHash !== (await pluginStateHash(held))) {
     throw failure('STALE_PROJECT_AUTHORITY');

@@ -265,7 +265,10 @@ test('of several clip editors one is named, and what is wrong with a timeline is
     inputs.map((input) => ({ input, readable: true, bytes: 9 }));
   const nodes = [film('fox', 8), editor('first-cut'), editor('second-cut')];
   const cards = await openCards(context, nodes, { checkMediaReadability });
-  await assert.rejects(cards.call('project.get'), /^Error: AMBIGUOUS_SURFACE: project\.get 需要唯一/);
+  await assert.rejects(
+    cards.call('project.get'),
+    /^Error: AMBIGUOUS_SURFACE: surfaceNodeId has to be one of first-cut/,
+  );
   const surfaceNodeId = 'second';
   const operations = [
     { op: 'import_media', assetId: 'fox', atSec: 2 },
@@ -295,6 +298,6 @@ test('of several clip editors one is named, and what is wrong with a timeline is
   assert.deepEqual(kinds, new Set(['gap', 'caption_conflict', 'caption_out_of_range', 'empty_track']));
   await assert.rejects(
     (await openCards(context, [film('fox', 8)])).call('project.get'),
-    /SURFACE_NOT_ATTACHED: project\.get 没有当前工程的/,
+    /SURFACE_NOT_ATTACHED: there is none on this canvas yet/,
   );
 });

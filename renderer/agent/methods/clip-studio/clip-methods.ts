@@ -75,7 +75,7 @@ interface OpenedEdit {
 }
 
 async function openEdit(params: JsonObject, call: MethodCall): Promise<OpenedEdit> {
-  const card = await readMethodAuthorityDocument('project.edit', params, call);
+  const card = await readMethodAuthorityDocument(params, call);
   if (params.validateOnly !== true) requireUnlocked(card.stored);
   return {
     card,
@@ -172,7 +172,7 @@ async function stepped(
   call: MethodCall,
 ): Promise<MethodResult> {
   await flushPersistenceScope({ projectId: call.place.projectId });
-  const open = () => readMethodAuthorityDocument('project.history', params, call);
+  const open = () => readMethodAuthorityDocument(params, call);
   return onNewest(open, async (card) => {
     requireUnlocked(card.stored);
     const timeline = timelineIn(card.document);
@@ -210,13 +210,13 @@ async function observationsOf(inputs: readonly string[], { backend, place }: Met
 const METHODS: Readonly<Record<string, ClipMethod>> = {
   'project.get': {
     async execute(params, call) {
-      const { document, nodeId } = await readMethodAuthorityDocument('project.get', params, call);
+      const { document, nodeId } = await readMethodAuthorityDocument(params, call);
       return { data: { surfaceNodeId: nodeId, ...timelineView(document, params) } };
     },
   },
   'project.diagnostics': {
     async execute(params, call) {
-      const card = await readMethodAuthorityDocument('project.diagnostics', params, call);
+      const card = await readMethodAuthorityDocument(params, call);
       const { document, nodeId } = card;
       const inputs = clipMediaInputs(document, nodeId);
       const observations = inputs.length > 0 ? await observationsOf(inputs, call) : [];

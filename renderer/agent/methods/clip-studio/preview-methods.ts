@@ -54,7 +54,7 @@ export function createPreviewMethods(
     const { place, backend, signal } = call;
     const { projectId, canvasId } = place;
     await flushPersistenceScope({ projectId });
-    const { nodeId, document } = await readMethodAuthorityDocument('project.snapshot', params, call);
+    const { nodeId, document } = await readMethodAuthorityDocument(params, call);
     const { surfaceNodeId: _, ...wanted } = params;
     const isOpen = editors.list(CLIP_PLUGIN, projectId, canvasId).some((each) => each.nodeId === nodeId);
     const where = { projectId, canvasId, nodeId };

@@ -15,6 +15,7 @@ import {
   nativeImageActionSettingsSchema,
   normalizeNativeImageActionSettings,
 } from '../../../../config/contracts/media/image-action-settings.ts';
+import { saidCrop } from '../../../../config/contracts/media/image-crop.ts';
 import { MEDIA_ACTIONS, type MediaActionSpec } from '../../../../config/contracts/media/media-actions.ts';
 import {
   nativeVideoActionSettingsDefinition,
@@ -154,7 +155,8 @@ function drawingSettings(node: CanvasNode, given: unknown): JsonObject {
 }
 
 /** A refusal tells what there is to set. */
-function checkedSettings({ id, kind, settings: complete }: MediaActionSpec, given: JsonObject): JsonObject {
+function checkedSettings({ id, kind, settings: complete }: MediaActionSpec, said: JsonObject): JsonObject {
+  const given = id === 'image.crop' ? saidCrop(said) : said;
   const isImage = kind === 'image' && nativeImageActionSettingsDefinition(id) !== undefined;
   const isVideo = kind === 'video' && nativeVideoActionSettingsDefinition(id) !== undefined;
   try {
