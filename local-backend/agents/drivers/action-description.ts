@@ -13,8 +13,7 @@ const ARGUMENT = 'action_description';
 const COMPOSITIONS = ['oneOf', 'anyOf', 'allOf'] as const;
 const DECLARED: JsonObject = Object.freeze({
   type: 'string',
-  description:
-    'Describe this specific operation for the user in your own words, usually one short sentence in the language of the user. Do not copy reasoning, protocol JSON, credentials or paths into it, and do not claim a result that is not confirmed.',
+  description: 'One short sentence for the user, in his language.',
 });
 
 /** The schema as the tool has registered it. */

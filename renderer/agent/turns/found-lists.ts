@@ -13,53 +13,31 @@ import { boundedReceiptValue, MAX_RESULT } from '../answers/bounded-value.ts';
 import { redactReceiptSecrets } from '../answers/receipt-secrets.ts';
 
 const MAX_TOOLS = 20;
-const MAX_DESCRIPTION = 400;
+const MAX_DESCRIPTION = 200;
 const MAX_QUERY = 200;
-const INSTRUCTION =
-  'Exact returned live methods are added to the next native tool declarations; use their complete native schemas. Schemas omitted here are not read. For compatibility discovery, narrow tool.search to the exact method with maxResults:1; an oversized single schema remains unavailable in this bounded result.';
-const TOO_LONG =
-  'Search metadata exceeds the bounded result. Call tool.search with the exact method and maxResults:1; this response contains no complete contract.';
+const INSTRUCTION = 'They can be called from the next turn on, with what they take.';
 
-const encoder = new TextEncoder();
-
-/** Schemas and descriptions as far as they fit: a method without its schema is named as such. */
-export function toolSearchProjection(data: unknown, byteBudget: number): string {
+/** What was found is declared with the next turn. Only who asks for a single tool reads what it takes before. */
+export function toolSearchProjection(data: unknown, mostCharacters: number): string {
   const { query, tools } = objectOf(data);
   const found = listOf(tools)
     .slice(0, MAX_TOOLS)
-    .filter(isObject)
+    .map(objectOf)
     .filter(({ method }) => isText(method));
-  const shown: JsonObject[] = found.map(({ method, nature, source }) =>
-    withoutAbsent({ method, nature, source }),
-  );
-  const projection = {
-    projection: 'agent-tool-search',
-    query: textOf(query).slice(0, MAX_QUERY),
-    total: found.length,
-    methods: found.map(({ method }) => method),
-    tools: shown,
-    omittedSchemaMethods: found.map(({ method }) => method),
-    instruction: INSTRUCTION,
-  };
-  const written = () => redactReceiptSecrets(JSON.stringify(projection));
-  const fits = () => encoder.encode(written()).length <= byteBudget;
-  if (!fits())
-    return JSON.stringify({ projection: 'agent-tool-search', truncated: true, instruction: TOO_LONG });
-  for (const [index, { method, inputSchema }] of found.entries()) {
-    if (!isObject(inputSchema)) continue;
-    const omitted = projection.omittedSchemaMethods;
-    shown[index]!.inputSchema = inputSchema;
-    projection.omittedSchemaMethods = omitted.filter((each) => each !== method);
-    if (fits()) continue;
-    delete shown[index]!.inputSchema;
-    projection.omittedSchemaMethods = omitted;
-  }
-  for (const [index, { description }] of found.entries()) {
-    if (!isText(description)) continue;
-    shown[index]!.description = description.slice(0, MAX_DESCRIPTION);
-    if (!fits()) delete shown[index]!.description;
-  }
-  return written();
+  const written = (withSchema: boolean) =>
+    redactReceiptSecrets(
+      JSON.stringify({
+        query: textOf(query).slice(0, MAX_QUERY),
+        tools: found.map(({ method, description, inputSchema }) => ({
+          method,
+          description: textOf(description).slice(0, MAX_DESCRIPTION),
+          ...(withSchema && { inputSchema }),
+        })),
+        instruction: INSTRUCTION,
+      }),
+    );
+  const whole = written(found.length === 1);
+  return whole.length <= mostCharacters ? whole : written(false);
 }
 
 const MAX_SUMMARY = 180;

@@ -6,26 +6,20 @@ import { memorySearchProjection, toolSearchProjection } from './found-lists.ts';
 import { receiptResultText } from './receipt-text.ts';
 import { canvasArrangementProjection } from './tidied-canvas.ts';
 
-test('of many tools a model reads the names, and schemas as far as they fit', () => {
+test('of many tools a model reads what they are for, and of a single one what it takes', () => {
   const tool = (method: string, length: number) => ({
     method,
-    nature: 'read',
-    source: 'core-canvas',
     description: 'd'.repeat(600),
     inputSchema: { text: 'x'.repeat(length) },
   });
-  const tools = [
-    tool('long', 9000),
-    tool('short', 50),
-    ...Array.from({ length: 23 }, (_, at) => tool(`t${at}`, 10)),
-  ];
-  const text = toolSearchProjection({ query: 'q'.repeat(300), tools }, 6000);
-  const answer = JSON.parse(text);
-  assert.ok(Buffer.byteLength(text) <= 6000);
-  assert.deepEqual([answer.total, answer.query.length], [20, 200]);
-  assert.deepEqual(answer.omittedSchemaMethods, ['long']);
-  assert.ok(answer.tools[1].inputSchema && answer.tools[0].inputSchema === undefined);
-  assert.equal(JSON.parse(toolSearchProjection({ tools }, 100)).truncated, true);
+  const found = (...tools: object[]) => JSON.parse(toolSearchProjection({ query: 'cut', tools }, 6000));
+  const many = found(...Array.from({ length: 23 }, (_, at) => tool(`t${at}`, 500)));
+  assert.deepEqual(
+    [many.tools.length, many.tools[0].method, many.tools[0].inputSchema],
+    [20, 't0', undefined],
+  );
+  assert.ok(found(tool('one', 50)).tools[0].inputSchema);
+  assert.equal(found(tool('long', 9000)).tools[0].inputSchema, undefined);
 });
 
 test('a tidied canvas and what is remembered stay short enough to be read', () => {
