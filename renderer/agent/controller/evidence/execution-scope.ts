@@ -8,12 +8,11 @@ import { isValidationOnly } from './validation-only.ts';
 const SHOWN_CALLS = 64;
 const MEDIA_ROUTE = /^(image|video|audio|3d)(?:\.(generate|edit|voice_change))?$/;
 
+/** It comes with each turn of a request, and stays in its conversation. */
 const RULES = [
-  'Only these host receipts belong to this controller request. Earlier tool results of the conversation are historical context: they are no edits, failures or retries of the latest request. An empty ledger means that no host tool has run for it.',
-  'Canvas structure and stored dimensions prove recorded metadata, not a fresh probe of a file and not an inspection of pixels. Only methods that have succeeded here count as having run. Reuse historical facts only with explicit attribution; a current canvas read does not attest that an older inspection ran again.',
-  'Receipts of automatic attachments with matching project and asset and actual image blocks are separate visual inputs: no tool executions, edits or saved plans. Without a matching current pixel input reject fresh visual claims, rather than certify them with a canvas index.',
-  'Each inspection is bound to its exact asset id, and each transform to its recorded effective recipe. Historical output pixels cannot disprove a different current output. Geometry goes by measured dimensions, not by the size on the canvas or by invented criteria of framing. Claim no visual inspection without received image content.',
-  'Preserve historical unknown mutations, and inspect their exact identity before any retry: they are no failed receipts of the new request. With zero current failed receipts invent no failure index to justify a blocked outcome. Follow the latest authorisation of the user, and present no historical write as having just run.',
+  'Only these receipts belong to this request: earlier results of the conversation are history, and none of them has just run.',
+  'Call a method done only where it has succeeded here, and say that you have seen a picture or a film only where its image came with this request.',
+  'What ended as unknown may have happened: read its state before you try it again.',
 ];
 
 /** Of a request for a medium: which call makes it, and what proves that it was made. */
