@@ -141,6 +141,7 @@ export function heardOf({ requests }: ChatEndpoint, callId: string) {
   const messages = requests.flatMap(({ body }) => body.messages);
   const found = messages.findLast(({ tool_call_id: id }: { tool_call_id?: string }) => id === callId);
   const heard = JSON.parse(found.content);
+  if (typeof heard.result === 'object') heard.result = JSON.stringify(heard.result);
   // A request that is checked says it in one member.
   const { code, message } = Object(heard.error);
   return code ? { ...heard, error: code, errorCode: code, errorMessage: message } : heard;

@@ -71,7 +71,7 @@ export function compactedCanvas(summary: JsonObject): string {
     readText,
     instruction: INSTRUCTION,
   });
-  return JSON.stringify({ ok: true, result: JSON.stringify(compacted) });
+  return JSON.stringify({ ok: true, result: compacted });
 }
 
 function identityOf(node: JsonObject): JsonObject {

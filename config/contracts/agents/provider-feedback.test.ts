@@ -36,7 +36,7 @@ test('a large canvas comes without its connections, and drawings that were asked
   const nodes = (text: string) =>
     Array.from({ length: 100 }, (_, id) => ({ id: `${id}`, type: 'text', data: { text, assetId: 'x' } }));
   const summary = { projection: 'canvas-node-summary', nodes: nodes('a'.repeat(1000)), edges: [{}, {}] };
-  const compacted = said(String(said(boundedProviderToolContent(answer(summary), call)).result));
+  const compacted = objectOf(said(boundedProviderToolContent(answer(summary), call)).result);
   assert.deepEqual([compacted.edgeScope, compacted.returnedEdgeCount], ['full-canvas', 2]);
   assert.deepEqual((compacted.nodes as object[])[1], { id: '1', type: 'text', assetId: 'x' });
 

@@ -10,13 +10,13 @@ const heard = (members: object) => {
 
 test('a model hears where media can be seen, whether it has seen them, and what not to do again', () => {
   const made = heard({ data: { assetId: 'asset:boat', projectId: 'film' } });
-  assert.match(JSON.parse(made.result).previewReferences[0].href, /asset%3Aboat|asset:boat/);
+  assert.match(made.result.previewReferences[0].href, /asset%3Aboat|asset:boat/);
 
   const read = heard({
     method: 'workspace.read',
     data: { content: 'const apiKey = "k-123"; // mask-refine' },
   });
-  assert.equal(JSON.parse(read.result).content, 'const apiKey = "[redacted]"; // mask-refine');
+  assert.equal(read.result.content, 'const apiKey = "[redacted]"; // mask-refine');
 
   const inspected = heard({ method: 'media.inspect', data: { ok: true } });
   assert.partialDeepStrictEqual(inspected.imageEvidence, { attachedImageBlocks: 0, basis: 'metadata-only' });

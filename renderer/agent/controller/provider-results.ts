@@ -2,7 +2,7 @@
 // A call that never ran is told as such, never as one that went wrong.
 import { boundedProviderToolContent } from '../../../config/contracts/agents/provider-feedback.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, parsedJson } from '../../../config/contracts/json-values.ts';
 import { REPEATED } from '../actions/gates.ts';
 import { type ReceiptError, refusalOf, type ToolReceipt } from '../actions/tool-receipt.ts';
 import { imageEvidenceOf, picturesOf } from '../turns/result-pictures.ts';
@@ -29,7 +29,8 @@ export function toolResultEntry(receipt: ToolReceipt | undefined, call: AskedCal
   if (ok) {
     return {
       callId,
-      content: JSON.stringify({ ok, result, ...imageEvidenceOf(entry) }),
+      // Within a text each quotation mark would cost one letter more.
+      content: JSON.stringify({ ok, result: parsedJson(result ?? '') ?? result, ...imageEvidenceOf(entry) }),
       ...(contentItems && { contentItems: contentItems.map((item) => ({ ...item })) }),
     };
   }
