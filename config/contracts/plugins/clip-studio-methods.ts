@@ -130,7 +130,7 @@ export const CLIP_STUDIO_METHODS = Object.freeze([
   ),
   pluginMethod(
     'project.edit',
-    'Validate or atomically apply one ordered edit batch. Params require a non-empty description and operations array. Public operation field names are described in the operations item schema; unknown aliases such as startSec or sourceOutSec fail closed.',
+    'Apply one ordered batch of edits to the timeline, all of them or none. With validateOnly nothing is written.',
     closed({
       surfaceNodeId,
       description: textUpTo(240, 1),
@@ -140,7 +140,7 @@ export const CLIP_STUDIO_METHODS = Object.freeze([
   ),
   pluginMethod(
     'project.view',
-    'Seek, play, pause, or loop the real mounted preview. Seek params are {action:"seek",toSec:number}; do not use timeSec.',
+    'Seek, play or pause the preview of the open editor. Seeking takes toSec.',
     either(
       closed({ action: oneOf('seek'), toSec: atLeast(0), surfaceNodeId }),
       closed({ action: oneOf('play', 'pause'), surfaceNodeId }),
@@ -154,7 +154,7 @@ export const CLIP_STUDIO_METHODS = Object.freeze([
   ),
   pluginMethod(
     'project.snapshot',
-    'Render bounded composited frames. Use params {times:[number],maxDim?:number}, or {fromSec?,toSec?,count?,maxDim?}; unknown names such as timeSec, timesSec, sampleTimes, and atSec are invalid.',
+    'Render bounded composited frames. Name either times, or a stretch with fromSec, toSec and count.',
     either(
       closed({ times: list(atLeast(0), 1, 12), maxDim, surfaceNodeId }),
       closed({
@@ -168,7 +168,7 @@ export const CLIP_STUDIO_METHODS = Object.freeze([
   ),
   pluginMethod(
     'project.diagnostics',
-    'Run read-only timeline checks for gaps, overlaps, missing media, caption conflicts, out-of-range captions, tiny clips, and empty tracks. Params must be {}.',
+    'Run read-only timeline checks for gaps, overlaps, missing media, caption conflicts, out-of-range captions, tiny clips, and empty tracks.',
     closed({}),
   ),
   pluginMethod(
