@@ -5,12 +5,14 @@ import {
   chmodSync,
   existsSync,
   mkdirSync,
+  mkdtempSync,
   readFileSync,
   rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { until } from '../journeys/until.ts';
@@ -280,6 +282,36 @@ test('a repository starts no program of its own while it is only looked at', asy
   await look('log', '--format=%G?');
   assert.notEqual((await look('show', missing)).exitCode, 0);
   assert.ok(!existsSync(note), existsSync(note) ? readFileSync(note, 'utf8') : '');
+});
+
+test('a repository of the project shows no history of another one', async () => {
+  const another = mkdtempSync(join(tmpdir(), 'fabrio-private-'));
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: another });
+  git('init', '-q');
+  git('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-q', '--allow-empty', '-m', 'private');
+  const [history, own] = [join(another, '.git'), join(folder, '.git')];
+  const ways: (() => void)[] = [
+    () => writeFileSync(own, `gitdir: ${history}`),
+    () => symlinkSync(history, own),
+    () => {
+      for (const name of ['objects', 'refs']) mkdirSync(join(own, name), { recursive: true });
+      writeFileSync(join(own, 'HEAD'), readFileSync(join(history, 'HEAD')));
+      writeFileSync(join(own, 'commondir'), history);
+    },
+    () => {
+      mkdirSync(own);
+      writeFileSync(join(own, 'HEAD'), readFileSync(join(history, 'HEAD')));
+      for (const name of ['objects', 'refs']) symlinkSync(join(history, name), join(own, name));
+    },
+  ];
+  for (const point of ways) {
+    rmSync(own, { recursive: true, force: true });
+    point();
+    const log = { command: 'git', args: ['log'], desktopDecision: 'automatic' };
+    assert.equal((await askWithConsent('run-command', log)).code, 'WORKSPACE_COMMAND_NOT_ALLOWED');
+  }
+  rmSync(own, { recursive: true, force: true });
+  rmSync(another, { recursive: true });
 });
 
 test('only the user’s own hand gives more room, and what he writes himself counts at once', async () => {

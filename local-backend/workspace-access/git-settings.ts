@@ -1,6 +1,9 @@
 // A repository can name programs that Git starts while it only reads: filters, signatures, ways to fetch what is missing. One that
 // came from somebody else would so run what it likes. Its own settings of that kind are switched off; those of the user stay.
+import { existsSync, lstatSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { runCaptured } from '../processes/captured-run.ts';
+import { refusedFor } from './workspace-paths.ts';
 
 const OF_REPOSITORY = ['local', 'worktree'];
 const STARTS_PROGRAM =
@@ -8,6 +11,21 @@ const STARTS_PROGRAM =
 const FILTER = /^filter\..*\.(?:clean|process)$/i;
 const MAX_BYTES = 1024 * 1024;
 const TIMEOUT_MS = 10_000;
+
+const ELSEWHERE = ['commondir', 'objects/info/alternates'];
+
+/** One that only points to another repository would show the history of that: files that are no part of the project. */
+export function requireOwnHistory(repository: string): void {
+  const found = lstatSync(repository, { throwIfNoEntry: false });
+  if (!found) return;
+  const isLinked = (folder: string) =>
+    readdirSync(join(repository, folder), { withFileTypes: true }).some((entry) => entry.isSymbolicLink());
+  const isOwn =
+    found.isDirectory() &&
+    !ELSEWHERE.some((name) => existsSync(join(repository, name))) &&
+    !['', 'objects', 'refs'].some((folder) => existsSync(join(repository, folder)) && isLinked(folder));
+  if (!isOwn) throw refusedFor('WORKSPACE_COMMAND_NOT_ALLOWED', 'workspace_command_git_elsewhere');
+}
 
 /** For the environment of a command that reads a repository. */
 export async function withoutOwnPrograms(

@@ -7,7 +7,7 @@ import type { JsonObject } from '../../config/contracts/json-values.ts';
 import { runCaptured } from '../processes/captured-run.ts';
 import { packageManagerScript, programNamed, verificationEnvironment } from './command-programs.ts';
 import { requireApproval } from './file-operations.ts';
-import { withoutOwnPrograms } from './git-settings.ts';
+import { requireOwnHistory, withoutOwnPrograms } from './git-settings.ts';
 import type { LeftProcesses } from './left-processes.ts';
 import {
   refusedFor,
@@ -48,6 +48,7 @@ export async function runVerification(
   const usual = verificationEnvironment(root);
   // No other one, as of a subfolder.
   const repository = { GIT_DIR: join(root, '.git'), GIT_WORK_TREE: root };
+  if (base === 'git') requireOwnHistory(repository.GIT_DIR);
   const env = base === 'git' ? await withoutOwnPrograms(program, { ...usual, ...repository }, cwd) : usual;
   const started = performance.now();
   let pid: number | undefined;

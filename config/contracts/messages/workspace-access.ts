@@ -37,6 +37,10 @@ export const WORKSPACE_ACCESS_WORDS: MessageTable = {
     'Only programs that the project has installed can run',
   ],
   workspace_command_git_task: ['Git 只允许只读检查命令', 'Of Git only commands that read are allowed'],
+  workspace_command_git_elsewhere: [
+    '这个 Git 仓库的历史在项目之外，不能在这里查看',
+    'The history of this Git repository lies outside the project and can’t be looked at here',
+  ],
   workspace_command_git_option: [
     'Git 参数不在受控只读检查范围内',
     'This argument of Git is not one of those that only read the project',
