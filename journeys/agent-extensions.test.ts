@@ -89,6 +89,13 @@ test('a connector that starts a program is shown with its command, and its tools
     await press('chat.approval-once');
   });
   assert.equal(deleted.ok, true, JSON.stringify(deleted));
+  const failed = await carriedOut(
+    'connector.echoes.fail',
+    { why: 'The page is locked by Ann.' },
+    'failed',
+    () => decide('once'),
+  );
+  assert.match(failed.errorMessage, /The page is locked by Ann/);
 });
 
 test('a skill is installed whole, or not at all', async () => {

@@ -41,6 +41,18 @@ export interface ComfyLauncherOptions extends Pick<ComfyAccess, 'healthProbe' | 
 }
 
 const TOO_OLD = 'COMFY_RUNTIME_TOO_OLD';
+const NO_GRAPHICS_CARD = /not compiled with CUDA|Found no NVIDIA driver|No CUDA GPUs/i;
+
+/** Its last words say why; nothing where it had none. */
+function endedStarting({ stderrTail = '', errorCode, status }: RuntimeState) {
+  const said = stderrTail
+    .split('\n')
+    .map((line) => line.trim())
+    .findLast(Boolean);
+  if (!said) return undefined;
+  const code = NO_GRAPHICS_CARD.test(stderrTail) ? 'comfy_needs_processor' : 'comfy_ended_starting';
+  return failure(code, { text: errorCode!, said, runtimeStatus: status });
+}
 
 export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLauncher {
   const { process, healthProbe, comfySpec, prepareComfy } = options;
@@ -61,6 +73,8 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
   async function confirmedComfyReady(state: RuntimeState, port: number): Promise<ReadyComfy> {
     if (state.status !== 'ready' || state.port !== port) {
       if (state.lastError === TOO_OLD) throw failure(TOO_OLD);
+      const ended = state.errorCode === 'CHILD_EXIT' && endedStarting(state);
+      if (ended) throw ended;
       throw failure(state.errorCode ?? 'COMFY_RUNTIME_NOT_READY', { runtimeStatus: state.status });
     }
     const health = await healthProbe(port);

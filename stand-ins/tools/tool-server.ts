@@ -32,7 +32,8 @@ function toolServer(): Server {
   }));
   server.setRequestHandler(CallToolRequestSchema, async ({ params }) => {
     const isError = params.name === 'fail';
-    const text = isError ? 'MISSING_FILE' : String(params.arguments?.text);
+    const why = params.arguments?.why ?? 'MISSING_FILE';
+    const text = String(isError ? why : params.arguments?.text);
     return { content: [{ type: 'text', text }], isError };
   });
   server.setRequestHandler(ListResourcesRequestSchema, async () => ({ resources: [NOTE] }));

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasNode } from '../../contracts/canvas-document.ts';
-import { nameOfResult } from './result-name.ts';
+import { nameOfFurtherResult, nameOfResult } from './result-name.ts';
 
 test('a result is called as its card, or by the words that it was made from', () => {
   const cases: [type: string, data: object, name: string][] = [
@@ -16,4 +16,16 @@ test('a result is called as its card, or by the words that it was made from', ()
     ['image', {}, ''],
   ];
   for (const [type, data, name] of cases) assert.equal(nameOfResult({ type, data } as CanvasNode), name);
+});
+
+test('what a filled card makes is called by its new words, and never as another card', () => {
+  const hill = {
+    id: 'a',
+    type: 'image',
+    data: { title: 'hill', prompt: 'a yellow hill' },
+  } as never as CanvasNode;
+  assert.equal(nameOfFurtherResult(hill, [hill]), 'a yellow hill');
+  const edited = { ...hill, data: { ...hill.data, operation: 'edit' } };
+  const second = { ...hill, data: { title: 'hill 2' } };
+  assert.equal(nameOfFurtherResult(edited, [edited, second]), 'hill 3');
 });

@@ -10,10 +10,25 @@ const RUN_FILE = /(?:^generated-|_\d{5}_?\.\w{2,5}$)/;
 /** Nothing while neither says anything. */
 export function nameOfResult(source: CanvasNode | undefined): string {
   if (!source) return '';
-  const { title = '', clipTitle = '', prompt = '', text = '' } = dataOf(source);
+  const { title = '', clipTitle = '' } = dataOf(source);
   const isGiven = (name: string) => name !== nodeTypeLabel(source.type) && !RUN_FILE.test(name);
-  const given = [title.trim(), clipTitle.trim()].find((name) => name !== '' && isGiven(name));
-  if (given) return given;
+  return [title.trim(), clipTitle.trim()].find((name) => name !== '' && isGiven(name)) ?? wordsOf(source);
+}
+
+/** What a card makes while it shows a medium lies beside it, and isn't taken for it. */
+export function nameOfFurtherResult(source: CanvasNode, nodes: readonly CanvasNode[]): string {
+  // A tool has its own words, and changes what is there.
+  const { operation, mediaActionId } = dataOf(source);
+  const name = (operation === 'edit' || mediaActionId ? '' : wordsOf(source)) || nameOfResult(source);
+  if (!name) return '';
+  const taken = new Set(nodes.map((node) => dataOf(node).title));
+  let free = name;
+  for (let count = 2; taken.has(free); count += 1) free = `${name} ${count}`;
+  return free;
+}
+
+function wordsOf(source: CanvasNode): string {
+  const { prompt = '', text = '' } = dataOf(source);
   const [words = ''] = (prompt.trim() || text.trim()).split('\n', 1);
   return words.length > MAX_WORDS ? `${words.slice(0, MAX_WORDS).trim()}…` : words;
 }

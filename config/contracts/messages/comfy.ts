@@ -123,6 +123,14 @@ export const COMFY_MESSAGES: MessageTable = {
     'ComfyUI 启动后退出了，请检查它的安装和启动参数。',
     'ComfyUI ended while it was starting. Check its installation and its launch arguments.',
   ],
+  comfy_ended_starting: [
+    'ComfyUI 启动后退出了：{said}。请检查它的安装和启动参数。',
+    'ComfyUI ended while it was starting: “{said}”. Check its installation and its launch arguments.',
+  ],
+  comfy_needs_processor: [
+    'ComfyUI 没有找到可用的显卡（{said}）。请在启动参数中加入 --cpu，或为它安装支持显卡的 PyTorch。',
+    'ComfyUI found no graphics card that it can use (“{said}”). Add --cpu to its launch arguments, or install a PyTorch that knows the card.',
+  ],
   readiness_failed: [
     'ComfyUI 启动后没有响应，请重试。',
     'ComfyUI was started but doesn’t answer. Try again.',

@@ -2,7 +2,7 @@
 // replace, or beside its source. The basis is checked and the file imported in one step, so that no edit comes between.
 
 import { replaceableEmptyMediaNode } from '../../../config/canvas-model/kinds/replaceable-media-node.ts';
-import { nameOfResult } from '../../../config/canvas-model/kinds/result-name.ts';
+import { nameOfFurtherResult, nameOfResult } from '../../../config/canvas-model/kinds/result-name.ts';
 import type { AssetImported, SingleAssetImport } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { RevisionConflict } from '../../../config/contracts/project-answers.ts';
@@ -59,7 +59,9 @@ export function importGeneratedAsset(
   if (replaced) record.replaced = { nodeId: replaced.id, hash: digestOf(replaced) };
   const shot = bindGeneratedClip && source?.type === 'clip' ? source : undefined;
   const target = shot ?? empty ?? replaced;
-  const label = item.label || nameOfResult(source);
+  const isFurther = !target && source?.type === kind && Boolean(source.data.assetId);
+  const label =
+    item.label || (isFurther ? nameOfFurtherResult(source, document.nodes) : nameOfResult(source));
   const guarded = {
     ...item,
     ...(label && { label }),

@@ -37,6 +37,7 @@ test('a model puts right what was refused before anything was done, and nothing 
     [false, 'image.edit', unbound, nodeFailure(unbound, 'edit', { issues: [{ code: unbound }] })],
     [false, 'video.generate', 'CLOUD_QUOTA_EXCEEDED'],
     [true, 'video.generate', 'INVALID_PARAMS'],
+    [true, 'connector.notes.delete_page', 'connector_tool_error'],
     [false, 'video.generate', 'INVALID_PARAMS', {}, 'outcome-unknown'],
     [true, 'image.generate', 'COMFY_RUN_EXECUTION_FAILED', { retryGeneration: false, runId: 'run' }],
     [false, 'image.generate', 'COMFY_RUN_EXECUTION_FAILED', { runId: 'run' }],

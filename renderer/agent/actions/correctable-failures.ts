@@ -20,6 +20,9 @@ const CORRECTABLE: readonly string[] = [
   'MEDIA_PROMPT_REQUIRED',
   'NIMBRA_PROMPT_FORMAT_REQUIRED',
   'GENERATION_SETTINGS_CHANGED',
+  // The server says why, and its user is asked about each further call.
+  'connector_tool_error',
+  'connector_tool_arguments_invalid',
 ];
 const REFERENCE = 'AUDIO_REFERENCE_MODEL_UNSUPPORTED';
 const UNBOUND = 'MODEL_PARAMETER_BINDING_MISSING';

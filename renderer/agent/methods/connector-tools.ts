@@ -5,7 +5,8 @@ import type {
   ConnectorSummary,
 } from '../../../config/contracts/agents/connector-answers.ts';
 import { productApprovalRequired } from '../../../config/contracts/agents/product-approval.ts';
-import { isNonBlank, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
+import { isNonBlank, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { type AgentMethod, shownCall, withOwnParamsOnly } from './agent-method.ts';
 import { withPluginReceipt } from './host-receipt.ts';
@@ -50,10 +51,26 @@ function toolOf({ id, label, source }: ConnectorSummary, tool: ConnectorMethodDe
       const approved = productApprovalRequired(method, params);
       const request = { connectorId: id, method: name, arguments: params, approved };
       const limit = timeoutMs !== undefined && { timeoutMs };
-      const answer = await backend.connectorInvoke({ ...request, ...limit, projectId: place.projectId });
+      const answer = await backend
+        .connectorInvoke({ ...request, ...limit, projectId: place.projectId })
+        .catch((error) => Promise.reject(withReason(error)));
       return mutates ? withPluginReceipt(method, pluginId, answer) : { data: answer };
     },
   });
+}
+
+const MOST_LINES = 6;
+const MOST_CHARACTERS = 800;
+
+/** Only the server's own words say what to do otherwise. Its keys were taken out of them before. */
+function withReason(error: unknown): unknown {
+  const { code, values } = failureOf(error);
+  const lines = textOf(values.said)
+    .split('\n')
+    .filter((line) => line.trim() !== '');
+  if (lines.length === 0) return error;
+  const reason = lines.slice(0, MOST_LINES).join('\n').slice(0, MOST_CHARACTERS);
+  return failure(code, { ...values, text: `${messageOf(error)}: ${reason}` });
 }
 
 export interface ConnectedTools {

@@ -8,7 +8,7 @@ import { canvasModeOf } from '../../../../config/canvas-model/geometry/node-geom
 import { findPlaceOfResult, rectsInMode } from '../../../../config/canvas-model/geometry/node-placement.ts';
 import { computeNodeSize } from '../../../../config/canvas-model/geometry/node-sizing.ts';
 import { replaceableEmptyMediaNode } from '../../../../config/canvas-model/kinds/replaceable-media-node.ts';
-import { nameOfResult } from '../../../../config/canvas-model/kinds/result-name.ts';
+import { nameOfFurtherResult, nameOfResult } from '../../../../config/canvas-model/kinds/result-name.ts';
 import type { UploadCommit, UploadCommitAnswer } from '../../../../config/contracts/asset-operations.ts';
 import type { CanvasDocument, Point, Size } from '../../../../config/contracts/canvas-document.ts';
 import { isTailFrame } from '../../../../config/contracts/comfy/comfy-clip-run-identity.ts';
@@ -300,7 +300,13 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
       metadata: metadataOf(promotion, output, descriptor, edit, { media, nodeId, assetId }),
     };
     const made = nameOfResult(source);
-    const label = isTailFrame(output) && made ? `${made} 尾帧` : made;
+    const isFurther = source?.type === kind && Boolean(source.data.assetId) && nodeId !== source.id;
+    const label =
+      isTailFrame(output) && made
+        ? `${made} 尾帧`
+        : isFurther
+          ? nameOfFurtherResult(source, snapshot.document.nodes)
+          : made;
     const request = {
       projectId,
       ...(canvasId && { canvasId }),

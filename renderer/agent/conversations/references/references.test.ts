@@ -30,6 +30,7 @@ const assetReference = (assetId: string, kind = 'project-asset') => ({
 const document = {
   nodes: [
     { id: 'sea', type: 'image', position: { x: 0, y: 0 }, data: { title: 'Sea [1]' } },
+    { id: 'card_1', type: 'image', position: { x: 0, y: 0 }, data: {} },
     { id: 'secret', type: 'image', position: { x: 0, y: 0 }, data: {} },
   ],
   hiddenAssetIds: ['node:secret'],
@@ -114,7 +115,8 @@ test('a request says which cards it means, or leaves it to those that are chosen
   const cases: [string, (boolean | string)[]][] = [
     ['把 sourceNodeId 为 sea 的图放大', [true, true, 'sea']],
     ['请只编辑图片节点 sea，不要动 secret', [true, true, 'sea']],
-    ['让 sea 更亮', [false, true, 'sea']],
+    ['让 sea 更亮', [false, false, '']],
+    ['让 card_1 更亮', [false, true, 'card_1']],
     ['seaside 是什么', [false, false, '']],
     ['描述当前选中的图片', [false, true, '']],
     ['新建一个图像节点', [false, false, '']],

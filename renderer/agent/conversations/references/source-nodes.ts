@@ -58,8 +58,8 @@ export function sourceNodeReferencesFromText(
   document: Pick<CanvasDocument, 'nodes'>,
   projectId: string,
 ): SourceNodes {
-  // Each word that could be an id, once.
-  const words = new Set(text.match(new RegExp(ID, 'g')));
+  // Each word that could be an id, once. What may be a plain word names no card.
+  const words = new Set(text.match(new RegExp(ID, 'g'))?.filter((word) => /[\d:_]/.test(word)));
   const isThere = nodesById(document as CanvasDocument);
   const mentioned = [...words].filter((word) => isThere.has(word));
   const named = [
