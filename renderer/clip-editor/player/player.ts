@@ -137,8 +137,10 @@ export function createPlayer(editor: ClipEditor, media: MediaStore) {
     const plays = pace > 0 && !isReversed && wanted < medium.duration - half;
     const isHeard = heard !== false && pace > 0;
     const volume = isHeard ? within(finite(clip.volume, 1), 0, 2) : 0;
+    // One that is read from its address would be silent in the mixer.
+    const isMixed = heard !== false && heard.isMixed && medium.file !== undefined;
     const setLoudness = (each: HTMLMediaElement, loudness: number) =>
-      mixer.set(each, loudness, isQuieted(clip.effects), heard !== false && heard.isMixed);
+      mixer.set(each, medium.file ? loudness : Math.min(1, loudness), isQuieted(clip.effects), isMixed);
     setLoudness(element, plays ? volume : 0);
     if (isReversed && isHeard && !own.sound) void addBackwards(own);
     if (own.sound) {
