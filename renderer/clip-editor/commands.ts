@@ -57,11 +57,13 @@ export function createCommands(
     at: number,
     trackId?: string,
     listed = (project: JsonObject) => project,
+    longest = Number.POSITIVE_INFINITY,
   ): void {
     const medium = media.get(mediaId);
     const type = medium?.kind === 'audio' ? 'audio' : 'video';
     if (!medium) return;
-    const duration = Number.isFinite(medium.duration) ? onFrame(medium.duration, editor.frameRate()) : STILL;
+    const whole = Number.isFinite(medium.duration) ? onFrame(medium.duration, editor.frameRate()) : STILL;
+    const duration = Math.min(whole, longest);
     const source = {
       id: newId('clip', undefined),
       mediaId,
@@ -113,14 +115,15 @@ export function createCommands(
       });
     },
     add,
-    /** At the playhead, which goes on to its end: the next one follows it. A sound begins with the film, where that is over. */
+    /** At the playhead, which goes on to its end: the next one follows it. A sound begins with a film that is over, and ends with it. */
     insert(medium: TimelineMediaEntry): void {
       const isSound = media.get(medium.id)?.kind === 'audio';
-      const pictures = film().filter(({ type }) => type === 'video');
-      const isOver = now() >= lengthOf(pictures) - 2 * frame();
-      add(medium.id, isSound && isOver ? 0 : now(), undefined, (project) =>
-        withMedium(project, medium, editor.frameRate()),
-      );
+      const pictures = lengthOf(film().filter(({ type }) => type === 'video'));
+      const at = isSound && now() >= pictures - 2 * frame() ? 0 : now();
+      // Behind the last picture there would be nothing but black.
+      const longest = isSound && pictures > at ? pictures - at : undefined;
+      const listed = (project: JsonObject) => withMedium(project, medium, editor.frameRate());
+      add(medium.id, at, undefined, listed, longest);
       const [added] = chosenClips();
       // Its last picture is still seen.
       if (added && !isSound) editor.seek(endOf(added) - frame());

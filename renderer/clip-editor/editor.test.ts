@@ -1,14 +1,17 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { clone, type JsonObject } from '../../config/contracts/json-values.ts';
+import type { TimelineMediaEntry } from '../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import {
   editorClip,
   editorTrack,
   FRAME,
 } from '../../config/contracts/plugins/clip-project/editor-records.ts';
+import { createCommands } from './commands.ts';
 import { createClipEditor } from './editor.ts';
 import { clipsOf } from './film/film.ts';
 import { moveClips, removeClips } from './film/placing.ts';
+import type { MediaStore } from './player/media.ts';
 
 const clip = (id: string, startTime: number) =>
   editorClip({ id, mediaId: 'film', startTime, duration: 2, cropStart: 0, cropEnd: 2 }, 'v1', FRAME);
@@ -56,4 +59,32 @@ test('an edit that crossed with one of others is brought onto theirs', () => {
   editor.load(first, undefined, true);
   editor.edit((film) => removeClips(film, new Set(['two'])));
   assert.equal(clipsOf(editor.view.getState().film).length, 2, 'a locked canvas');
+});
+
+test('films that are chosen one after the other follow each other, and sounds lie under them, as long as they are', () => {
+  const editor = createClipEditor(() => {});
+  const media = new Map([
+    ['film', { kind: 'video', duration: 4 }],
+    ['music', { kind: 'audio', duration: 60 }],
+    ['voice', { kind: 'audio', duration: 3 }],
+  ]);
+  const store = { get: (id: unknown) => media.get(String(id)) } as unknown as MediaStore;
+  const { insert } = createCommands({ editor, media: store }, () => {});
+  const tracks = [editorTrack('v1', 'video'), editorTrack('a1', 'audio')];
+  editor.load({ ...project(), timeline: { tracks } }, undefined, false);
+  for (const id of ['film', 'film', 'music', 'voice']) insert({ id } as TimelineMediaEntry);
+  assert.deepEqual(
+    clipsOf(editor.view.getState().film).map(({ mediaId, trackId, startTime, duration }) => [
+      mediaId,
+      trackId,
+      startTime,
+      duration,
+    ]),
+    [
+      ['film', 'v1', 0, 4],
+      ['film', 'v1', 4, 4],
+      ['music', 'a1', 0, 8],
+      ['voice', 'a2', 0, 3],
+    ],
+  );
 });
