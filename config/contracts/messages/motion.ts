@@ -33,6 +33,7 @@ export const MOTION_MESSAGES: MessageTable = {
     '动效工程的 zv.json 版本、运行版本或工程类型不受支持。',
     'This version can’t run the motion project: its zv.json asks for another one.',
   ],
+  motion_config_unreadable: ['zv.json 不是完整的 JSON：{text}', 'zv.json isn’t whole: {text}'],
   motion_entry_invalid: [
     '动效工程的入口文件不存在或格式无效。',
     'The script with which the motion project begins is missing.',

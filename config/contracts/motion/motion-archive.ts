@@ -124,7 +124,7 @@ export function motionConfigOf(
   written: Uint8Array,
   projectType: MotionProjectType,
 ): MotionProjectConfig | undefined {
-  const config: unknown = JSON.parse(new TextDecoder().decode(written));
+  const config = settingsIn(written);
   const isKnown =
     isObject(config) &&
     config.version === 3 &&
@@ -132,4 +132,13 @@ export function motionConfigOf(
     config.projectType === projectType &&
     typeof config.entry === 'string';
   return isKnown ? (config as MotionProjectConfig) : undefined;
+}
+
+/** People write them by hand. */
+function settingsIn(written: Uint8Array): unknown {
+  try {
+    return JSON.parse(new TextDecoder().decode(written));
+  } catch (error) {
+    throw failure('motion_config_unreadable', { text: error instanceof Error ? error.message : '' });
+  }
 }

@@ -4,20 +4,25 @@ import type { DrawingScene } from '../../../config/contracts/drawing/drawing-sce
 import { failure } from '../../../config/contracts/failure.ts';
 import { isMotionTextMember } from '../../../config/contracts/motion/motion-archive.ts';
 import type { ProControlRequest, ProControlsResult } from '../../../config/contracts/motion/pro-controls.ts';
+import type { MotionGeometry } from '../../../config/contracts/motion/render-geometry.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
+import { NumberField } from '../../ui/controls/inline-fields.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { motionDesktopOf } from './ask-motion-desktop.ts';
 import { MotionPreviewVideo } from './motion-preview-video.tsx';
 import {
   type DescribedMotionProject,
   describeMotionProject,
+  motionMemberText,
+  motionProjectFault,
   motionProjectNeedsDesktop,
   readMotionProjectFile,
   readMotionProjectText,
   replaceMotionProjectAsset,
   replaceProDocument,
+  withMotionGeometry,
   writeMotionProjectText,
 } from './motion-project.ts';
 import { MotionScriptPreviewFrame } from './motion-script-preview-frame.tsx';
@@ -122,6 +127,14 @@ export function MotionProjectPanel({ place, motion, disabled, onLayers }: Motion
   if (!project) return problem ? <p role="alert">{t(problem)}</p> : <p role="status">{t('正在读取…')}</p>;
   const members = [...project.files.keys()];
   const member = members.includes(chosen) ? chosen : project.entry;
+  const text = motionMemberText(project, member);
+  const fault = motionProjectFault(project);
+  const { width, height, fps, duration } = fault ? project : describeMotionProject(project);
+  const measure = (geometry: Partial<MotionGeometry>) => {
+    const measured = withMotionGeometry(project, geometry);
+    if (measured) edit(measured);
+  };
+  const isMeasured = !isLocked && withMotionGeometry(project, {}) !== undefined;
   return (
     <div className="motion-panel">
       {preview &&
@@ -218,6 +231,42 @@ export function MotionProjectPanel({ place, motion, disabled, onLayers }: Motion
       {controls && (
         <ProControlPanel result={controls} busy={isLocked} operate={(request) => void operate(request)} />
       )}
+      <div className="motion-panel-geometry">
+        <NumberField
+          label="宽"
+          value={width}
+          min={1}
+          max={8192}
+          disabled={!isMeasured}
+          onInput={(next) => measure({ width: Math.round(next) })}
+        />
+        <NumberField
+          label="高"
+          value={height}
+          min={1}
+          max={8192}
+          disabled={!isMeasured}
+          onInput={(next) => measure({ height: Math.round(next) })}
+        />
+        <NumberField
+          label="帧率"
+          value={fps}
+          min={1}
+          max={240}
+          disabled={!isMeasured}
+          onInput={(next) => measure({ fps: next })}
+        />
+        <NumberField
+          label="时长（秒）"
+          value={duration}
+          min={0.1}
+          max={3600}
+          step={0.1}
+          disabled={!isMeasured}
+          onInput={(next) => measure({ duration: next })}
+        />
+      </div>
+      {fault && <p className="motion-panel-fault">{t(fault)}</p>}
       {members.length > 1 && (
         <SettingsSelect
           compact
@@ -227,18 +276,20 @@ export function MotionProjectPanel({ place, motion, disabled, onLayers }: Motion
           onChange={setChosen}
         />
       )}
-      {isMotionTextMember(member) ? (
+      {isMotionTextMember(member) && text === undefined && (
+        <p>{t('此文件过大或不是 UTF-8 文本，不能在这里编辑。可以用其他程序修改后替换它。')}</p>
+      )}
+      {text !== undefined ? (
         <textarea
           key={member}
           className="ui-input motion-script"
           aria-label={member}
           spellCheck={false}
           disabled={disabled}
-          value={readable(project, member)}
+          value={text}
           onKeyDown={(event) => event.stopPropagation()}
           onChange={(event) => {
-            const text = event.target.value;
-            edit(writeMotionProjectText(project, member, text));
+            edit(writeMotionProjectText(project, member, event.target.value));
           }}
         />
       ) : (
@@ -262,12 +313,4 @@ export function MotionProjectPanel({ place, motion, disabled, onLayers }: Motion
       )}
     </div>
   );
-}
-
-function readable(project: DescribedMotionProject, member: string): string {
-  try {
-    return readMotionProjectText(project, member);
-  } catch {
-    return '';
-  }
 }

@@ -3,11 +3,15 @@ import { test } from 'node:test';
 import { MOTION_CONFIG, readMotionArchiveMembers } from '../../../config/contracts/motion/motion-archive.ts';
 import {
   describeMotionProject,
+  motionMemberText,
+  motionProjectFault,
   motionProjectNeedsDesktop,
   packMotionProjectArchive,
   readMotionProjectFile,
   readMotionProjectText,
+  readStoredMotionProject,
   replaceMotionProjectAsset,
+  withMotionGeometry,
   writeMotionProjectText,
 } from './motion-project.ts';
 import { createMotionProjectFromScript, defaultMotionProject } from './new-motion-project.ts';
@@ -65,4 +69,28 @@ test('settings that this version can’t run are refused', () => {
       code,
     });
   }
+});
+
+test('a file that can’t be read as a text is none, so that nobody writes over it', () => {
+  const project = defaultMotionProject();
+  const withContent = (content: Uint8Array) => ({ ...project, files: new Map([['work/a.js', content]]) });
+  for (const content of [new Uint8Array(1024 * 1024 + 1).fill(65), Uint8Array.of(0xc3, 0x28)]) {
+    assert.equal(motionMemberText(withContent(content), 'work/a.js'), undefined);
+  }
+  assert.equal(motionMemberText(withContent(new Uint8Array()), 'work/a.js'), '');
+});
+
+test('half-written settings are stored with everything else, and said to be wrong', async () => {
+  const project = writeMotionProjectText(defaultMotionProject(), 'work/src/motion.js', 'changed');
+  const half = writeMotionProjectText(project, MOTION_CONFIG, '{ "duration": ');
+  assert.equal(motionProjectFault(half)?.code, 'motion_config_unreadable');
+  assert.equal(withMotionGeometry(half, { width: 5 }), undefined);
+  const stored = await readStoredMotionProject(await packMotionProjectArchive(half), 'a.vmg');
+  assert.equal(motionMemberText(stored, MOTION_CONFIG), '{ "duration": ');
+  assert.equal(motionMemberText(stored, stored.entry), 'changed');
+  const again = await packMotionProjectArchive(stored);
+  await assert.rejects(readMotionProjectFile(again, 'a.vmg'), { code: 'motion_config_unreadable' });
+
+  const measured = withMotionGeometry(project, { width: 1920, duration: 10 })!;
+  assert.partialDeepStrictEqual(describeMotionProject(measured), { width: 1920, height: 540, duration: 10 });
 });

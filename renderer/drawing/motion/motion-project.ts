@@ -1,11 +1,12 @@
 // A motion project in memory. Nothing here changes what it is given: each edit answers a new project.
 import { zipSync } from 'fflate';
-import { failure } from '../../../config/contracts/failure.ts';
+import { type Failure, failure, failureOf } from '../../../config/contracts/failure.ts';
 import {
   isFiniteNumber,
   isObject,
   type JsonObject,
   objectOf,
+  parsedJson,
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import {
@@ -92,10 +93,35 @@ export function describeMotionProject({ name, manifest, files }: MotionProject):
   return { name, manifest, files, type: manifest.projectType, entry, width, height, fps, duration };
 }
 
-export async function readMotionProjectFile(file: Blob, name: string): Promise<DescribedMotionProject> {
+export const readMotionProjectFile = async (file: Blob, name: string): Promise<DescribedMotionProject> =>
+  describeMotionProject(await unpackedProject(file, name));
+
+/** One that is being written may have settings that nobody can run yet: they are still the user's text. */
+export async function readStoredMotionProject(file: Blob, name: string): Promise<DescribedMotionProject> {
+  const project = await unpackedProject(file, name);
+  const { projectType: type, delivery } = project.manifest;
+  const entry = `work/${textOf(objectOf(delivery).entry)}`;
+  const isWritten = project.files.has(MOTION_CONFIG) && project.files.has(entry) && isMotionTextMember(entry);
+  if (motionProjectFault(project) === undefined || !isWritten) return describeMotionProject(project);
+  const { width, height, fps, duration } = PREVIEW;
+  const usual = { width: width.usual, height: height.usual, fps: fps.usual, duration: duration.usual };
+  return { ...project, type, entry, ...usual };
+}
+
+async function unpackedProject(file: Blob, name: string): Promise<MotionProject> {
   if (!isMotionArchiveSize(file.size)) throw failure('motion_archive_size');
   const { manifest, files } = await readMotionArchiveMembers(new Uint8Array(await file.arrayBuffer()));
-  return describeMotionProject({ name, manifest, files });
+  return { name, manifest, files };
+}
+
+/** Why it can't be shown or filmed as it is written. */
+export function motionProjectFault(project: MotionProject): Failure | undefined {
+  try {
+    describeMotionProject(project);
+    return undefined;
+  } catch (error) {
+    return failureOf(error);
+  }
 }
 
 export function readMotionProjectText({ files }: MotionProject, path: string): string {
@@ -104,6 +130,15 @@ export function readMotionProjectText({ files }: MotionProject, path: string): s
     throw failure('motion_text_unreadable');
   }
   return new TextDecoder('utf-8', { fatal: true }).decode(content);
+}
+
+/** Nothing where writing would destroy what is there: it is too large, or not in UTF-8. */
+export function motionMemberText(project: MotionProject, path: string): string | undefined {
+  try {
+    return readMotionProjectText(project, path);
+  } catch {
+    return undefined;
+  }
 }
 
 const withMember = <Project extends MotionProject>(
@@ -125,6 +160,17 @@ export function writeMotionProjectText<Project extends MotionProject>(
     throw failure('motion_text_unwritable');
   }
   return withMember(project, path, content);
+}
+
+/** Its settings with another size or length; nothing while they are half written. */
+export function withMotionGeometry<Project extends MotionProject>(
+  project: Project,
+  change: Partial<MotionGeometry>,
+): Project | undefined {
+  const settings = parsedJson(motionMemberText(project, MOTION_CONFIG) ?? '');
+  return isObject(settings)
+    ? withMember(project, MOTION_CONFIG, prettyJson({ ...settings, ...change }))
+    : undefined;
 }
 
 export async function replaceMotionProjectAsset<Project extends MotionProject>(
@@ -168,8 +214,9 @@ export function motionProjectNeedsDesktop(project: DescribedMotionProject): bool
   }
 }
 
-export async function packMotionProjectArchive(project: MotionProject): Promise<File> {
-  const { entry, type } = describeMotionProject(project);
+/** Also with settings that are half written: they are kept as they are, and what they said last holds for the package. */
+export async function packMotionProjectArchive(project: DescribedMotionProject): Promise<File> {
+  const { entry, type } = motionProjectFault(project) ? project : describeMotionProject(project);
   const { manifest, files, name } = project;
   let size = 0;
   const listed: MotionPackageManifest['files'] = [];

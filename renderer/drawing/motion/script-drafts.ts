@@ -4,11 +4,7 @@ import { objectOf, parsedJson, textOf } from '../../../config/contracts/json-val
 import { isMotionTextMember } from '../../../config/contracts/motion/motion-archive.ts';
 import { pause } from '../../persistence/pause.ts';
 import type { TextDrafts } from '../../persistence/text-drafts.ts';
-import {
-  type DescribedMotionProject,
-  readMotionProjectText,
-  writeMotionProjectText,
-} from './motion-project.ts';
+import { type DescribedMotionProject, motionMemberText, writeMotionProjectText } from './motion-project.ts';
 
 export interface ScriptDrafts {
   /** The project is open here until the signal ends. `take` gets it with what an earlier page has left, once no other has it open. */
@@ -60,7 +56,7 @@ export function createScriptDrafts(drafts: TextDrafts, key: string, assetId = ''
         const changed = [...project.files.keys()].filter(
           (path) => isMotionTextMember(path) && stored?.files.get(path) !== project.files.get(path),
         );
-        const texts = Object.fromEntries(changed.map((path) => [path, readMotionProjectText(project, path)]));
+        const texts = Object.fromEntries(changed.map((path) => [path, motionMemberText(project, path)]));
         void drafts.write(key, [{ text: JSON.stringify(texts), base }]);
       });
     },

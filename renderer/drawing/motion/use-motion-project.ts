@@ -9,8 +9,9 @@ import { textDraftsOf } from '../../persistence/text-drafts.ts';
 import { motionDesktopOf, withControlsInDocument } from './ask-motion-desktop.ts';
 import {
   type DescribedMotionProject,
+  motionProjectFault,
   packMotionProjectArchive,
-  readMotionProjectFile,
+  readStoredMotionProject,
 } from './motion-project.ts';
 import { defaultMotionProject } from './new-motion-project.ts';
 import { type MotionBinding, type MotionPlace, saveMotionProject } from './save-motion-project.ts';
@@ -76,7 +77,7 @@ export function useMotionProject(place: MotionPlace, stored: MotionBinding | und
     const binding = opened.current;
     const reading = binding
       ? readProjectAssetBlob({ projectId, assetKey: binding.assetId }).then((file) =>
-          readMotionProjectFile(file, binding.name),
+          readStoredMotionProject(file, binding.name),
         )
       : Promise.resolve(defaultMotionProject());
     reading.then(
@@ -106,7 +107,7 @@ export function useMotionProject(place: MotionPlace, stored: MotionBinding | und
   const store = useCallback(
     async (migrates: boolean) => {
       const saving = now.current.project;
-      const isMigrated = migrates && saving !== null && isOlderProject(saving);
+      const isMigrated = migrates && saving !== null && isOlderProject(saving) && !motionProjectFault(saving);
       if (!saving || !(now.current.isUnsaved || isMigrated)) return;
       const place = { projectId, canvasId, nodeId };
       let whole = { project: saving, archive: await packed() };
