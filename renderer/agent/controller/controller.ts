@@ -168,7 +168,7 @@ export function createAgentController(host: ControllerHost): AgentController {
     if (stage === 'verifier') return check.judged(text, retry);
     if (stage === 'router') return planning.routed(text, retry);
     if (stage === 'planner') return planning.planned(text, retry);
-    return planning.isStageAtWork() ? planning.stageDone(text) : check.handOver(text);
+    return planning.isStageAtWork() ? planning.stageDone(text, retry) : check.handOver(text);
   }
 
   let mayAskAgain = log.run().dispatchBudgetPolicy?.automaticRetries !== 0;

@@ -1,6 +1,6 @@
 // The way of a request before and between its work: what is asked before it begins, who says which way it takes, who plans it, and
 // which stage comes next.
-import { ROUTE_CAPABILITIES } from '../../../config/contracts/agents/agent-tools.ts';
+import { agentTool, ROUTE_CAPABILITIES } from '../../../config/contracts/agents/agent-tools.ts';
 import type {
   AgentControllerRun,
   ControllerToolResult,
@@ -18,6 +18,7 @@ import {
 import { agrees } from '../intent/generation-wishes.ts';
 import { openingQuestionOf } from '../intent/opening-questions.ts';
 import {
+  leavesWork,
   STAGED_WORKFLOWS,
   type StagedWorkflow,
   workflowById,
@@ -62,6 +63,21 @@ const INTERRUPTED = {
   code: 'OUTCOME_RECONCILED_FOR_RETRY',
   message: 'The interrupted provider turn has no authoritative completion; retry only this stage.',
 };
+
+const WITHOUT_RESULT =
+  'Nothing of this stage stands in the project yet, so it is not complete. Do its work with the tools. If something keeps you from it, ask the user with agent.question.';
+
+/** In any of its tries. */
+function hasChangedAnything({ events, toolResults = [] }: AgentControllerRun, stageId: string): boolean {
+  const begun = events.findIndex(
+    ({ type, detail }) => type === 'plan.stage.started' && detail?.stageId === stageId,
+  );
+  const calls = new Set(events.slice(begun).map(({ detail }) => detail?.callId));
+  return toolResults.some(({ callId, method = '', status }) => {
+    const own = agentTool(method);
+    return calls.has(callId) && status === 'succeeded' && (!own || own.proof !== undefined);
+  });
+}
 
 const readyStage = ({ stages }: AgentStageExecutionPlan) => stages.find(({ status }) => status === 'ready');
 
@@ -204,9 +220,11 @@ export function createPlanning({ log, asking, documents }: PlanningHost) {
     /** The work is done, as a whole. */
     isDone: () => !awaitsConfirmation(planNow()!) && !readyStage(planNow()!),
     isStageAtWork: () => planNow()?.activeStageId !== undefined,
-    async stageDone(summary: string): Promise<Next> {
+    async stageDone(summary: string, again: Retry): Promise<Next> {
       const plan = planNow()!;
       const stageId = plan.activeStageId!;
+      if (leavesWork(stageId) && !hasChangedAnything(log.run(), stageId))
+        return again('STAGE_WITHOUT_RESULT', summary, WITHOUT_RESULT);
       const toolResultCount = (log.run().toolResults ?? []).length;
       const next = completePlanStage(plan, stageId, { summary, toolResultCount });
       const detail = { stageId, planRevision: next.revision };

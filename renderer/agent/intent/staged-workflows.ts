@@ -18,6 +18,10 @@ export interface StagedWorkflow {
 const stagesOf = (goals: Readonly<Record<string, string>>): WorkflowStage[] =>
   Object.entries(goals).map(([id, goal]) => ({ id, goal }));
 
+/** Here people and their agent only agree on something: all others leave their work on the canvas. */
+const TALK: readonly string[] = ['brief', 'music-prep'];
+export const leavesWork = (stageId: string): boolean => !TALK.includes(stageId);
+
 const POST = '按顺序放到时间线，调整节奏、字幕与声音，导出成片';
 
 export const STAGED_WORKFLOWS: readonly StagedWorkflow[] = [
