@@ -42,6 +42,14 @@ const MAKE_IN_ENGLISH = word('generate', 'create', 'make', 'design', 'produce');
 
 export const OPERATION_INTENT_PATTERNS: readonly (readonly [MediaOperation, RegExp])[] = [
   [
+    'video.generate',
+    rule(
+      `[把将让]${gap(32)}(?:图|照片)${gap(16)}(?:[变做转制][作换]?[成为]${gap(8)}(?:${VIDEO})|动起来)`,
+      String.raw`\b(?:turn|make|convert)\s+(?:[\w-]+\s+){0,4}(?:images?|pictures?|photos?|illustrations?)\s+(?:into\s+)?${A}(?:[\w-]+\s+){0,3}(?:videos?|clips?|films?|animations?)\b`,
+      String.raw`\banimate\s+(?:[\w-]+\s+){0,3}(?:image|picture|photo|illustration)\b`,
+    ),
+  ],
+  [
     'audio.edit',
     rule(
       `(?:识别|转写)${gap(40)}${SOUND}`,
