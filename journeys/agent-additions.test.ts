@@ -105,6 +105,17 @@ test('a model without tools asks in words, and is answered in words', async () =
   assert.match(heard!.join('\n'), /The user has answered your question style: "Ink"/);
 });
 
+test('words written into the field answer an open question', async () => {
+  const params = { question: 'Which style?', options: ['Ink', 'Oil'] };
+  endpoint.play(toolCall('agent.question', params, 'free'), { pieces: ['Charcoal it is.'] });
+  await say('Write a poem about drawing in the style that I like');
+  await page.waitForSelector('.chat-question');
+  await add('Charcoal, please');
+  await sees('Charcoal it is.');
+  assert.match(JSON.stringify(heardOf(endpoint, 'free')), /Charcoal, please/);
+  assert.equal(await page.$('.chat-question'), null);
+});
+
 test('what was added to an answer that was cut off with its window can be sent again', async () => {
   endpoint.play({ pieces: ['Slowly', SILENCE, ' it grows.'] });
   await say('Tell me of a tree');
