@@ -27,6 +27,8 @@ export interface ApplicationSetup extends Hand {
   startUntil(moment: () => boolean): Promise<void>;
   /** Waits until the application has ended by itself. */
   ended(): Promise<void>;
+  /** Its user logs out: the display goes away, and every program is asked to end. */
+  endSession(): void;
   /** Takes the running one away, as a power cut would. */
   kill(): Promise<void>;
   close(): Promise<void>;
@@ -124,6 +126,10 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
       await end;
     },
     ended: () => until(() => host?.exitCode !== null, 'the end of the host').then(() => {}),
+    endSession() {
+      display.close();
+      host?.kill('SIGTERM');
+    },
     async kill() {
       const end = once(host!, 'exit');
       host!.kill('SIGKILL');

@@ -52,6 +52,7 @@ test('every page is visited, and what is missing is named', async () => {
   assert.equal(report.rendererSurfaces.surfaces.length, 19);
   assert.equal(report.rendererInteraction.projectCreated, true);
   assert.equal(report.bridge.status, 'ready');
+  assert.deepEqual(report.missingFiles, []);
   const missing = Object.fromEntries(
     report.plans.map(({ name, missing: names }: { name: string; missing: string[] }) => [name, names]),
   );

@@ -9,7 +9,6 @@ import {
   globSync,
   mkdirSync,
   mkdtempSync,
-  readdirSync,
   readFileSync,
   rmSync,
   statSync,
@@ -27,30 +26,14 @@ import {
   OWNERSHIP_MANIFEST,
   RELEASE_LAUNCHER,
 } from '../desktop/release/runtime-layout.ts';
+import { APPLICATION_FILES } from '../local-backend/runtime/application-resources.ts';
+import { fillFreshFolder } from './release/fresh-folder.ts';
 import { takeMediaTools, takePython } from './release/linux-programs.ts';
 import { copyPackages, fetchPackage, run, type Target, wantedVersion } from './release/packages.ts';
 import { buildProgram, bundleScript } from './release/programs.ts';
 
 const root = join(import.meta.dirname, '..');
 
-/** Of the sources, what the application reads while it runs. */
-const FILES = [
-  'README.md',
-  'package.json',
-  'agent',
-  'agent-profiles',
-  'config',
-  'desktop/runtime',
-  'dist',
-  'local-backend',
-  'plugins',
-  'public',
-  'renderer/public/favicon.png',
-  'renderer/styles/tokens.css',
-  'runtime',
-  'workers',
-  'workflows',
-];
 const NOT_SHIPPED = /\.test\.ts$|[\\/]test-[^\\/]+\.ts$|[\\/]dist[\\/]\.\w+$/;
 const MODULES = ['PIL', 'numpy', 'cv2'];
 
@@ -62,8 +45,10 @@ export interface ReleaseOptions {
 }
 
 /** Answers what the release lacks, and how it gets it. */
-export async function buildRelease({ out, target, python, ffmpeg }: ReleaseOptions): Promise<string[]> {
-  if (existsSync(out) && readdirSync(out).length > 0) throw new Error(`${out} is not empty.`);
+export const buildRelease = (options: ReleaseOptions): Promise<string[]> =>
+  fillFreshFolder(options.out, () => fillRelease(options));
+
+async function fillRelease({ out, target, python, ffmpeg }: ReleaseOptions): Promise<string[]> {
   const isWindows = target.platform === 'win32';
   const resources = join(out, 'resources');
   const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as { version: string };
@@ -73,7 +58,8 @@ export async function buildRelease({ out, target, python, ffmpeg }: ReleaseOptio
   try {
     run(process.execPath, [join(sources, 'scripts/build-application.ts')]);
     const filter = (path: string) => !NOT_SHIPPED.test(path);
-    for (const name of FILES) cpSync(join(sources, name), join(resources, name), { recursive: true, filter });
+    for (const name of APPLICATION_FILES)
+      cpSync(join(sources, name), join(resources, name), { recursive: true, filter });
   } finally {
     rmSync(sources, { recursive: true });
   }

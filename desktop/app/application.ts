@@ -61,6 +61,7 @@ export async function startDesktopApplication({
   const { app } = runtime;
 
   const services: DesktopApplicationServices = {};
+  let hasOpened = false;
   const getPersistence = () => lifecycle.persistence();
   const isQuitting = () => lifecycle.isQuitting();
   const ipc = createKnowingIpc(createPersistenceAwareIpc(runtime.ipc, getPersistence));
@@ -121,6 +122,11 @@ export async function startDesktopApplication({
   app.on('second-instance', (later) => {
     // Whoever quits and starts again at once wants a window, and not the end of the old one.
     if (isQuitting() || getPersistence()?.snapshot().sealed) return later.prevent();
+    // A host that has lost its windows for good, as when its session ended, makes room.
+    if (app.hasDisplay && hasOpened && !workspace.getMainWindow()) {
+      later.prevent();
+      return app.quit();
+    }
     if (!app.hasDisplay) later.answer(invitation(services.agentBridgePort) ?? '');
     browserImports.receiveArguments(later.args);
     workspace.getMainWindow()?.requestWorkspaceShow();
@@ -240,6 +246,7 @@ export async function startDesktopApplication({
 
   try {
     await lifecycle.start();
+    hasOpened = true;
   } catch (error) {
     // From then on, the handlers of fatal errors know better what to do.
     if (services.crashRecovery) throw error;

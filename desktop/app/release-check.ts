@@ -1,10 +1,11 @@
 // The run in which the application looks over its own build: what it is given for that.
-import { readdirSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { objectOf } from '../../config/contracts/json-values.ts';
 import { smallJsonOf } from '../../local-backend/files/path-facts.ts';
 import { firstUsableBinary } from '../../local-backend/processes/media-binaries.ts';
 import { isProcessAlive } from '../../local-backend/processes/process-alive.ts';
+import { APPLICATION_FILES } from '../../local-backend/runtime/application-resources.ts';
 import { hostMediaTools } from '../media/host-media-tools.ts';
 import { type ReleaseSmokeOptions, runReleaseSmoke } from '../release/releaseSmoke.ts';
 import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
@@ -41,6 +42,7 @@ export function checkRelease({
       const manifest = smallJsonOf(join(resourceRoot, 'install-ownership-manifest.json'), MAX_MANIFEST_BYTES);
       return objectOf(manifest).modelPolicy as string | undefined;
     },
+    missingFiles: () => APPLICATION_FILES.filter((name) => !existsSync(join(resourceRoot, name))),
     interact: runRendererInteractionSmoke,
     visit: runRendererSurfaceSmoke,
   });

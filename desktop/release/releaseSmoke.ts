@@ -26,6 +26,8 @@ export interface ReleaseSmokeOptions {
   createWindow(options: WorkspaceWindowOptions): Promise<WorkspaceWindow>;
   getAgentBridgePort(): number;
   readModelPolicy(): string | undefined;
+  /** Of the files that the application reads. */
+  missingFiles(): string[];
   /** In the page: a project is created, and every page is visited. */
   interact(window: WorkspaceWindow): Promise<RendererInteractionProbe>;
   visit(window: WorkspaceWindow): Promise<RendererSurfaceProbe>;
@@ -57,6 +59,7 @@ export async function runReleaseSmoke(options: ReleaseSmokeOptions): Promise<obj
       ffmpeg: options.resolveMediaBinary('ffmpeg'),
       ffprobe: options.resolveMediaBinary('ffprobe'),
     };
+    const missingFiles = options.missingFiles();
     const report = {
       schemaVersion: 1,
       packaged: app.isPackaged,
@@ -75,6 +78,7 @@ export async function runReleaseSmoke(options: ReleaseSmokeOptions): Promise<obj
       plans,
       media,
       modelPolicy: options.readModelPolicy(),
+      missingFiles,
       renderer,
       rendererInteraction,
       rendererSurfaces,
@@ -83,6 +87,7 @@ export async function runReleaseSmoke(options: ReleaseSmokeOptions): Promise<obj
         app.isPackaged &&
         answer.ok &&
         plans.every(({ ready }) => ready) &&
+        missingFiles.length === 0 &&
         providerAvailable &&
         renderer.rootChildren > 0 &&
         renderer.profileSource === 'packaged-resource' &&

@@ -4,6 +4,26 @@ import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 
 export type ApplicationResourceLayout = ReturnType<typeof createApplicationResourceLayout>;
 
+/** Of the sources, what the application reads while it runs: a release brings the same. */
+export const APPLICATION_FILES = [
+  'README.md',
+  'package.json',
+  'agent',
+  'agent-profiles',
+  'config',
+  'desktop/runtime',
+  'dist',
+  'local-backend',
+  'plugins',
+  'public',
+  'renderer/public/favicon.png',
+  'renderer/styles/tokens.css',
+  'runtime',
+  'skills',
+  'workers',
+  'workflows',
+];
+
 const FEATURE_MODEL_PACK = resolve(import.meta.dirname, '../../config/feature-model-pack.json');
 
 export function createApplicationResourceLayout(dataRoot: string, resources: string = dataRoot) {

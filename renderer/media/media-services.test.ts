@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import { createConnectedInputIndex } from './connected-input-index.ts';
+import { createAssetUrls } from './project-asset-urls.ts';
 import type { ThumbnailDatabase } from './thumbnails/thumbnail-database.ts';
 import { createThumbnailMemoryCache } from './thumbnails/thumbnail-memory-cache.ts';
 import type { ThumbnailRequest } from './thumbnails/thumbnail-request.ts';
@@ -36,6 +37,23 @@ test('Nodes with the same medium share one picture, which stays while one of the
   assert.equal(service.peek('k', 'b'), urls[0]);
   releases[1]!();
   assert.equal(service.peek('k'), undefined, 'over its limit the cache lets go at once');
+});
+
+test('A file that nobody waits for any more is no longer fetched', async () => {
+  const signals: AbortSignal[] = [];
+  const urls = createAssetUrls((_, signal) => {
+    signals.push(signal);
+    return new Promise(() => {});
+  });
+  const acquire = () => urls.acquire({ projectId: 'p', assetId: 'film' }, 1, () => {});
+  const first = acquire();
+  first.release();
+  const second = acquire();
+  await later();
+  assert.deepEqual([signals.length, signals[0]?.aborted], [1, false]);
+  second.release();
+  await later();
+  assert.equal(signals[0]?.aborted, true);
 });
 
 test('Two pictures are made at a time, and none that nobody waits for any more', async () => {

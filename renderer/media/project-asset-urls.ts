@@ -1,5 +1,5 @@
 // Addresses at which the page can show the files of a project. Whoever shows one holds it; it is given back a while
-// after the last has let go.
+// after the last has let go, and one that is still on its way is no longer fetched.
 
 export interface AssetRequest {
   projectId: string;
@@ -22,20 +22,27 @@ interface Entry {
   state: AssetUrlState;
   listeners: Set<(state: AssetUrlState) => void>;
   retentionMs: number;
+  reading: AbortController;
   timer?: ReturnType<typeof setTimeout>;
 }
 
-export function createAssetUrls(read: (request: AssetRequest) => Promise<Blob>): AssetUrls {
+/** Who comes back at once, as from a page to the next, finds it still coming. */
+const LOADING_RETENTION_MS = 500;
+
+export function createAssetUrls(
+  read: (request: AssetRequest, signal: AbortSignal) => Promise<Blob>,
+): AssetUrls {
   const entries = new Map<string, Entry>();
 
   function start(key: string, request: AssetRequest): Entry {
-    const entry: Entry = { state: { state: 'loading' }, listeners: new Set(), retentionMs: 0 };
+    const reading = new AbortController();
+    const entry: Entry = { state: { state: 'loading' }, listeners: new Set(), retentionMs: 0, reading };
     entries.set(key, entry);
     const settle = (state: AssetUrlState) => {
       entry.state = state;
       for (const listener of [...entry.listeners]) listener(state);
     };
-    read(request).then(
+    read(request, reading.signal).then(
       (blob) => {
         if (entries.get(key) === entry) settle({ state: 'ready', url: URL.createObjectURL(blob) });
       },
@@ -50,6 +57,7 @@ export function createAssetUrls(read: (request: AssetRequest) => Promise<Blob>):
 
   function drop(key: string, entry: Entry): void {
     if (entries.get(key) === entry) entries.delete(key);
+    entry.reading.abort();
     if (entry.state.state === 'ready') URL.revokeObjectURL(entry.state.url);
   }
 
@@ -65,7 +73,9 @@ export function createAssetUrls(read: (request: AssetRequest) => Promise<Blob>):
       return {
         release() {
           if (!entry.listeners.delete(own) || entry.listeners.size > 0) return;
-          entry.timer = setTimeout(() => drop(key, entry), entry.retentionMs);
+          const isLoading = entry.state.state === 'loading';
+          const ms = isLoading ? Math.min(entry.retentionMs, LOADING_RETENTION_MS) : entry.retentionMs;
+          entry.timer = setTimeout(() => drop(key, entry), ms);
         },
       };
     },

@@ -7,10 +7,13 @@ import { type AssetRequest, type AssetUrlState, createAssetUrls } from './projec
 
 const RETENTION_MS = 10_000;
 
-export const projectAssetUrls = createAssetUrls(async ({ projectId, assetId }) => {
+export const projectAssetUrls = createAssetUrls(async ({ projectId, assetId }, signal) => {
   const backend = getLocalBackend();
   if (!backend.offers('projectReadWebFile')) throw new Error('file_reader_unavailable');
-  return (await backend.projectReadWebFile({ projectId, assetKey: assetId })) as Blob;
+  const request = { projectId, assetKey: assetId };
+  return backend.projectReadWebFile(
+    backend.projectReadWebFileSupportsAbort ? { ...request, signal } : request,
+  ) as Promise<Blob>;
 });
 
 export interface ProjectAssetObjectUrl {

@@ -48,7 +48,7 @@ export async function acquireProjectMediaStream(
   return { url, mimeType, size, release: giveBack };
 }
 
-const acquireStreamAddress: AcquireAddress = (wanted, tell) => {
+export const acquireStreamAddress: AcquireAddress = (wanted, tell) => {
   let isOver = false;
   let release = () => {};
   const settle = (next: AssetUrlState) => {

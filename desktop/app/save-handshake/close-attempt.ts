@@ -60,6 +60,7 @@ export function createCloseAttempts(options: PersistenceLifecycleOptions, attemp
 
   async function close(leaving: Leaving): Promise<CloseResult> {
     const prepared: Preparation[] = [];
+    let asked: SavingWindow[] = [];
     try {
       // Another window that is left alone must not end in place of one that is gone already.
       if (leaving.window?.destroyed && !leaving.applicationQuit) return STAYS;
@@ -68,17 +69,19 @@ export function createCloseAttempts(options: PersistenceLifecycleOptions, attemp
       if (!selection.windows.length && !selection.exiting) return STAYS;
       const { restart } = leaving;
       const lost = selection.windows.find((window) => window === restart?.window && window.page.crashed);
-      const asked = selection.windows.filter((window) => window !== lost);
+      asked = selection.windows.filter((window) => window !== lost);
 
       const answer = await ask(leaving, selection, asked);
       if (answer === 'discard' && !leaving.forUpdate) return await leaveUnsaved(leaving);
+      if (answer === 'cancel' && isDeserted(asked))
+        return await leaveUnsaved({ ...leaving, applicationQuit: true });
       if (answer === 'discard' || answer === 'cancel') return STAYS;
       await save(selection, asked, prepared);
       if (selection.exiting) await commitExit(leaving, lost === undefined);
       letGo(selection, prepared, answer !== 'not asked');
       return { closed: true };
     } catch (error) {
-      return hasCrashed() ? STAYS : await failed(error, leaving, prepared);
+      return hasCrashed() ? STAYS : await failed(error, leaving, prepared, asked);
     }
   }
 
@@ -131,7 +134,16 @@ export function createCloseAttempts(options: PersistenceLifecycleOptions, attemp
     else if (!wasAsked) for (const window of windows) window.close();
   }
 
-  async function failed(error: unknown, leaving: Leaving, prepared: Preparation[]): Promise<CloseResult> {
+  /** A session that ends takes the windows along, and with them whoever could have answered. */
+  const isDeserted = (asked: readonly SavingWindow[]) =>
+    asked.length > 0 && alive(options.windows()).length === 0;
+
+  async function failed(
+    error: unknown,
+    leaving: Leaving,
+    prepared: Preparation[],
+    asked: readonly SavingWindow[],
+  ): Promise<CloseResult> {
     move({ type: 'fail' });
     report('PROJECT_EXIT_SAVE_UNCONFIRMED', error);
     const message = humanMessage(error, SAVE_FAILED);
@@ -140,6 +152,8 @@ export function createCloseAttempts(options: PersistenceLifecycleOptions, attemp
     const answer = await tell(owner, message, purposeOf(leaving, select(leaving)), reasonWithin(error));
     if (hasCrashed()) return STAYS;
     if (answer === 'exit' && !leaving.forUpdate) return leaveUnsaved(leaving);
+    const isUnheard = answer === 'unheard' && alive(options.windows()).length === 0;
+    if (isUnheard || isDeserted(asked)) return leaveUnsaved({ ...leaving, applicationQuit: true });
     await steps.workOn();
     return { closed: false, error: message };
   }

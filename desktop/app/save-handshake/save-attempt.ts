@@ -72,18 +72,18 @@ export function createSaveAttempts(options: PersistenceLifecycleOptions) {
         { ms: timeoutMs, code: STORE_DRAIN_FAILED },
       ),
 
-    /** A message that can't be shown is one that nobody agreed to. */
+    /** A message that can't be shown is one that nobody agreed to, and nobody refused. */
     async tell(
       window: SavingWindow | undefined,
       message: string,
       purpose?: SavePurpose,
       reason?: Failure,
-    ): Promise<NotifyAnswer> {
+    ): Promise<NotifyAnswer | 'unheard'> {
       try {
         return (await notify?.(window, message, purpose, reason)) ?? 'cancel';
       } catch (error) {
         report('PROJECT_SHUTDOWN_DIALOG_FAILED', error);
-        return 'cancel';
+        return 'unheard';
       }
     },
   };

@@ -305,6 +305,30 @@ test('leaving without saving is bounded, and the next start learns of it', async
   ]);
 });
 
+test('a session that ends under the application takes it along, with all that could be saved', async () => {
+  const unseen = async () => Promise.reject(new Error('no display'));
+  const { lifecycle, windows, steps } = openHost([silent], { confirm: unseen, notify: unseen });
+  const closed = lifecycle.request(undefined, true);
+  await settle();
+  windows[0]!.destroy();
+  assert.deepEqual(await closed, { closed: true, saved: false });
+  assert.deepEqual(steps, ['end 1', 'stop', 'drain', 'close store', 'quit', 'final']);
+
+  // A question that goes with its window is no refusal.
+  const asked = openHost([saves(true)], {
+    async confirm() {
+      asked.windows[0]!.destroy();
+      return 'cancel';
+    },
+  });
+  assert.deepEqual(await asked.lifecycle.request(undefined, true), { closed: true, saved: false });
+  assert.ok(asked.steps.includes('close store'));
+
+  // With the window still there, whoever sees it can ask again.
+  const seen = openHost([saves(true)], { confirm: unseen, notify: unseen });
+  assert.equal((await seen.lifecycle.request(undefined, true)).closed, false);
+});
+
 test('processes that do not stop keep an update out, but not a quit', async () => {
   const stopOwned = async () => [{ errorCode: 'TERMINATION_FAILED' }];
   const quitting = openHost([saves()], { stopOwned });

@@ -1,9 +1,9 @@
 // Hands out small pictures of media: from memory, from storage, or made anew, two at a time.
-import type { AssetUrls } from '../project-asset-urls.ts';
+import type { AcquireAddress } from '../use-project-asset-url.ts';
 import { renderMediaThumbnail } from './render-media-thumbnail.ts';
 import type { ThumbnailDatabase } from './thumbnail-database.ts';
 import type { ThumbnailLease, ThumbnailMemoryCache } from './thumbnail-memory-cache.ts';
-import type { ThumbnailRequest, ThumbnailResult } from './thumbnail-request.ts';
+import type { ThumbnailKind, ThumbnailRequest, ThumbnailResult } from './thumbnail-request.ts';
 
 export interface ThumbnailService {
   peek(key: string, view?: string): string | undefined;
@@ -31,7 +31,6 @@ interface Job {
 }
 
 const AT_ONCE = 2;
-const URL_RETENTION_MS = 2000;
 
 export function createThumbnailService(
   memory: ThumbnailMemoryCache,
@@ -147,15 +146,18 @@ export function createThumbnailService(
   });
 }
 
-export function createThumbnailGenerator(page: Document, urls: AssetUrls): GenerateThumbnail {
+export function createThumbnailGenerator(
+  page: Document,
+  wayTo: (type: ThumbnailKind) => AcquireAddress,
+): GenerateThumbnail {
   return async function generateThumbnail(request, signal) {
     let release = () => {};
     try {
       const url = await new Promise<string | undefined>((resolve) => {
         signal.addEventListener('abort', () => resolve(undefined), { once: true });
-        ({ release } = urls.acquire(request.media, URL_RETENTION_MS, (state) => {
+        release = wayTo(request.type)(request.media, (state) => {
           if (state.state !== 'loading') resolve(state.state === 'ready' ? state.url : undefined);
-        }));
+        });
       });
       if (signal.aborted) return {};
       if (!url) return { missing: true };

@@ -136,6 +136,56 @@ test('a browser copies an asset by itself, and never over another one unasked', 
   );
 });
 
+test('a subject that is copied into another project stays one, with its cover', async () => {
+  const imported: { label: string; attachOnly?: true }[] = [];
+  const written: { assetId: string; patch: object }[] = [];
+  const authority = testBackend({
+    runtimeKind: 'web-local-backend',
+    ...atRevision(4),
+    projectReadWebFile: async () => new Blob(['x'], { type: 'image/png' }),
+    projectReadModels: async ({ projectId }: { projectId: string }) => ({
+      assets: projectId === 'here' ? { 'asset:cover': { label: 'cover-1.png' } } : {},
+    }),
+    projectImportWebFiles: async ({ items }: { items: typeof imported }) => {
+      imported.push(...items);
+      return { ok: true, placements: [{ assetId: `asset:copy${imported.length}` }] };
+    },
+    projectAssetUpdateMetadata: async (write: (typeof written)[number]) => {
+      written.push(write);
+      return { ok: true };
+    },
+  });
+  await copyAssetAcrossProjects({
+    authority,
+    sourceProjectId: 'here',
+    targetProjectId: 'there',
+    label: 'Ada',
+    asset: {
+      assetId: 'asset:ada',
+      kind: 'image',
+      classification: 'character',
+      tags: ['hero'],
+      attachments: ['asset:cover', 'asset:gone'],
+    },
+  });
+  assert.deepEqual(
+    imported.map(({ label, attachOnly }) => [label, attachOnly]),
+    [
+      ['Ada', undefined],
+      ['cover-1.png', true],
+    ],
+  );
+  assert.equal(written[0]?.assetId, 'asset:copy1');
+  assert.deepEqual(written[0]?.patch, {
+    label: 'Ada',
+    description: '',
+    prompt: '',
+    tags: ['hero'],
+    classification: 'character',
+    attachments: ['asset:copy2'],
+  });
+});
+
 test('a text file is copied with what was written in it just before', async () => {
   let stored = 'old';
   const unregister = registerPersistenceParticipant({

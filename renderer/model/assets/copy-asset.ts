@@ -8,6 +8,7 @@ import { newestRevision } from '../../backend/on-newest-revision.ts';
 import { mediaFileName } from '../../media/media-file-name.ts';
 import { textFileResource } from '../../media/text-files/text-file.ts';
 import { flushPersistenceScope } from '../../persistence/persistence-registry.ts';
+import { completeSubjectCopy, type SubjectDetails } from './copy-subject.ts';
 import { relinkAssetToFile } from './relink-asset.ts';
 
 /** What to do about a name that is taken there. */
@@ -17,7 +18,7 @@ export interface AssetCopy {
   authority: LocalBackend;
   sourceProjectId: string;
   targetProjectId: string;
-  asset: Pick<ProjectAsset, 'assetId' | 'kind' | 'mimeType' | 'width' | 'height'>;
+  asset: Pick<ProjectAsset, 'assetId' | 'kind' | 'mimeType' | 'width' | 'height'> & SubjectDetails;
   label: string;
   conflictStrategy?: ConflictStrategy;
 }
@@ -36,7 +37,18 @@ export interface AssetCopyAnswer {
 const MAX_LABEL = 160;
 const KINDS: readonly unknown[] = ['image', 'video', 'audio', 'file'];
 
+/** A subject stays one, with its cover. */
 export async function copyAssetAcrossProjects(copy: AssetCopy): Promise<AssetCopyAnswer> {
+  const answer = await copyFile(copy);
+  const { asset: subject, ...way } = copy;
+  const { ok, copiedAssetId, label = copy.label } = answer;
+  if (ok && copiedAssetId && subject.classification) {
+    await completeSubjectCopy({ ...way, subject, copiedAssetId, label });
+  }
+  return answer;
+}
+
+async function copyFile(copy: AssetCopy): Promise<AssetCopyAnswer> {
   const { authority, sourceProjectId, targetProjectId, asset, conflictStrategy } = copy;
   const { assetId } = asset;
   const label = copy.label.trim().slice(0, MAX_LABEL);

@@ -35,7 +35,8 @@ export interface ImportedFile {
 
 export interface ImportBasis {
   projectId: string;
-  canvasId: string;
+  /** Files that get no node need none. */
+  canvasId?: string;
   expectedRevision: number;
   /** Only for files that get no node. */
   onAnyRevision?: true;

@@ -67,7 +67,12 @@ export function createAssetCenterOperations(canvas: CanvasStore, assets: () => r
   return Object.freeze({
     onUpdateAsset,
     onSetAssetHidden: operations.handleAuthorityHide,
-    onReplaceFile: operations.handleRelinkAsset,
+    /** The subject gets another file, and what was written about that one; what was left empty stays. */
+    async onReplaceSubject(assetId: string, file: File, { name, ...written }: SubjectDetails): Promise<void> {
+      await operations.handleRelinkAsset(assetId, file);
+      if (!(await onUpdateAsset(assetId, { label: name, ...written })))
+        throw new Error('asset_info_not_saved');
+    },
     /** On the open canvas, or into another project. */
     async onPromoteAsset(assetId: string, target?: TargetProject): Promise<boolean> {
       const asset = assetOf(assetId);

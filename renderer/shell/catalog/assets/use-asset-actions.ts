@@ -10,7 +10,7 @@ import { readProjectAssetBlob, readWrittenAssetBlob } from '../../../media/resou
 import { saveFile } from '../../../media/save-file.ts';
 import { showToast } from '../../../ui/notices/toasts.ts';
 import { type PageAction, useNewest } from '../page-action.ts';
-import type { AssetCenterOperations, TargetProject } from './asset-center-operations.ts';
+import type { AssetCenterOperations, SubjectDetails, TargetProject } from './asset-center-operations.ts';
 import { type AssetForm, COVER_ASPECT, formFor } from './asset-form.tsx';
 import { type AssetFolder, collageKeeper, labelOf, newFolderId, SAVED, tagsOfText } from './asset-views.ts';
 import { cropImageToAspect } from './crop-image.ts';
@@ -58,14 +58,8 @@ export function useAssetActions(context: AssetActionsContext) {
   }
 
   const importSubjects = async (file: File, form: AssetForm, name: string): Promise<string> => {
-    const details = {
-      name,
-      classification: form.classification,
-      ...(form.description.trim() && { description: form.description.trim() }),
-      ...(form.tags.trim() && { tags: tagsOfText(form.tags) }),
-    };
     try {
-      await operations.onImportSubjectFiles([file], [details]);
+      await operations.onImportSubjectFiles([file], [detailsOf(form, name)]);
     } catch (error) {
       const reason = finding('subject_import_failed', { reason: failureOf(error) });
       showToast(reason, { tone: 'error' });
@@ -176,7 +170,8 @@ export function useAssetActions(context: AssetActionsContext) {
     },
     replace(form: AssetForm) {
       void run('replace', async () => {
-        await operations.onReplaceFile(form.asset!.assetId, form.file!);
+        const details = detailsOf(form, form.name.trim());
+        await operations.onReplaceSubject(form.asset!.assetId, form.file!, details);
         return t('已添加到主体库：{name}', { name: form.name });
       }).then((isDone) => isDone && setForm(null));
     },
@@ -342,6 +337,13 @@ export function useAssetActions(context: AssetActionsContext) {
       }),
   };
 }
+
+const detailsOf = (form: AssetForm, name: string): SubjectDetails => ({
+  name,
+  classification: form.classification,
+  ...(form.description.trim() && { description: form.description.trim() }),
+  ...(form.tags.trim() && { tags: tagsOfText(form.tags) }),
+});
 
 /** What a subject is shown with: the cover cut last, else its own file. */
 export function coverOfSubject(subject: ProjectAsset, assets: readonly ProjectAsset[]): ProjectAsset {
