@@ -1,9 +1,11 @@
 // Every project operation of the page, answered by the host's own store manager.
 import { failure, failureOf } from '../../config/contracts/failure.ts';
+import { objectOf } from '../../config/contracts/json-values.ts';
 import { callStore } from '../../config/contracts/operations/carry-out.ts';
 import { OPERATIONS, type PageOperations } from '../../config/contracts/operations/index.ts';
 import type { IpcRegistry, Sender } from '../runtime/desktop-runtime.ts';
 import { forPages } from './document-delivery.ts';
+import { withOwnArchive } from './take-archive.ts';
 import { authorizeVerifierSupplementFromInput } from './verifier-supplement.ts';
 
 export interface ProjectAuthorityCollaborators {
@@ -38,6 +40,12 @@ export function registerProjectAuthorityIpc(
 }
 
 const HOST_OPERATIONS: Partial<Record<string, HostOperation>> = {
+  projectRestoreArchive: ({ manager, projectsRoot }, _sender, payload) =>
+    withOwnArchive(projectsRoot, objectOf(payload).archivePath, async (archivePath) => {
+      const own = { ...objectOf(payload), archivePath };
+      return forPages(await callStore(OPERATIONS.projectRestoreArchive, manager, own), 'answer');
+    }),
+
   projectAuthorizeAgentVerifierSupplement: ({ manager, workspacePage }, sender, payload) =>
     authorizeVerifierSupplementFromInput({ sender, manager, payload, workspacePage }),
 

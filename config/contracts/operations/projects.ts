@@ -157,9 +157,13 @@ export const PROJECTS = {
   projectRestoreArchive: operation({
     channel: 'project:restore-archive',
     route: 'POST /api/projects/restore',
-    input: given(loose<{ archivePath: string }>()),
+    /** `nextProjectId`: the id that it gets when its own is taken. */
+    input: given(loose<{ archivePath: string; nextProjectId?: string }>()),
     answer: answers<ProjectSnapshot & { ok: true }>(),
-    store: { method: 'restoreArchive', with: ({ archivePath }) => [archivePath] },
+    store: {
+      method: 'restoreArchive',
+      with: ({ archivePath, nextProjectId }) => [archivePath, nextProjectId],
+    },
   }),
   projectExportFile: operation({
     channel: 'project:export-file',

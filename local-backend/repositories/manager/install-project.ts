@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, lstatSync, mkdirSync, rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
+import { failure } from '../../../config/contracts/failure.ts';
 import { flushNames, renameSyncWithSharingRetry, writeFlushedFileSync } from '../../files/atomic-file.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import type { ProjectAccess } from './project-access.ts';
@@ -34,7 +35,8 @@ export async function installProject<Answer>(
   const isFenced = existsSync(fence);
   if (isFenced && arrival !== 'restore') throw new Error('project_not_found');
   const requireFree = () => {
-    if (lstatSync(directory, { throwIfNoEntry: false })) throw new Error('project_target_exists');
+    if (lstatSync(directory, { throwIfNoEntry: false }))
+      throw failure('project_target_exists', { projectId });
   };
   requireFree();
   maintenance.add(projectId);

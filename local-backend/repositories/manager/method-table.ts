@@ -213,7 +213,8 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
     ),
     restoreDeletedProject: async (deletionId: unknown) => restoreDeletedProject(access, hold, deletionId),
     archiveProject: async (projectId: string) => archiveProject(access, projectId),
-    restoreArchive: async (archivePath: unknown) => restoreArchive(access, hold, archivePath),
+    restoreArchive: async (archivePath: unknown, nextProjectId?: unknown) =>
+      restoreArchive(access, hold, archivePath, nextProjectId),
     exportProjectFile: reads(onProject(exportProjectFile, 'requireExisting')),
     importProjectFile: async (input: Parameters<typeof importProjectFile>[2]) =>
       importProjectFile(access, hold, input),

@@ -1,7 +1,8 @@
 // Keeps a project whole in one file, and brings it back from there, also after it was deleted.
 import { lstatSync, mkdirSync, openSync } from 'node:fs';
 import { dirname, extname, join, resolve } from 'node:path';
-import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
+import { PROJECT_ID, requireNewProjectId } from '../../../config/contracts/identifiers.ts';
+import { textOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectArchiveAnswer, ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import {
   discardFile,
@@ -9,6 +10,7 @@ import {
   flushFolder,
   flushNames,
   renameSyncWithSharingRetry,
+  writeFlushedFileSync,
 } from '../../files/atomic-file.ts';
 import { ensureContained } from '../../files/contained-path.ts';
 import {
@@ -19,9 +21,11 @@ import {
 } from '../archives/archive-format.ts';
 import { type ArchiveEntry, extractArchive, readArchiveContents } from '../archives/archive-reader.ts';
 import { archivedFiles, writeArchive } from '../archives/archive-writer.ts';
-import { DATABASE_NAME, persist } from '../database/database-image.ts';
+import { DATABASE_NAME, openProjectDatabase, persist } from '../database/database-image.ts';
 import { nameInFiles } from '../portable/name-in-files.ts';
 import { projectMetadata } from '../projects/project-metadata.ts';
+import { prepareCanvasFilesMove } from '../relocation/canvas-files-move.ts';
+import { readImage, relocatedImage } from '../relocation/project-images.ts';
 import { type HoldProject, installProject } from './install-project.ts';
 import { bootstrappedProject } from './open-project.ts';
 import type { ProjectAccess } from './project-access.ts';
@@ -59,27 +63,66 @@ export async function archiveProject(
   }
 }
 
-/** The archive stays as it is. */
+/** The archive stays as it is. Its project comes back under its own id, or under another one that is named. */
 export async function restoreArchive(
   access: ProjectAccess,
   hold: HoldProject,
   given: unknown,
+  nextProjectId?: unknown,
 ): Promise<ProjectSnapshot & { ok: true }> {
   const path = requireOwnArchive(access.projectsRoot, given);
-  const { projectId, files } = readArchiveContents(path);
-  if (typeof projectId !== 'string' || !PROJECT_ID.test(projectId))
+  const { projectId: archivedId, files } = readArchiveContents(path);
+  if (typeof archivedId !== 'string' || !PROJECT_ID.test(archivedId))
     throw new Error('project_archive_invalid');
+  const projectId = nextProjectId === undefined ? archivedId : requireNewProjectId(nextProjectId);
   const paths = requirePaths(files);
   const release = await hold(projectId);
   try {
     return await installProject(access, {
       projectId,
       arrival: 'restore',
-      build: (directory) => extractProject(path, files, paths, directory),
+      build(directory) {
+        extractProject(path, files, paths, directory);
+        relocate(directory, archivedId, { target: access.projectDirectory(projectId), projectId });
+      },
       open: (store) => ({ ok: true as const, ...bootstrappedProject(store) }),
     });
   } finally {
     release();
+  }
+}
+
+/** What comes from another folder, machine or id names its files where they lie now. */
+function relocate(
+  directory: string,
+  archivedId: string,
+  { target, projectId }: { target: string; projectId: string },
+): void {
+  const bytes = readImage(join(directory, DATABASE_NAME));
+  const source = formerFolder(bytes, archivedId) ?? join(dirname(target), archivedId);
+  if (source === target) return;
+  const relocation = { source, target, projectId: archivedId, nextProjectId: projectId };
+  const canvases = prepareCanvasFilesMove(directory, relocation);
+  canvases.requireFreeId();
+  const image = relocatedImage(bytes, directory, relocation);
+  canvases.apply();
+  writeFlushedFileSync(join(directory, DATABASE_NAME), image, 'w');
+}
+
+/** Where the project lay when it was archived, as its assets tell it. */
+function formerFolder(bytes: Uint8Array, projectId: string): string | undefined {
+  const db = openProjectDatabase(bytes);
+  try {
+    const rows = db.all<{ path: unknown }>(
+      "SELECT json_extract(metadata_json, '$.artifactPath') AS path FROM assets",
+    );
+    for (const { path } of rows) {
+      const [, folder] = /^(.+)[\\/]assets[\\/][^\\/]+$/.exec(textOf(path)) ?? [];
+      if (folder && /[^\\/]+$/.exec(folder)?.[0] === projectId) return folder;
+    }
+    return undefined;
+  } finally {
+    db.close();
   }
 }
 

@@ -123,6 +123,27 @@ test('an archive brings a deleted project back as it was', async (t) => {
   );
 });
 
+test('on another machine, where its id is taken, an archived project is whole under another one', async (t) => {
+  const home = openTestManager(t);
+  const { projectId, scene } = await makeFilm(home.manager, home.root);
+  const before = await contentOf(home.manager, projectId);
+  const { archivePath } = await home.manager.archiveProject(projectId);
+  const { root, manager } = openTestManager(t);
+  await manager.createProject(projectId, canvas());
+  mkdirSync(join(root, '_archives'));
+  const there = join(root, '_archives', basename(archivePath));
+  fs.copyFileSync(archivePath, there);
+  await assert.rejects(manager.restoreArchive(there), {
+    message: 'project_target_exists',
+    values: { projectId },
+  });
+  await manager.restoreArchive(there, 'moved');
+  const after = await contentOf(manager, 'moved');
+  assert.deepEqual(after.names, before.names);
+  assertOwnFiles(await canvasOf(manager, 'moved', scene), join(root, 'moved'));
+  await assert.rejects(manager.restoreArchive(there, 'moved'), /project_target_exists/);
+});
+
 test('an archive that would write elsewhere, or was altered, writes nothing', async (t) => {
   const { root, manager } = openTestManager(t);
   const { projectId } = await makeFilm(manager, root);
