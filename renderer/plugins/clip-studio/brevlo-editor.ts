@@ -44,6 +44,7 @@ import {
 import { withEditorStep } from '../../../config/contracts/plugins/clip-project/timeline-history.ts';
 import { canvasLockedMessage, isCanvasLocked } from '../../canvas-engine/edits/canvas-lock.ts';
 import { currentPersistenceToken, registerExitGuard } from '../../persistence/persistence-registry.ts';
+import { showToast } from '../../ui/notices/toasts.ts';
 import { commitPluginSurfaceState, type PluginStateCommitted } from '../editing/commit-plugin-state.ts';
 import type { EditorCanvas } from '../editing/editor-canvas.ts';
 import { createQueue } from '../editing/queue.ts';
@@ -173,14 +174,17 @@ export function createBrevloEditor(host: BrevloEditorHost) {
   const exports = createExportExchange({
     canvas,
     backend,
-    queue,
+    stored: queue.flush,
     node,
     send,
-    tell: (text) => tell({ text }),
+    // Its user may have closed the editor meanwhile.
+    tell: (text) => (isDisposed ? void showToast(text) : tell({ text })),
     language: host.language,
     failed: (error) => {
       failed('export', error);
-      if (hasMessage(failureOf(error))) tell({ text: failureOf(error) });
+      const text = hasMessage(failureOf(error)) ? failureOf(error) : brevloFailureText('export');
+      if (isDisposed) showToast(text, { tone: 'error' });
+      else tell({ text });
     },
   });
 
@@ -502,7 +506,6 @@ export function createBrevloEditor(host: BrevloEditorHost) {
       isDisposed = true;
       unfollow();
       relay.dispose();
-      exports.dispose();
       media.dispose();
       void connection?.close().catch(() => {});
     },

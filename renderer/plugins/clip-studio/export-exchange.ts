@@ -1,4 +1,5 @@
-// Makes what the clip editor exports, and puts it on the canvas beside the editor's card.
+// Makes what the clip editor exports, and puts it on the canvas beside the editor's card. Its user goes on cutting meanwhile, or
+// closes the editor.
 import { clipEditorState } from '../../../config/canvas-model/story/clip-editor-state.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure, failureOf, finding } from '../../../config/contracts/failure.ts';
@@ -15,15 +16,17 @@ import type {
 import { filmName } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { StoredWrite } from '../../model/canvas-editing.ts';
+import { registerExitGuard } from '../../persistence/persistence-registry.ts';
 import type { EditorCanvas } from '../editing/editor-canvas.ts';
-import type { createQueue } from '../editing/queue.ts';
+import { createQueue } from '../editing/queue.ts';
 
 type EditorExport = Extract<BrevloEditorMessage, { type: 'editor.export' }>;
 
 interface ExportHost {
   canvas: EditorCanvas;
   backend: LocalBackend;
-  queue: ReturnType<typeof createQueue>;
+  /** Once the store has all that was cut until now. */
+  stored(): Promise<void>;
   /** In which the editor shows why an export failed. */
   language: Language;
   /** The card of the editor, while it is there. */
@@ -37,8 +40,10 @@ const DISTANCE = 80;
 const KINDS: Readonly<Record<string, 'video' | 'audio'>> = { mp4: 'video', wav: 'audio' };
 
 export function createExportExchange(host: ExportHost) {
-  const { canvas, backend, queue, language, node, send, tell, failed } = host;
+  const { canvas, backend, stored, language, node, send, tell, failed } = host;
   const open = new Map<string, AbortController>();
+  // Of their own: an export takes minutes, and edits are stored at once.
+  const exports = createQueue();
 
   return Object.freeze({
     take(message: EditorExport): void {
@@ -46,12 +51,20 @@ export function createExportExchange(host: ExportHost) {
       if (open.has(requestId)) return;
       const controller = new AbortController();
       open.set(requestId, controller);
-      void queue
+      void exports
         .enqueue(async () => {
+          await stored();
           const source = node();
           if (!source) throw failure('plugin_node_gone');
           tell(finding('clip_editor_exporting', { format: request.format.toUpperCase() }));
-          const made = await exportBrevloTimeline(message, controller.signal, canvas, backend, source);
+          const release = registerExitGuard('window_work_under_way');
+          const made = await exportBrevloTimeline(
+            message,
+            controller.signal,
+            canvas,
+            backend,
+            source,
+          ).finally(release);
           const { duration, ...result } = made;
           send({ type: 'host.export-result', requestId, ok: true, result });
           tell(finding('clip_editor_exported', { seconds: Math.round(duration * 10) / 10 }));
@@ -68,9 +81,6 @@ export function createExportExchange(host: ExportHost) {
     cancel(requestId: string): void {
       open.get(requestId)?.abort(new DOMException('Export cancelled', 'AbortError'));
       tell('导出已取消');
-    },
-    dispose(): void {
-      for (const controller of open.values()) controller.abort();
     },
   });
 }

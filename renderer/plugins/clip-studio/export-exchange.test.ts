@@ -1,0 +1,44 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { hasExitGuard } from '../../persistence/persistence-registry.ts';
+import type { EditorCanvas } from '../editing/editor-canvas.ts';
+import { createQueue } from '../editing/queue.ts';
+import { createExportExchange } from './export-exchange.ts';
+
+test('a film is made of what was cut before, edits are stored meanwhile, and the window stays until it is there', async () => {
+  const made = Promise.withResolvers<object>();
+  const placed = Promise.withResolvers<void>();
+  const done: string[] = [];
+  const edits = createQueue();
+  const node = { id: 'editor', type: 'file', position: { x: 0, y: 0 }, data: {} } as unknown as CanvasNode;
+  const exports = createExportExchange({
+    canvas: { projectId: 'film', writeInStore: async () => placed.resolve() } as unknown as EditorCanvas,
+    backend: {
+      offers: () => true,
+      clipExport() {
+        done.push('export');
+        return made.promise;
+      },
+    } as unknown as LocalBackend,
+    stored: edits.flush,
+    language: 'en',
+    node: () => node,
+    send: () => false,
+    tell: () => {},
+    failed: placed.reject,
+  });
+  const save = (name: string) => edits.enqueue(async () => void done.push(name));
+
+  const before = save('cut before');
+  const request = { format: 'mp4' as const, width: 320, height: 180, fps: 24 };
+  exports.take({ type: 'editor.export', sessionId: 'a', requestId: 'b', request });
+  await before;
+  while (!hasExitGuard()) await new Promise(setImmediate);
+  await save('cut meanwhile');
+  assert.deepEqual(done, ['cut before', 'export', 'cut meanwhile']);
+  made.resolve({ outputPath: '/film.mp4', sha256: '', size: 1, probe: { duration: 1 } });
+  await placed.promise;
+  while (hasExitGuard()) await new Promise(setImmediate);
+});
