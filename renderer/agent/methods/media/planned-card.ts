@@ -135,7 +135,11 @@ export async function plannedCard(
     ...(bundle && knownSettings(before, pick({ ...bundle }, ['steps', 'width', 'height']))),
   };
   const data = await nodeDataWith(ask, prompted, before, wishes).catch((error) => {
-    throw refuse([messageOf(error), ...namedSettings(before)].join('; '));
+    const named = namedSettings(before);
+    const reason = messageOf(error);
+    throw refuse(
+      named.length > 0 ? [reason.replace(/ \(allowed: [^)]*\)/, ''), ...named].join('; ') : reason,
+    );
   });
   // It is made by the model that was told, whatever is used for other cards by then.
   const mediaRoute = nodeOwnMediaRoute(prompted) ?? completeMediaRoute(before.route);

@@ -1,0 +1,158 @@
+// Workflows of one's own run as they are: from a card, again from it, and by the agent, each with the sizes that it says.
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import type { ElementHandle, Page } from 'puppeteer-core';
+import type { ComfyRunReceipt } from '../config/contracts/comfy/comfy-run.ts';
+import type { ComfyPromptGraph } from '../config/contracts/comfy/prompt-graph.ts';
+import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
+import { textToImage } from '../server/test-comfy-canvas.ts';
+import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
+import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
+import { openCatalogPage } from './catalog-pages.ts';
+import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { card, takeShot } from './page-actions.ts';
+import { nodesOf } from './stored-edit.ts';
+import { until } from './until.ts';
+
+const options = { skip: !enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }) };
+
+const scaled = (image: [string, number], width: number, height: number) => ({
+  class_type: 'ImageScale',
+  inputs: { image, upscale_method: 'lanczos', width, height, crop: 'disabled' },
+});
+/** A picture from words, of 512 × 384. */
+function words(): ComfyPromptGraph {
+  const graph = textToImage({ steps: 2 });
+  Object.assign(graph.size!.inputs, { width: 512, height: 384 });
+  return graph;
+}
+const loaded = { class_type: 'LoadImage', inputs: { image: 'example.png' } };
+const { save } = words();
+const PROMPT = '[data-action-ui-id="canvas.image-node.prompt"]';
+
+/** What each workflow is made of, and the size of its pictures. */
+const WORKFLOWS: Readonly<Record<string, { graph: ComfyPromptGraph; makes: readonly [number, number] }>> = {
+  'my words': { graph: words(), makes: [512, 384] },
+  'my enlarger': {
+    graph: {
+      loaded,
+      large: scaled(['loaded', 0], 768, 576),
+      save: { ...save!, inputs: { ...save!.inputs, images: ['large', 0] } },
+    },
+    makes: [768, 576],
+  },
+  'my repainter': {
+    graph: (() => {
+      const { size: _, ...graph } = words();
+      graph.sampler!.inputs.latent_image = ['encoded', 0];
+      const encoded = { class_type: 'VAEEncode', inputs: { pixels: ['loaded', 0], vae: ['model', 2] } };
+      return { ...graph, loaded, encoded };
+    })(),
+    makes: [512, 384],
+  },
+  'my two sizes': {
+    graph: (() => {
+      const graph = words();
+      graph.save!.inputs.images = ['large', 0];
+      return { ...graph, large: scaled(['picture', 0], 1024, 768) };
+    })(),
+    makes: [1024, 768],
+  },
+};
+
+const endpoint = await startChatEndpoint();
+const comfy = copyComfyFolder();
+let setup: ApplicationSetup;
+let page: Page;
+
+before(async () => {
+  if (options.skip) return;
+  setup = await openApplicationSetup();
+  setup.environment.QUILLION_COMFY_ROOT = comfy.root;
+  page = await setup.start();
+  await page.waitForSelector('.canvas-view');
+});
+after(async () => {
+  await setup?.close();
+  await endpoint.close();
+  comfy.remove();
+});
+
+const press = (id: string) => page.locator(`[data-action-ui-id="canvas.${id}"]:enabled`).click();
+const runs = async (): Promise<ComfyRunReceipt[]> => {
+  const listed = await page.evaluate(() => window.localBackend!.comfyRunList!({ projectId: 'default' }));
+  return (listed as { runs: ComfyRunReceipt[] }).runs;
+};
+/** The pictures that lie on the canvas. */
+const pictures = async () =>
+  (await nodesOf(page)).filter(({ type, data }) => type === 'image' && data.assetId);
+test('a workflow is imported, and runs from a card as often as one likes', options, async () => {
+  await press('add-node-menu');
+  await press('add.image');
+  const source = await until(async () => (await nodesOf(page))[0]?.id, 'the card');
+  await page.waitForSelector('[data-action-ui-id="canvas.image-node.model"]');
+  await openCatalogPage(page, 'workflows');
+  const input = (await page.$('[data-testid="workflow-file"] input')) as ElementHandle<HTMLInputElement>;
+  for (const [name, { graph }] of Object.entries(WORKFLOWS)) {
+    const file = join(setup.folder, `${name}.json`);
+    writeFileSync(file, JSON.stringify(graph));
+    await input.uploadFile(file);
+    await page.waitForSelector(`[data-workflow-id="user:${name}.json"]`);
+  }
+  await page.locator('[data-action-ui-id^="shell.sidebar.canvas."]').click();
+  const titles = new Set<unknown>();
+  for (const [name, { makes }] of Object.entries(WORKFLOWS)) {
+    for (const time of ['once', 'again']) {
+      await page.keyboard.press('Escape');
+      await page.keyboard.press('f');
+      await page.locator(`${card(source!)} .node-card-header`).click();
+      // A card that shows a picture opens its words when one asks for them.
+      await page.waitForSelector(
+        '[data-action-ui-id="canvas.node.describe"], [data-action-ui-id="canvas.image-node.model"]',
+      );
+      if (!(await page.$(PROMPT))) await press('node.describe');
+      if (time === 'once') {
+        await press('image-node.model');
+        await page.locator(`[role="menu"] ::-p-text(${name})`).click();
+        if (name === 'my words') await page.type(PROMPT, 'a yellow hill');
+      }
+      const before = (await pictures()).map(({ id }) => id);
+      await takeShot(page, `own-${name.replaceAll(' ', '-')}-${time}`);
+      await press('image-node.generate');
+      const made = await until(
+        async () => (await pictures()).find(({ id }) => !before.includes(id)),
+        `the picture of ${name} ${time}`,
+        async () =>
+          (await runs()).slice(0, 1).map(({ status, error, failure }) => ({ status, error, failure })),
+      );
+      const { width, height, title } = made!.data;
+      titles.add(title);
+      assert.deepEqual([width, height], makes, `${name} ${time}`);
+    }
+  }
+  assert.equal(titles.size, 8, 'each has a name of its own');
+});
+
+test('the agent takes the workflow that it is told to, with the sizes that it says', options, async () => {
+  await chooseStandIn(page, endpoint);
+  await openChat(page);
+  const parameters = { width: 640, height: 320 };
+  endpoint.play(
+    toolCall('image.generate', { prompt: 'an owl', model: 'my words', parameters }, 'own'),
+    toolCall('image.generate', { prompt: 'an owl', model: 'my two sizes', parameters }, 'unclear'),
+    { pieces: ['Both are there.'] },
+  );
+  await sayInChat(page, 'With my words, make a picture of an owl of 640 by 320');
+  await seenInChat(page, 'Both are there.');
+  const own = heardOf(endpoint, 'own');
+  assert.ok(own.ok, JSON.stringify(own));
+  const owl = (await pictures()).find(({ data }) => data.prompt === 'an owl');
+  assert.deepEqual([owl?.data.width, owl?.data.height], [640, 320]);
+  // Where there are two, it hears what each is called.
+  const { errorMessage } = heardOf(endpoint, 'unclear');
+  for (const name of ['EmptyLatentImage', 'ImageScale'])
+    assert.ok(errorMessage.includes(`is "${name} · width"`), errorMessage);
+});
