@@ -66,6 +66,7 @@ test(
     // A workflow of one's own has the settings of its nodes, and runs with what is set there.
     const action = (id: string) => page.locator(`[data-action-ui-id="${id}"]`);
     await page.locator(`${picture} .node-card-header`).click();
+    await action('canvas.node.describe').click();
     await action('canvas.image-node.model').click();
     await page.locator('[role="menu"] ::-p-text(my own)').click();
 
