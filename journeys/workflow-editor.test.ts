@@ -63,7 +63,7 @@ test(
     await takeShot(page, 'workflow-node');
     await steps!.click({ count: 3 });
     await steps!.type('3');
-    await page.click(action('canvas.comfy-editor.apply'));
+    // Without a press of "apply": what stands in the field counts.
     const stepsOfCard = async () => (await card()).data.legacyPluginState.apiPrompt.sampler.inputs.steps;
     await until(async () => (await stepsOfCard()) === 3, 'the steps in the store');
     await other.bringToFront();

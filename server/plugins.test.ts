@@ -1,6 +1,6 @@
 // Plug-ins over HTTP: programs with tools, pages, cards of a canvas, and what the clip editor keeps in its own.
 import assert from 'node:assert/strict';
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { after, before, test } from 'node:test';
 import { until } from '../journeys/until.ts';
@@ -86,7 +86,10 @@ test('a program lends its tools, sees no key of ours, and is gone after its answ
   const read = async (name: string) =>
     (await fetch(`${server.origin}/api/plugins/shop/static/${name}`)).status;
   assert.deepEqual(await Promise.all(['manifest.json', 'keys.env', 'look.png'].map(read)), [404, 404, 200]);
-  assert.ok((await server.ask('/api/plugins/shop', undefined, 'DELETE')).removed);
+  // What somebody has put there outlives the package.
+  const { removed, keptIn } = await server.ask('/api/plugins/shop', undefined, 'DELETE');
+  assert.ok(removed);
+  assert.equal(readFileSync(join(keptIn, 'keys.env'), 'utf8'), 'KEY=1');
   assert.ok(!(await listed()).includes('shop'));
 });
 

@@ -103,7 +103,7 @@ export const PLUGIN_MARKET = {
     channel: 'plugin-market:remove',
     route: 'DELETE /api/plugins/:id',
     input: perhapsGiven(loose<{ id: string }>()),
-    answer: answers<{ id: string; removed: true }>(),
+    answer: answers<{ id: string; removed: true; keptIn?: string }>(),
     service: 'pluginService.remove',
   }),
 };

@@ -1,6 +1,16 @@
 // The plug-in packages of the application and of the user: a folder each, with a manifest. Pages and pictures are served out
 // of them, and what a page stores lies beside them, in a folder that outlives the package.
-import { type Dirent, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import {
+  type Dirent,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isObject, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import {
@@ -56,6 +66,7 @@ export function createPluginPackageRepository(
     dataRoot: join(root, '.quillion/plugin-data'),
   });
   const { userRoot, dataRoot } = roots;
+  const removedRoot = join(root, '.quillion/removed-plugins');
 
   function scanRoot(folder: string, source: PluginPackageRecord['source']): PluginPackageRecord[] {
     return foldersIn(folder).flatMap((name) => readPackage(folder, name, source) ?? []);
@@ -141,13 +152,23 @@ export function createPluginPackageRepository(
       return writeManifest(id, { ...manifest, agent: { ...objectOf(manifest.agent), methods } });
     },
 
-    remove(value: unknown): { id: string; removed: true } {
+    /** Takes out what `install` has written. What else lies in the folder is somebody's own work, and moves aside. */
+    remove(value: unknown): { id: string; removed: true; keptIn?: string } {
       const id = pluginPackageId(value);
       if (readPackage(bundledRoot, id, 'bundled')) throw new Error('plugin_bundled_immutable');
       const folder = inside(userRoot, join(userRoot, id));
       if (!existsSync(folder)) throw new Error('plugin_not_found');
-      rmSync(folder, { recursive: true });
-      return { id, removed: true };
+      if (
+        readdirSync(folder).every((name) => name === MANIFEST) &&
+        readPackage(userRoot, id, 'user')?.kind !== 'ui'
+      ) {
+        rmSync(folder, { recursive: true });
+        return { id, removed: true };
+      }
+      mkdirSync(removedRoot, { recursive: true });
+      const keptIn = join(removedRoot, `${id}-${randomUUID()}`);
+      renameSync(folder, keptIn);
+      return { id, removed: true, keptIn };
     },
 
     readWorkflowTemplates({ rootDirectory, workflows }: ParsedPluginPackage): PluginWorkflowTemplate[] {

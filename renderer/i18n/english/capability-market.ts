@@ -30,6 +30,8 @@ export const CAPABILITY_MARKET_ENGLISH: Readonly<Record<string, string>> = {
   '已启用插件 {id}': 'Switched on: {id}',
   '已禁用插件 {id}': 'Switched off: {id}',
   '已卸载插件 {id}': 'Uninstalled: {id}',
+  '已卸载插件 {id}，它的文件保留在 {folder}': 'Uninstalled: {id}. Its files are kept in {folder}',
+  卸载插件: 'Uninstall this plug-in?',
   '已添加插件 {id}': 'Added: {id}',
   '已导入 {id} 的工作流模板': 'Took the workflow of {id}',
 

@@ -81,7 +81,7 @@ function ComfyPanels({ editor, canvas, readOnly, onUnsavedChange }: ComfyPanelsP
         <Button
           icon={FolderOpen}
           disabled={readOnly}
-          busy={state.busy === 'choose'}
+          busy={state.busy.has('choose')}
           actionId="canvas.comfy-editor.choose"
           onClick={() => setPicking(true)}
         >
@@ -101,7 +101,7 @@ function ComfyPanels({ editor, canvas, readOnly, onUnsavedChange }: ComfyPanelsP
         {upstream.length > 0 && (
           <Button
             icon={PlugZap}
-            busy={state.busy === 'inputs'}
+            busy={state.busy.has('inputs')}
             actionId="canvas.comfy-editor.object-info"
             onClick={() => void editor.act('inputs', () => editor.loadComfyObjectInfo(true))}
           >
@@ -119,7 +119,7 @@ function ComfyPanels({ editor, canvas, readOnly, onUnsavedChange }: ComfyPanelsP
           selectedId={selectedId}
           readOnly={readOnly}
           onSelect={editor.select}
-          onMove={(id, x, y) => editor.act('move', () => editor.moveNode(id, x, y))}
+          onMove={editor.moveNode}
         />
       )}
       <aside className="comfy-inspector" aria-label={t('参数与运行')}>

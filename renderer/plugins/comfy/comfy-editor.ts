@@ -43,6 +43,7 @@ import {
   comfyWorkflowNodeState,
   type InputKind,
 } from './workflow-node-state.ts';
+import { createWrittenParameters } from './written-parameters.ts';
 
 export interface ComfyEditorState {
   readonly graph: ComfyWorkflowGraph;
@@ -61,8 +62,8 @@ export interface ComfyEditorState {
   readonly preflight: ComfyRunPreflight | undefined;
   readonly run: ComfyEditorRunStatus;
   readonly promoted: readonly unknown[];
-  /** What is under way, by the button that began it. */
-  readonly busy: string | null;
+  /** What is under way, by the buttons that began it. */
+  readonly busy: ReadonlySet<string>;
   readonly error: Failure | null;
 }
 
@@ -114,7 +115,7 @@ export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: Co
     preflight: undefined,
     run: NO_RUN,
     promoted: [],
-    busy: null,
+    busy: new Set(),
     error: opened.error,
   }));
   const queue = createQueue();
@@ -188,17 +189,35 @@ export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: Co
     BUSY,
   );
 
-  /** What a button does. Its failure is shown where it stands. */
+  const written = createWrittenParameters({
+    save: (id, patch) => saveComfyWorkflow((graph) => updateWorkflowNode(graph, id, patch)),
+    onFailure: tellFailure,
+    onUnreadable: (selectedId) => state.setState({ selectedId }),
+  });
+
+  function tellFailure(error: unknown): void {
+    if (!isDisposed) state.setState({ error: failureOf(error) });
+  }
+
+  function setBusy(name: string, isBusy: boolean): void {
+    const busy = new Set(state.getState().busy);
+    if (isBusy) busy.add(name);
+    else busy.delete(name);
+    state.setState({ busy });
+  }
+
+  /** What a button does. Its failure is shown where it stands. No button waits for what another has begun. */
   async function act<Result>(name: string, work: () => Promise<Result>): Promise<Result | undefined> {
-    if (state.getState().busy !== null) return undefined;
-    state.setState({ busy: name, error: null });
+    if (state.getState().busy.has(name)) return undefined;
+    setBusy(name, true);
+    state.setState({ error: null });
     try {
       return await work();
     } catch (error) {
-      if (!isDisposed) state.setState({ error: failureOf(error) });
+      tellFailure(error);
       return undefined;
     } finally {
-      if (!isDisposed) state.setState({ busy: null });
+      if (!isDisposed) setBusy(name, false);
     }
   }
 
@@ -250,6 +269,7 @@ export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: Co
 
   const preflightComfyWorkflow = withExitGuard(async (): Promise<ComfyRunPreflight> => {
     state.setState({ error: null, preflight: undefined });
+    await written.settle();
     const { isConfirmed, bindings, graph, workflowId } = state.getState();
     if (!isConfirmed) throw failure('comfy_editor_parameters_unconfirmed');
     const bound = new Set(bindings.map(({ sourceNodeId }) => sourceNodeId));
@@ -356,13 +376,17 @@ export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: Co
     recoverComfyRun,
     act,
     /** Waits for the edits that are on their way. */
-    flush: queue.flush,
+    async flush(): Promise<void> {
+      await written.keep();
+      await queue.flush();
+    },
+    written,
 
     select: (selectedId: string | null) => state.setState({ selectedId }),
     confirmParameters: (isConfirmed: boolean) => state.setState({ isConfirmed }),
 
     moveNode: (id: string, x: number, y: number) =>
-      saveComfyWorkflow((graph) => updateWorkflowNode(graph, id, { x, y })),
+      saveComfyWorkflow((graph) => updateWorkflowNode(graph, id, { x, y })).catch(tellFailure),
 
     async loadComfyWorkflowCatalog(): Promise<void> {
       state.setState(({ catalog }) => ({ catalog: { workflows: catalog.workflows, isLoading: true } }));
@@ -382,6 +406,7 @@ export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: Co
       const given = detail?.graph;
       if (!isObject(given)) throw failure('workflow_graph_missing');
       const graph = parseComfyWorkflowGraph(given);
+      written.forget();
       await saveComfyWorkflow(() => graph, {
         workflowId: id,
         workflowName: textOf(detail?.title) || id,

@@ -33,6 +33,7 @@ export function RunPanel({ editor, state, readOnly }: RunPanelProps) {
   const { run, isConfirmed, preflight, busy, error, graph, promoted } = state;
   const isUnderWay = UNDER_WAY.includes(run.phase);
   const hasGraph = graph.nodes.length > 0;
+  const isAsking = busy.has('preflight') || busy.has('queue');
   return (
     <div className="comfy-run">
       <label className="comfy-confirm">
@@ -48,8 +49,8 @@ export function RunPanel({ editor, state, readOnly }: RunPanelProps) {
       <div className="comfy-run-actions">
         <Button
           icon={ShieldCheck}
-          disabled={!hasGraph || isUnderWay}
-          busy={busy === 'preflight'}
+          disabled={!hasGraph || isUnderWay || isAsking}
+          busy={busy.has('preflight')}
           actionId="canvas.comfy-editor.preflight"
           onClick={() => void editor.act('preflight', editor.preflightComfyWorkflow)}
         >
@@ -58,8 +59,8 @@ export function RunPanel({ editor, state, readOnly }: RunPanelProps) {
         <Button
           look="primary"
           icon={Play}
-          disabled={!hasGraph || readOnly || (isUnderWay && run.phase !== 'submission-unknown')}
-          busy={busy === 'queue'}
+          disabled={!hasGraph || readOnly || isAsking || (isUnderWay && run.phase !== 'submission-unknown')}
+          busy={busy.has('queue')}
           actionId="canvas.comfy-editor.queue"
           onClick={() => void editor.act('queue', editor.queueComfyWorkflow)}
         >
@@ -68,7 +69,7 @@ export function RunPanel({ editor, state, readOnly }: RunPanelProps) {
         {isUnderWay && run.promptId && (
           <Button
             icon={Square}
-            busy={busy === 'interrupt' || run.phase === 'cancelling'}
+            busy={busy.has('interrupt') || run.phase === 'cancelling'}
             actionId="canvas.comfy-editor.interrupt"
             onClick={() => void editor.act('interrupt', () => editor.interruptComfyWorkflow())}
           >

@@ -1,22 +1,22 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { failure, failureOf } from '../../../config/contracts/failure.ts';
-import { isObject, type JsonObject, parsedJson } from '../../../config/contracts/json-values.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
+import { equalJson, isObject, type JsonObject, parsedJson } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { ComfyNativeFieldInput } from '../../media-actions/workflows/comfy-field-input.tsx';
 import { type ComfyNodeField, comfyNodeCatalog } from '../../media-actions/workflows/comfy-node-catalog.ts';
-import { updateWorkflowNode } from '../../model-routes/workflow-graph/graph-edits.ts';
 import type { WorkflowGraphNode } from '../../model-routes/workflow-graph/workflow-graph.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { TextArea } from '../../ui/controls/field.tsx';
 import type { ComfyEditor, ComfyEditorState } from './comfy-editor.ts';
+import type { WrittenParameters } from './written-parameters.ts';
 
 interface NodeInspectorProps {
   node: WorkflowGraphNode;
   editor: ComfyEditor;
   state: ComfyEditorState;
   readOnly: boolean;
-  /** Told whether something is written that isn't applied. */
+  /** Told whether something is written that can't be stored yet. */
   onDraftChange: (isWritten: boolean) => void;
 }
 
@@ -26,25 +26,40 @@ const written = (value: unknown) => JSON.stringify(value, null, 2);
 export function NodeInspector({ node, editor, state, readOnly, onDraftChange }: NodeInspectorProps) {
   const t = useTranslate();
   const { graph, objectInfo, busy } = state;
-  const [parameters, setParameters] = useState(() => written(node.inputs));
-  const [widgets, setWidgets] = useState(() => written(node.widgetValues));
-  const [problem, setProblem] = useState<Said | null>(null);
-  const stored = useRef({ parameters, widgets });
   const hasWidgets = graph.apiProjection !== 'trusted';
   const inputsNow = written(node.inputs);
   const widgetsNow = written(node.widgetValues);
+  const [text, setText] = useState<Required<WrittenParameters>>(() => ({
+    parameters: inputsNow,
+    widgets: widgetsNow,
+    ...editor.written.waitingOf(node.id),
+  }));
+  const [isTouched, setTouched] = useState(false);
+  const [problem, setProblem] = useState<Said | null>(null);
+  const stored = useRef({ parameters: inputsNow, widgets: widgetsNow });
   useEffect(() => {
     // What the user has begun to write stays when others change the node.
     const { current: before } = stored;
-    setParameters((text) => (text === before.parameters ? inputsNow : text));
-    setWidgets((text) => (text === before.widgets ? widgetsNow : text));
+    setText(({ parameters, widgets }) => ({
+      parameters: saysSame(parameters, before.parameters) ? inputsNow : parameters,
+      widgets: saysSame(widgets, before.widgets) ? widgetsNow : widgets,
+    }));
     stored.current = { parameters: inputsNow, widgets: widgetsNow };
   }, [inputsNow, widgetsNow]);
-  const isChanged = parameters !== inputsNow || (hasWidgets && widgets !== widgetsNow);
+  const { parameters, widgets } = text;
+  const isHalfWritten =
+    parsedJson(parameters) === undefined || (hasWidgets && parsedJson(widgets) === undefined);
   useEffect(() => {
-    onDraftChange(isChanged);
+    onDraftChange(isHalfWritten);
     return () => onDraftChange(false);
-  }, [isChanged, onDraftChange]);
+  }, [isHalfWritten, onDraftChange]);
+  const write = (change: Partial<WrittenParameters>) => {
+    const next = { ...text, ...change };
+    setText(next);
+    setTouched(true);
+    setProblem(null);
+    editor.written.write(node.id, hasWidgets ? next : { parameters: next.parameters });
+  };
 
   const values = parsedJson(parameters);
   const known = useMemo(() => {
@@ -52,19 +67,15 @@ export function NodeInspector({ node, editor, state, readOnly, onDraftChange }: 
     return new Map(comfyNodeCatalog(definition)[0]?.fields.map((field) => [field.name, field]));
   }, [objectInfo, node.type]);
   const change = (name: string, value: unknown) =>
-    setParameters(written({ ...(values as JsonObject), [name]: value }));
+    write({ parameters: written({ ...(values as JsonObject), [name]: value }) });
 
   const apply = () => {
     setProblem(null);
     void editor.act('apply', async () => {
       try {
-        const inputs = parsedJson(parameters);
-        if (!isObject(inputs)) throw failure('comfy_editor_parameters_invalid');
-        const widgetValues = hasWidgets ? parsedJson(widgets) : undefined;
-        if (hasWidgets && !Array.isArray(widgetValues)) throw failure('comfy_editor_widgets_invalid');
-        const patch = { inputs, ...(hasWidgets && { widgetValues: widgetValues as unknown[] }) };
-        await editor.saveComfyWorkflow((current) => updateWorkflowNode(current, node.id, patch));
+        await editor.written.settle();
         editor.confirmParameters(false);
+        setTouched(false);
       } catch (error) {
         setProblem(failureOf(error));
       }
@@ -95,7 +106,7 @@ export function NodeInspector({ node, editor, state, readOnly, onDraftChange }: 
           rows={8}
           disabled={readOnly}
           actionId="canvas.comfy-editor.parameters"
-          onValueChange={setParameters}
+          onValueChange={(next) => write({ parameters: next })}
         />
         {hasWidgets && (
           <TextArea
@@ -104,15 +115,15 @@ export function NodeInspector({ node, editor, state, readOnly, onDraftChange }: 
             rows={5}
             disabled={readOnly}
             actionId="canvas.comfy-editor.widgets"
-            onValueChange={setWidgets}
+            onValueChange={(next) => write({ widgets: next })}
           />
         )}
       </details>
       {problem && <p role="alert">{t(problem)}</p>}
       <Button
         look="primary"
-        disabled={readOnly || !isChanged}
-        busy={busy === 'apply'}
+        disabled={readOnly || !(isTouched || isHalfWritten)}
+        busy={busy.has('apply')}
         actionId="canvas.comfy-editor.apply"
         onClick={apply}
       >
@@ -120,6 +131,12 @@ export function NodeInspector({ node, editor, state, readOnly, onDraftChange }: 
       </Button>
     </div>
   );
+}
+
+/** Also when one is laid out in another way. */
+function saysSame(one: string, other: string): boolean {
+  const [first, second] = [parsedJson(one), parsedJson(other)];
+  return first !== undefined && second !== undefined && equalJson(first, second);
 }
 
 /** Until ComfyUI has told of its inputs, the value says what kind of field it needs. */

@@ -26,7 +26,8 @@ const METHOD_ORDER = [
 ] satisfies (typeof DIRECTOR_STAGE_METHODS)[number]['name'][];
 
 /** The 3D stage of a card. */
-export function DirectorEditorSurface({ canvas, editSessionId, node, readOnly }: PluginEditorProps) {
+export function DirectorEditorSurface(props: PluginEditorProps) {
+  const { canvas, editSessionId, node, readOnly, onUnsavedChange } = props;
   const nodeId = node.id;
   const canvasRef = useRef<HTMLCanvasElement>(null);
   const viewport = useRef<DirectorViewport | null>(null);
@@ -109,6 +110,7 @@ export function DirectorEditorSurface({ canvas, editSessionId, node, readOnly }:
         canvasRef={canvasRef}
         viewport={() => viewport.current}
         readOnly={readOnly}
+        onUnsavedChange={onUnsavedChange}
       />
     )
   );

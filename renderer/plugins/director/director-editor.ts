@@ -316,6 +316,8 @@ export function createDirectorEditor(host: DirectorEditorHost) {
     exportVideo: () =>
       manual(async () => {
         if (state.getState().isRecording) return;
+        // What was written until now is filmed too.
+        await queue.flush();
         state.setState({ isRecording: true });
         try {
           const told = await recordStage({

@@ -18,12 +18,13 @@ import {
 import { DIRECTOR_VIEWS } from '../../../config/contracts/plugins/director-stage-methods.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
-import { TextArea, TextField } from '../../ui/controls/field.tsx';
+import { TextField } from '../../ui/controls/field.tsx';
 import { ColourField } from '../../ui/controls/inline-fields.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { SettingsSwitch } from '../../ui/controls/switch.tsx';
 import type { EditScene } from './director-panels.tsx';
 import { DirectorNumberField } from './number-field.tsx';
+import { PathSource, type WrittenPaths } from './path-source.tsx';
 import { BODY_TYPE_NAMES } from './stage/human-rig.ts';
 import { PROP_TYPES } from './stage/prop-catalogue.ts';
 
@@ -32,6 +33,8 @@ interface DirectorInspectorProps {
   selectedId: string | null;
   readOnly: boolean;
   onEdit: EditScene;
+  writtenPaths: WrittenPaths;
+  onUnsavedChange: (isUnsaved: boolean) => void;
   runSurface: (method: string, params: JsonObject, label: string) => void;
   /** From where one looks at the stage now. */
   viewpoint: () => { position: Vector; lookAt: Vector } | undefined;
@@ -321,11 +324,10 @@ function PropFields({ prop, onEdit }: DirectorInspectorProps & { prop: DirectorP
   );
 }
 
-function PathFields({ path, scene, onEdit }: DirectorInspectorProps & { path: DirectorCameraPath }) {
+function PathFields(props: DirectorInspectorProps & { path: DirectorCameraPath }) {
+  const { path, scene, onEdit, writtenPaths, onUnsavedChange } = props;
   const t = useTranslate();
   const { id, label, source, duration } = path;
-  const [draft, setDraft] = useState(source ?? '');
-  useEffect(() => setDraft(source ?? ''), [source]);
   const clip = scene.camTimeline?.tracks.flatMap(({ clips }) => clips).find(({ pathId }) => pathId === id);
   const change = (next: JsonObject) =>
     clip && void onEdit([{ type: 'set_clip', id: clip.id, ...next }], '时间线');
@@ -354,23 +356,14 @@ function PathFields({ path, scene, onEdit }: DirectorInspectorProps & { path: Di
           {t('{points} 个控制点 · {seconds} 秒', { points: path.points.length, seconds: duration / 1000 })}
         </p>
       ) : (
-        <>
-          <TextArea
-            className="ui-input ui-textarea stage-source"
-            label="镜头语言"
-            rows={8}
-            value={draft}
-            onValueChange={setDraft}
-          />
-          <Button
-            size="s"
-            disabled={draft === source}
-            actionId="canvas.director-stage.apply-path"
-            onClick={() => void onEdit([{ type: 'set_path', id, source: draft }], '镜头路径')}
-          >
-            {t('应用')}
-          </Button>
-        </>
+        <PathSource
+          key={id}
+          id={id}
+          source={source}
+          written={writtenPaths}
+          onEdit={onEdit}
+          onUnsavedChange={onUnsavedChange}
+        />
       )}
       <RemoveButton id={id} onEdit={onEdit} />
     </>

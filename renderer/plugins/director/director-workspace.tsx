@@ -15,6 +15,7 @@ interface DirectorWorkspaceProps {
   canvasRef: RefObject<HTMLCanvasElement | null>;
   viewport: () => DirectorViewport | null;
   readOnly: boolean;
+  onUnsavedChange: (isUnsaved: boolean) => void;
 }
 
 const GIZMOS: readonly { mode: GizmoMode; label: string; icon: typeof Move }[] = [
@@ -30,13 +31,15 @@ const firstPath = (label: string) => `campath "${label}"
   orbit right 90 4s`;
 
 /** The whole screen of the stage. */
-export function DirectorWorkspace({ editor, canvasRef, viewport, readOnly }: DirectorWorkspaceProps) {
+export function DirectorWorkspace(props: DirectorWorkspaceProps) {
+  const { editor, canvasRef, viewport, readOnly, onUnsavedChange } = props;
   const t = useTranslate();
   const { scene, status, selectedId, view, gizmo, timeMs, playing, isRecording } = useStore(editor.state);
   const { edit, runSurface } = editor;
   const isFixed = readOnly || isRecording;
   /** Two things of one millisecond need two names. */
   const lastId = useRef(0);
+  const writtenPaths = useRef(new Map<string, string>());
   const newId = (kind: string) => {
     lastId.current = Math.max(Date.now(), lastId.current + 1);
     return `${kind}_${lastId.current}`;
@@ -138,6 +141,8 @@ export function DirectorWorkspace({ editor, canvasRef, viewport, readOnly }: Dir
         selectedId={selectedId}
         readOnly={isFixed}
         onEdit={edit}
+        writtenPaths={writtenPaths}
+        onUnsavedChange={onUnsavedChange}
         runSurface={(method, params, label) => void runSurface(method, params, label)}
         viewpoint={() => viewport()?.viewpoint()}
       />

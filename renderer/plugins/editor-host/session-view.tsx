@@ -4,6 +4,7 @@ import { useStore } from 'zustand';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { pause } from '../../persistence/pause.ts';
 import { flushPersistenceScope } from '../../persistence/persistence-registry.ts';
 import { confirmAction } from '../../ui/notices/alerts.ts';
 import type { EditorCanvas } from '../editing/editor-canvas.ts';
@@ -30,6 +31,12 @@ export function SessionView(props: SessionViewProps) {
   const state = useStore(session.state);
   const [isUnsaved, setUnsaved] = useState(false);
   const [isFullscreen, setFullscreen] = useState(false);
+  /** Read after the last edit was stored. */
+  const unsaved = useRef(false);
+  const showUnsaved = useCallback((isNow: boolean) => {
+    unsaved.current = isNow;
+    setUnsaved(isNow);
+  }, []);
   const root = useRef<HTMLElement>(null);
   const opener = useRef<Element | null>(null);
   const { pluginId, nodeId, editSessionId, status, error } = state;
@@ -55,7 +62,8 @@ export function SessionView(props: SessionViewProps) {
       () => true,
       () => false,
     );
-    if (!isSaved && !(await confirmClosing())) return;
+    if (unsaved.current) await pause(TOLD_MS);
+    if ((!isSaved || unsaved.current) && !(await confirmClosing())) return;
     focusLauncher(nodeId, opener.current);
     onClose();
     requestAnimationFrame(() => requestAnimationFrame(() => focusLauncher(nodeId, opener.current)));
@@ -129,7 +137,7 @@ export function SessionView(props: SessionViewProps) {
             document={canvasDocument}
             projectRevision={canvas.getRevision()}
             readOnly={isLocked}
-            onUnsavedChange={setUnsaved}
+            onUnsavedChange={showUnsaved}
             onPrepared={session.adopt}
           />
         </Suspense>
@@ -137,6 +145,9 @@ export function SessionView(props: SessionViewProps) {
     </section>
   );
 }
+
+/** An editor tells that everything is stored when it is drawn next. */
+const TOLD_MS = 100;
 
 const confirmClosing = () =>
   confirmAction({

@@ -370,8 +370,13 @@ export const SCENE_OPERATIONS: Readonly<Record<string, Operation>> = {
     const stored = Object.fromEntries(
       Object.entries(path).filter(([, value]) => value !== undefined),
     ) as typeof path;
-    if (before) scene.camPaths[scene.camPaths.indexOf(before)] = stored;
-    else scene.camPaths.push(stored);
+    if (before) {
+      scene.camPaths[scene.camPaths.indexOf(before)] = stored;
+      // Otherwise the camera would jump out of a longer course half way.
+      for (const clip of scene.camTimeline.tracks.flatMap(({ clips }) => clips)) {
+        if (clip.pathId === id && clip.duration === before.duration) clip.duration = stored.duration;
+      }
+    } else scene.camPaths.push(stored);
     return { id, ...(warnings.length > 0 && { warnings }) };
   },
 

@@ -185,3 +185,22 @@ test('things follow their paths, figures their motions, and what is missing is n
     ['MISSING_PATH', 'PATH_POINT_COUNT', 'INVALID_PATH', 'UNREFERENCED_PATH', 'DANGLING_GROUP_MEMBER'],
   );
 });
+
+test('what plays the whole of a camera path goes on playing the whole of it', () => {
+  const source = (seconds: number) => `campath "In"\nlook at 0 1 0\nfrom 0 1 5\norbit right 90 ${seconds}s`;
+  const { data } = runSceneOperations(
+    scene(),
+    [
+      { type: 'set_path', id: 'path', source: source(4) },
+      { type: 'add_clip', id: 'whole', kind: 'camera', pathId: 'path', start: 0 },
+      { type: 'add_clip', id: 'part', kind: 'camera', pathId: 'path', start: 9000, duration: 1000 },
+      { type: 'set_path', id: 'path', source: source(8) },
+    ],
+    'stage',
+  );
+  const clips = data.camTimeline!.tracks.flatMap((track) => track.clips);
+  assert.deepEqual(
+    clips.map(({ duration }) => duration),
+    [8000, 1000],
+  );
+});

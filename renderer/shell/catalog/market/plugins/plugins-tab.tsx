@@ -14,6 +14,7 @@ import { Button } from '../../../../ui/controls/button.tsx';
 import { EmptyState } from '../../../../ui/controls/empty-state.tsx';
 import { TextArea, TextField } from '../../../../ui/controls/field.tsx';
 import { SettingsSelect } from '../../../../ui/controls/select.tsx';
+import { confirmAction } from '../../../../ui/notices/alerts.ts';
 import { Dialog } from '../../../../ui/surfaces/dialog.tsx';
 import { PageMessages } from '../../catalog-page.tsx';
 import { useNewest, usePageAction } from '../../page-action.ts';
@@ -94,13 +95,23 @@ export function PluginsTab({ projectId }: { projectId: string }) {
       told('toggle', id);
       return t(isOn ? '已启用插件 {id}' : '已禁用插件 {id}', { id });
     });
-  const uninstall = ({ id }: ListedPluginPackage) =>
-    run(id, async () => {
-      await getLocalBackend().pluginRemove({ id });
+  const uninstall = async ({ id, name }: ListedPluginPackage) => {
+    const isSure = await confirmAction({
+      title: '卸载插件',
+      text: textIn(name, id),
+      confirmLabel: '卸载',
+      danger: true,
+    });
+    if (!isSure) return;
+    await run(id, async () => {
+      const { keptIn } = await getLocalBackend().pluginRemove({ id });
       told('remove', id);
       await read();
-      return t('已卸载插件 {id}', { id });
+      return keptIn
+        ? t('已卸载插件 {id}，它的文件保留在 {folder}', { id, folder: keptIn })
+        : t('已卸载插件 {id}', { id });
     });
+  };
   const importWorkflow = ({ id, workflowTemplates: [template] }: ListedPluginPackage) =>
     template &&
     run(`workflow ${id}`, async () => {
