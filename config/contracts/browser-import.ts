@@ -1,16 +1,6 @@
 import type { RevisionConflict } from './project-answers.ts';
-import {
-  between,
-  coded,
-  filledText,
-  loose,
-  number,
-  type Of,
-  optional,
-  record,
-  type Schema,
-  where,
-} from './schema.ts';
+import { coded, filledText, loose, number, type Of, optional, record, type Schema, where } from './schema.ts';
+import { COORDINATE } from './values/place.ts';
 
 export type BrowserImportKind = 'text' | 'image' | 'audio' | 'video';
 
@@ -57,7 +47,6 @@ export interface BrowserImportReceipt {
 /** Whatever it names besides, one that nobody waits for is told as such. */
 export const ONE_IMPORT = record({ requestId: loose<string>() });
 
-const COORDINATE = between(-1_000_000, 1_000_000);
 export const IMPORT_POSITION = record({ x: COORDINATE, y: COORDINATE });
 const approval = <Said extends Schema<unknown>>(schema: Said) =>
   coded('BROWSER_IMPORT_APPROVAL_INVALID', schema);

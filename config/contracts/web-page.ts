@@ -3,7 +3,6 @@ import { IDENTIFIER } from './identifiers.ts';
 import { hasControlCharacter } from './json-values.ts';
 import { ON_CANVAS } from './operations/inputs.ts';
 import {
-  between,
   closed,
   coded,
   loose,
@@ -18,6 +17,7 @@ import {
   wholeBetween,
 } from './schema.ts';
 import { isLoopbackHost } from './values/loopback-url.ts';
+import { COORDINATE } from './values/place.ts';
 
 /** Stands in the node's `data.webPage`, and with the page's asset. */
 export const WEB_PAGE = record({
@@ -33,8 +33,6 @@ export const WEB_PAGE = record({
 });
 export type WebPageRecord = Of<typeof WEB_PAGE>;
 
-/** In pixels, around the middle of the canvas. */
-const FARTHEST = 1_000_000;
 const MAX_TITLE = 180;
 const MAX_TEXT_OFFSET = 2 ** 21;
 const SELECTOR = /^\[data-fbo-element-id="[A-Za-z0-9_-]{1,120}"\]$/;
@@ -46,7 +44,6 @@ const only = <const M extends Parameters<typeof closed>[0]>(members: M) =>
   coded('web_page_params_invalid', closed(members));
 
 const ID = textLike(IDENTIFIER);
-const COORDINATE = between(-FARTHEST, FARTHEST);
 const POSITION = coded('web_page_position_invalid', closed({ x: COORDINATE, y: COORDINATE }));
 const REVISION = coded('web_page_revision_required', wholeBetween(1, Number.MAX_SAFE_INTEGER));
 const SELECTION = coded('web_page_selection_invalid', ID);

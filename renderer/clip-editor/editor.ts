@@ -1,9 +1,12 @@
 // What the clip editor shows and what its user has done. Others may change the same film at any time: the playhead, the choice of
 // clips, an edit under way and what can be taken back outlive that.
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import { equalJson, type JsonObject, objectOf } from '../../config/contracts/json-values.ts';
-import { finiteTimelineNumber as finite } from '../../config/contracts/media/clip-caption-presentation.ts';
-import { type FrameSize, frameOf } from '../../config/contracts/plugins/clip-project/editor-records.ts';
+import { equalJson, type JsonObject } from '../../config/contracts/json-values.ts';
+import {
+  type FrameSize,
+  frameOf,
+  frameRateOf,
+} from '../../config/contracts/plugins/clip-project/editor-records.ts';
 import { mergedProjects } from '../../config/contracts/plugins/clip-project/merged-projects.ts';
 import { within } from '../../config/contracts/values/number-grid.ts';
 import { clipIn, type Film, type FilmEdit, filmOf, lengthOf, withFilm } from './film/film.ts';
@@ -48,7 +51,6 @@ export interface ClipEditor {
 }
 
 const MOST_STEPS = 200;
-const FRAME_RATE = 24;
 
 export function createClipEditor(onEdit: (project: JsonObject) => void): ClipEditor {
   const view = createStore<EditorView>(() => ({
@@ -104,7 +106,7 @@ export function createClipEditor(onEdit: (project: JsonObject) => void): ClipEdi
     view,
     playhead,
     frame: () => frameOf(view.getState().project),
-    frameRate: () => finite(objectOf(view.getState().project.settings).frameRate) || FRAME_RATE,
+    frameRate: () => frameRateOf(view.getState().project),
     draft(edit) {
       if (view.getState().isReadOnly) return;
       drafted = edit;
@@ -135,7 +137,7 @@ export function createClipEditor(onEdit: (project: JsonObject) => void): ClipEdi
     choose: (ids) => view.setState({ chosen: new Set(ids) }),
     write: (writing) => view.setState({ writing }),
     seek(time) {
-      const rate = finite(objectOf(view.getState().project.settings).frameRate) || FRAME_RATE;
+      const rate = frameRateOf(view.getState().project);
       playhead.setState(onFrame(within(time, 0, lengthOf(view.getState().film)), rate), true);
     },
     load(given, known, isReadOnly) {

@@ -10,11 +10,12 @@ import {
 } from '../../contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../contracts/media/clip-caption-presentation.ts';
 import { dataOf } from '../../contracts/node-data/node-data.ts';
+import { TOUCH } from '../../contracts/plugins/clip-project/clip-timeline.ts';
 import { allClips, endOf, workingCopy } from '../../contracts/plugins/clip-project/timeline-clips.ts';
 import { nodesById, remembered } from '../document/document-index.ts';
 import { currentProjectMediaAssetId } from '../kinds/media-references.ts';
 import { clipEditorState, withClipEditorState, withOwnProject } from './clip-editor-state.ts';
-import { TOUCH, withLaterMoved } from './story-clips.ts';
+import { withLaterMoved } from './story-clips.ts';
 
 /** What its card shows now, in place of the medium that a clip has. */
 interface NewerMedium {

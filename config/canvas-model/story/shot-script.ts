@@ -3,6 +3,7 @@
 import type { CanvasDocument, CanvasEdge, CanvasNode, Point } from '../../contracts/canvas-document.ts';
 import { isFiniteNumber } from '../../contracts/json-values.ts';
 import { dataOf, type NodeData, type Stored, withData } from '../../contracts/node-data/node-data.ts';
+import { TOUCH } from '../../contracts/plugins/clip-project/clip-timeline.ts';
 import { nodesById, remembered } from '../document/document-index.ts';
 import { readScriptNodeBody } from '../document/legacy-script.ts';
 import { rectsOverlap } from '../geometry/derived-placement.ts';
@@ -12,7 +13,6 @@ import { findPositionBeside, rectsInMode } from '../geometry/node-placement.ts';
 import { defaultNodeSize } from '../kinds/kinds.ts';
 import { resolveNodePorts } from '../links/node-ports.ts';
 import { parseShotScript, readsLikeShots, type Shot } from './shot-marks.ts';
-import { TOUCH } from './story-clips.ts';
 
 const CLIP_SECONDS = 5;
 const GAP = 80;

@@ -4,7 +4,7 @@ import {
   captionText,
   finiteTimelineNumber as finite,
 } from '../../contracts/media/clip-caption-presentation.ts';
-import { type ClipTracks, captionIdOf } from '../../contracts/plugins/clip-project/clip-timeline.ts';
+import { type ClipTracks, captionIdOf, TOUCH } from '../../contracts/plugins/clip-project/clip-timeline.ts';
 import {
   endOf,
   isLocked,
@@ -26,9 +26,6 @@ interface Change {
   readonly after: JsonObject;
   readonly update: ShotUpdate;
 }
-
-/** Clips closer than this touch. */
-export const TOUCH = 0.001;
 
 const isPicture = (key: string): boolean => key.startsWith('v');
 const byStart = (one: JsonObject, other: JsonObject): number =>

@@ -12,6 +12,7 @@ import {
 } from '../../contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../contracts/media/clip-caption-presentation.ts';
 import { dataOf, withData } from '../../contracts/node-data/node-data.ts';
+import { TOUCH } from '../../contracts/plugins/clip-project/clip-timeline.ts';
 import { endOf } from '../../contracts/plugins/clip-project/timeline-clips.ts';
 import { toMilliseconds } from '../../contracts/values/number-grid.ts';
 import { isOneOf } from '../kinds/data-rules.ts';
@@ -24,7 +25,7 @@ import {
   withEditorTransitions,
   withOwnProject,
 } from './clip-editor-state.ts';
-import { type ShotUpdate, TOUCH, withLaterMoved, withShotUpdates } from './story-clips.ts';
+import { type ShotUpdate, withLaterMoved, withShotUpdates } from './story-clips.ts';
 import { STORY_ID } from './story-review.ts';
 import {
   authoritativeShots,

@@ -11,6 +11,7 @@ import {
 } from '../../contracts/json-values.ts';
 import { dataOf } from '../../contracts/node-data/node-data.ts';
 import { clipsById } from '../../contracts/plugins/clip-project/clip-state-from-project.ts';
+import { TOUCH } from '../../contracts/plugins/clip-project/clip-timeline.ts';
 import type { StoryReview } from '../../contracts/story-vocabulary.ts';
 import { toMilliseconds } from '../../contracts/values/number-grid.ts';
 import { nodesById, remembered } from '../document/document-index.ts';
@@ -22,7 +23,7 @@ import {
   pictureClips,
   transitionInto,
 } from './clip-editor-state.ts';
-import { subtitleOf, TOUCH } from './story-clips.ts';
+import { subtitleOf } from './story-clips.ts';
 
 export type TimelineAuthority = StoryReview['timelineAuthority'];
 

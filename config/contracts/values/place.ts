@@ -1,8 +1,11 @@
 // Where something may stand on a canvas.
 import type { Point } from '../canvas-document.ts';
 import { isFiniteNumber, isObject } from '../json-values.ts';
+import { between } from '../schema.ts';
 
+/** In pixels, around the middle of the canvas. */
 export const MAX_COORDINATE = 1_000_000;
+export const COORDINATE = between(-MAX_COORDINATE, MAX_COORDINATE);
 
 export function isPlace(value: unknown): value is Point {
   return (

@@ -1,14 +1,18 @@
 // What happens to the picture of one clip: its part of the source at its speed, fitted into its box, with its effects.
-import { isObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
+import {
+  activeEffects,
+  type EffectReader,
+  effectReader,
+  warmthIn,
+} from '../../../config/contracts/plugins/clip-project/clip-effects.ts';
 import { within } from '../../../config/contracts/values/number-grid.ts';
 import { plain } from '../recipes/filter-text.ts';
 import { assetIdOf, type ClipPlacement, type ClipTimelineItem } from './export-timeline.ts';
 
 type Box = Pick<ClipPlacement, 'width' | 'height'>;
-/** Reads a parameter of the effect, or its general amount. */
-type Read = (name: string, fallback: number) => number;
-type Effect = (read: Read, box: Box) => string;
+type Effect = (read: EffectReader, box: Box) => string;
 
 export const SHORTEST_CLIP = 0.04;
 const SLOWEST_PICTURE = 0.05;
@@ -107,15 +111,9 @@ function fitted({ width, height }: Box, fitMode: string): string[] {
 
 /** In the order of the list. What it doesn't know adds nothing. */
 export function clipEffectFilters(effects: unknown, box: Box): string[] {
-  return listOf(effects)
-    .filter(isObject)
-    .flatMap(({ type, enabled, params, amount }) => {
-      const filter = EFFECTS.get(type);
-      if (!filter || enabled === false) return [];
-      const given = new Map(isObject(params) ? Object.entries(params) : []);
-      const read: Read = (name, fallback) => finite(given.has(name) ? given.get(name) : amount, fallback);
-      return filter(read, box);
-    });
+  return activeEffects(effects).flatMap(
+    (effect) => EFFECTS.get(effect.type)?.(effectReader(effect), box) ?? [],
+  );
 }
 
 const between = (value: number, minimum: number, maximum: number): string =>
@@ -124,8 +122,6 @@ const between = (value: number, minimum: number, maximum: number): string =>
 /** The filter refuses a radius for which the colours, stored at half the size, have no room. */
 const blurred = (radius: number, { width, height }: Box): string =>
   `boxblur=${between(radius, 0, Math.min(20, Math.floor(Math.min(width, height) / 4)))}`;
-
-const warmth = (read: Read): number => within(read('value', 0), -100, 100) / 100;
 
 const EFFECTS: ReadonlyMap<unknown, Effect> = new Map<unknown, Effect>([
   ['brightness', (read) => `eq=brightness=${between(read('value', 0), -1, 1)}`],
@@ -141,11 +137,14 @@ const EFFECTS: ReadonlyMap<unknown, Effect> = new Map<unknown, Effect>([
   ['sharpen', (read) => `unsharp=5:5:${between(read('amount', 1), 0, 2)}:5:5:0`],
   ['vignette', (read) => `vignette=PI/${between(8 - 4 * read('amount', 1), 2, 12)}`],
   ['grain', (read) => `noise=alls=${between(20 * read('amount', 1), 0, 100)}:allf=t`],
-  ['temperature', (read) => `colorbalance=rs=${plain(0.3 * warmth(read))}:bs=${plain(-0.3 * warmth(read))}`],
+  [
+    'temperature',
+    (read) => `colorbalance=rs=${plain(0.3 * warmthIn(read))}:bs=${plain(-0.3 * warmthIn(read))}`,
+  ],
   [
     'tint',
     (read) => {
-      const shift = 0.25 * warmth(read);
+      const shift = 0.25 * warmthIn(read);
       return `colorbalance=gm=${plain(Math.max(0, shift))}:gs=${plain(Math.max(0, -shift))}`;
     },
   ],

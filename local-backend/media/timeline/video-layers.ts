@@ -2,7 +2,11 @@
 // any other one a layer.
 import { isObject, type JsonObject, listOf, textOf } from '../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
-import { ownWayOut, USUAL_TRANSITION } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import {
+  ownWayOut,
+  TOUCH,
+  USUAL_TRANSITION,
+} from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { plain } from '../recipes/filter-text.ts';
 import {
   clipFilter,
@@ -60,8 +64,6 @@ const XFADE: ReadonlyMap<string, string> = new Map([
 ]);
 /** A clip that goes out stands so many frames longer than the transition: it may be over before the last one comes. */
 const OVERTIME = 2;
-/** Clips closer than this touch. */
-const TOLERANCE = 0.001;
 
 export function layeredTracks(
   inputs: readonly SoundBinding[],
@@ -118,7 +120,7 @@ function runsOf(clips: readonly SoundBinding[]): SoundBinding[][] {
   for (const clip of clips) {
     const run = runs.at(-1);
     const before = run?.at(-1);
-    if (run && before && finite(clip.item.startTime) - endOf(before.item) <= TOLERANCE) run.push(clip);
+    if (run && before && finite(clip.item.startTime) - endOf(before.item) <= TOUCH) run.push(clip);
     else runs.push([clip]);
   }
   return runs;
@@ -128,7 +130,7 @@ function runsOf(clips: readonly SoundBinding[]): SoundBinding[][] {
 function spanOf(item: ClipTimelineItem, next: ClipTimelineItem | undefined, fps: number): FrameSpan {
   const start = clipStart(item);
   const end = start + clipLength(item);
-  const touches = next !== undefined && Math.abs(clipStart(next) - end) <= TOLERANCE;
+  const touches = next !== undefined && Math.abs(clipStart(next) - end) <= TOUCH;
   const first = frameAt(start, fps);
   return { first, count: Math.max(1, frameAt(touches ? clipStart(next) : end, fps) - first) };
 }

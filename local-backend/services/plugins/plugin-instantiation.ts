@@ -4,17 +4,11 @@ import { randomUUID } from 'node:crypto';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import type { CanvasDocument, CanvasNode, Point } from '../../../config/contracts/canvas-document.ts';
 import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
-import {
-  isFiniteNumber,
-  isNonEmptyText,
-  isText,
-  type JsonObject,
-  listOf,
-  objectOf,
-} from '../../../config/contracts/json-values.ts';
+import { isNonEmptyText, isText, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
 import { defaultClipState } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { localizedName } from '../../../config/contracts/plugins/plugin-packages.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
+import { isPlace } from '../../../config/contracts/values/place.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
 import { openCanvas } from '../../repositories/manager/open-canvas.ts';
@@ -37,7 +31,6 @@ interface Host {
 const CLIP_STUDIO = 'clip-studio';
 const IMPORT = 'plugin.clip-studio.attach-media';
 const PLACE: Point = { x: 120, y: 120 };
-const FARTHEST = 1_000_000;
 
 export function createPluginInstantiation({ projects, canvasService, fileStorage }: Host) {
   return async (plugin: PluginPackageRecord, payload: JsonObject) => {
@@ -140,10 +133,8 @@ export function createPluginNode(
 
 function positionFrom(value: unknown): Point {
   if (value === undefined) return PLACE;
-  const { x, y } = objectOf(value);
-  const isNear = (at: unknown): at is number => isFiniteNumber(at) && Math.abs(at) <= FARTHEST;
-  if (!isNear(x) || !isNear(y)) throw new Error('plugin_position_invalid');
-  return { x, y };
+  if (!isPlace(value)) throw new Error('plugin_position_invalid');
+  return { x: value.x, y: value.y };
 }
 
 function sourcesFrom({ sourceNodeIds, sourceNodeId }: JsonObject, document: CanvasDocument): string[] {

@@ -1,6 +1,6 @@
 // What several tools take.
-import { between, closed } from '../../../config/contracts/schema.ts';
+import { closed } from '../../../config/contracts/schema.ts';
+import { COORDINATE } from '../../../config/contracts/values/place.ts';
 
-const COORDINATE = between(-1_000_000, 1_000_000);
 /** A place on the canvas. */
 export const POSITION = closed({ x: COORDINATE, y: COORDINATE });

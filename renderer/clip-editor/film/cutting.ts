@@ -1,5 +1,6 @@
 // What becomes of the part of its source that a clip shows when it is trimmed, split or played at another speed.
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
+import { TOUCH } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { newId } from '../../../config/contracts/plugins/clip-project/timeline-clips.ts';
 import { within } from '../../../config/contracts/values/number-grid.ts';
 import {
@@ -9,7 +10,6 @@ import {
   type Film,
   type FilmClip,
   type FilmTrack,
-  TOUCH,
   trackOf,
   withClips,
 } from './film.ts';

@@ -8,7 +8,7 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
-import { endOfClips } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import { endOfClips, TOUCH } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import type { EditorTrackType } from '../../../config/contracts/plugins/clip-project/editor-records.ts';
 import { editorTracksOf } from '../../../config/contracts/plugins/clip-project/track-identity.ts';
 
@@ -38,9 +38,6 @@ export interface FilmTrack extends JsonObject {
 /** From front to back. */
 export type Film = readonly FilmTrack[];
 export type FilmEdit = (film: Film) => Film;
-
-/** Clips closer than this touch. */
-export const TOUCH = 0.001;
 
 export const endOf = ({ startTime, duration }: FilmClip): number => startTime + duration;
 export const touches = (one: FilmClip, next: FilmClip): boolean =>

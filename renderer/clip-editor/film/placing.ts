@@ -1,6 +1,7 @@
 // Where clips go: none lies on another of its track. What is in the way moves on, and no further than it has to.
+import { TOUCH } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { within } from '../../../config/contracts/values/number-grid.ts';
-import { byTime, clipIn, endOf, type Film, type FilmClip, type FilmTrack, TOUCH, withClips } from './film.ts';
+import { byTime, clipIn, endOf, type Film, type FilmClip, type FilmTrack, withClips } from './film.ts';
 import { joined } from './transitions.ts';
 
 /** Dropped on another clip they go to the cut that is nearer, before it or behind it. */

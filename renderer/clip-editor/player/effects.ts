@@ -1,7 +1,11 @@
 // The effects of a clip as the exported film has them, as far as a browser can: what needs other pictures of the same film it leaves
 // out.
-import { isObject, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
-import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
+import {
+  activeEffects,
+  type EffectReader,
+  effectReader,
+  warmthIn,
+} from '../../../config/contracts/plugins/clip-project/clip-effects.ts';
 import type { FrameSize } from '../../../config/contracts/plugins/clip-project/editor-records.ts';
 import { within } from '../../../config/contracts/values/number-grid.ts';
 import { blurred, colours, keyed, lifted, lightOf, lit, parted, type Step, sharpened } from './filters.ts';
@@ -38,20 +42,9 @@ export const EFFECTS: readonly EffectKind[] = [
   kind('grain', '颗粒', 'amount', [0, 0, 5, 0.25]),
 ];
 
-type Read = (name: string, otherwise: number) => number;
-
-const readerOf = ({ params, amount }: JsonObject): Read => {
-  const given = objectOf(params);
-  return (name, otherwise) => finite(name in given ? given[name] : amount, otherwise);
-};
-const activeOf = (effects: unknown): JsonObject[] =>
-  listOf(effects)
-    .filter(isObject)
-    .filter(({ enabled }) => enabled !== false);
-
 export function effectValue(effects: unknown, { type, parameter, usual, least, most }: EffectKind): number {
-  const effect = activeOf(effects).find((each) => each.type === type);
-  return effect ? within(readerOf(effect)(parameter, usual), least, most) : usual;
+  const effect = activeEffects(effects).find((each) => each.type === type);
+  return effect ? within(effectReader(effect)(parameter, usual), least, most) : usual;
 }
 
 interface Surface {
@@ -77,15 +70,14 @@ function greened(by: number): Step {
 /** A box that is laid over it twice, as one soft edge. */
 const boxed = ({ light, pixel }: Surface, radius: number) =>
   blurred(light, pixel * Math.sqrt(((2 * Math.floor(within(radius, 0, 20)) + 1) ** 2 - 1) / 6));
-const warmth = (read: Read) => within(read('value', 0), -100, 100) / 100;
 
-const STEPS: Readonly<Record<string, (read: Read, surface: Surface) => Step>> = {
+const STEPS: Readonly<Record<string, (read: EffectReader, surface: Surface) => Step>> = {
   brightness: (read, surface) => contrast(surface, 1, within(read('value', 0), -1, 1)),
   contrast: (read, surface) => contrast(surface, within(read('value', 1), 0, 3)),
   saturation: (read, { light }) => colours(light, within(read('value', 1), 0, 3)),
   hue: (read, { light }) => colours(light, 1, within(read('rotation', 0), -180, 180)),
-  temperature: (read) => toned(0.3 * warmth(read), 0, -0.3 * warmth(read)),
-  tint: (read) => (warmth(read) < 0 ? toned(0, -0.25 * warmth(read), 0) : greened(0.25 * warmth(read))),
+  temperature: (read) => toned(0.3 * warmthIn(read), 0, -0.3 * warmthIn(read)),
+  tint: (read) => (warmthIn(read) < 0 ? toned(0, -0.25 * warmthIn(read), 0) : greened(0.25 * warmthIn(read))),
   blur: (read, surface) => boxed(surface, read('radius', 0)),
   'radial-blur': (read, surface) => boxed(surface, read('amount', 1) / 5),
   sharpen: (read, { pixel }) => sharpened(within(read('amount', 1), 0, 2), pixel),
@@ -99,12 +91,12 @@ const STEPS: Readonly<Record<string, (read: Read, surface: Surface) => Step>> = 
 
 /** `lines` are those of the file. */
 export const effectSteps = (effects: unknown, pixel: number, lines: number): Step[] =>
-  activeOf(effects).flatMap(
-    (effect) => STEPS[String(effect.type)]?.(readerOf(effect), { pixel, light: lightOf(lines) }) ?? [],
+  activeEffects(effects).flatMap(
+    (effect) => STEPS[String(effect.type)]?.(effectReader(effect), { pixel, light: lightOf(lines) }) ?? [],
   );
 
 export const isSoft = (effects: unknown): boolean =>
-  activeOf(effects).some(({ type }) => type === 'blur' || type === 'radial-blur');
+  activeEffects(effects).some(({ type }) => type === 'blur' || type === 'radial-blur');
 
 /** What is drawn over its picture. */
 export function drawOver(
@@ -112,8 +104,8 @@ export function drawOver(
   effects: unknown,
   { x, y, width, height }: FrameSize & { x: number; y: number },
 ): void {
-  for (const effect of activeOf(effects)) {
-    const amount = readerOf(effect)('amount', 1);
+  for (const effect of activeEffects(effects)) {
+    const amount = effectReader(effect)('amount', 1);
     if (effect.type === 'vignette') {
       const far = Math.hypot(width, height) / 2;
       const [centreX, centreY] = [x + width / 2, y + height / 2];

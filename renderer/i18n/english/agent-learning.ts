@@ -2,7 +2,6 @@
 export const AGENT_LEARNING_ENGLISH: Readonly<Record<string, string>> = {
   后台学习取消: 'Learning was stopped',
   后台学习结果写入: 'what was learned',
-  '正在判断是否沉淀为 Skill…': 'Looking whether this is worth keeping as a skill…',
   沉淀: 'Keep as a skill',
   整理记忆超时: 'Learning took too long',
   '读取已安装 Skill 超时，未继续自动沉淀':

@@ -1,5 +1,7 @@
 // The effects of a clip that exported films show.
-import { isObject, type JsonObject, listOf, pick } from '../../json-values.ts';
+import { isObject, type JsonObject, listOf, objectOf, pick } from '../../json-values.ts';
+import { finiteTimelineNumber as finite } from '../../media/clip-caption-presentation.ts';
+import { within } from '../../values/number-grid.ts';
 
 interface ClipEffect extends JsonObject {
   type: string;
@@ -34,6 +36,23 @@ export const EFFECT_KINDS: readonly string[] = [
   'shadow',
 ];
 
+/** Those that are switched on, in their order. */
+export const activeEffects = (effects: unknown): JsonObject[] =>
+  listOf(effects)
+    .filter(isObject)
+    .filter(({ enabled }) => enabled !== false);
+
+/** Reads a parameter of an effect, or its general amount. */
+export type EffectReader = (name: string, otherwise: number) => number;
+
+export function effectReader({ params, amount }: JsonObject): EffectReader {
+  const given = objectOf(params);
+  return (name, otherwise) => finite(Object.hasOwn(given, name) ? given[name] : amount, otherwise);
+}
+
+/** Of a temperature or a tint, from -1 to 1. */
+export const warmthIn = (read: EffectReader): number => within(read('value', 0), -100, 100) / 100;
+
 /** Of music that makes room: it is quieter while the others are heard. */
 const QUIETED = 'quieted';
 
@@ -41,7 +60,7 @@ const QUIETED = 'quieted';
 export const MAKING_ROOM = Object.freeze({ threshold: 0.025, ratio: 4, attackMs: 80, releaseMs: 800 });
 
 export const isQuieted = (effects: unknown): boolean =>
-  listOf(effects).some((each) => isObject(each) && each.type === QUIETED && each.enabled !== false);
+  activeEffects(effects).some(({ type }) => type === QUIETED);
 
 export const withQuieting = (effects: unknown, enabled: boolean): JsonObject[] =>
   withEffect(effects, { type: QUIETED, enabled, params: {} });

@@ -82,6 +82,8 @@ export const filmName = ({ title }: JsonObject): string =>
 /** Of the caption that shows what a story writes over a clip. */
 export const captionIdOf = (clipId: unknown): string => `caption:${clipId}`;
 
+/** Clips closer than this touch, in seconds. */
+export const TOUCH = 0.001;
 export const USUAL_TRANSITION = 0.35;
 
 /** How a clip goes over into the next one where no transition is listed between the two. */

@@ -32,6 +32,10 @@ export function frameOf(project: JsonObject): FrameSize {
   return { width: side(width, FRAME.width), height: side(height, FRAME.height) };
 }
 
+/** At which it is cut. */
+export const frameRateOf = ({ settings }: JsonObject): number =>
+  finite(objectOf(settings).frameRate) || FRAME_RATE;
+
 export function editorTrack(id: string, type: EditorTrackType, more: JsonObject = {}): JsonObject {
   return {
     id,

@@ -2,7 +2,10 @@
 // isn't locked: a hole would be black in the film, and no export joins a track with transitions over one.
 import { isObject, type JsonObject, listOf, objectOf } from '../../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../../config/contracts/media/clip-caption-presentation.ts';
-import type { DezuDezuruTimeline } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import {
+  type DezuDezuruTimeline,
+  TOUCH,
+} from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import {
   allClips,
   endOf,
@@ -10,10 +13,7 @@ import {
   isLocked,
 } from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
 
-/** In seconds. */
-const TOUCHING = 0.001;
-
-export const touches = (one: number, other: number): boolean => Math.abs(one - other) <= TOUCHING;
+export const touches = (one: number, other: number): boolean => Math.abs(one - other) <= TOUCH;
 
 /** The lowest one that is seen and has clips. */
 function filmTrack({ tracks, trackStates }: DezuDezuruTimeline): string | undefined {
@@ -40,7 +40,7 @@ export function moveAlong(
   const shown = Math.max(start, finite(now.startTime));
   const shiftOf = (each: JsonObject): number => {
     if (each.id === clip.id) return -back;
-    const from = finite(each.startTime) + TOUCHING;
+    const from = finite(each.startTime) + TOUCH;
     if (from >= end) return later;
     return from >= shown ? -back : 0;
   };
