@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { OfferedBackend } from '../../../config/contracts/local-backend-api.ts';
+import { AGENTS } from '../../../config/contracts/operations/agents.ts';
 import { callStore } from '../../../config/contracts/operations/carry-out.ts';
 import { PROJECTS } from '../../../config/contracts/operations/projects.ts';
 import { canvas, textNode } from '../../../local-backend/repositories/database/test-project.ts';
@@ -22,7 +23,7 @@ async function openCatalog(context: TestContext, ...projectIds: string[]) {
     rmSync(root, { recursive: true, force: true });
   });
   const backend: OfferedBackend = Object.fromEntries(
-    Object.entries(PROJECTS).map(([method, operation]) => [
+    Object.entries({ ...AGENTS, ...PROJECTS }).map(([method, operation]) => [
       method,
       async (payload: unknown) => callStore(operation, manager, payload),
     ]),
@@ -181,6 +182,25 @@ test('a project that gets another id takes no edits meanwhile, and an id of a de
   assert.deepEqual([now(), window.held], ['film', ['held in film', 'released in film']]);
   await catalog.moveProject('film', 'next');
   assert.deepEqual([now(), window.held.slice(2)], ['next', ['held in film', 'released in next']]);
+});
+
+test('an archive takes the place of an empty project, and of no other', async (t) => {
+  const { manager, backend, catalog, titles, now } = await openCatalog(t, 'film');
+  backend.projectCanvasList = async () => ({ canvases: [{}] });
+  await manager.transact('film', { expectedRevision: 1, document: canvas(textNode('letter')) });
+  const { archivePath } = await catalog.archiveProject('film');
+  await assert.rejects(catalog.restoreProjectArchive(archivePath), /project_target_exists/);
+  await catalog.restoreProjectArchive(archivePath, 'copy');
+  await catalog.deleteProject('film');
+  await catalog.restoreProjectArchive(archivePath);
+  await catalog.deleteProject('film');
+  await catalog.deleteProject('copy');
+  await catalog.load();
+  const fresh = now();
+  const { archivePath: empty } = await catalog.archiveProject(fresh);
+  await catalog.restoreProjectArchive(empty);
+  await catalog.load();
+  assert.deepEqual([titles().length, now()], [1, fresh]);
 });
 
 test('an archive brings its project back into the list, and one that is gone is called so', async (t) => {

@@ -4,11 +4,13 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import { createDefaultCanvasDocument } from '../../../config/canvas-model/document/default-canvas-document.ts';
 import { type Failure, failureOf, renamed, thrown } from '../../../config/contracts/failure.ts';
 import { UNGROUPED_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
+import { textOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectArchiveAnswer, ProjectSummary } from '../../../config/contracts/project-answers.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
 import { UNTITLED_PROJECT } from '../../model/project/project-title.ts';
 import { withExitGuard } from '../../persistence/persistence-registry.ts';
+import { isEmptyProject } from './empty-project.ts';
 import { newProjectId, nextFreeName, titleFromPrompt } from './project-names.ts';
 import type { ActiveProject } from './project-switch.ts';
 
@@ -55,7 +57,8 @@ export interface ProjectCatalog {
   /** Moves a project that can't be read out of the list; its files stay. */
   quarantineProject(projectId: string): Promise<void>;
   archiveProject(projectId: string): Promise<ProjectArchiveAnswer>;
-  restoreProjectArchive(archivePath: string): Promise<void>;
+  /** An empty project makes room for it. Any other one keeps its id, so the archive needs a new one. */
+  restoreProjectArchive(archivePath: string, nextProjectId?: string): Promise<void>;
 }
 
 const BUSY = 'window_project_busy';
@@ -189,6 +192,52 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
     if (!answer?.ok) throw new Error(`${code}_CONFLICT`);
   }
 
+  async function moveProject(projectId: string, nextProjectId: string): Promise<void> {
+    const isActive = projectId === activeId();
+    if (isActive && !(await confirmProjectTransition())) throw new Error('PROJECT_MOVE_CANCELLED');
+    // What is written while the id changes would be stored under the former one, which is gone.
+    const release = isActive ? host.holdInput() : () => {};
+    try {
+      if (isActive) await host.flushPendingChanges();
+      const answer = await host
+        .backend()
+        .projectMove({ projectId, nextProjectId })
+        .catch((error) => {
+          throw listed(projectId) ? thrown(renamed(error, OF_A_NEW_ID)) : error;
+        });
+      if (!answer?.ok || answer.projectId !== nextProjectId) throw new Error('PROJECT_MOVE_RESULT_INVALID');
+      if (projectId === activeId()) active.setActiveProjectId(nextProjectId);
+    } finally {
+      release();
+    }
+    reloadProjectCatalog();
+  }
+
+  const restore = (archivePath: string, nextProjectId?: string) =>
+    host
+      .backend()
+      .projectRestoreArchive({ archivePath, ...(nextProjectId && { nextProjectId }) })
+      .catch((error) => {
+        throw thrown(renamed(error, { ENOENT: 'project_archive_gone' }));
+      });
+
+  /** Steps aside first, and goes only once the archive is there. */
+  async function restoreInPlaceOf(projectId: string, archivePath: string) {
+    const aside = newProjectId('');
+    await moveProject(projectId, aside);
+    let answer: Awaited<ReturnType<typeof restore>>;
+    try {
+      answer = await restore(archivePath);
+    } catch (error) {
+      await moveProject(aside, projectId);
+      throw error;
+    }
+    if (activeId() === aside) active.setActiveProjectId(projectId);
+    await deleteOnBackend(aside);
+    await forget(new Set([aside]));
+    return answer;
+  }
+
   const guarded = <Args extends unknown[], Result>(work: (...args: Args) => Promise<Result>) =>
     withExitGuard(work, BUSY);
 
@@ -207,26 +256,7 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
       reloadProjectCatalog();
       return projectId;
     }),
-    moveProject: guarded(async (projectId, nextProjectId) => {
-      const isActive = projectId === activeId();
-      if (isActive && !(await confirmProjectTransition())) throw new Error('PROJECT_MOVE_CANCELLED');
-      // What is written while the id changes would be stored under the former one, which is gone.
-      const release = isActive ? host.holdInput() : () => {};
-      try {
-        if (isActive) await host.flushPendingChanges();
-        const answer = await host
-          .backend()
-          .projectMove({ projectId, nextProjectId })
-          .catch((error) => {
-            throw listed(projectId) ? thrown(renamed(error, OF_A_NEW_ID)) : error;
-          });
-        if (!answer?.ok || answer.projectId !== nextProjectId) throw new Error('PROJECT_MOVE_RESULT_INVALID');
-        if (projectId === activeId()) active.setActiveProjectId(nextProjectId);
-      } finally {
-        release();
-      }
-      reloadProjectCatalog();
-    }),
+    moveProject: guarded(moveProject),
     renameProject: guarded(async (projectId, displayName) => {
       let expectedRevision = revisionOf(projectId);
       if (!Number.isInteger(expectedRevision)) {
@@ -291,13 +321,14 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
       }
       return answer;
     }),
-    restoreProjectArchive: guarded(async (archivePath) => {
-      const answer = await host
-        .backend()
-        .projectRestoreArchive({ archivePath })
-        .catch((error) => {
-          throw thrown(renamed(error, { ENOENT: 'project_archive_gone' }));
-        });
+    restoreProjectArchive: guarded(async (archivePath, nextProjectId) => {
+      const answer = await restore(archivePath, nextProjectId).catch(async (error) => {
+        const { code, values } = failureOf(error);
+        const taken = textOf(values?.projectId);
+        const isInTheWay = code === 'project_target_exists' && taken && !nextProjectId;
+        if (!isInTheWay || !(await isEmptyProject(host.backend(), taken))) throw error;
+        return restoreInPlaceOf(taken, archivePath);
+      });
       if (!answer?.ok || !answer.projectId) throw new Error('PROJECT_RESTORE_RESULT_INVALID');
       reloadProjectCatalog();
     }),

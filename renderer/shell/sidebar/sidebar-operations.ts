@@ -1,10 +1,11 @@
 // What the sidebar does with projects and canvases. Each failure is reported under the label of its command.
-import { finding, thrown } from '../../../config/contracts/failure.ts';
+import { failureOf, finding, thrown } from '../../../config/contracts/failure.ts';
 import type { ProjectSummary } from '../../../config/contracts/project-answers.ts';
-import { confirmAction, showAlert } from '../../ui/notices/alerts.ts';
+import { askText, confirmAction, showAlert } from '../../ui/notices/alerts.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
 import type { ActionRunner } from '../action-runner.ts';
 import type { ProjectDeletions } from '../projects/project-catalog.ts';
+import { newProjectId } from '../projects/project-names.ts';
 import type { Workspace } from '../workspace.ts';
 
 type InProject = Pick<ProjectSummary, 'projectId'>;
@@ -142,7 +143,31 @@ export function createSidebarOperations(workspace: Workspace, run: ActionRunner)
       const [, root, separator] = /^(.*([/\\]))[^/\\]+$/.exec(project?.projectDirectory ?? '') ?? [];
       return root ? `${root}_archives${separator}` : '';
     },
-    handleRestoreArchive: (archivePath) =>
-      runWithNotice('恢复归档', '已恢复项目。', () => catalog.restoreProjectArchive(archivePath)),
+    async handleRestoreArchive(archivePath) {
+      let isTaken = false;
+      const restore = (nextProjectId?: string) =>
+        runWithNotice('恢复归档', '已恢复项目。', () =>
+          catalog.restoreProjectArchive(archivePath, nextProjectId),
+        );
+      const isDone = await run('恢复归档', async () => {
+        try {
+          await catalog.restoreProjectArchive(archivePath);
+        } catch (error) {
+          isTaken = failureOf(error).code === 'project_target_exists';
+          if (!isTaken) throw error;
+        }
+      });
+      if (!isTaken) {
+        if (isDone) showToast('已恢复项目。');
+        return isDone;
+      }
+      const nextProjectId = await askText({
+        title: '恢复归档',
+        text: '已有使用此标识的项目。归档可以用另一个标识恢复，现有项目保持不变。',
+        label: '项目标识',
+        value: newProjectId(''),
+      });
+      return nextProjectId ? restore(nextProjectId.trim()) : false;
+    },
   });
 }
