@@ -33,6 +33,8 @@ import { ThreadMenu } from './thread-menu.tsx';
 import { TurnList } from './turns/turn-list.tsx';
 import type { ReadingPlace } from './turns/use-followed-list.ts';
 
+const RETRY_MS = 3000;
+
 /** The conversations of the open canvas with the agent, one of them in sight. */
 export function AgentChatPanel({
   threads,
@@ -56,6 +58,12 @@ export function AgentChatPanel({
   useEffect(() => {
     if (threads.state.getState().status !== 'ready') void threads.hydrateProject();
   }, [threads]);
+  useEffect(() => {
+    if (status !== 'unavailable') return undefined;
+    // A connection that broke comes back by itself.
+    const timer = setInterval(() => void threads.hydrateProject(), RETRY_MS);
+    return () => clearInterval(timer);
+  }, [status, threads]);
   return (
     <section className="agent-chat" aria-label={t('与 Agent 的对话')}>
       <header className="agent-chat-header">

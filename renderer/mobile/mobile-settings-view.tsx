@@ -142,6 +142,13 @@ function ComfyConnection() {
               onChange={(remoteComfyHttps) => change({ remoteComfyHttps })}
             />
           </div>
+          <TextField
+            label="反向代理凭据环境变量"
+            hint="可选后端环境变量，前缀为 COMFY_PROXY_ 或 FABRIO_COMFY_"
+            value={draft.remoteComfyTokenEnv ?? ''}
+            placeholder="COMFY_PROXY_TOKEN"
+            onValueChange={(remoteComfyTokenEnv) => change({ remoteComfyTokenEnv })}
+          />
         </>
       )}
       {problem && <p role="alert">{t(problem)}</p>}

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { loadConversations } from '../agent/conversations/open-conversations.ts';
+import { isPairedPage } from '../backend/bridge-session.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { type Translate, translateText } from '../i18n/translate.ts';
 import { saveFile } from '../media/save-file.ts';
@@ -18,6 +19,7 @@ import { showToast } from '../ui/notices/toasts.ts';
 import { createActionRunner } from './action-runner.ts';
 import { AppShell } from './app-shell.tsx';
 import { watchApplicationStartup } from './application-readiness.ts';
+import { PhoneLayoutLink } from './phone/phone-layout-link.tsx';
 import { createProjectBackups } from './projects/project-backups.ts';
 import { isCancelled, projectFailure } from './projects/project-failure.ts';
 import { createProjectFiles } from './projects/project-files.ts';
@@ -37,6 +39,7 @@ export function App() {
     <AppearanceRoot store={application.appearance}>
       <ToolbarPreferences>
         <AppShell {...application} />
+        {isPairedPage() && <PhoneLayoutLink />}
       </ToolbarPreferences>
     </AppearanceRoot>
   );

@@ -175,6 +175,10 @@ export const AGENT_TURN_MESSAGES: MessageTable = {
     '连不上模型服务。请确认它已经启动，并在设置中核对地址。',
     'The model’s service can’t be reached. Check that it has been started, and its address in the settings.',
   ],
+  AGENT_WORKSPACE_UNREACHABLE: [
+    '与电脑上 Fabrio 的连接中断了。连接恢复后请重试。',
+    'The connection to Fabrio on the computer broke off. Try again once it is back.',
+  ],
   AGENT_PROVIDER_CONNECTION_FAILED: [
     '与模型服务的连接中断了。请检查网络后重试。',
     'The connection to the model’s service broke off. Check the network, then try again.',

@@ -117,6 +117,14 @@ export const CATALOG_PAGE_MESSAGES: MessageTable = {
     '程序没有作为 MCP 服务回应。',
     'The program didn’t answer as an MCP server.',
   ],
+  connector_discovery_exited: [
+    '程序启动后立即结束了。请检查它的路径和参数，并在终端中试运行一次。',
+    'The program ended as soon as it was started. Check its path and its arguments, and try it once in a terminal.',
+  ],
+  connector_discovery_timeout: [
+    '程序在 30 秒内没有回应。请检查它的路径和参数。',
+    'There was no answer within 30 seconds. Check the path and the arguments.',
+  ],
   connector_discovery_tools_failed: ['程序没有列出它的工具。', 'The program didn’t list its tools.'],
   connector_discovery_no_tools: ['程序没有声明任何工具。', 'The program offers no tools.'],
   connector_transport_url_invalid: ['请填写完整的服务地址。', 'Give the whole address of the service.'],

@@ -49,11 +49,9 @@ const MEANINGS: readonly [code: string, words: RegExp, status: (status: number) 
     (status) => status >= 500,
   ],
   ['AGENT_PROVIDER_TIMEOUT', /超时|time(?:d)? *out/i, () => false],
-  [
-    'AGENT_PROVIDER_CONNECTION_FAILED',
-    /failed to fetch|fetch failed|ECONNREFUSED|ENOTFOUND|network error/i,
-    () => false,
-  ],
+  // The words of browsers: pages ask nobody but the workspace's own server.
+  ['AGENT_WORKSPACE_UNREACHABLE', /failed to fetch|networkerror when attempting|^load failed$/i, () => false],
+  ['AGENT_PROVIDER_CONNECTION_FAILED', /fetch failed|ECONNREFUSED|ENOTFOUND|network error/i, () => false],
 ];
 
 const BUDGET = '本次任务已达到调用次数上限，请结束本次任务后重新发起。';

@@ -73,6 +73,8 @@ export const PHONE_ENGLISH: Readonly<Record<string, string>> = {
   该素材暂时无法读取: 'This can’t be read at the moment',
 
   使用桌面布局: 'Use the desktop layout',
+  没有匹配的项目: 'No project with such a name',
+  返回手机布局: 'Back to the phone’s layout',
   断开配对: 'Unpair this phone',
   '要再次使用，需要重新扫描电脑上的二维码。': 'To use it again, scan the code on the computer once more.',
   界面语言: 'Language',

@@ -186,7 +186,12 @@ test('a project that gets another id takes no edits meanwhile, and an id of a de
 
 test('an archive takes the place of an empty project, and of no other', async (t) => {
   const { manager, backend, catalog, titles, now } = await openCatalog(t, 'film');
-  backend.projectCanvasList = async () => ({ canvases: [{}] });
+  backend.projectCanvasList = async () => ({
+    projectId: 'film',
+    canvases: [],
+    defaultCanvasId: 'film',
+    currentCanvasId: 'film',
+  });
   await manager.transact('film', { expectedRevision: 1, document: canvas(textNode('letter')) });
   const { archivePath } = await catalog.archiveProject('film');
   await assert.rejects(catalog.restoreProjectArchive(archivePath), /project_target_exists/);

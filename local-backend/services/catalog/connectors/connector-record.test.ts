@@ -13,6 +13,7 @@ test('a connector is brought into one form', () => {
   }));
   const { methods, label, transport } = validateRecord({ ...program, methods: timeouts }, expand);
   assert.deepEqual([label, transport], ['tools', 'stdio']);
+  assert.equal(validateRecord({ ...program, label: ' ' }, expand).label, 'tools');
   assert.deepEqual(
     methods.map(({ timeoutMs }) => timeoutMs),
     [5000, 300_000, 7000, 5000, undefined],

@@ -79,7 +79,8 @@ export function validateRecord(record: unknown, expand: Expand, requireMethods =
   const transport = CONNECTOR_TRANSPORTS.find((known) => known === (given.transport ?? 'stdio'));
   if (!transport) throw new Error('connector_transport_unsupported');
   const id = given.id;
-  const label = String(given.label ?? id).trim();
+  // A form sends the name that nobody typed as an empty one.
+  const label = String(given.label ?? '').trim() || String(id);
   const names = methods.map(({ name }) => name);
   const isValid =
     isCatalogAdapterId(id) &&

@@ -40,6 +40,7 @@ export function createAssetCenterOperations(canvas: CanvasStore, assets: () => r
   async function attach(
     files: readonly File[],
     details: readonly (Partial<SubjectDetails> | undefined)[] = [],
+    importedAt = Date.now(),
   ): Promise<AssetPlacement[]> {
     if (!canvas.importFiles) throw new Error('asset_import_source_missing');
     const items = filesAt(files, { x: 0, y: 0 }).map((file, index) => {
@@ -47,7 +48,8 @@ export function createAssetCenterOperations(canvas: CanvasStore, assets: () => r
       return {
         ...file,
         attachOnly: true as const,
-        ...(name && { label: name, forceCopy: true as const, metadata: { ...file.metadata, ...metadata } }),
+        metadata: { ...file.metadata, ...metadata, importedAt },
+        ...(name && { label: name, forceCopy: true as const }),
       };
     });
     const { placements, refused } = await canvas.importFiles(items);
@@ -94,9 +96,10 @@ export function createAssetCenterOperations(canvas: CanvasStore, assets: () => r
       return true;
     },
     async onImportFiles(files: readonly File[], onProgress: (current: number) => void): Promise<void> {
+      const importedAt = Date.now();
       for (let start = 0; start < files.length; start += AT_ONCE) {
         onProgress(start + 1);
-        await attach(files.slice(start, start + AT_ONCE));
+        await attach(files.slice(start, start + AT_ONCE), [], importedAt);
       }
     },
     /** One subject for each file. */

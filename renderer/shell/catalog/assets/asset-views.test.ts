@@ -69,3 +69,15 @@ test('a subject takes files up to 200 MiB that can be looked at', () => {
   }
   assert.deepEqual(tagsOfText('a, b，c,,d'), ['a', 'b', 'c', 'd']);
 });
+
+test('files that came in together stand in their order, the newest arrival first', () => {
+  const assets = [
+    { assetId: 'asset:old', createdAt: 1 },
+    { assetId: 'asset:1', createdAt: 5, importedAt: 4 },
+    { assetId: 'asset:2', createdAt: 9, importedAt: 4 },
+  ];
+  assert.deepEqual(
+    assetsOfView(assets, 'files').map(({ assetId }) => assetId),
+    ['asset:1', 'asset:2', 'asset:old'],
+  );
+});

@@ -41,11 +41,14 @@ const LISTED: Readonly<Record<AssetView, (asset: ProjectAsset) => boolean>> = {
   trash: (asset) => asset.hidden === true,
 };
 
-/** The one that came last comes first. */
+/** What came together counts as one arrival. */
+const arrivalOf = ({ importedAt, createdAt }: ProjectAsset): number => Number(importedAt ?? createdAt ?? 0);
+
+/** What came last comes first, and what came together in its own order. */
 export function assetsOfView(assets: readonly ProjectAsset[], view: AssetView): ProjectAsset[] {
   return assets
     .filter((asset) => isListedAsset(asset) && LISTED[view](asset))
-    .sort((one, other) => (other.createdAt ?? 0) - (one.createdAt ?? 0));
+    .sort((one, other) => arrivalOf(other) - arrivalOf(one));
 }
 
 export function matching(assets: readonly ProjectAsset[], search: string): readonly ProjectAsset[] {

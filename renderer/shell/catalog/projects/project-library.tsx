@@ -1,5 +1,5 @@
 import { EllipsisVertical, FolderInput, PackageMinus, Pencil, Plus, TriangleAlert } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { MAX_GROUP_NAME_LENGTH } from '../../../../config/contracts/limits.ts';
 import type { ProjectSummary } from '../../../../config/contracts/project-answers.ts';
 import { CanvasAssetGrid } from '../../../canvas-view/assets/canvas-asset-grid.tsx';
@@ -39,6 +39,7 @@ const ORDERS: readonly { value: ProjectOrder; label: string }[] = [
 ];
 const TITLES = { create: '新建项目', name: '重命名项目', group: '移入项目组', remove: '移出项目库' };
 const CONFIRMS = { create: '新建', name: '保存', group: '移动', remove: '移出' };
+const RELOAD_MS = 5000;
 const NO_ANCHOR = pointAnchor(0, 0);
 
 /** Every project with its picture: to open, to name, to sort into groups. */
@@ -65,6 +66,12 @@ export function ProjectLibrary({ workspace, onOpenProject }: ProjectLibraryProps
     action.fail(null);
     setEditing(next);
   };
+
+  useEffect(() => {
+    // Phones and integrations make projects too, and nothing tells of them.
+    const timer = setInterval(() => document.hidden || workspace.catalog.reloadProjectCatalog(), RELOAD_MS);
+    return () => clearInterval(timer);
+  }, [workspace]);
 
   const commit = () => {
     if (!editing) return;
