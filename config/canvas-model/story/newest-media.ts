@@ -10,7 +10,7 @@ import {
 } from '../../contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../contracts/media/clip-caption-presentation.ts';
 import { dataOf } from '../../contracts/node-data/node-data.ts';
-import { TOUCH } from '../../contracts/plugins/clip-project/clip-timeline.ts';
+import { mediumIdOf, TOUCH } from '../../contracts/plugins/clip-project/clip-timeline.ts';
 import { allClips, endOf, workingCopy } from '../../contracts/plugins/clip-project/timeline-clips.ts';
 import { nodesById, remembered } from '../document/document-index.ts';
 import { currentProjectMediaAssetId } from '../kinds/media-references.ts';
@@ -66,7 +66,7 @@ function mediumOf(
   const { subtitleImport: _, ...rest } = before;
   return {
     ...rest,
-    id: `media_${assetId.replaceAll(/[^a-zA-Z0-9_-]/g, '_')}`,
+    id: mediumIdOf(assetId),
     name: title || clipTitle || before.name,
     path: [path, videoUrl, audioUrl, imageUrl, url].find(isNonEmptyText) ?? before.path,
     assetId,

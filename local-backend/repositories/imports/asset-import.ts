@@ -19,6 +19,7 @@ import {
   objectOf,
 } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { mediumIdOf } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import type { RevisionConflict } from '../../../config/contracts/project-answers.ts';
 import { inferAssetMimeType } from '../../assets/media-types.ts';
 import {
@@ -259,7 +260,7 @@ function withLibraryMedia(
 
 function libraryEntry({ assetId, label, target, item }: CheckedItem): JsonObject {
   return {
-    id: `media_${assetId.replaceAll(/[^a-zA-Z0-9_-]/g, '_')}`,
+    id: mediumIdOf(assetId),
     name: label,
     path: pathToFileURL(target).href,
     assetId,

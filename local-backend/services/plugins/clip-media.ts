@@ -18,6 +18,7 @@ import {
   type DezuDezuruTimeline,
   defaultClipState,
   endOfClips,
+  mediumIdOf,
 } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { nextKey } from '../../../config/contracts/plugins/clip-project/track-identity.ts';
 import { clipStateOf, withClipState } from '../../repositories/plugins/clip-state.ts';
@@ -150,7 +151,7 @@ function mediaFor(state: DezuDezuruTimeline, entry: ClipMediaEntry): JsonObject 
   const known = state.mediaLibrary.find((media) => media.assetId === assetId);
   if (known) return known;
   const media = {
-    id: `media_${assetId.replaceAll(/[^a-zA-Z0-9_-]/g, '_')}`,
+    id: mediumIdOf(assetId),
     name,
     path,
     assetId,

@@ -5,12 +5,16 @@ import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.t
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
-import type { TimelineMediaEntry } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import {
+  mediumIdOf,
+  type TimelineMediaEntry,
+} from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { AssetRowThumbnail } from '../../canvas-view/assets/asset-row-thumbnail.tsx';
 import { assetRowKindOfNode, assetRowLabelOfNode } from '../../canvas-view/assets/asset-rows.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { mediumPath } from './media-exchange.ts';
 
 interface CanvasMediaListProps {
   document: CanvasDocument;
@@ -70,11 +74,11 @@ function mediaOf({ nodes }: CanvasDocument, projectId: string): TimelineMediaEnt
     if (!type || type === 'file' || !assetId || media.has(assetId)) continue;
     const { duration } = dataOf(node);
     media.set(assetId, {
-      id: `media_${assetId.replaceAll(/[^a-zA-Z0-9_-]/g, '_')}`,
+      id: mediumIdOf(assetId),
       assetId,
       name: assetRowLabelOfNode(node),
       type,
-      path: `web-asset:///${encodeURIComponent(`${projectId}:${assetId}`)}`,
+      path: mediumPath(projectId, assetId),
       duration: isFiniteNumber(duration) ? duration : 0,
       available: true,
     });

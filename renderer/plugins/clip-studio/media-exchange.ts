@@ -45,9 +45,12 @@ export async function importBrevloEditorAsset(
   });
   const [placement] = listOf((written as unknown as JsonObject).placements);
   const assetId = textOf(objectOf(placement).assetId) || item.assetId;
-  const path = `web-asset:///${encodeURIComponent(`${canvas.projectId}:${assetId}`)}`;
-  return { mediaId, assetId, path };
+  return { mediaId, assetId, path: mediumPath(canvas.projectId, assetId) };
 }
+
+/** By which a timeline knows the file of an asset. */
+export const mediumPath = (projectId: string, assetId: string): string =>
+  `web-asset:///${encodeURIComponent(`${projectId}:${assetId}`)}`;
 
 /** The editor's own names for its media get the files that the canvas has of them. */
 export function withImportedMedia(

@@ -82,6 +82,9 @@ export const filmName = ({ title }: JsonObject): string =>
 /** Of the caption that shows what a story writes over a clip. */
 export const captionIdOf = (clipId: unknown): string => `caption:${clipId}`;
 
+/** Of an asset in the list of a timeline's media. */
+export const mediumIdOf = (assetId: string): string => `media_${assetId.replaceAll(/[^a-zA-Z0-9_-]/g, '_')}`;
+
 /** Clips closer than this touch, in seconds. */
 export const TOUCH = 0.001;
 export const USUAL_TRANSITION = 0.35;
