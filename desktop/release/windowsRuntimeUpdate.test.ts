@@ -206,6 +206,13 @@ test('an update that was killed is undone before the next start, whatever it had
   assert.equal(existsSync(at('.runtime-recovery.pending')), false);
 });
 
+test('an update that died keeps no later one out, also when the launcher was not used in between', async () => {
+  write(at('.runtime-recovery.pending'), 'update-candidate-earlier\n1\n');
+  await apply();
+  assert.deepEqual(running(), ['launcher 2', 'program 2']);
+  assert.equal(existsSync(at('.runtime-recovery.pending')), false);
+});
+
 test('a rollback that was killed is finished before the next start: what it left did not work', async () => {
   const before = await completeRuntimeManifest(at('current'));
   for (const step of ['marker 2', 'rename 3', 'rename 4']) {

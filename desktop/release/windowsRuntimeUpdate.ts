@@ -13,6 +13,7 @@ import {
   CURRENT,
   DEPLOYMENTS,
   INSTALLER_NAME,
+  PENDING_RECOVERY,
   PREVIOUS_CURRENT,
   RECEIPT,
   ROLLBACK,
@@ -135,6 +136,9 @@ export async function applyAuthenticatedWindowsRuntime({
       (await sha256File(plan.installedExecutable)) === plan.sourceSha256 &&
       (await sha256File(launcher)) === launcherSha256;
     if (!isUnchanged) return fail('UPDATE_INSTALLED_RUNTIME_CHANGED');
+    // Who starts the application past its launcher has nothing recovered. That it ran, and asked for this update, confirms
+    // what an installing process left when it died.
+    await rm(join(root, PENDING_RECOVERY), { force: true });
     const previousFiles = await completeRuntimeManifest(active);
     await requireSameRuntime(runtime, expectedFiles);
     await mkdir(join(root, DEPLOYMENTS), { recursive: true });
