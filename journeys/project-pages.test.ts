@@ -144,10 +144,6 @@ test('a project without pictures is shown as it looked when it was left', async 
   await setup.edit('/api/canvas/add-node', { node: note('boat', 420) }, 'notes');
   await page.waitForSelector('[data-node-id="boat"]');
   await openCatalogPage(page, 'projects');
-  await page.locator('[data-project-id="album"] .catalog-card-open').click();
-  const stored = async () => setup.request('/api/projects/notes/canvas-previews/notes');
-  await until(stored, 'the picture');
-  await openCatalogPage(page, 'projects');
   await page.waitForSelector('[data-project-id="notes"] .catalog-cover > img');
   await takeShot(page, 'project-covers');
   await page.close();

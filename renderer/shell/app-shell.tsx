@@ -44,6 +44,8 @@ export interface AppShellProps {
   operations: SidebarOperations;
   appearance: AppearanceStore;
   files: ProjectFiles;
+  /** Something else stands in its place now. */
+  onCanvasLeft(): void;
 }
 
 const WorkspaceSettings = lazy(async () => ({
@@ -55,7 +57,7 @@ const SourceCatalogPages = lazy(async () => ({
 }));
 
 /** The frame around the work: the sidebar in the form that the window has room for, and the stage. */
-export function AppShell({ workspace, operations, appearance, files }: AppShellProps) {
+export function AppShell({ workspace, operations, appearance, files, onCanvasLeft }: AppShellProps) {
   const navigation = useNavigationPreferences();
   const { responsiveLayout, sidebarCollapsed, setSidebarCollapsed } = navigation;
   const { mode } = responsiveLayout;
@@ -72,6 +74,10 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
   const { projects } = useProjectCatalog(workspace);
   const [view, showView] = useShellView();
   const isHome = view === 'home';
+  const isCanvasHidden = detail !== null || view !== 'workspace';
+  useEffect(() => {
+    if (isCanvasHidden) onCanvasLeft();
+  }, [isCanvasHidden, onCanvasLeft]);
   const showCanvas = () => showView('workspace');
   // What was written there is still there when one comes back.
   const wasHome = useRef(false);
@@ -206,7 +212,7 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
         />
       )}
       <WorkspaceStage
-        hidden={detail !== null || view !== 'workspace'}
+        hidden={isCanvasHidden}
         homeVisible={isHome}
         openHome={() => showView('home')}
         workspace={workspace}

@@ -112,7 +112,7 @@ function startApplication() {
   const stop = () => {
     for (const end of stops) end();
   };
-  return { appearance, workspace, operations, saving, files, stop };
+  return { appearance, workspace, operations, saving, files, onCanvasLeft: previews.finish, stop };
 }
 
 /** Calls back for each change of the canvas that is open, and whenever another project is. */

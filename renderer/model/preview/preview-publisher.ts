@@ -7,6 +7,9 @@ import { publishCanvasPreview } from './canvas-preview.ts';
 
 const QUIET_MS = 15_000;
 
+/** Whoever shows a canvas by its picture reads it anew. */
+export const CANVAS_PICTURE_EVENT = 'quillion:canvas-picture';
+
 interface Shown {
   canvas: CanvasStore;
   canvasId: string;
@@ -58,7 +61,9 @@ export function createPreviewPublisher(backend: () => LocalBackend, quietMs = QU
     const revision = canvas.getState().projectRevision;
     const authority = backend();
     const outcome = await publishCanvasPreview({ projectId, canvasId, nodes, revision, authority, signal });
-    if (!outcome.ok && !signal.aborted) console.error('CANVAS_PREVIEW_FAILED', outcome.reason);
+    if (outcome.ok) {
+      window.dispatchEvent(new CustomEvent(CANVAS_PICTURE_EVENT, { detail: { projectId, canvasId } }));
+    } else if (!signal.aborted) console.error('CANVAS_PREVIEW_FAILED', outcome.reason);
   }
 
   return Object.freeze({ follow, finish, stop });

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
+import { CANVAS_PICTURE_EVENT } from '../../../model/preview/preview-publisher.ts';
 
 export interface PreviewedCanvas {
   projectId: string;
@@ -24,9 +25,17 @@ export function useCanvasPreview(canvas: PreviewedCanvas, isWanted: boolean): st
         (await backend.projectCanvasPreviewGet({ projectId, canvasId }));
       show(preview && 'data' in preview ? `data:image/${preview.format};base64,${preview.data}` : '');
     };
-    read().catch(() => show(''));
+    const reread = () => void read().catch(() => show(''));
+    // Who comes here from a canvas is faster than its picture.
+    const onDrawn = (event: Event) => {
+      const { detail } = event as CustomEvent<PreviewedCanvas>;
+      if (detail.projectId === projectId && detail.canvasId === canvasId) reread();
+    };
+    window.addEventListener(CANVAS_PICTURE_EVENT, onDrawn);
+    reread();
     return () => {
       isOver = true;
+      window.removeEventListener(CANVAS_PICTURE_EVENT, onDrawn);
       setUrl(undefined);
     };
   }, [projectId, canvasId, revision, isWanted]);
