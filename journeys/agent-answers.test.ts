@@ -22,7 +22,6 @@ import {
   openChat,
   sayInChat,
   seenInChat,
-  showChat,
   toolCall,
 } from './chat.ts';
 import { action } from './page-actions.ts';
@@ -42,7 +41,7 @@ let page = first;
 /** Another start of the application. */
 async function startAgain(): Promise<void> {
   page = await setup.start();
-  await showChat(page);
+  await openChat(page);
 }
 
 /** As a service sends them. */

@@ -12,7 +12,6 @@ import {
   openChat,
   sayInChat,
   seenInChat,
-  showChat,
   toolCall,
 } from './chat.ts';
 import { openAnotherWindow, reloadWindow } from './page-actions.ts';
@@ -54,7 +53,7 @@ const ledger = () =>
   }, PROJECT);
 
 async function showTalk(window: Page): Promise<void> {
-  await showChat(window);
+  await openChat(window);
   await chooseInChat(window, TALK);
 }
 

@@ -8,7 +8,7 @@ import type { CanvasNode } from '../config/contracts/canvas-document.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { applicationCanvas } from './canvas-page.ts';
-import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, showChat, toolCall } from './chat.ts';
+import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { editorFrame } from './film-setup.ts';
 import { changeCanvas, nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
@@ -251,7 +251,7 @@ test('an application that is taken away while it renders leaves no half film, an
   // The request goes on where it was, and its model hears that nobody knows how the export ended.
   endpoint.play({ pieces: ['It was cut off.'] });
   page = await setup.start();
-  await showChat(page);
+  await openChat(page);
   await seenInChat(page, '结果待核对');
   await seenInChat(page, 'It was cut off.');
   assert.equal(await films(), before);

@@ -13,7 +13,6 @@ import {
   openChat,
   sayInChat,
   seenInChat,
-  showChat,
   toolCall,
   verdict,
 } from './chat.ts';
@@ -73,7 +72,7 @@ test('a click in each of two windows goes on once', async () => {
   await isOffered('核对并继续原任务');
   const other = await openAnotherWindow(page);
   await other.waitForSelector('[data-action-ui-id="shell.workspace.toggle-conversation"]');
-  await showChat(other);
+  await openChat(other);
   await other.waitForSelector(AGAIN);
   const pressed = Promise.withResolvers<void>();
   endpoint.play({ pieces: ['It is ', { until: pressed.promise }, 'May.'] });

@@ -3,15 +3,7 @@ import assert from 'node:assert/strict';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import {
-  applicationWithModel,
-  heardOf,
-  openChat,
-  sayInChat,
-  seenInChat,
-  showChat,
-  toolCall,
-} from './chat.ts';
+import { applicationWithModel, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
 
@@ -192,7 +184,7 @@ test('a command that was running when the application was taken away never runs 
   await setup.kill();
   endpoint.play({ pieces: ['Nobody knows how the check ended.'] });
   const next = await setup.start();
-  await showChat(next);
+  await openChat(next);
   await seenInChat(next, 'Nobody knows how the check ended.');
   assert.match(JSON.stringify(endpoint.requests.at(-1)?.body.messages.at(-1)), /outcome-unknown/);
   assert.equal(runs(), before + 4);

@@ -3,15 +3,7 @@ import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { applicationCanvas } from './canvas-page.ts';
-import {
-  beginConversation,
-  chooseStandIn,
-  openChat,
-  sayInChat,
-  seenInChat,
-  showChat,
-  toolCall,
-} from './chat.ts';
+import { beginConversation, chooseStandIn, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { until } from './until.ts';
 
 const PROJECT = 'default';
@@ -49,7 +41,7 @@ test('a lasting wish is remembered on its canvas, is no step of undo, and is kno
   await setup.kill();
   canvas.page = await setup.start();
   await canvas.page.waitForSelector('.canvas-view');
-  await showChat(canvas.page);
+  await openChat(canvas.page);
   await beginConversation(canvas.page);
   endpoint.play({ pieces: ['A poster.'] });
   await sayInChat(canvas.page, 'Draw me a poster');

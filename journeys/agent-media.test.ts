@@ -16,7 +16,6 @@ import {
   openChat,
   sayInChat,
   seenInChat,
-  showChat,
   toolCall,
 } from './chat.ts';
 import { chooseCloudModel, openCloudSetup } from './cloud-setup.ts';
@@ -264,7 +263,7 @@ test('a film that was ordered before the application was taken away ends its req
   // The question outlives its window, and so does the film that it is about.
   await setup.kill();
   page = await setup.start();
-  await showChat(page);
+  await openChat(page);
   await asked();
   await choose('确认生成');
   await until(
@@ -275,7 +274,7 @@ test('a film that was ordered before the application was taken away ends its req
   await setup.kill();
   endpoint.play({ pieces: ['The fox runs.'] });
   page = await setup.start();
-  await showChat(page);
+  await openChat(page);
   await page.waitForSelector('.chat-messages ::-p-text(正在等待生成结果)');
   isMade = true;
   await sees('The fox runs.');

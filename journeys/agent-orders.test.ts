@@ -8,7 +8,7 @@ import { answerJson, openTestProvider } from '../desktop/media/providers/test-pr
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import type { ApplicationSetup } from './application-setup.ts';
-import { heardOf, newestRun, sayInChat, seenInChat, showChat, toolCall } from './chat.ts';
+import { heardOf, newestRun, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { openChatWithCloudModels, openCloudSetup } from './cloud-setup.ts';
 import { nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
@@ -90,7 +90,7 @@ test('a picture that was ordered when the application was taken away is not orde
   await setup.kill();
   release();
   page = await setup.start();
-  await showChat(page);
+  await openChat(page);
   await ended('再画一只绿色的船');
   assert.equal(orders(), before + 1);
   assert.equal(heardOf(endpoint, id).error, 'AGENT_MEDIA_OUTCOME_UNKNOWN');

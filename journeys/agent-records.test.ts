@@ -6,16 +6,7 @@ import type { AgentActionRecord } from '../config/contracts/agents/run-records.t
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { SILENCE, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { browserCanvas } from './canvas-page.ts';
-import {
-  chooseStandIn,
-  heardOf,
-  isCalled,
-  openChat,
-  sayInChat,
-  seenInChat,
-  showChat,
-  toolCall,
-} from './chat.ts';
+import { chooseStandIn, heardOf, isCalled, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { until } from './until.ts';
 
 const endpoint = await startChatEndpoint();
@@ -54,7 +45,7 @@ test('what was done is known after a crash, and is not done again', async () => 
   assert.equal((await actionOf('cut')).status, 'running');
 
   const page = await setup.open();
-  await showChat(page);
+  await openChat(page);
   await until(async () => (await actionOf('cut')).status === 'succeeded', 'the proof of the edit');
   assert.equal(await nodesNamed('once'), 1);
   assert.equal(endpoint.requests.length, 1, 'nothing is sent by itself');
@@ -71,7 +62,7 @@ test('without the records of its actions the agent can still be stopped, and wor
     Object.assign(window, { whole: backend });
     window.localBackend = { ...backend, projectAgentRuns };
   });
-  await showChat(page);
+  await openChat(page);
   endpoint.play({ pieces: ['Once upon', SILENCE] });
   await sayInChat(page, 'Tell me a story');
   await seenInChat(page, 'Once upon');

@@ -18,7 +18,6 @@ import {
   openChat,
   sayInChat,
   seenInChat,
-  showChat,
   toolCall,
   verdict,
 } from './chat.ts';
@@ -172,7 +171,7 @@ test('a question waits, also over a restart, and stands alone', async () => {
   assert.equal(await titleOf('card'), 'Blue');
   await page.close();
   page = await setup.open();
-  await showChat(page);
+  await openChat(page);
   await page.locator('.chat-question ::-p-text(Ink)').click();
   await press('chat.question-answer');
   await sees('In ink.');
@@ -210,7 +209,7 @@ test('calls that wait for their user go on over a restart where they were, each 
   await setup.startServer();
   endpoint.play({ pieces: ['All three.'] });
   page = await setup.open();
-  await showChat(page);
+  await openChat(page);
   await press('chat.approval-once');
   await sees('All three.');
   assert.equal(await titleOf('card'), 'Three');
@@ -250,7 +249,7 @@ test('thoughts, words and actions stand in the order in which they came, also af
   await until(async () => isInOrder(await order()), 'all of it in its order');
   await page.close();
   page = await setup.open();
-  await showChat(page);
+  await openChat(page);
   await sees('The card is called Frost.');
   await until(async () => isInOrder(await order()), 'the same order after a restart');
 });
@@ -362,7 +361,7 @@ test('after a crash a request goes on from its last step, once', async () => {
   // Two windows, and both would like to go on with it.
   for (let windows = 0; windows < 2; windows += 1) {
     page = await setup.open();
-    await showChat(page);
+    await openChat(page);
   }
   await until(async () => (await runs())[0]?.status === 'completed', 'the end of the request');
   assert.equal(endpoint.requests.length, asked + 1);
@@ -380,7 +379,7 @@ test('another provider that was chosen meanwhile goes on with it, under an id of
   await setup.startServer();
   endpoint.play({ pieces: ['Moved, as it was to be.'] });
   page = await setup.open();
-  await showChat(page);
+  await openChat(page);
   await sees('Moved, as it was to be.');
   await until(async () => (await runs())[0]?.status === 'completed', 'the end of the request');
   const [run, source] = await runs();

@@ -4,7 +4,7 @@ import { after, test } from 'node:test';
 import type { AgentControllerRun } from '../config/contracts/agents/controller-runs.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { browserCanvas } from './canvas-page.ts';
-import { answerInChat, chooseStandIn, openChat, sayInChat, seenInChat, showChat } from './chat.ts';
+import { answerInChat, chooseStandIn, openChat, sayInChat, seenInChat } from './chat.ts';
 import { takeShot } from './page-actions.ts';
 
 const endpoint = await startChatEndpoint();
@@ -80,7 +80,7 @@ test('what it asks before it begins waits over a restart, too', async () => {
   await page.waitForSelector('.chat-question ::-p-text(品牌广告)');
   await page.close();
   page = await setup.open();
-  await showChat(page);
+  await openChat(page);
   endpoint.play({ pieces: ['这一条也写好了。'] });
   await answer('达人种草视频');
   await seenInChat(page, '这一条也写好了。');

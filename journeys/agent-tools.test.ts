@@ -5,7 +5,7 @@ import { after, test } from 'node:test';
 import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { applicationCanvas } from './canvas-page.ts';
-import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, showChat, toolCall } from './chat.ts';
+import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { changeCanvas, openedProject } from './stored-edit.ts';
 import { until } from './until.ts';
 
@@ -80,7 +80,7 @@ test('a written batch with a deletion is asked about, on the canvas that the use
   await press('chat.approval-once');
   await setup.kill();
   page = await setup.start();
-  await showChat(page);
+  await openChat(page);
   const stored = (await ids()).join();
   assert.ok(['A,B', 'B,C'].includes(stored), stored);
   if (stored === 'A,B' && (await page.$('.chat-approval'))) await press('chat.approval-deny');
@@ -111,7 +111,7 @@ test('a kind of card that the agent has declared keeps its ports, also after a r
 
   await setup.kill();
   page = await setup.start();
-  await showChat(page);
+  await openChat(page);
   const card = { id: 'shots', type: 'file', position: { x: 0, y: 600 }, data: { customNodeTypeId } };
   const sound = { id: 'sound', type: 'audio', position: { x: 900, y: 600 } };
   endpoint.play(

@@ -21,15 +21,13 @@ export async function applicationWithModel(hooks: Hooks) {
   return { endpoint, setup, page };
 }
 
-export async function openChat(page: Page): Promise<void> {
-  await page.click('[data-action-ui-id="shell.workspace.toggle-conversation"]');
-  await page.waitForSelector(FIELD);
-}
+const CHAT_TOGGLE = '[data-action-ui-id="shell.workspace.toggle-conversation"]';
 
-/** After another start: it is there again where it was open before. */
-export async function showChat(page: Page): Promise<void> {
-  await page.waitForSelector('.canvas-view');
-  if (!(await page.$('.agent-chat'))) await openChat(page);
+/** Where it was open before, it is open again. */
+export async function openChat(page: Page): Promise<void> {
+  const toggle = await page.waitForSelector(CHAT_TOGGLE);
+  if ((await toggle!.evaluate((button) => button.ariaPressed)) !== 'true') await toggle!.click();
+  await page.waitForSelector(FIELD);
 }
 
 export async function sayInChat(page: Page, text: string): Promise<void> {

@@ -4,7 +4,7 @@ import { readFileSync } from 'node:fs';
 import { delimiter, join, resolve } from 'node:path';
 import { after, test } from 'node:test';
 import { openApplicationSetup } from './application-setup.ts';
-import { beginConversation, chooseModelInChat, openChat, sayInChat, seenInChat, showChat } from './chat.ts';
+import { beginConversation, chooseModelInChat, openChat, sayInChat, seenInChat } from './chat.ts';
 
 const setup = await openApplicationSetup();
 after(() => setup.close());
@@ -61,7 +61,7 @@ test('Codex answers in the panel, changes the canvas, and goes on after a crash 
 
   await setup.kill();
   page = await setup.start();
-  await showChat(page);
+  await openChat(page);
   await say('a dog');
   await sees('You said: a cat, use canvas.edit');
 });

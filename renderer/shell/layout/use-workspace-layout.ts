@@ -1,10 +1,13 @@
-import { createContext, type Dispatch, useCallback, useReducer, useState } from 'react';
+import { createContext, type Dispatch, useCallback, useEffect, useReducer, useState } from 'react';
 import { recall, remember } from '../../backend/stored-text.ts';
 import {
   CONVERSATION_SHARE_KEY,
   clampConversationShare,
   INITIAL_LAYOUT,
+  LAYOUT_KEY,
+  layoutOfState,
   readConversationShare,
+  readLayout,
   reduceWorkspaceLayout,
   stateOfLayout,
   type WorkspaceLayoutAction,
@@ -25,10 +28,10 @@ export function useWorkspaceLayout(initial?: WorkspaceLayoutId): {
   conversationShare: number;
   setConversationShare: (share: number) => void;
 } {
-  const [state, dispatch] = useReducer(
-    reduceWorkspaceLayout,
-    initial ? stateOfLayout(initial) : INITIAL_LAYOUT,
+  const [state, dispatch] = useReducer(reduceWorkspaceLayout, undefined, () =>
+    stateOfLayout(readLayout(recall(LAYOUT_KEY)) ?? initial),
   );
+  useEffect(() => remember(LAYOUT_KEY, layoutOfState(state)), [state]);
   const [conversationShare, setShare] = useState(() => readConversationShare(recall(CONVERSATION_SHARE_KEY)));
   const setConversationShare = useCallback((share: number) => {
     const next = clampConversationShare(share);

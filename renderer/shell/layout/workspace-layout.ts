@@ -24,12 +24,16 @@ export type WorkspaceLayoutAction =
   | { type: `focus/${WorkspaceFocus}` };
 
 export const INITIAL_LAYOUT: WorkspaceLayoutState = { order: 'board-first', focus: 'both' };
+export const LAYOUT_KEY = 'quillion.workspace.layout.v1';
 export const CONVERSATION_SHARE_KEY = 'quillion.workspace.conversation-share.v1';
 
 const SHARE_MAX = 0.72;
 const SHARE_DEFAULT = 0.3;
 
-export function stateOfLayout(id: WorkspaceLayoutId): WorkspaceLayoutState {
+export const readLayout = (stored: string | null): WorkspaceLayoutId | undefined =>
+  WORKSPACE_LAYOUTS.find(({ id }) => id === stored)?.id;
+
+export function stateOfLayout(id?: WorkspaceLayoutId): WorkspaceLayoutState {
   return WORKSPACE_LAYOUTS.find((layout) => layout.id === id)?.state ?? INITIAL_LAYOUT;
 }
 
