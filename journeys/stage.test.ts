@@ -167,8 +167,9 @@ test('a camera path is played and becomes a film, and a picture is taken once', 
   await told(/MP4 导出完成|UNAVAILABLE|failed|失败/);
   const [, seconds] = /· ([\d.]+)s/.exec(await statusOf(page)) ?? [];
   assert.ok(Math.abs(Number(seconds) - 4) <= 0.3, await statusOf(page));
-  const files = readdirSync(setup.projectsRoot, { recursive: true }).map(String);
-  assert.equal(files.filter((name) => name.endsWith('.mp4')).length, 1, files.join('\n'));
+  const made = async (type: string) =>
+    (await ask(`/api/projects/${projectId}`)).document.nodes.filter((each: Answer) => each.type === type);
+  assert.equal((await made('video')).length, 1);
 
   // Both presses come before the page can do anything else.
   await page.evaluate((selector) => {
@@ -192,8 +193,7 @@ test('a camera path is played and becomes a film, and a picture is taken once', 
     statuses.some((text) => text.startsWith('busy')),
     statuses.join(' | '),
   );
-  const pictures = readdirSync(setup.projectsRoot, { recursive: true }).map(String);
-  assert.equal(pictures.filter((name) => /director-.*\.jpg$/.test(name)).length, 1);
+  assert.equal((await made('image')).length, 1);
 });
 
 test('a scene that a program wrote shows what is sound in it, and the check names the rest', async () => {

@@ -1,4 +1,4 @@
-import { Clapperboard, FolderOpen, Layers, Play, Save, SlidersHorizontal } from 'lucide-react';
+import { Clapperboard, FilePlus, FolderOpen, Layers, Play, Save, SlidersHorizontal } from 'lucide-react';
 import { useRef, useState } from 'react';
 import type { DrawingScene } from '../../../config/contracts/drawing/drawing-scene.ts';
 import { failure } from '../../../config/contracts/failure.ts';
@@ -49,7 +49,6 @@ export function MotionProjectPanel({ place, motion, disabled, onLayers }: Motion
   const [controls, setControls] = useState<ProControlsResult | null>(null);
   const [chosen, setChosen] = useState('');
   const previewTime = useRef(0);
-  const packageInput = useRef<HTMLInputElement>(null);
   const ask = motionDesktopOf(place);
   const isLocked = disabled || isBusy;
   const hasControls = project?.type === 'pro' && ask !== undefined;
@@ -112,8 +111,7 @@ export function MotionProjectPanel({ place, motion, disabled, onLayers }: Motion
       },
       { otherwise: '转换动效工程失败。' },
     );
-  const openPackage = (file: File | undefined) =>
-    file &&
+  const openPackage = (file: File) =>
     work(async () => {
       const opened = await readMotionProjectFile(file, file.name);
       // The way back to what was written before: undo, and the files of the project.
@@ -124,7 +122,13 @@ export function MotionProjectPanel({ place, motion, disabled, onLayers }: Motion
       return null;
     });
 
-  if (!project) return problem ? <p role="alert">{t(problem)}</p> : <p role="status">{t('正在读取…')}</p>;
+  if (!project) {
+    return motion.missing === null ? (
+      <p role="status">{t('正在读取…')}</p>
+    ) : (
+      <MissingProject motion={motion} name={motion.missing} disabled={disabled} />
+    );
+  }
   const members = [...project.files.keys()];
   const member = members.includes(chosen) ? chosen : project.entry;
   const text = motionMemberText(project, member);
@@ -205,26 +209,7 @@ export function MotionProjectPanel({ place, motion, disabled, onLayers }: Motion
             {t('转换为图层')}
           </Button>
         )}
-        <Button
-          size="s"
-          look="quiet"
-          icon={FolderOpen}
-          disabled={isLocked}
-          onClick={() => packageInput.current?.click()}
-        >
-          {t('打开动效工程…')}
-        </Button>
-        <input
-          ref={packageInput}
-          type="file"
-          accept=".vmg"
-          hidden
-          data-action-ui-id="canvas.drawing.motion-open"
-          onChange={(event) => {
-            void openPackage(event.target.files?.[0]);
-            event.target.value = '';
-          }}
-        />
+        <OpenPackage disabled={isLocked} onFile={(file) => void openPackage(file)} />
       </div>
       {problem && <p role="alert">{t(problem)}</p>}
       {notice && <p role="status">{t(notice)}</p>}
@@ -312,5 +297,64 @@ export function MotionProjectPanel({ place, motion, disabled, onLayers }: Motion
         </label>
       )}
     </div>
+  );
+}
+
+interface MissingProjectProps {
+  motion: MotionProjectState;
+  name: string;
+  disabled: boolean;
+}
+
+/** Its package is gone or damaged. The drawing names it until something takes its place. */
+function MissingProject({ motion, name, disabled }: MissingProjectProps) {
+  const t = useTranslate();
+  return (
+    <div className="motion-panel">
+      <p role="alert">{t('无法读取这个绘图的动效工程：{name}', { name })}</p>
+      {motion.problem && <p>{t(motion.problem)}</p>}
+      <div className="motion-panel-actions">
+        <Button
+          size="s"
+          icon={FilePlus}
+          disabled={disabled}
+          actionId="canvas.drawing.motion-new"
+          onClick={() => void motion.begin()}
+        >
+          {t('新建脚本')}
+        </Button>
+        <OpenPackage disabled={disabled} onFile={(file) => void motion.begin(file)} />
+      </div>
+    </div>
+  );
+}
+
+function OpenPackage({ disabled, onFile }: { disabled: boolean; onFile: (file: File) => void }) {
+  const t = useTranslate();
+  const input = useRef<HTMLInputElement>(null);
+  return (
+    <>
+      <Button
+        size="s"
+        look="quiet"
+        icon={FolderOpen}
+        disabled={disabled}
+        onClick={() => input.current?.click()}
+      >
+        {t('打开动效工程…')}
+      </Button>
+      <input
+        ref={input}
+        type="file"
+        accept=".vmg"
+        hidden
+        data-action-ui-id="canvas.drawing.motion-open"
+        onChange={({ target }) => {
+          const [file] = target.files ?? [];
+          if (file) onFile(file);
+          target.value = '';
+        }}
+      />
+    </>
   );
 }

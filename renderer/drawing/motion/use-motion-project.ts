@@ -11,6 +11,7 @@ import {
   type DescribedMotionProject,
   motionProjectFault,
   packMotionProjectArchive,
+  readMotionProjectFile,
   readStoredMotionProject,
 } from './motion-project.ts';
 import { defaultMotionProject } from './new-motion-project.ts';
@@ -25,8 +26,12 @@ interface WorkWords {
 }
 
 export interface MotionProjectState {
-  /** Nothing while it is read. */
+  /** Nothing while it is read, or when it can't be. */
   project: DescribedMotionProject | null;
+  /** The name of the package that the drawing names and that can't be read. */
+  missing: string | null;
+  /** In place of a missing package: the one in the file, or a new script. */
+  begin(file?: File): Promise<void>;
   isUnsaved: boolean;
   isBusy: boolean;
   /** It keeps the values of its controls as older packages do. */
@@ -53,6 +58,7 @@ export function useMotionProject(place: MotionPlace, stored: MotionBinding | und
   const [project, setProject] = useState<DescribedMotionProject | null>(null);
   const [problem, setProblem] = useState<Said | null>(null);
   const [notice, setNotice] = useState<Said | null>(null);
+  const [missing, setMissing] = useState<string | null>(null);
   const [isBusy, setBusy] = useState(false);
   const [isUnsaved, setUnsaved] = useState(false);
   const now = useRef({ project, archive: undefined as File | undefined, isUnsaved: false, isBusy: false });
@@ -92,10 +98,27 @@ export function useMotionProject(place: MotionPlace, stored: MotionBinding | und
         };
         drafts.recover(read, take, closed.signal);
       },
-      (error) => !closed.signal.aborted && setProblem(failureOf(error)),
+      (error) => {
+        if (closed.signal.aborted) return;
+        setMissing(binding?.name ?? '');
+        setProblem(messageFor(error, 'zh', NO_WORDS) === '' ? null : failureOf(error));
+      },
     );
     return () => closed.abort();
   }, [projectId, drafts, change]);
+
+  const begin = useCallback(
+    async (file?: File) => {
+      setProblem(null);
+      try {
+        change(file ? await readMotionProjectFile(file, file.name) : defaultMotionProject());
+        setMissing(null);
+      } catch (error) {
+        setProblem(failureOf(error));
+      }
+    },
+    [change],
+  );
 
   const packed = useCallback(async (): Promise<File> => {
     const { project: packing, archive } = now.current;
@@ -172,7 +195,8 @@ export function useMotionProject(place: MotionPlace, stored: MotionBinding | und
 
   const isOlder = project !== null && isOlderProject(project);
   const newest = () => now.current.project!;
-  return { project, isUnsaved, isBusy, isOlder, problem, notice, change, newest, work, save, keep };
+  const shown = { project, missing, isUnsaved, isBusy, isOlder, problem, notice };
+  return { ...shown, begin, change, newest, work, save, keep };
 }
 
 const isOlderProject = ({ type, files }: DescribedMotionProject): boolean =>

@@ -10,6 +10,8 @@ export const MOTION_ENGLISH: Readonly<Record<string, string>> = {
   '打开动效工程…': 'Open a motion package…',
   工程文件: 'File of the project',
   替换素材: 'Replace this file',
+  新建脚本: 'New script',
+  '无法读取这个绘图的动效工程：{name}': 'The script of this drawing can’t be read: {name}',
   '此文件过大或不是 UTF-8 文本，不能在这里编辑。可以用其他程序修改后替换它。':
     'This file is too large, or no text in UTF-8, and can’t be written in here. Change it in another program, and replace it.',
   '正在准备脚本预览…': 'Preparing the preview…',

@@ -7,7 +7,13 @@ import {
   readPluginNodeState,
 } from '../../../config/canvas-model/plugins/plugin-node-state.ts';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
-import { isObject, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import {
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import { type DirectorScene, timelineLength } from '../../../config/contracts/plugins/director/scene.ts';
@@ -30,6 +36,7 @@ import { recordStage } from './record-stage.ts';
 import type { DirectorView, DirectorViewport, GizmoMode } from './stage/director-viewport.ts';
 import type { DirectorResourceCache } from './stage/resource-cache.ts';
 import { createStageAnswers } from './stage-answers.ts';
+import { putFilmBesideStage, putPicturesBesideStage } from './stage-results.ts';
 
 export interface DirectorEditorState {
   readonly scene: DirectorScene;
@@ -86,6 +93,8 @@ export function createDirectorEditor(host: DirectorEditorHost) {
   let playback = 0;
   let isDisposed = false;
 
+  const card = { canvas, backend, nodeId };
+  const title = (): string => textOf(node()?.data.title) || state.getState().scene.title || 'Stage';
   const tell = (status: Said) => {
     if (!isDisposed) state.setState({ status });
   };
@@ -220,7 +229,9 @@ export function createDirectorEditor(host: DirectorEditorHost) {
         tell(`${answer.error.code}: ${answer.error.message}`);
         return;
       }
-      const { clean, issues, staged, results } = objectOf(answer.data);
+      const { clean, issues, staged, results, contentItems } = objectOf(answer.data);
+      const pictures = listOf(contentItems).map((item) => textOf(objectOf(item).imageUrl));
+      if (!isLocked()) await putPicturesBesideStage(card, pictures, title());
       if (method === 'scene.diagnostics') {
         const count = listOf(issues).length;
         tell(clean ? '机械诊断通过' : { code: 'stage_issues', values: { count } });
@@ -320,7 +331,7 @@ export function createDirectorEditor(host: DirectorEditorHost) {
         await queue.flush();
         state.setState({ isRecording: true });
         try {
-          const told = await recordStage({
+          const { told, outputPath, probe } = await recordStage({
             viewport,
             backend,
             place,
@@ -333,6 +344,9 @@ export function createDirectorEditor(host: DirectorEditorHost) {
             },
             play,
           });
+          if (!isLocked()) {
+            await putFilmBesideStage(card, { sourcePath: outputPath, label: `${title()}.mp4`, probe });
+          }
           tell(told);
         } finally {
           stop();

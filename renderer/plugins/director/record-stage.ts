@@ -1,6 +1,6 @@
 // A film of the stage as its camera sees it: the canvas is recorded while the timeline plays, and the server makes an MP4 of it.
 import { failure } from '../../../config/contracts/failure.ts';
-import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
@@ -23,7 +23,14 @@ const MARGIN_MS = 160;
 const CHUNK_MS = 100;
 const SHOWN_DIGITS = 12;
 
-/** Answers what the status line says. */
+export interface StageFilm {
+  /** What the status line says. */
+  readonly told: Said;
+  readonly outputPath: string;
+  readonly probe: JsonObject;
+}
+
+/** The film is stored among the exports of the project. */
 export async function recordStage({
   viewport,
   backend,
@@ -31,7 +38,7 @@ export async function recordStage({
   lengthMs,
   prepare,
   play,
-}: Recording): Promise<Said> {
+}: Recording): Promise<StageFilm> {
   if (!viewport) throw failure('stage_not_ready');
   if (viewport.engine !== 'three-webgl') throw failure('stage_film_without_webgl');
   const { canvas } = viewport;
@@ -45,11 +52,11 @@ export async function recordStage({
   const { projectId, canvasId, nodeId } = place;
   const film = { projectId, canvasId, nodeId, requestId: randomUUID(), lengthMs: Math.round(lengthMs), blob };
   const stored = objectOf(await backend.directorFinalizeRendered(film));
-  const seconds = Number(objectOf(stored.probe).duration).toFixed(3);
-  return {
-    code: 'stage_film_stored',
-    values: { seconds, digest: textOf(stored.sha256).slice(0, SHOWN_DIGITS) },
-  };
+  const probe = objectOf(stored.probe);
+  const seconds = Number(probe.duration).toFixed(3);
+  const digest = textOf(stored.sha256).slice(0, SHOWN_DIGITS);
+  const told = { code: 'stage_film_stored', values: { seconds, digest } };
+  return { told, outputPath: textOf(stored.outputPath), probe };
 }
 
 async function record(

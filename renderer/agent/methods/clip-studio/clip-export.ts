@@ -1,22 +1,11 @@
 // A timeline becomes a film of its own, on a card beside the editor's.
 
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
-import { findFreePositionFromAnchor } from '../../../../config/canvas-model/geometry/derived-placement.ts';
-import {
-  canvasModeOf,
-  nodeBoxSize,
-  nodePosition,
-} from '../../../../config/canvas-model/geometry/node-geometry.ts';
-import { rectsInMode } from '../../../../config/canvas-model/geometry/node-placement.ts';
+import { placeBesideNode } from '../../../../config/canvas-model/geometry/beside-node.ts';
 import { computeNodeSize } from '../../../../config/canvas-model/geometry/node-sizing.ts';
 import { defaultNodeSize } from '../../../../config/canvas-model/kinds/kinds.ts';
 import { readPluginNodeState } from '../../../../config/canvas-model/plugins/plugin-node-state.ts';
-import type {
-  CanvasDocument,
-  CanvasNode,
-  Point,
-  Size,
-} from '../../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failure, failureOf } from '../../../../config/contracts/failure.ts';
 import {
   isDigest,
@@ -48,7 +37,6 @@ const FPS = { least: 1, usual: 24, most: 60 };
 const LONGEST_SEC = 86_400;
 const WIDEST = 32_768;
 const CODEC = /^[\w.-]{1,32}$/;
-const GAP = 80;
 /** Others write to the canvas all the time, or it is another one than the call was for. */
 const CONFLICTS = ['revision_conflict', 'STALE_PROJECT_AUTHORITY'];
 
@@ -99,7 +87,7 @@ export async function exportClipTimeline(params: TimelineExport, call: MethodCal
     async (now) => {
       const source = nodesById(now.document).get(nodeId);
       if (!source) throw failure('CLIP_SURFACE_NODE_MISSING');
-      const position = placeBeside(now.document, source, film.size);
+      const position = placeBesideNode(now.document, source, film.size);
       const basis = { projectId, canvasId, expectedRevision: now.revision };
       return put({ ...film, ...basis, position });
     },
@@ -177,14 +165,6 @@ async function newTimeline(
 }
 
 /** To the right of the timeline, behind whatever stands there. */
-function placeBeside(document: CanvasDocument, timeline: CanvasNode, size: Size): Point {
-  const mode = canvasModeOf(document);
-  const { x, y } = nodePosition(timeline, mode);
-  const occupied = rectsInMode(document, mode);
-  const anchor = { x: x + nodeBoxSize(timeline, mode).width + GAP, y };
-  return findFreePositionFromAnchor(anchor, size, occupied, { gap: GAP, maxIterations: occupied.length + 1 });
-}
-
 /** What the canvas is told of a film: nothing that no film can have. */
 export function exportAssetMetadata(
   format: string,
