@@ -87,7 +87,10 @@ export async function awaitComfyRunAndPromote(
     }
   }
   const timeoutMs = promptId ? LONG_WAIT_MS : UNKNOWN_WAIT_MS;
-  const answer = await backend.comfyRunWait({ projectId, runId, timeoutMs });
+  let answer = await backend.comfyRunWait({ projectId, runId, timeoutMs });
+  while (isStillWorking(answer)) {
+    answer = await backend.comfyRunWait({ projectId, runId, timeoutMs: LONG_WAIT_MS });
+  }
   const terminal = requireOwnAnswer(requireAnswer(answer, 'comfy_editor_end_unchecked'), identity);
   const phase = terminalPhase(terminal);
   if (!phase || !terminal.promptId) {
@@ -106,6 +109,10 @@ export async function awaitComfyRunAndPromote(
   tell({ progress: PROGRESS.done });
   return { terminal, promoted };
 }
+
+/** Only the time to wait is over: long films take hours. */
+const isStillWorking = ({ timedOut, promptId, status, failure: lost }: ComfyRunReceipt): boolean =>
+  timedOut === true && Boolean(promptId) && !lost && (status === 'queued' || status === 'running');
 
 export async function cancelComfyRunAndWait(
   identity: ComfyRunIdentity,

@@ -58,21 +58,19 @@ export function ComfyWorkflowGraphView(props: ComfyWorkflowGraphViewProps) {
   const move = (event: PointerEvent) => {
     const { current } = drag;
     if (!current) return;
-    const { id, from, pointer } = current;
-    setDragged({
-      id,
-      at: { x: from.x + event.clientX - pointer.x, y: from.y + event.clientY - pointer.y },
-    });
+    setDragged({ id: current.id, at: placeAt(current, event) });
   };
   const cancel = () => {
     drag.current = null;
     setDragged(null);
   };
-  const release = () => {
+  const release = (event: PointerEvent) => {
     const { current } = drag;
-    const at = dragged?.at;
     cancel();
-    if (!current || !at || (at.x === current.from.x && at.y === current.from.y)) return;
+    if (!current) return;
+    // The last step of the mouse may not be drawn yet.
+    const at = placeAt(current, event);
+    if (at.x === current.from.x && at.y === current.from.y) return;
     const { id } = current;
     setPending((before) => new Map(before).set(id, at));
     const settle = () =>
@@ -132,6 +130,11 @@ export function ComfyWorkflowGraphView(props: ComfyWorkflowGraphViewProps) {
     </section>
   );
 }
+
+const placeAt = ({ from, pointer }: Drag, { clientX, clientY }: PointerEvent): Point => ({
+  x: from.x + clientX - pointer.x,
+  y: from.y + clientY - pointer.y,
+});
 
 function parameterCount({ inputs, widgetValues }: WorkflowGraphNode, graph: ComfyWorkflowGraph): number {
   return Object.keys(inputs).length + (graph.apiProjection === 'trusted' ? 0 : widgetValues.length);

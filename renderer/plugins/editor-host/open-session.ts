@@ -3,7 +3,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { readPluginNodeState } from '../../../config/canvas-model/plugins/plugin-node-state.ts';
 import { failure, failureOf, finding, thrown } from '../../../config/contracts/failure.ts';
-import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { isOvertaken, onNewest } from '../../../config/contracts/on-newest.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
@@ -152,16 +152,15 @@ export function createOpenSession(host: SessionHost): OpenSession {
       try {
         if (!backend.offers('projectPluginDraftRead')) throw failure('plugin_drafts_unavailable');
         const answer = await backend.projectPluginDraftRead(address);
-        const { state: draft, savedAt } = draftContent(answer?.draft);
-        const time = savedAt || answer?.updatedAt || 0;
-        const isOffered = isDraftRecoverable(draft, held, time, canvas.getDocument().lastModified ?? 0);
+        const draft = draftContent(answer?.draft);
+        const isOffered = isDraftRecoverable(draft, held);
         state.setState({
           status: 'ready',
           error: undefined,
           hasSavedState: true,
           savedState,
           draftRevision: answer?.draftRevision ?? 0,
-          recoveryDraft: isOffered && isObject(draft) ? draft : undefined,
+          recoveryDraft: isOffered ? draft : undefined,
           recoveryAvailable: isOffered,
         });
       } catch (error) {

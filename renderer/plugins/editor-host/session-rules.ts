@@ -31,13 +31,9 @@ export const pluginCanvasKey = (projectId: string, canvasId: string): string => 
 export const samePluginEditorState = (one: unknown, other: unknown): boolean =>
   equalJson(one ?? {}, other ?? {});
 
-/** One that says nothing new, or is older than the canvas, would only take work away. */
-export const isDraftRecoverable = (
-  draft: unknown,
-  state: unknown,
-  draftTime: number,
-  documentTime: number,
-): boolean => isObject(draft) && draftTime >= documentTime && !samePluginEditorState(draft, state);
+/** Each edit lands on the canvas at once: the draft is the way back to what was saved last. The canvas can undo it. */
+export const isDraftRecoverable = (draft: unknown, state: unknown): draft is JsonObject =>
+  isObject(draft) && !samePluginEditorState(draft, state);
 
 export const markPluginSessionSaved = (
   session: PluginEditorSession,
@@ -55,7 +51,5 @@ export const markPluginSessionSaved = (
 });
 
 /** The state that a stored draft holds: earlier versions stored nothing else. */
-export function draftContent(draft: unknown): { state: unknown; savedAt: number } {
-  if (!isObject(draft) || draft.schema !== PLUGIN_DRAFT_SCHEMA) return { state: draft, savedAt: 0 };
-  return { state: draft.state, savedAt: Number(draft.savedAt) || 0 };
-}
+export const draftContent = (draft: unknown): unknown =>
+  isObject(draft) && draft.schema === PLUGIN_DRAFT_SCHEMA ? draft.state : draft;
