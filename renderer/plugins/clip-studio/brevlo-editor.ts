@@ -39,7 +39,7 @@ import {
 } from '../../../config/contracts/plugins/clip-project/merged-projects.ts';
 import {
   brevloProjectFromState,
-  repairBrevloProject,
+  shownBrevloProject,
 } from '../../../config/contracts/plugins/clip-project/project-from-clip-state.ts';
 import { withEditorStep } from '../../../config/contracts/plugins/clip-project/timeline-history.ts';
 import { canvasLockedMessage, isCanvasLocked } from '../../canvas-engine/edits/canvas-lock.ts';
@@ -238,13 +238,8 @@ export function createBrevloEditor(host: BrevloEditorHost) {
       tell({ save: 'saved' });
       host.onPrepared();
     }
-    const stored = held.brevloProject;
-    const whole = { ...defaultClipState(), ...held };
-    const project = isObject(stored)
-      ? repairBrevloProject(stored, whole, key)
-      : brevloProjectFromState(whole, key);
-    initialise(project, held);
-    tell({ boot: 'ready', text: '剪辑台已就绪', save: isObject(stored) ? 'saved' : 'idle' });
+    initialise(shownBrevloProject({ ...defaultClipState(), ...held }, key), held);
+    tell({ boot: 'ready', text: '剪辑台已就绪', save: isObject(held.brevloProject) ? 'saved' : 'idle' });
   }
 
   const commit = (based: JsonObject, next: JsonObject, payload?: JsonObject): Promise<PluginStateCommitted> =>
@@ -431,11 +426,6 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     return { ok: true, data: { ...objectOf(answer.data), ...evidence } };
   }
 
-  const projectOf = (held: JsonObject): JsonObject =>
-    isObject(held.brevloProject)
-      ? repairBrevloProject(held.brevloProject, held, key)
-      : brevloProjectFromState(held, key);
-
   /** What its user has done since it told of it would be gone with the project that the editor shows. */
   async function catchUp(): Promise<void> {
     const isAsked = persistence.isOpen();
@@ -447,7 +437,7 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     const report = lastReport;
     const unsaid = told && !isSameProject(before, told, delivered) ? told : undefined;
     const held = nodeState();
-    const next = projectOf(held);
+    const next = shownBrevloProject(held, key);
     const shown = unsaid
       ? await createAgreement()(unsaid, (holder) => agreedProject(before, unsaid, next, holder))
       : next;

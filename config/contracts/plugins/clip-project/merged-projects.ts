@@ -1,11 +1,7 @@
 // The editor's user and an agent may have changed the same project at the same time, each from what it was before.
 import { failure } from '../../failure.ts';
 import { equalJson, isObject, type JsonObject, listOf, objectOf } from '../../json-values.ts';
-import {
-  brevloProjectFromState,
-  rebaseEditorProject,
-  repairBrevloProject,
-} from './project-from-clip-state.ts';
+import { rebaseEditorProject, shownBrevloProject } from './project-from-clip-state.ts';
 import { editorTracksOf } from './track-identity.ts';
 
 /** What an editor shows, and what was stored when it got or told that. */
@@ -39,11 +35,7 @@ export function joinedProject(
   } catch {
     // Others have changed more than they have added.
   }
-  const stored = current.brevloProject;
-  const others = isObject(stored)
-    ? repairBrevloProject(stored, current, key)
-    : brevloProjectFromState(current, key);
-  return agreedProject(project, reported, others, holder);
+  return agreedProject(project, reported, shownBrevloProject(current, key), holder);
 }
 
 export function agreedProject(

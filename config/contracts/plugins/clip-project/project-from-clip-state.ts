@@ -18,6 +18,12 @@ import { editorTracksOf, trackKeysOf } from './track-identity.ts';
 /** In front of each other: captions, then pictures from the highest track down, then sounds. */
 const FRONT = { text: 0, video: 1, audio: 2 };
 
+/** What the editor of a card shows: the project that it has saved, or one made of the timeline. */
+export const shownBrevloProject = (state: JsonObject, key: string): JsonObject =>
+  isObject(state.brevloProject)
+    ? repairBrevloProject(state.brevloProject, state, key)
+    : brevloProjectFromState(state, key);
+
 /** `key` names the card: "<project>:<node>". */
 export function brevloProjectFromState(state: JsonObject, key: string): JsonObject {
   const numberOf = (track: string) => Number(track.slice(1)) || 0;
