@@ -51,7 +51,7 @@ try {
         for (const [index, prepare] of [() => stage.setTime(round * 40 + 400), () => {}].entries()) {
           const start = performance.now();
           prepare();
-          stage.keepDrawn(0);
+          stage.capture(1);
           finished();
           if (round >= 0) times[index]!.push(performance.now() - start);
         }
@@ -82,7 +82,7 @@ async function openAndClose(page: Page, times: number): Promise<void> {
     async (data, count) => {
       for (let index = 0; index < count; index += 1) {
         const stage = await window.openStage(data);
-        stage.keepDrawn(0);
+        stage.capture(1);
         stage.dispose();
       }
       document.body.replaceChildren();

@@ -47,10 +47,6 @@ export const PLUGIN_MESSAGES: MessageTable = {
     'VIDEO_EXPORT_UNAVAILABLE: 需要可用的 Three/WebGL 相机视口',
     'This machine can’t draw in 3D, so it can’t film the stage.',
   ],
-  stage_film_without_recorder: [
-    'VIDEO_EXPORT_UNAVAILABLE: 当前浏览器不支持画布录制',
-    'This browser can’t record the stage.',
-  ],
   stage_film_without_server: [
     'VIDEO_EXPORT_UNAVAILABLE: Director 本地导出 authority 不可用',
     'Nobody is there to store the film.',

@@ -342,7 +342,7 @@ export function createDirectorEditor(host: DirectorEditorHost) {
               setTime(0);
               tell('正在按相机时间线导出 WebM…');
             },
-            play,
+            showAt: setTime,
           });
           if (!isLocked()) {
             await putFilmBesideStage(card, { sourcePath: outputPath, label: `${title()}.mp4`, probe });

@@ -1,10 +1,10 @@
-// A film of the stage as its camera sees it: the canvas is recorded while the timeline plays, and the server makes an MP4 of it.
+// A film of the stage as its camera sees it: each frame is drawn and taken at its own time, however long that takes, and the
+// server makes an MP4 of them.
 import { failure } from '../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
-import { pause } from '../../persistence/pause.ts';
 import type { DirectorViewport } from './stage/director-viewport.ts';
 
 interface Recording {
@@ -14,13 +14,11 @@ interface Recording {
   lengthMs: number;
   /** Shows the first picture. */
   prepare(): void;
-  play(): void;
+  showAt(timeMs: number): void;
 }
 
-const FPS = 25;
-const FRAME_MS = 1000 / FPS;
-const MARGIN_MS = 160;
-const CHUNK_MS = 100;
+const FRAME_MS = 1000 / 25;
+const QUALITY = 0.95;
 const SHOWN_DIGITS = 12;
 
 export interface StageFilm {
@@ -37,17 +35,14 @@ export async function recordStage({
   place,
   lengthMs,
   prepare,
-  play,
+  showAt,
 }: Recording): Promise<StageFilm> {
   if (!viewport) throw failure('stage_not_ready');
   if (viewport.engine !== 'three-webgl') throw failure('stage_film_without_webgl');
-  const { canvas } = viewport;
-  if (!canvas.captureStream || typeof MediaRecorder === 'undefined')
-    throw failure('stage_film_without_recorder');
   // Looked for first: whoever waits for a film wants to know at once that nobody will store it.
   if (!backend.offers('directorFinalizeRendered')) throw failure('stage_film_without_server');
   prepare();
-  const blob = await record(canvas, lengthMs, play, viewport.keepDrawn);
+  const blob = await filmOf(viewport, lengthMs, showAt);
   if (blob.size === 0) throw failure('stage_recording_empty');
   const { projectId, canvasId, nodeId } = place;
   const film = { projectId, canvasId, nodeId, requestId: randomUUID(), lengthMs: Math.round(lengthMs), blob };
@@ -59,40 +54,24 @@ export async function recordStage({
   return { told, outputPath: textOf(stored.outputPath), probe };
 }
 
-async function record(
-  canvas: HTMLCanvasElement,
+/** One JPEG after the other, which the server reads at 25 frames a second. */
+async function filmOf(
+  viewport: DirectorViewport,
   lengthMs: number,
-  play: () => void,
-  keepDrawn: (everyMs: number) => void,
+  showAt: (timeMs: number) => void,
 ): Promise<Blob> {
-  const stream = canvas.captureStream(FPS);
-  const type = ['video/webm;codecs=vp9', 'video/webm'].find((each) => MediaRecorder.isTypeSupported(each));
-  const recorder = new MediaRecorder(stream, type ? { mimeType: type } : {});
-  const chunks: Blob[] = [];
-  const [begun, ended] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
-  recorder.ondataavailable = ({ data }) => {
-    if (data.size > 0) chunks.push(data);
-  };
-  recorder.onstart = () => begun.resolve();
-  recorder.onstop = () => ended.resolve();
-  recorder.onerror = () => {
-    const error = new Error('MediaRecorder failed');
-    begun.reject(error);
-    ended.reject(error);
-  };
-  ended.promise.catch(() => {});
-  // The recorder takes only what is new.
-  const drawing = setInterval(keepDrawn, FRAME_MS, FRAME_MS);
-  try {
-    recorder.start(CHUNK_MS);
-    await begun.promise;
-    play();
-    await Promise.race([pause(lengthMs + MARGIN_MS), ended.promise]);
-    if (recorder.state !== 'inactive') recorder.stop();
-    await ended.promise;
-  } finally {
-    clearInterval(drawing);
-    for (const track of stream.getTracks()) track.stop();
+  const frames: Blob[] = [];
+  // The window may change its size meanwhile, a film doesn't.
+  const { width, height } = viewport.canvas;
+  const canvas = Object.assign(document.createElement('canvas'), { width, height });
+  const brush = canvas.getContext('2d');
+  const count = Math.max(1, Math.round(lengthMs / FRAME_MS));
+  for (let index = 0; index < count; index += 1) {
+    showAt(index * FRAME_MS);
+    brush?.drawImage(viewport.capture(), 0, 0, width, height);
+    const frame = await new Promise<Blob | null>((taken) => canvas.toBlob(taken, 'image/jpeg', QUALITY));
+    if (!frame) throw failure('stage_recording_empty');
+    frames.push(frame);
   }
-  return new Blob(chunks, { type: recorder.mimeType });
+  return new Blob(frames);
 }

@@ -97,7 +97,6 @@ export function createDirectorViewport({ canvas, resources, onSelect, onTransfor
   let frame = 0;
   let quiet: ReturnType<typeof setTimeout> | undefined;
   let lastRebuildMs = 0;
-  let drawnAt = 0;
 
   const shownCamera = () => (state.view === 'camera' && bundle ? bundle.camera : orbitCamera);
   const sizeOfCanvas = () => ({
@@ -107,7 +106,6 @@ export function createDirectorViewport({ canvas, resources, onSelect, onTransfor
 
   function draw(): void {
     if (!bundle || isDisposed) return;
-    drawnAt = performance.now();
     const camera = shownCamera();
     gizmo.getHelper().visible = gizmo.enabled;
     if (renderer) renderer.render(bundle.scene, camera);
@@ -274,10 +272,6 @@ export function createDirectorViewport({ canvas, resources, onSelect, onTransfor
       applyTimeline();
     },
     resize,
-    /** For whoever records the canvas: also a stage on which nothing moves gives new pictures. */
-    keepDrawn(everyMs: number): void {
-      if (performance.now() - drawnAt >= everyMs) draw();
-    },
     /** What one sees now, no longer than that on its longer side. */
     capture(longestSide = Number.POSITIVE_INFINITY): HTMLCanvasElement {
       draw();
