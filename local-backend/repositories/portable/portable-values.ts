@@ -19,7 +19,7 @@ const BINARY_KEY = wholeKey(
 );
 const LOCATION_KEY =
   /(?:url|uri|href|artifactPath|sourcePath|filePath|outputPath|localPath|canvasPath|directory)$|^(?:src|path|rootPath|cachePath)$/i;
-const SECRET_KEY = /(?:apiKey|accessToken|refreshToken|secret|password|credential|authorization)$/i;
+const SECRET_KEY = /(?:api[_-]?key|(?:access|refresh)[_-]?token|secret|password|credential|authorization)$/i;
 const RESERVED_KEYS: ReadonlySet<string> = new Set(['__proto__', 'prototype', 'constructor']);
 /** A person's own words, which may name an address and stay as they are. */
 const AUTHORED_KEY: ReadonlySet<string> = new Set(

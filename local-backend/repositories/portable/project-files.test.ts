@@ -131,7 +131,7 @@ test('what a person wrote leaves the machine, and neither paths nor secrets do',
   const { root, manager } = openTestManager(t);
   const private_ = {
     apiKey: 'sk-planted',
-    service: { accessToken: 'planted' },
+    service: { accessToken: 'planted', api_key: 'planted', 'refresh-token': 'planted' },
     imageUrl: 'https://example.com/planted.png',
     outputDirectory: '/home/planted',
     lastUsed: '/home/planted/x.png',
