@@ -16,7 +16,8 @@ import {
   type FilmEdit,
   type FilmTrack,
   filmOf,
-  lengthOf,
+  picturesEnd,
+  soundsBehind,
   touches,
   withFilm,
 } from './film/film.ts';
@@ -24,8 +25,14 @@ import { markersOf, toggledMarker } from './film/markers.ts';
 import { withMedium } from './film/media-items.ts';
 import { closeGaps, insertClips, moveClips, onFrame, pullUp, removeClips } from './film/placing.ts';
 import { edgesOf } from './film/snapping.ts';
-import { cutNear, setTransition } from './film/transitions.ts';
+import { chosenTransition, cutNear, setTransition } from './film/transitions.ts';
 import type { HostLink } from './host-link.ts';
+
+/** Of something that is put in. */
+export interface Place {
+  readonly at: number;
+  readonly trackId?: string;
+}
 
 /** Of a picture, in seconds. */
 const STILL = 5;
@@ -100,7 +107,12 @@ export function createCommands(
       editor.edit((before) => clips.reduce((next, { id }) => trim(id, edge, now())(next), before));
     },
     split: () => editor.edit((before) => splitClips(before, now(), chosen())),
-    remove: () => editor.edit((before) => removeClips(before, chosen())),
+    /** What the settings show: a transition first, and its clips only once it is gone. */
+    remove: () =>
+      editor.edit((before) => {
+        const joint = chosenTransition(before, chosen());
+        return joint ? setTransition(before, joint, { type: 'cut' }) : removeClips(before, chosen());
+      }),
     closeGaps: () => editor.edit((before) => closeGaps(before, chosen())),
     nudge: (frames: number, tracks: number) =>
       editor.edit((before) => moveClips(before, chosen(), frames * frame(), tracks)),
@@ -113,20 +125,31 @@ export function createCommands(
         const next = touches(from, to) ? before : pullUp(before, from.id);
         return setTransition(next, { ...cut, from: clipIn(next, from.id)!, to: clipIn(next, to.id)! }, {});
       });
+      editor.choose([from.id, to.id]);
     },
     add,
-    /** At the playhead, which goes on to its end: the next one follows it. A sound begins with a film that is over, and ends with it. */
-    insert(medium: TimelineMediaEntry): void {
+    /**
+     * Where it was dropped, or else at the playhead, which goes on to its end: the next one follows it. A sound begins with a film
+     * that is over, and ends with it.
+     */
+    insert(medium: TimelineMediaEntry, place?: Place): void {
       const isSound = media.get(medium.id)?.kind === 'audio';
-      const pictures = lengthOf(film().filter(({ type }) => type === 'video'));
-      const at = isSound && now() >= pictures - 2 * frame() ? 0 : now();
+      const pictures = picturesEnd(film());
+      const at = place?.at ?? (isSound && now() >= pictures - 2 * frame() ? 0 : now());
       // Behind the last picture there would be nothing but black.
       const longest = isSound && pictures > at ? pictures - at : undefined;
       const listed = (project: JsonObject) => withMedium(project, medium, editor.frameRate());
-      add(medium.id, at, undefined, listed, longest);
+      add(medium.id, at, place?.trackId, listed, longest);
       const [added] = chosenClips();
       // Its last picture is still seen.
-      if (added && !isSound) editor.seek(endOf(added) - frame());
+      if (added && !isSound && !place) editor.seek(endOf(added) - frame());
+    },
+    /** Sounds that go on behind the last picture end with it. */
+    endWithPictures() {
+      const end = picturesEnd(film());
+      editor.edit((before) =>
+        soundsBehind(before, end).reduce((next, { id }) => trim(id, 'end', end)(next), before),
+      );
     },
     title(text: string) {
       let id = '';

@@ -9,7 +9,7 @@ import {
 } from '../../config/contracts/plugins/clip-project/editor-records.ts';
 import { createCommands } from './commands.ts';
 import { createClipEditor } from './editor.ts';
-import { clipsOf } from './film/film.ts';
+import { clipsOf, type FilmTrack } from './film/film.ts';
 import { moveClips, removeClips } from './film/placing.ts';
 import type { MediaStore } from './player/media.ts';
 
@@ -87,4 +87,45 @@ test('films that are chosen one after the other follow each other, and sounds li
       ['voice', 'a2', 0, 3],
     ],
   );
+});
+
+test('a crossfade is chosen with its settings, goes before its clips do, and the next one is made at the next cut', () => {
+  const editor = createClipEditor(() => {});
+  const media = { get: () => undefined } as unknown as MediaStore;
+  const { crossfade, remove } = createCommands({ editor, media }, assert.fail);
+  editor.load(project(clip('one', 0), clip('two', 2), clip('three', 4)), undefined, false);
+  const state = () => {
+    const [{ clips, transitions }] = editor.view.getState().film as [FilmTrack];
+    return [clips.length, transitions.map(({ clipAId }) => clipAId)];
+  };
+  editor.seek(2);
+  crossfade();
+  editor.seek(4);
+  crossfade();
+  assert.deepEqual(state(), [3, ['one', 'two']]);
+  remove();
+  assert.deepEqual(state(), [3, ['one']]);
+  remove();
+  assert.deepEqual(state(), [1, []]);
+});
+
+test('a medium lies where it is dropped, and music that outlasts the film ends with its last picture', () => {
+  const editor = createClipEditor(() => {});
+  const media = { get: () => ({ kind: 'audio', duration: 9 }) } as unknown as MediaStore;
+  const { insert, add, endWithPictures } = createCommands({ editor, media }, assert.fail);
+  const tracks = ['a1', 'a2'].map((id) => editorTrack(id, 'audio'));
+  const film = editorTrack('v1', 'video', { clips: [clip('one', 0), clip('two', 4)] });
+  editor.load({ ...project(), timeline: { tracks: [film, ...tracks] } }, undefined, false);
+  insert({ id: 'voice' } as TimelineMediaEntry, { at: 3, trackId: 'a2' });
+  add('music', 0);
+  const sounds = () =>
+    clipsOf(editor.view.getState().film)
+      .slice(2)
+      .map(({ mediaId, trackId, startTime, duration }) => [mediaId, trackId, startTime, duration]);
+  assert.deepEqual(sounds(), [
+    ['music', 'a1', 0, 9],
+    ['voice', 'a2', 3, 3],
+  ]);
+  endWithPictures();
+  assert.deepEqual(sounds()[0], ['music', 'a1', 0, 6]);
 });

@@ -11,6 +11,8 @@ import {
 import type { TimelineMediaEntry } from './clip-project/clip-timeline.ts';
 
 export const BREVLO_MESSAGE_CHANNEL = 'fabrio.clip-editor.v1';
+/** Of a medium that is dragged to the page: what `host.insert` would name, as JSON. */
+export const CLIP_MEDIUM_TYPE = 'application/x-fabrio-medium';
 
 export type ClipExportFormat = 'mp4' | 'wav' | 'fcpxml' | 'premiere' | 'srt' | 'jianying' | 'capcut';
 export type ClipMediaType = 'video' | 'audio' | 'image';

@@ -98,6 +98,15 @@ export function withFilm(project: JsonObject, film: Film): JsonObject {
   return next;
 }
 
+/** When the last picture is over. */
+export const picturesEnd = (film: Film): number => lengthOf(film.filter(({ type }) => type === 'video'));
+
+/** Sounds under the pictures that are still heard after this time. */
+export const soundsBehind = (film: Film, time: number): FilmClip[] =>
+  clipsOf(film.filter(({ type }) => type === 'audio')).filter(
+    (clip) => clip.startTime < time - TOUCH && endOf(clip) > time + TOUCH,
+  );
+
 /** Tracks that stay as they are stay the same. */
 export function withClips(film: Film, change: (track: FilmTrack) => readonly FilmClip[]): Film {
   return film.map((track) => {

@@ -27,6 +27,14 @@ export const transitionLength = ({ duration }: FilmTransition, from: FilmClip, t
 export const transitionInto = ({ transitions }: FilmTrack, from: FilmClip, to: FilmClip) =>
   transitions.find(({ clipAId, clipBId }) => clipAId === from.id && clipBId === to.id);
 
+/** The transition that is meant where only its two clips are chosen. */
+export function chosenTransition(film: Film, chosen: ReadonlySet<string>): Cut | undefined {
+  if (chosen.size !== 2) return undefined;
+  const isMeant = ({ track, from, to }: Cut) =>
+    chosen.has(from.id) && chosen.has(to.id) && transitionInto(track, from, to) !== undefined;
+  return cutsOf(film).find(isMeant);
+}
+
 /** Only clips that touch can go over into each other. Each transition stands on the track of its clips. */
 export function joined(film: Film): Film {
   const all = film.flatMap(({ transitions }) => transitions);
@@ -45,10 +53,12 @@ export function joined(film: Film): Film {
   });
 }
 
-/** The one that somebody at this time means: between the clips under it, else the nearest. */
+/** The one that somebody at this time means: between two chosen clips that aren't joined yet, else the nearest. */
 export function cutNear(film: Film, time: number, chosen: ReadonlySet<string>): Cut | undefined {
   const cuts = cutsOf(film).filter(({ track }) => track.locked !== true);
-  const own = cuts.filter(({ from, to }) => chosen.has(from.id) && chosen.has(to.id));
+  const own = cuts.filter(
+    ({ track, from, to }) => chosen.has(from.id) && chosen.has(to.id) && !transitionInto(track, from, to),
+  );
   const distance = ({ from, to }: Cut) => time - within(time, endOf(from), to.startTime);
   const far = (cut: Cut) => Math.abs(distance(cut));
   return (own.length > 0 ? own : cuts).toSorted((one, other) => far(one) - far(other))[0];
@@ -56,7 +66,7 @@ export function cutNear(film: Film, time: number, chosen: ReadonlySet<string>): 
 
 export function setTransition(film: Film, { from, to }: Cut, change: Partial<FilmTransition>): Film {
   return film.map((track) => {
-    if (track.id !== from.trackId) return track;
+    if (track.id !== from.trackId || track.locked === true) return track;
     const before = transitionInto(track, from, to);
     const others = track.transitions.filter((each) => each !== before);
     const usual = { id: newId('transition', undefined), type: 'crossfade', duration: USUAL };

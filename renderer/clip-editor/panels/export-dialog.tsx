@@ -5,8 +5,8 @@ import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { Spinner } from '../../ui/controls/spinner.tsx';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
-import { lengthOf } from '../film/film.ts';
-import { useStudio } from '../studio.ts';
+import { endOf, lengthOf, picturesEnd, soundsBehind } from '../film/film.ts';
+import { useStudio, useView } from '../studio.ts';
 import { shortTime } from '../timeline/time-text.ts';
 import './export-dialog.css';
 
@@ -88,14 +88,31 @@ export function ExportDialog({ open, onClose }: { open: boolean; onClose: () => 
               ))}
             </fieldset>
           )}
-          <p>
-            {t('时长 {time}。做好后放在画布上，剪辑台卡片的旁边。', {
-              time: shortTime(lengthOf(editor.view.getState().film), true),
-            })}
-          </p>
+          <FilmLength />
         </div>
       )}
     </Dialog>
+  );
+}
+
+function FilmLength() {
+  const { commands } = useStudio();
+  const t = useTranslate();
+  const film = useView((view) => view.film);
+  const end = picturesEnd(film);
+  const sounds = soundsBehind(film, end);
+  return (
+    <>
+      {sounds.length > 0 && (
+        <p>
+          {t('画面结束后，声音还有 {time}。', { time: shortTime(Math.max(...sounds.map(endOf)) - end, true) })}{' '}
+          <Button size="s" onClick={commands.endWithPictures}>
+            {t('随画面结束')}
+          </Button>
+        </p>
+      )}
+      <p>{t('时长 {time}。做好后放在画布上，剪辑台卡片的旁边。', { time: shortTime(lengthOf(film), true) })}</p>
+    </>
   );
 }
 

@@ -1,8 +1,8 @@
 import { useTranslate } from '../../i18n/language.tsx';
 import '../../ui/controls/field.css';
 import { isCaption } from '../film/captions.ts';
-import { clipsOf, trackOf } from '../film/film.ts';
-import { transitionInto } from '../film/transitions.ts';
+import { clipsOf } from '../film/film.ts';
+import { chosenTransition } from '../film/transitions.ts';
 import { useView } from '../studio.ts';
 import { CaptionSettings } from './caption-settings.tsx';
 import { FilmPanel } from './film-panel.tsx';
@@ -19,15 +19,14 @@ export function Inspector() {
   const clips = clipsOf(film)
     .filter(({ id }) => chosen.has(id))
     .sort((one, other) => one.startTime - other.startTime);
-  const [first, second] = clips;
-  const joint = first && second && clips.length === 2 && transitionInto(trackOf(film, first), first, second);
+  const joint = chosenTransition(film, chosen);
   const media = clips.filter((clip) => !isCaption(clip));
   const captions = clips.filter(isCaption);
   return (
     <aside className="film-inspector" aria-label={t('设置')}>
       <fieldset disabled={isReadOnly}>
-        {!first && <FilmPanel />}
-        {joint && <TransitionSettings from={first} to={second} />}
+        {clips.length === 0 && <FilmPanel />}
+        {joint && <TransitionSettings from={joint.from} to={joint.to} />}
         {clips.length > 1 && !joint && <p>{t('选中了 {count} 个片段', { count: clips.length })}</p>}
         {captions.length > 0 && <CaptionSettings clips={captions} />}
         {media.length > 0 && !joint && <MediaSettings clips={media} />}

@@ -70,6 +70,8 @@ export const CLIP_EDITOR_ENGLISH: Readonly<Record<string, string>> = {
   在剪映里继续: 'Goes on in Jianying',
   'CapCut 草稿': 'CapCut draft',
   '在 CapCut 里继续': 'Goes on in CapCut',
+  '画面结束后，声音还有 {time}。': 'The sound goes on for {time} after the last picture.',
+  随画面结束: 'End with the picture',
   '时长 {time}。做好后放在画布上，剪辑台卡片的旁边。':
     'Length {time}. It is put on the canvas, beside the card of the clip editor.',
   取消导出: 'Cancel',

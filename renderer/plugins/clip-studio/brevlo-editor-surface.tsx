@@ -101,6 +101,7 @@ function EditorFrame(props: EditorFrameProps) {
           projectId={canvas.projectId}
           readOnly={readOnly}
           onInsert={(medium) => void editor.insert(medium)}
+          onDrag={(medium) => void editor.bring(medium)}
           onClose={() => setHasMedia(false)}
         />
       )}

@@ -468,6 +468,16 @@ export function createBrevloEditor(host: BrevloEditorHost) {
   }
   const unfollow = canvas.subscribe(follow);
 
+  /** Its file, to the page in the frame. */
+  const bring = (medium: TimelineMediaEntry): Promise<boolean> =>
+    media.deliver(medium).then(
+      () => true,
+      (error) => {
+        failed('asset-read', error);
+        return false;
+      },
+    );
+
   return Object.freeze({
     state,
     start,
@@ -476,14 +486,10 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     flush,
     cancelPersistence,
     isDirty: () => pending.size > 0 || (isInitialised && performance.now() - confirmedAt > FRESH_MS),
+    bring,
     /** Into the film, where its user is. */
     async insert(medium: TimelineMediaEntry): Promise<void> {
-      try {
-        await media.deliver(medium);
-        send({ type: 'host.insert', medium });
-      } catch (error) {
-        failed('asset-read', error);
-      }
+      if (await bring(medium)) send({ type: 'host.insert', medium });
     },
     /** The frame begins anew. */
     retry() {

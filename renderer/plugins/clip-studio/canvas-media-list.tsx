@@ -5,6 +5,7 @@ import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.t
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { CLIP_MEDIUM_TYPE } from '../../../config/contracts/plugins/clip-editor-messages.ts';
 import {
   mediumIdOf,
   type TimelineMediaEntry,
@@ -21,11 +22,14 @@ interface CanvasMediaListProps {
   projectId: string;
   readOnly: boolean;
   onInsert: (medium: TimelineMediaEntry) => void;
+  /** It is on its way to a track. */
+  onDrag: (medium: TimelineMediaEntry) => void;
   onClose: () => void;
 }
 
-/** The films, pictures and sounds of the canvas. A press puts one into the film. */
-export function CanvasMediaList({ document, projectId, readOnly, onInsert, onClose }: CanvasMediaListProps) {
+/** The films, pictures and sounds of the canvas. A press puts one into the film, and each can be dragged to its place there. */
+export function CanvasMediaList(props: CanvasMediaListProps) {
+  const { document, projectId, readOnly, onInsert, onDrag, onClose } = props;
   const t = useTranslate();
   const media = useMemo(() => mediaOf(document, projectId), [document, projectId]);
   return (
@@ -45,6 +49,12 @@ export function CanvasMediaList({ document, projectId, readOnly, onInsert, onClo
                 disabled={readOnly}
                 aria-label={t('加入影片：{name}', { name: label })}
                 title={label}
+                draggable={!readOnly}
+                onDragStart={({ dataTransfer }) => {
+                  dataTransfer.effectAllowed = 'copy';
+                  dataTransfer.setData(CLIP_MEDIUM_TYPE, JSON.stringify(medium));
+                  onDrag(medium);
+                }}
                 onClick={() => onInsert(medium)}
               >
                 <AssetRowThumbnail
