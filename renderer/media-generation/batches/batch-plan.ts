@@ -1,9 +1,11 @@
 // What a batch makes: by itself only what is missing. Finished cards, and orders that cost money, are asked about.
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { finding } from '../../../config/contracts/failure.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { translateHere } from '../../i18n/translate.ts';
 import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
 import type { ChoiceOptions } from '../../ui/notices/alerts.ts';
 import type { ShotLength } from '../clips/shot-length.ts';
@@ -14,9 +16,10 @@ export interface BatchPlan {
   readonly again: ReadonlySet<string>;
 }
 
+/** As its user reads it. */
 export function cardName(node: CanvasNode): string {
   const { title, clipTitle, name } = dataOf(node);
-  return title || clipTitle || name || '';
+  return shownNodeTitle(title || clipTitle || name || '', node.type, translateHere);
 }
 
 /** How long a film was wished for and how long its service makes it. */
