@@ -36,10 +36,13 @@ export function ShotList({
   canvas,
   clips,
   onShow,
+  onShowCanvas,
 }: {
   canvas: CanvasStore;
   clips: ClipRuns;
   onShow: (nodeId: string) => void;
+  /** There the film appears. */
+  onShowCanvas: () => void;
 }) {
   const t = useTranslate();
   const shots = useFromCanvas(canvas, useCallback(clipsByTime, []));
@@ -85,7 +88,10 @@ export function ShotList({
         icon={Scissors}
         disabled={isLocked || made.length === 0}
         actionId="shell.shots.to-film"
-        onClick={() => addToClip(...made)}
+        onClick={() => {
+          onShowCanvas();
+          addToClip(...made);
+        }}
       >
         {t('全部放进剪辑台')}
       </Button>

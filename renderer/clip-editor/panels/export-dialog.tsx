@@ -105,13 +105,17 @@ function FilmLength() {
     <>
       {sounds.length > 0 && (
         <p>
-          {t('画面结束后，声音还有 {time}。', { time: shortTime(Math.max(...sounds.map(endOf)) - end, true) })}{' '}
+          {t('画面结束后，声音还有 {time}。', {
+            time: shortTime(Math.max(...sounds.map(endOf)) - end, true),
+          })}{' '}
           <Button size="s" onClick={commands.endWithPictures}>
             {t('随画面结束')}
           </Button>
         </p>
       )}
-      <p>{t('时长 {time}。做好后放在画布上，剪辑台卡片的旁边。', { time: shortTime(lengthOf(film), true) })}</p>
+      <p>
+        {t('时长 {time}。做好后放在画布上，剪辑台卡片的旁边。', { time: shortTime(lengthOf(film), true) })}
+      </p>
     </>
   );
 }

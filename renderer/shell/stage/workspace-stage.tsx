@@ -116,6 +116,11 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const comfyNodes = useComfyNodeEntry();
   const controls = useCanvasViewportControls(canvas);
   const focusNodes = useCanvasFocusRequests(canvas, controls);
+  /** Also from the story's table, which stands over the canvas. */
+  const showNode = (nodeId: string) => {
+    setStoryView('canvas');
+    focusNodes([nodeId]);
+  };
   const t = useTranslate();
   const nameOfNode = (nodeId: string) => {
     const node = nodesById(canvas.getDocument()).get(nodeId);
@@ -227,10 +232,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
                 canvas={canvas}
                 view={storyView}
                 nodeId={storyReviewNodeId}
-                onFocus={(nodeId) => {
-                  setStoryView('canvas');
-                  focusNodes([nodeId]);
-                }}
+                onFocus={showNode}
                 onRegenerate={generateNode}
               />
             )}
@@ -242,9 +244,18 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
                 view={contextView}
                 onView={setContextView}
                 titleOfNode={nameOfNode}
-                onShowNode={(nodeId) => focusNodes([nodeId])}
+                onShowNode={showNode}
                 onClose={() => setContextView(null)}
-                shots={isFilm && <ShotList canvas={canvas} clips={clips} onShow={(id) => focusNodes([id])} />}
+                shots={
+                  isFilm && (
+                    <ShotList
+                      canvas={canvas}
+                      clips={clips}
+                      onShow={showNode}
+                      onShowCanvas={() => setStoryView('canvas')}
+                    />
+                  )
+                }
               />
             )}
             <ResourcePreviewTabs
