@@ -1,13 +1,10 @@
-// What is dropped in: files, which play here at once while the workspace puts them on the canvas, and media of the canvas.
+// Files that are dropped in: they play here at once, and the workspace puts them on the canvas meanwhile.
 import { type DragEvent, useMemo } from 'react';
-import { CLIP_MEDIUM_TYPE } from '../../config/contracts/plugins/clip-editor-messages.ts';
-import type { TimelineMediaEntry } from '../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
 import type { Place } from './commands.ts';
-import { lengthOf } from './film/film.ts';
 import { withMedium } from './film/media-items.ts';
-import { onFrame } from './film/placing.ts';
 import type { Studio } from './studio.ts';
+import { placeUnder } from './timeline/place-under.ts';
 
 async function addFile(studio: Studio, file: File, place: Place): Promise<number> {
   const { editor, media, commands, addFile: tell } = studio;
@@ -22,34 +19,16 @@ async function addFile(studio: Studio, file: File, place: Place): Promise<number
   return duration;
 }
 
-/** On the track under the pointer and at its time; elsewhere behind the film. */
-function placeOf({ editor, scale }: Studio, event: DragEvent): Place {
-  const lane = (event.target as Element).closest<HTMLElement>('[data-track]');
-  if (!lane) return { at: lengthOf(editor.view.getState().film) };
-  const at = (event.clientX - lane.getBoundingClientRect().left) / scale.getState().value;
-  return { at: onFrame(at, editor.frameRate()), trackId: lane.dataset.track! };
-}
-
-/** Its file comes from the workspace. */
-async function addMedium({ media, commands }: Studio, carried: string, place: Place): Promise<void> {
-  const medium = JSON.parse(carried) as TimelineMediaEntry;
-  await media.arrived(medium.id);
-  commands.insert(medium, place);
-}
-
 export function useDroppedFiles(studio: Studio) {
   return useMemo(
     () => ({
       onDragOver(event: DragEvent) {
-        const { types } = event.dataTransfer;
-        if (types.includes('Files') || types.includes(CLIP_MEDIUM_TYPE)) event.preventDefault();
+        if (event.dataTransfer.types.includes('Files')) event.preventDefault();
       },
       async onDrop(event: DragEvent) {
         event.preventDefault();
         if (studio.editor.view.getState().isReadOnly) return;
-        const { at, trackId } = placeOf(studio, event);
-        const carried = event.dataTransfer.getData(CLIP_MEDIUM_TYPE);
-        if (carried) return addMedium(studio, carried, { at, ...(trackId && { trackId }) });
+        const { at, trackId } = placeUnder(studio, event.target as Element, event.clientX);
         let next = at;
         for (const file of event.dataTransfer.files) {
           try {

@@ -1,5 +1,6 @@
 // What this page and the workspace around it say to each other, as "plugins/clip-studio/README.md" tells it.
 import { createStore } from 'zustand/vanilla';
+import type { Point } from '../../config/contracts/canvas-document.ts';
 import { isFiniteNumber, type JsonObject, objectOf } from '../../config/contracts/json-values.ts';
 import type { Language } from '../../config/contracts/messages/message-table.ts';
 import {
@@ -22,6 +23,12 @@ export interface ExportState {
   readonly end?: { readonly ok: true } | { readonly ok: false; readonly error: string };
 }
 
+interface Wish {
+  readonly medium: TimelineMediaEntry;
+  /** Where it was dropped on this page. */
+  readonly point: Point | undefined;
+}
+
 export type HostLink = ReturnType<typeof connectToHost>;
 type HostMessage = HostMessageBody & { channel: unknown; sessionId: string };
 
@@ -32,7 +39,7 @@ export function connectToHost(host: Window) {
   const language = createStore<Language>(() => (navigator.language.startsWith('zh') ? 'zh' : 'en'));
   const look = createStore<Readonly<Record<string, string>>>(() => ({}));
   /** Chosen beside this page, to be put in. */
-  const wished = createStore<TimelineMediaEntry | null>(() => null);
+  const wished = createStore<Wish | null>(() => null);
   const exporting = createStore<ExportState | null>(() => null);
   /** What the host may not have seen yet. They share most of what they hold. */
   const told = new Map<number, JsonObject>();
@@ -87,7 +94,7 @@ export function connectToHost(host: Window) {
       send({ type: 'editor.asset-result', mediaId, ok: isPlayable });
     } else if (message.type === 'host.insert') {
       await media.arrived(message.medium.id);
-      wished.setState(message.medium, true);
+      wished.setState({ medium: message.medium, point: message.point }, true);
     } else if (message.type === 'host.persistence-request') {
       const { requestId } = message;
       report('host.persistence', withWriting(), { requestId });

@@ -5,6 +5,7 @@ import { createStore } from 'zustand/vanilla';
 import { type Commands, createCommands } from './commands.ts';
 import type { EditorView } from './editor.ts';
 import { connectToHost } from './host-link.ts';
+import { placeUnder } from './timeline/place-under.ts';
 
 export type Studio = ReturnType<typeof createStudio>;
 
@@ -15,11 +16,17 @@ export function createStudio(host: Window) {
   const link = connectToHost(host);
   const notice = createStore<{ text: string }>(() => ({ text: '' }));
   const commands: Commands = createCommands(link, (text) => notice.setState({ text }, true));
-  link.wished.subscribe((medium) => medium && commands.insert(medium));
   const scale = createStore<{ value: number; isChosen: boolean }>(() => ({
     value: SCALE.usual,
     isChosen: false,
   }));
+  link.wished.subscribe((wish) => {
+    if (!wish) return;
+    const { medium, point } = wish;
+    const place =
+      point && placeUnder({ ...link, scale }, document.elementFromPoint(point.x, point.y), point.x);
+    commands.insert(medium, place);
+  });
   return Object.freeze({ ...link, commands, notice, scale });
 }
 

@@ -1,5 +1,7 @@
 // What the workspace and the page of the clip editor say to each other. The page is a program of others, and may say anything:
 // what isn't one of these messages is ignored. "plugins/clip-studio/README.md" tells its makers of them.
+
+import type { Point } from '../canvas-document.ts';
 import {
   isBoolean,
   isFiniteNumber,
@@ -11,8 +13,6 @@ import {
 import type { TimelineMediaEntry } from './clip-project/clip-timeline.ts';
 
 export const BREVLO_MESSAGE_CHANNEL = 'fabrio.clip-editor.v1';
-/** Of a medium that is dragged to the page: what `host.insert` would name, as JSON. */
-export const CLIP_MEDIUM_TYPE = 'application/x-fabrio-medium';
 
 export type ClipExportFormat = 'mp4' | 'wav' | 'fcpxml' | 'premiere' | 'srt' | 'jianying' | 'capcut';
 export type ClipMediaType = 'video' | 'audio' | 'image';
@@ -77,8 +77,8 @@ export type HostMessageBody =
   | { type: 'host.asset'; mediaId: string; name: string; file: Blob }
   /** Of a large one, which is read there piece by piece. */
   | { type: 'host.asset'; mediaId: string; name: string; address: string; mimeType: string }
-  /** Its file has come before. */
-  | { type: 'host.insert'; medium: TimelineMediaEntry }
+  /** Its file has come before. Dropped, it belongs at this point of the page, in its pixels. */
+  | { type: 'host.insert'; medium: TimelineMediaEntry; point?: Point }
   | { type: 'host.call'; callId: string; method: string; params: object }
   | { type: 'host.persistence-request'; requestId: string }
   | { type: 'host.persistence-release'; requestId: string; ok: boolean }

@@ -104,8 +104,8 @@ export function assetRowKindOfNode({ type }: CanvasNode): AssetRowKind | undefin
 }
 
 export function assetRowLabelOfNode(node: CanvasNode): string {
-  const { title, fileName, text } = dataOf(node);
-  return [title, fileName, text, node.type].map(oneLine).find(Boolean) ?? node.id;
+  const { title, clipTitle, fileName, text } = dataOf(node);
+  return [title, clipTitle, fileName, text, node.type].map(oneLine).find(Boolean) ?? node.id;
 }
 
 export const assetRowTagsOfNode = (node: CanvasNode): string[] =>

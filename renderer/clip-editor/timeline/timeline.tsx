@@ -1,5 +1,6 @@
 import { type PointerEvent, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import { within } from '../../../config/contracts/values/number-grid.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -28,8 +29,11 @@ export function Timeline() {
   const [seen, setSeen] = useState({ left: 0, width: 0 });
   const length = lengthOf(film);
   const names = useMemo(
-    () => new Map<unknown, string>(mediaItemsOf(project).map(({ id, name }) => [id, textOf(name)])),
-    [project],
+    () =>
+      new Map<unknown, string>(
+        mediaItemsOf(project).map(({ id, name }) => [id, shownNodeTitle(textOf(name), 'clip', t)]),
+      ),
+    [project, t],
   );
 
   useLayoutEffect(() => {

@@ -101,7 +101,11 @@ function EditorFrame(props: EditorFrameProps) {
           projectId={canvas.projectId}
           readOnly={readOnly}
           onInsert={(medium) => void editor.insert(medium)}
-          onDrag={(medium) => void editor.bring(medium)}
+          onDrop={(medium, { x, y }) => {
+            const box = frame.current?.getBoundingClientRect();
+            const isOver = box && x > box.left && x < box.right && y > box.top && y < box.bottom;
+            if (isOver) void editor.insert(medium, { x: x - box.left, y: y - box.top });
+          }}
           onClose={() => setHasMedia(false)}
         />
       )}

@@ -3,6 +3,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { readPluginNodeState } from '../../../config/canvas-model/plugins/plugin-node-state.ts';
+import type { Point } from '../../../config/contracts/canvas-document.ts';
 import { failure, failureOf, finding, thrown } from '../../../config/contracts/failure.ts';
 import {
   clone,
@@ -468,16 +469,6 @@ export function createBrevloEditor(host: BrevloEditorHost) {
   }
   const unfollow = canvas.subscribe(follow);
 
-  /** Its file, to the page in the frame. */
-  const bring = (medium: TimelineMediaEntry): Promise<boolean> =>
-    media.deliver(medium).then(
-      () => true,
-      (error) => {
-        failed('asset-read', error);
-        return false;
-      },
-    );
-
   return Object.freeze({
     state,
     start,
@@ -486,10 +477,14 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     flush,
     cancelPersistence,
     isDirty: () => pending.size > 0 || (isInitialised && performance.now() - confirmedAt > FRESH_MS),
-    bring,
-    /** Into the film, where its user is. */
-    async insert(medium: TimelineMediaEntry): Promise<void> {
-      if (await bring(medium)) send({ type: 'host.insert', medium });
+    /** Into the film, where its user is, or at a point of the page. */
+    async insert(medium: TimelineMediaEntry, point?: Point): Promise<void> {
+      try {
+        await media.deliver(medium);
+        send({ type: 'host.insert', medium, ...(point && { point }) });
+      } catch (error) {
+        failed('asset-read', error);
+      }
     },
     /** The frame begins anew. */
     retry() {

@@ -2,10 +2,9 @@ import { PanelLeftClose, Plus } from 'lucide-react';
 import { useMemo } from 'react';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, Point } from '../../../config/contracts/canvas-document.ts';
 import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
-import { CLIP_MEDIUM_TYPE } from '../../../config/contracts/plugins/clip-editor-messages.ts';
 import {
   mediumIdOf,
   type TimelineMediaEntry,
@@ -15,6 +14,7 @@ import { assetRowKindOfNode, assetRowLabelOfNode } from '../../canvas-view/asset
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { carry } from './carry.ts';
 import { mediumPath } from './media-exchange.ts';
 
 interface CanvasMediaListProps {
@@ -22,14 +22,14 @@ interface CanvasMediaListProps {
   projectId: string;
   readOnly: boolean;
   onInsert: (medium: TimelineMediaEntry) => void;
-  /** It is on its way to a track. */
-  onDrag: (medium: TimelineMediaEntry) => void;
+  /** Dragged to a point of the window. */
+  onDrop: (medium: TimelineMediaEntry, point: Point) => void;
   onClose: () => void;
 }
 
 /** The films, pictures and sounds of the canvas. A press puts one into the film, and each can be dragged to its place there. */
 export function CanvasMediaList(props: CanvasMediaListProps) {
-  const { document, projectId, readOnly, onInsert, onDrag, onClose } = props;
+  const { document, projectId, readOnly, onInsert, onDrop, onClose } = props;
   const t = useTranslate();
   const media = useMemo(() => mediaOf(document, projectId), [document, projectId]);
   return (
@@ -49,12 +49,7 @@ export function CanvasMediaList(props: CanvasMediaListProps) {
                 disabled={readOnly}
                 aria-label={t('加入影片：{name}', { name: label })}
                 title={label}
-                draggable={!readOnly}
-                onDragStart={({ dataTransfer }) => {
-                  dataTransfer.effectAllowed = 'copy';
-                  dataTransfer.setData(CLIP_MEDIUM_TYPE, JSON.stringify(medium));
-                  onDrag(medium);
-                }}
+                onPointerDown={(press) => carry(press, (point) => onDrop(medium, point))}
                 onClick={() => onInsert(medium)}
               >
                 <AssetRowThumbnail
