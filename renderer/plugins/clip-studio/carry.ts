@@ -14,10 +14,14 @@ export function carry(press: Press<HTMLElement>, onDrop: (point: Point) => void)
   const closing = new AbortController();
   const { signal } = closing;
   let carried: HTMLElement | undefined;
+  const surface = source.closest<HTMLElement>('.clip-editor')!;
+  // The frame would take the pointer as soon as it is over it.
+  surface.dataset.carrying = 'true';
   source.setPointerCapture(pointerId);
 
   function end(): void {
     closing.abort();
+    delete surface.dataset.carrying;
     if (!carried) return;
     carried.remove();
     // It was no press.
