@@ -101,6 +101,8 @@ test('a server of tools is asked for them, and one that has none is not kept', a
     [
       ['echoes.echo', false],
       ['echoes.fail', true],
+      ['echoes.write_note', true],
+      ['echoes.delete_page', true],
     ],
   );
   const called = await invoke('echoes', 'echoes.echo', { arguments: { text: 'again' } });
