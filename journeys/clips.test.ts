@@ -297,7 +297,7 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
     const dataBase64 = Buffer.from(JSON.stringify(graph)).toString('base64');
     await ask('/api/comfyui/workflows/import', { filename: 'film.json', dataBase64 });
     const route = { source: 'local', providerId: 'comfyui', modelId: 'film', workflowId: 'user:film.json' };
-    await editClip('two', { mediaRoute: route });
+    await editClip('two', { mediaRoute: route, prompt: 'an owl' });
     const asked: string[] = [];
     const told: Promise<string>[] = [];
     page.on('request', (request) => asked.push(request.url()));

@@ -41,7 +41,7 @@ export function lowContrastTexts(): string[] {
   while (texts.nextNode()) {
     const text = texts.currentNode.textContent!.trim();
     const element = texts.currentNode.parentElement!;
-    const drawn = element.checkVisibility({ visibilityProperty: true });
+    const drawn = element.checkVisibility({ visibilityProperty: true, opacityProperty: true });
     if (!text || !drawn || element.closest(':disabled, [data-disabled], [aria-disabled="true"], [inert]')) {
       continue;
     }

@@ -167,6 +167,7 @@ const TESTED_ELSEWHERE = [
   'qwenAudioRuntimeRegister',
   'connectorCreate',
   'connectorToggle',
+  'connectorAllowTool',
   'connectorRemove',
   'connectorInvoke',
   'connectorResourcesList',

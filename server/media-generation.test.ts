@@ -259,7 +259,7 @@ test(
 );
 
 test(
-  'a workflow of one’s own redraws a photo of any size, and takes a connected film',
+  'a workflow of one’s own redraws a photo in its own size, and takes a connected film',
   options,
   async (context) => {
     const media = createTestMedia(context);
@@ -299,7 +299,7 @@ test(
       route: routeOf('user:redraw.json'),
     });
     const { width, height } = (await graphOf(redrawn.result)).size.inputs;
-    assert.deepEqual([width, height], [1000, 560]);
+    assert.deepEqual([width, height], [640, 360]);
 
     const { assetId } = await nodeOf('clip');
     const connectedInputAssets = [{ assetId, nodeId: 'clip', kind: 'video', role: 'reference' }];
