@@ -33,10 +33,15 @@ const MAX_STEPS = 100;
 
 /**
  * A reference to a document's payload file; databases of older versions may hold the document itself. One with `arrival` is no
- * step: it is the canvas as the step before it left it, before something came in that was no step either.
+ * step: it is the canvas as the step before it left it, before something came in that was no step either. One with
+ * `editSession` is the canvas before all that was done in one opening of an editor.
  */
-export type StoredHistoryEntry =
-  (PayloadFileReference & { fileContentVersions?: FileContentVersion[]; arrival?: true }) | CanvasDocument;
+export type StoredHistoryEntry = StoredStep | CanvasDocument;
+type StoredStep = PayloadFileReference & {
+  fileContentVersions?: FileContentVersion[];
+  arrival?: true;
+  editSession?: string;
+};
 
 /** Each list runs from its oldest entry to its newest. */
 export interface CanvasHistory<Entry = StoredHistoryEntry> {
@@ -124,6 +129,43 @@ export function recordCanvasHistory(
   const { past } = readStoredHistory(store);
   const entry = storedEntry(store, document, captureFileContentVersions(store, fileAssetIds));
   writeCanvasHistory(store, { past: [...past, entry].slice(-MAX_STEPS), future: [] });
+}
+
+/**
+ * What is done in one opening of an editor is one step of the canvas, on which nobody sees the single ones. What came in
+ * meanwhile stays when it is taken back.
+ */
+export function recordEditSession(store: ProjectStore, document: CanvasDocument, editSession: string): void {
+  const { past } = readStoredHistory(store);
+  const steps = joinedSteps(store, past, document, editSession) ?? [
+    ...past,
+    { ...storedEntry(store, document), editSession },
+  ];
+  writeCanvasHistory(store, { past: steps.slice(-MAX_STEPS), future: [] });
+}
+
+/** The steps with all that came in since the session's own one as if it had been there before; nothing without such a one. */
+function joinedSteps(
+  store: ProjectStore,
+  past: readonly StoredHistoryEntry[],
+  shown: CanvasDocument,
+  editSession: string,
+): StoredHistoryEntry[] | undefined {
+  const at = past.findLastIndex(isStep);
+  const [entry, arrival] = past.slice(at);
+  if (at < 0 || !isReference(entry!) || (entry as StoredStep).editSession !== editSession) return undefined;
+  if (!arrival) return [...past];
+  try {
+    const { document: left } = resolveEntry(store, arrival);
+    const before = steppedDocument(resolveEntry(store, entry).document, shown, left);
+    const rest = past.slice(0, at);
+    const noted = isReadyForArrival(rest) ? rest : [...rest, asArrival(entry)];
+    return [...noted, { ...storedEntry(store, lastingForm(store, before, shown)), editSession }];
+  } catch (error) {
+    // The two may not go together, or a file was lost: then the session has a second step.
+    console.error('PROJECT_HISTORY_SESSION_DIVIDED', store.projectId, error);
+    return undefined;
+  }
 }
 
 /** What comes in without a step stays when the person steps back or forward: so it has to be known what was there before. */

@@ -21,10 +21,26 @@ const emptyPicture: CanvasNode = {
   data: { title: 'shot', status: 'idle', slots: [], currentSlotIndex: 0 },
 };
 
-function setUp(context: TestContext) {
+const stage: CanvasNode = {
+  ...textNode('s'),
+  type: 'file',
+  data: {
+    status: 'ready',
+    model: 'plugin',
+    name: 'Stage',
+    pluginId: '3d-director-stage',
+    pluginVersion: '1',
+    pluginEntry: 'index.html',
+    pluginDisplayMode: 'launcher',
+    viewMode: 'edit',
+    edits: '',
+  },
+};
+
+function setUp(context: TestContext, nodes = [textNode('a'), textNode('b'), emptyPicture]) {
   const folder = mkdtempSync(join(tmpdir(), 'fabrio-undo-'));
   context.after(() => rmSync(folder, { recursive: true }));
-  const store = openTestProject(context, canvas(textNode('a'), textNode('b'), emptyPicture));
+  const store = openTestProject(context, canvas(...nodes));
   const document = () => requireSnapshot(store).stored.document;
   const expectedRevision = () => requireSnapshot(store).revision;
   const patch = (path: string, value: unknown) =>
@@ -46,6 +62,16 @@ function setUp(context: TestContext) {
     patch(`/nodes/${index}/data`, { ...document().nodes[index]!.data, ...data });
   };
   const events: Record<string, (id: string) => void> = {
+    /** One more edit on the stage, in the opening of its editor that is named. */
+    edit(editSession) {
+      const index = indexOf('s');
+      const { edits } = document().nodes[index]!.data;
+      const patch = [
+        { op: 'replace' as const, path: `/nodes/${index}/data/edits`, value: `${edits}${editSession}` },
+      ];
+      const payload = { editSession };
+      assert.ok(canonicalPatch(store, { expectedRevision: expectedRevision(), patch, payload }).ok);
+    },
     move: (id) => {
       const index = indexOf(id);
       const { x, y } = document().nodes[index]!.position;
@@ -76,7 +102,8 @@ function setUp(context: TestContext) {
     document()
       .nodes.map(({ id, position, data, assetId }) => {
         const moved = id.length === 1 && position.x > 0 ? position.x / 10 : '';
-        const state = id === 'shot' ? `:${assetId ? 'picture' : 'empty'},${data.status}` : '';
+        const work = id === 'shot' ? `:${assetId ? 'picture' : 'empty'},${data.status}` : '';
+        const state = id === 's' ? `:${data.edits}` : work;
         return `${id}${moved}${state}`;
       })
       .join(' ');
@@ -111,6 +138,31 @@ const CASES: [happens: string, shown: string][] = [
 for (const [happens, expected] of CASES) {
   test(`${happens}: ${expected}`, (context) => {
     const { events, shown } = setUp(context);
+    for (const event of happens.split(', ')) {
+      const [name = '', id = ''] = event.split(' ');
+      events[name]!(id);
+    }
+    assert.equal(shown(), expected);
+  });
+}
+
+const SESSIONS: [happens: string, shown: string][] = [
+  ['edit 1, edit 1, edit 1, undo', 'a s:'],
+  ['edit 1, edit 1, undo, redo', 'a s:11'],
+  ['move a, edit 1, edit 1, undo, undo', 'a s:'],
+  ['edit 1, edit 1, edit 2, edit 2, undo', 'a s:11'],
+  ['edit 1, move a, edit 1, undo', 'a1 s:1'],
+  ['edit 1, undo, edit 1, edit 1, undo', 'a s:'],
+  ['edit 1, move a, undo, edit 1, undo', 'a s:'],
+  // Pictures that are taken on the stage come in between.
+  ['edit 1, import p, edit 1, import q, edit 1, undo', 'a s: p q'],
+  ['edit 1, import p, edit 1, import q, edit 1, undo, redo', 'a s:111 p q'],
+  ['move a, edit 1, import p, edit 1, undo, undo', 'a s: p'],
+  ['move a, edit 1, import p, edit 1, undo, undo, redo, redo', 'a1 s:11 p'],
+];
+for (const [happens, expected] of SESSIONS) {
+  test(`an opening of an editor is one step: ${happens}: ${expected}`, (context) => {
+    const { events, shown } = setUp(context, [textNode('a'), stage]);
     for (const event of happens.split(', ')) {
       const [name = '', id = ''] = event.split(' ');
       events[name]!(id);

@@ -15,7 +15,7 @@ import {
   PLUGIN_CARDS_UPDATED,
 } from '../../../config/contracts/audit-actions.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { equalJson, isObject, isText } from '../../../config/contracts/json-values.ts';
+import { equalJson, isObject, isText, objectOf } from '../../../config/contracts/json-values.ts';
 import type {
   CanonicalPatchAnswer,
   CanonicalPatchRequest,
@@ -26,7 +26,7 @@ import type {
 } from '../../../config/contracts/project-answers.ts';
 import { referencedIn, withCurrentMedia } from '../assets/asset-recovery.ts';
 import { readCanvasAssets } from '../assets/asset-views.ts';
-import { noteArrival, recordCanvasHistory } from '../canvases/canvas-history.ts';
+import { noteArrival, recordCanvasHistory, recordEditSession } from '../canvases/canvas-history.ts';
 import {
   canvasDocumentRevisionMatches,
   canvasRevision,
@@ -94,7 +94,7 @@ export function transact(
     } else if (target) {
       recordCanvasHistory(scopedCanvasStore(store, target.document.canonicalCanvasId), target.document);
     } else {
-      recordReplacedCanvas(store, current, document, action);
+      recordReplacedCanvas(store, current, document, transaction);
     }
     syncReadModels(store, document, now);
     if (target) carryTextDocuments(store.image.db, target.document, document);
@@ -225,15 +225,19 @@ function recordReplacedCanvas(
   store: ProjectStore,
   current: StoredSnapshot,
   document: CanvasDocument,
-  action: unknown,
+  { action, payload }: CanvasTransaction,
 ): void {
   const canvasId = document.canonicalCanvasId;
   const isOther = canvasId !== undefined && !store.canvasScopeId && canvasId !== currentCanvasId(store);
   const other = isOther && readCanvasRow(store, canvasId);
   const owner = other ? scopedCanvasStore(store, canvasId) : store;
   const replaced = other ? store.documents.read(other.document_json).document : current.stored.document;
-  const isStep = action !== PLUGIN_CARDS_UPDATED || !changesPluginCardsOnly(replaced, document);
-  (isStep ? recordCanvasHistory : noteArrival)(owner, replaced);
+  const { editSession } = objectOf(payload);
+  const isOfPlugins =
+    (action === PLUGIN_CARDS_UPDATED || isText(editSession)) && changesPluginCardsOnly(replaced, document);
+  if (!isOfPlugins) recordCanvasHistory(owner, replaced);
+  else if (isText(editSession)) recordEditSession(owner, replaced, editSession);
+  else noteArrival(owner, replaced);
 }
 
 function changesPluginCardsOnly(before: CanvasDocument, after: CanvasDocument): boolean {

@@ -36,11 +36,9 @@ export type SceneCommitted =
       readonly current?: { readonly revision?: number; readonly data?: DirectorScene | undefined };
     };
 
-/** As long as the editor is open. */
 export interface DirectorEditorSession {
   history: SceneHistory;
 }
-export const createDirectorSession = (): DirectorEditorSession => ({ history: EMPTY_HISTORY });
 
 export interface SceneCommitContext {
   readonly document: SceneDocument;

@@ -10,6 +10,7 @@ import { createDirectorEditor, type DirectorEditor } from './director-editor.ts'
 import { DirectorWorkspace } from './director-workspace.tsx';
 import { createDirectorViewport, type DirectorViewport } from './stage/director-viewport.ts';
 import { directorResources } from './stage/resource-cache.ts';
+import { stageSessions } from './stage-sessions.ts';
 import './director-stage.css';
 
 const METHOD_ORDER = [
@@ -41,6 +42,8 @@ export function DirectorEditorSurface(props: PluginEditorProps) {
       nodeId,
       surfaces: editorSurfaceHost,
       resources: directorResources,
+      sessions: stageSessions,
+      editSessionId,
     });
     const releases = [
       editorSurfaceHost.mount({

@@ -2,12 +2,19 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { defaultPluginNodeData } from '../../../config/canvas-model/plugins/plugin-node-state.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { DirectorScene } from '../../../config/contracts/plugins/director/scene.ts';
 import { testBackend } from '../../backend/test-backend.ts';
 import type { EditorCanvas } from '../editing/editor-canvas.ts';
 import type { EditorSurfaceHost } from '../editor-surface-host.ts';
 import { createDirectorEditor } from './director-editor.ts';
 import type { DirectorResourceCache } from './stage/resource-cache.ts';
+import { createStageSessions } from './stage-sessions.ts';
+
+interface StageWrite {
+  patch: { data: { legacyPluginState: DirectorScene } };
+  payload: JsonObject;
+}
 
 /** A project in which others may write between the question and the answer. */
 function openStage() {
@@ -53,21 +60,28 @@ function openStage() {
       return send({ projectId: 'film', canvasId: 'film', expectedRevision: revision });
     },
   } as unknown as EditorCanvas;
+  const payloads: JsonObject[] = [];
   const backend = testBackend({
-    async canvasUpdateNode({ patch }: { patch: { data: { legacyPluginState: DirectorScene } } }) {
+    async canvasUpdateNode({ patch, payload }: StageWrite) {
+      payloads.push(payload);
       write(() => patch.data.legacyPluginState);
       return { ok: true, revision, ledgerId: revision, document };
     },
   });
   const surfaces = { beginActivity: () => () => {} } as unknown as EditorSurfaceHost;
   const resources = {} as DirectorResourceCache;
-  const editor = createDirectorEditor({ canvas, backend, nodeId: 'stage', surfaces, resources });
+  const sessions = createStageSessions();
+  const open = (editSessionId: string) =>
+    createDirectorEditor({ canvas, backend, nodeId: 'stage', surfaces, resources, sessions, editSessionId });
+  const editor = open('first');
   const heroAt = (x: number) => (scene: DirectorScene) => ({
     ...scene,
     actors: scene.actors.map((actor) => ({ ...actor, position: [x, 0, 0] as const })),
   });
   return {
     editor,
+    open,
+    payloads,
     write,
     heroAt,
     before: (others: () => void) => {
@@ -111,4 +125,33 @@ test('an agent gets the proof of its edit, and a refusal that names what is wron
   assert.equal(stored(), 4);
   const unknown = await call('motion.read', { id: 'motion-none' });
   assert.deepEqual(unknown.ok === false && unknown.error.code, 'OBJECT_NOT_FOUND');
+});
+
+test('a stage that is opened again does again what the canvas took back; a scene made elsewhere has no steps', async () => {
+  const { editor, open, payloads, write, heroAt, stored } = openStage();
+  const step = (of: typeof editor, action: 'undo' | 'redo') =>
+    of.execute({
+      method: 'scene.history',
+      params: { action, steps: 1 },
+      signal: new AbortController().signal,
+    });
+  const first = editor.state.getState().scene;
+  for (const x of [1, 2, 3]) await editor.edit(move(x), 'Move');
+  await step(editor, 'undo');
+  assert.deepEqual(new Set(payloads.map(({ editSession }) => editSession)), new Set(['first']));
+
+  const again = open('second');
+  await step(again, 'undo');
+  assert.equal(stored(), 1);
+
+  write(() => first);
+  const third = open('third');
+  for (const x of [1, 2, 3]) {
+    await step(third, 'redo');
+    assert.equal(stored(), x);
+  }
+
+  write(heroAt(9));
+  await step(open('fourth'), 'undo');
+  assert.equal(stored(), 9);
 });

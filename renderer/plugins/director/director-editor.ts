@@ -27,7 +27,6 @@ import { createQueue } from '../editing/queue.ts';
 import type { EditorSurfaceHost } from '../editor-surface-host.ts';
 import {
   commitSceneEdit,
-  createDirectorSession,
   type SceneCommit,
   type SceneCommitContext,
   type SceneCommitted,
@@ -37,6 +36,7 @@ import type { DirectorView, DirectorViewport, GizmoMode } from './stage/director
 import type { DirectorResourceCache } from './stage/resource-cache.ts';
 import { createStageAnswers } from './stage-answers.ts';
 import { putFilmBesideStage, putPicturesBesideStage } from './stage-results.ts';
+import type { StageSessions } from './stage-sessions.ts';
 
 export interface DirectorEditorState {
   readonly scene: DirectorScene;
@@ -56,6 +56,8 @@ interface DirectorEditorHost {
   nodeId: string;
   surfaces: EditorSurfaceHost;
   resources: DirectorResourceCache;
+  sessions: StageSessions;
+  editSessionId: string;
 }
 
 export type DirectorEditor = ReturnType<typeof createDirectorEditor>;
@@ -69,7 +71,7 @@ const NEVER = new AbortController().signal;
 const FAILED = '操作失败';
 
 export function createDirectorEditor(host: DirectorEditorHost) {
-  const { canvas, backend, nodeId, surfaces, resources } = host;
+  const { canvas, backend, nodeId, surfaces, resources, sessions, editSessionId } = host;
   const { projectId, canvasId } = canvas;
   const place = { projectId, canvasId, nodeId, pluginId: SURFACE };
   const node = () => nodesById(canvas.getDocument()).get(nodeId);
@@ -87,7 +89,7 @@ export function createDirectorEditor(host: DirectorEditorHost) {
     playing: false,
     isRecording: false,
   }));
-  const session = createDirectorSession();
+  const session = sessions.open([projectId, canvasId, nodeId].join('\0'), state.getState().scene);
   const queue = createQueue();
   let viewport: DirectorViewport | null = null;
   let playback = 0;
@@ -135,7 +137,14 @@ export function createDirectorEditor(host: DirectorEditorHost) {
       based: followed,
       state: data as unknown as JsonObject,
       summary,
-      payload: { ...payload, action, nodeId, pluginId: SURFACE },
+      payload: {
+        ...payload,
+        action,
+        nodeId,
+        pluginId: SURFACE,
+        // What an agent does is proved by its own step.
+        ...(payload.actionId === undefined && { editSession: editSessionId }),
+      },
     });
     if (answer.ok) {
       const { revision, ledgerId } = answer;

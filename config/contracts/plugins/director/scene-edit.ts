@@ -1,5 +1,5 @@
 // A batch of operations on a scene: it applies whole, or not at all.
-import { clone, isObject, isText, type JsonObject } from '../../json-values.ts';
+import { clone, equalJson, isObject, isText, type JsonObject } from '../../json-values.ts';
 import { sha256Hex } from '../../values/sha256.ts';
 import { primaryCameraCampath } from './camera-paths.ts';
 import { type OperationContext, SCENE_OPERATIONS, type WorkingScene } from './operations.ts';
@@ -284,6 +284,23 @@ export function pushHistory(
   const before = workingCopy(entry.before);
   const kept = [...entries.slice(0, cursor + 1), { ...entry, before }].slice(-MOST_HISTORY);
   return { cursor: kept.length - 1, entries: kept };
+}
+
+/** The steps from where the scene stands now: the canvas may have gone back or forward since. Another scene has none. */
+export function historyAt({ cursor, entries }: SceneHistory, scene: DirectorScene): SceneHistory {
+  const shown = contentOf(scene);
+  const isShown = (at: number) => {
+    const known = at < 0 ? entries[0]?.before : entries[at]?.after;
+    return known !== undefined && equalJson(contentOf(known), shown);
+  };
+  const place = [cursor, -1, ...entries.keys()].find(isShown);
+  return place === undefined ? EMPTY_HISTORY : { cursor: place, entries };
+}
+
+/** Without what is written down beside it. */
+function contentOf(scene: DirectorScene) {
+  const { operationHistory: _, compiledDsl: __, sceneHistory: ___, ...content } = workingCopy(scene);
+  return content;
 }
 
 export interface SceneHistoryResult {
