@@ -33,7 +33,7 @@ const stage: CanvasNode = {
     pluginEntry: 'index.html',
     pluginDisplayMode: 'launcher',
     viewMode: 'edit',
-    edits: '',
+    text: '',
   },
 };
 
@@ -65,9 +65,9 @@ function setUp(context: TestContext, nodes = [textNode('a'), textNode('b'), empt
     /** One more edit on the stage, in the opening of its editor that is named. */
     edit(editSession) {
       const index = indexOf('s');
-      const { edits } = document().nodes[index]!.data;
+      const { text } = document().nodes[index]!.data;
       const patch = [
-        { op: 'replace' as const, path: `/nodes/${index}/data/edits`, value: `${edits}${editSession}` },
+        { op: 'replace' as const, path: `/nodes/${index}/data/text`, value: `${text}${editSession}` },
       ];
       const payload = { editSession };
       assert.ok(canonicalPatch(store, { expectedRevision: expectedRevision(), patch, payload }).ok);
@@ -103,7 +103,7 @@ function setUp(context: TestContext, nodes = [textNode('a'), textNode('b'), empt
       .nodes.map(({ id, position, data, assetId }) => {
         const moved = id.length === 1 && position.x > 0 ? position.x / 10 : '';
         const work = id === 'shot' ? `:${assetId ? 'picture' : 'empty'},${data.status}` : '';
-        const state = id === 's' ? `:${data.edits}` : work;
+        const state = id === 's' ? `:${data.text}` : work;
         return `${id}${moved}${state}`;
       })
       .join(' ');
