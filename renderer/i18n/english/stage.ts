@@ -1,5 +1,6 @@
 /** The 3D stage. */
 export const STAGE_ENGLISH: Readonly<Record<string, string>> = {
+  '上次修改：{time}': 'Last changed {time}',
   操作失败: 'That didn’t work',
   历史操作失败: 'That didn’t work',
   已连接本地项目: 'Connected to the project',

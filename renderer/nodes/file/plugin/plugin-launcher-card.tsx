@@ -12,6 +12,7 @@ import { Button } from '../../../ui/controls/button.tsx';
 import { IconButton } from '../../../ui/controls/icon-button.tsx';
 import { renderNodeFrame } from '../../frame/node-frame.tsx';
 import { NodeDeleteButton } from '../../toolbar/node-action-bar.tsx';
+import { StagePlanView } from './stage-plan-view.tsx';
 import './plugin-launcher-card.css';
 
 const PREFIX = 'canvas.plugin-node';
@@ -37,7 +38,11 @@ export function PluginLauncherCard(props: NodeCardProps) {
   const description = builtin?.description ?? (name || title || pluginId);
   const body = (
     <div className="plugin-launcher" data-launcher-state={state} data-display-mode={pluginDisplayMode}>
-      <AppWindow aria-hidden="true" size={40} strokeWidth={1.25} />
+      {barePluginId(pluginId) === '3d-director-stage' ? (
+        <StagePlanView node={node} />
+      ) : (
+        <AppWindow aria-hidden="true" size={40} strokeWidth={1.25} />
+      )}
       <p title={t(description)}>{t(description)}</p>
       <Button
         className="nodrag"
