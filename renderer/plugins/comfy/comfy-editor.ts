@@ -15,12 +15,19 @@ import { isObject, type JsonObject, textOf } from '../../../config/contracts/jso
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { canvasLockedMessage, isCanvasLocked } from '../../canvas-engine/edits/canvas-lock.ts';
 import { blockingIssues, refusedRun } from '../../media-generation/failures/comfy-refusals.ts';
+import { comfyOperationId } from '../../media-generation/operations/cancel-operation.ts';
+import {
+  clearMediaOperation,
+  publishMediaOperation,
+} from '../../media-generation/operations/media-operations.ts';
+import { comfyRunUpdate } from '../../media-generation/routes/comfy-run.ts';
 import { updateWorkflowNode } from '../../model-routes/workflow-graph/graph-edits.ts';
 import {
   type ComfyWorkflowGraph,
   parseComfyWorkflowGraph,
 } from '../../model-routes/workflow-graph/workflow-graph.ts';
 import { withExitGuard } from '../../persistence/persistence-registry.ts';
+import { showToast } from '../../ui/notices/toasts.ts';
 import { commitPluginSurfaceState, type PluginStateCommitted } from '../editing/commit-plugin-state.ts';
 import type { EditorCanvas } from '../editing/editor-canvas.ts';
 import { createQueue } from '../editing/queue.ts';
@@ -250,6 +257,8 @@ export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: Co
       const isBegun = kind === 'comfy.run.status' && runId === identity.runId && status === 'running';
       if (isBegun && state.getState().run.phase === 'queued') tell(RUNNING);
     }, projectId);
+    // Its card shows the run too, also while the editor is closed.
+    publishMediaOperation(nodeId, projectId, { ...comfyRunUpdate(identity.runId), canvasId });
     try {
       const result = await awaitComfyRunAndPromote(identity, backend, tell, () => {
         const { position = { x: 0, y: 0 }, size } = node() ?? {};
@@ -259,12 +268,14 @@ export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: Co
       return result;
     } finally {
       unfollowRun();
+      clearMediaOperation(nodeId, comfyOperationId(identity.runId));
     }
   }, BUSY);
 
   const followRun = (identity: ComfyRunIdentity) =>
     awaitRun(identity).catch((error) => {
       if (isShown(identity)) state.setState({ error: failureOf(error) });
+      else if (isDisposed) showToast(failureOf(error), { tone: 'error' });
     });
 
   const preflightComfyWorkflow = withExitGuard(async (): Promise<ComfyRunPreflight> => {

@@ -11,6 +11,7 @@ import { useIsPluginEnabled } from '../../../plugins/use-plugin-enabled.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { IconButton } from '../../../ui/controls/icon-button.tsx';
 import { renderNodeFrame } from '../../frame/node-frame.tsx';
+import { NodeOperationStatus } from '../../media/node-operation-status.tsx';
 import { NodeDeleteButton } from '../../toolbar/node-action-bar.tsx';
 import { StagePlanView } from './stage-plan-view.tsx';
 import './plugin-launcher-card.css';
@@ -44,6 +45,7 @@ export function PluginLauncherCard(props: NodeCardProps) {
         <AppWindow aria-hidden="true" size={40} strokeWidth={1.25} />
       )}
       <p title={t(description)}>{t(description)}</p>
+      {barePluginId(pluginId) === 'comfyui' && <NodeOperationStatus node={node} />}
       <Button
         className="nodrag"
         look="primary"
