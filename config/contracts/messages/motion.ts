@@ -28,6 +28,10 @@ export const MOTION_MESSAGES: MessageTable = {
     '工程缺少清单声明的锁文件。',
     'The motion project lacks the lock file that it names.',
   ],
+  motion_not_in_archive: [
+    '这个归档里没有“{name}”。请选择更早的归档。',
+    'This archive doesn’t hold “{name}”. Choose an earlier one.',
+  ],
   motion_config_missing: ['动效工程缺少 zv.json。', 'The motion project has no zv.json.'],
   motion_config_unsupported: [
     '动效工程的 zv.json 版本、运行版本或工程类型不受支持。',

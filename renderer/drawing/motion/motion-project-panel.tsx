@@ -1,4 +1,13 @@
-import { Clapperboard, FilePlus, FolderOpen, Layers, Play, Save, SlidersHorizontal } from 'lucide-react';
+import {
+  ArchiveRestore,
+  Clapperboard,
+  FilePlus,
+  FolderOpen,
+  Layers,
+  Play,
+  Save,
+  SlidersHorizontal,
+} from 'lucide-react';
 import { useRef, useState } from 'react';
 import type { DrawingScene } from '../../../config/contracts/drawing/drawing-scene.ts';
 import { failure } from '../../../config/contracts/failure.ts';
@@ -10,6 +19,7 @@ import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { NumberField } from '../../ui/controls/inline-fields.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
+import { PROJECT_ARCHIVE } from './archived-package.ts';
 import { motionDesktopOf } from './ask-motion-desktop.ts';
 import { MotionPreviewVideo } from './motion-preview-video.tsx';
 import {
@@ -324,12 +334,20 @@ function MissingProject({ motion, name, disabled }: MissingProjectProps) {
           {t('新建脚本')}
         </Button>
         <OpenPackage disabled={disabled} onFile={(file) => void motion.begin(file)} />
+        <OpenPackage isArchive disabled={disabled} onFile={(file) => void motion.begin(file)} />
       </div>
     </div>
   );
 }
 
-function OpenPackage({ disabled, onFile }: { disabled: boolean; onFile: (file: File) => void }) {
+interface OpenPackageProps {
+  /** The package is looked for in an archive of the whole project. */
+  isArchive?: boolean;
+  disabled: boolean;
+  onFile: (file: File) => void;
+}
+
+function OpenPackage({ isArchive = false, disabled, onFile }: OpenPackageProps) {
   const t = useTranslate();
   const input = useRef<HTMLInputElement>(null);
   return (
@@ -337,18 +355,18 @@ function OpenPackage({ disabled, onFile }: { disabled: boolean; onFile: (file: F
       <Button
         size="s"
         look="quiet"
-        icon={FolderOpen}
+        icon={isArchive ? ArchiveRestore : FolderOpen}
         disabled={disabled}
         onClick={() => input.current?.click()}
       >
-        {t('打开动效工程…')}
+        {t(isArchive ? '从项目归档中取回…' : '打开动效工程…')}
       </Button>
       <input
         ref={input}
         type="file"
-        accept=".vmg"
+        accept={isArchive ? PROJECT_ARCHIVE : '.vmg'}
         hidden
-        data-action-ui-id="canvas.drawing.motion-open"
+        data-action-ui-id={`canvas.drawing.motion-${isArchive ? 'from-archive' : 'open'}`}
         onChange={({ target }) => {
           const [file] = target.files ?? [];
           if (file) onFile(file);

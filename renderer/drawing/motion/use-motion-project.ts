@@ -6,6 +6,7 @@ import { controlStatePath } from '../../../config/contracts/motion/pro-controls.
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
 import { textDraftsOf } from '../../persistence/text-drafts.ts';
+import { archivedMotionPackage, PROJECT_ARCHIVE } from './archived-package.ts';
 import { motionDesktopOf, withControlsInDocument } from './ask-motion-desktop.ts';
 import {
   type DescribedMotionProject,
@@ -30,7 +31,7 @@ export interface MotionProjectState {
   project: DescribedMotionProject | null;
   /** The name of the package that the drawing names and that can't be read. */
   missing: string | null;
-  /** In place of a missing package: the one in the file, or a new script. */
+  /** In place of a missing package: the one in the file, which may be an archive of the project, or a new script. */
   begin(file?: File): Promise<void>;
   isUnsaved: boolean;
   isBusy: boolean;
@@ -111,7 +112,7 @@ export function useMotionProject(place: MotionPlace, stored: MotionBinding | und
     async (file?: File) => {
       setProblem(null);
       try {
-        change(file ? await readMotionProjectFile(file, file.name) : defaultMotionProject());
+        change(file ? await projectIn(file, opened.current) : defaultMotionProject());
         setMissing(null);
       } catch (error) {
         setProblem(failureOf(error));
@@ -197,6 +198,11 @@ export function useMotionProject(place: MotionPlace, stored: MotionBinding | und
   const newest = () => now.current.project!;
   const shown = { project, missing, isUnsaved, isBusy, isOlder, problem, notice };
   return { ...shown, begin, change, newest, work, save, keep };
+}
+
+async function projectIn(file: File, wanted: MotionBinding | undefined): Promise<DescribedMotionProject> {
+  if (!wanted || !file.name.endsWith(PROJECT_ARCHIVE)) return readMotionProjectFile(file, file.name);
+  return readStoredMotionProject(await archivedMotionPackage(file, wanted), wanted.name);
 }
 
 const isOlderProject = ({ type, files }: DescribedMotionProject): boolean =>

@@ -11,6 +11,7 @@ export const MOTION_ENGLISH: Readonly<Record<string, string>> = {
   工程文件: 'File of the project',
   替换素材: 'Replace this file',
   新建脚本: 'New script',
+  '从项目归档中取回…': 'Take it from an archive of the project…',
   '无法读取这个绘图的动效工程：{name}': 'The script of this drawing can’t be read: {name}',
   '此文件过大或不是 UTF-8 文本，不能在这里编辑。可以用其他程序修改后替换它。':
     'This file is too large, or no text in UTF-8, and can’t be written in here. Change it in another program, and replace it.',
