@@ -11,6 +11,7 @@ import {
 import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import { type AgentActivity, activityPhrase, activityValues } from '../../agent/answers/activities.ts';
+import { tellsOfStop } from '../../agent/answers/chat-turns.ts';
 import { failureTitle } from '../../agent/answers/failure-title.ts';
 import type { QuestionChain } from '../../agent/answers/question-chain.ts';
 import { isRunReason } from '../../agent/conversations/runs/run-card.ts';
@@ -65,7 +66,7 @@ export const AssistantTurn = memo(function AssistantTurn({
         <AtWork text={text} notice={textOf(data.notice)} activity={activity} />
       )}
       {message.data && <MessageParts data={message.data} projectId={projectId} />}
-      {status === 'cancelled' && !data.errorReceipt && <FailureNote code="AGENT_REQUEST_CANCELLED" />}
+      {tellsOfStop(message) && <FailureNote code="AGENT_REQUEST_CANCELLED" />}
       {(kind === 'failure' || kind === 'unknown-outcome') && <Failure data={data} kind={kind} />}
     </>
   );

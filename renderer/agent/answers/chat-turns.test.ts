@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import { summarizeActivityGroup } from './activities.ts';
-import { chatTurns, historySignals, isFinalReply, questionAt } from './chat-turns.ts';
+import { chatTurns, historySignals, isFinalReply, questionAt, tellsOfStop } from './chat-turns.ts';
 
 let time = 0;
 const message = (members: Partial<AgentChatMessage>): AgentChatMessage => {
@@ -66,4 +66,34 @@ test('a go is summed up by what was done, not by how often', () => {
       summary,
     );
   }
+});
+
+test('an answer stands there once, though its check says it in other words', () => {
+  const texts = (messages: readonly AgentChatMessage[]) =>
+    chatTurns(messages).map((turn) => (turn.kind === 'message' ? turn.message.text : turn.kind));
+  const words = (text: string) =>
+    message({ parentId: 'answer', text, status: 'completed', data: { streamedAnswer: true } });
+  const checked = { id: 'answer', kind: 'verification', status: 'completed' } as const;
+  const answer = message({ ...checked, text: 'The card is called Frost.' });
+  const look = { id: 'run:protocol:tool:run_media-read', requestId: 'run' };
+  const before = [answer, words('First its name.'), done('answer', 'canvas.edit')];
+  const all = [...before, words('It has its name.'), { ...done('answer', 'canvas.get'), ...look }];
+  assert.deepEqual(texts(all), ['First its name.', 'activity-group', 'activity-group', answer.text]);
+  // What it leaves out stays, and so does what was said on the way.
+  const long = 'The picture shows a red boat, a pier and two gulls. The card has its name now.';
+  assert.deepEqual(texts([answer, words(long)]), [long, answer.text]);
+  assert.deepEqual(texts([answer, words('I look.'), done('answer', 'canvas.get')]).length, 3);
+  assert.deepEqual(texts([{ ...answer, status: 'running' }, words('Yes.')]).length, 2);
+});
+
+test('that a request was stopped is said once', () => {
+  const stopped = { status: 'cancelled', data: { streamedAnswer: true } } as const;
+  const answer = message({ id: 'answer', status: 'cancelled' });
+  const parts = [message({ parentId: 'answer', text: 'Once upon', ...stopped })];
+  const telling = (messages: readonly AgentChatMessage[]) =>
+    chatTurns(messages).filter((turn) => turn.kind === 'message' && tellsOfStop(turn.message)).length;
+  assert.equal(telling([answer, ...parts, message({ parentId: 'answer', ...stopped })]), 1);
+  // Its reason says it already.
+  const explained = { ...answer, kind: 'failure', data: { errorReceipt: {} } } as const;
+  assert.equal(telling([explained, ...parts]), 0);
 });

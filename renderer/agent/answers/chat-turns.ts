@@ -2,6 +2,7 @@
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import type { ControllerToolResult } from '../../../config/contracts/agents/controller-runs.ts';
 import { listOf } from '../../../config/contracts/json-values.ts';
+import { isStreamed } from '../conversations/runs/final-answers.ts';
 import { type AgentActivity, activityOf } from './activities.ts';
 import { mediaLinkIdentity } from './media-links.ts';
 import { linkedMediaKeys, mediaResultLinks } from './media-result-links.ts';
@@ -51,14 +52,22 @@ function inReadingOrder(messages: readonly AgentChatMessage[]): readonly AgentCh
   return messages.flatMap((message) => (message.parentId ? [] : [...(parts.get(message.id) ?? []), message]));
 }
 
+/** An answer that was stopped says so for all its parts, unless it gives a reason anyway. */
+export const tellsOfStop = ({ status, parentId, data }: AgentChatMessage): boolean =>
+  status === 'cancelled' && !parentId && !data?.errorReceipt;
+
 /** There is nothing in it to read: what was said or done stands beside it. */
-export const isHiddenMessage = ({ role, kind, text, status, data }: AgentChatMessage): boolean =>
-  role === 'assistant' &&
-  text.trim() === '' &&
-  (kind === undefined || SILENT_KINDS.includes(kind)) &&
-  status !== 'running' &&
-  status !== 'cancelled' &&
-  !hasViewsOfItsOwn(data);
+export const isHiddenMessage = (message: AgentChatMessage): boolean => {
+  const { role, kind, text, status, data } = message;
+  return (
+    role === 'assistant' &&
+    text.trim() === '' &&
+    (kind === undefined || SILENT_KINDS.includes(kind)) &&
+    status !== 'running' &&
+    !tellsOfStop(message) &&
+    !hasViewsOfItsOwn(data)
+  );
+};
 
 const VIEWS = ['mediaResults', 'timelineEntries', 'todos', 'questionHistory'];
 const hasViewsOfItsOwn = (data: AgentChatMessage['data']): boolean =>
@@ -105,10 +114,30 @@ export function chatTurns(messages: readonly AgentChatMessage[], waiting?: strin
     group = undefined;
     turns.push({ kind: 'message', id: message.id, message, finalAnswer: false });
   }
-  return turns.map((turn, at) =>
-    closesRequest(turn, turns[at + 1]) ? { ...turn, finalAnswer: true } : turn,
+  const shown = turns.filter((_, at) => !isReworded(turns, at));
+  return shown.map((turn, at) =>
+    closesRequest(turn, shown[at + 1]) ? { ...turn, finalAnswer: true } : turn,
   );
 }
+
+/** Whoever checks an answer says it in his own words: those stay, unless they are so few that something is left out. */
+function isReworded(turns: readonly ChatTurn[], at: number): boolean {
+  const turn = turns[at]!;
+  if (turn.kind !== 'message' || !isStreamed(turn.message)) return false;
+  let next = at + 1;
+  while (turns[next] && standsBeside(turns[next]!)) next += 1;
+  const checked = turns[next];
+  if (checked?.kind !== 'message' || checked.id !== turn.message.parentId) return false;
+  const { kind, status, text } = checked.message;
+  return kind === 'verification' && status === 'completed' && 2 * text.length >= turn.message.text.length;
+}
+
+/** Nothing that was done after the answer: what is told of the whole request, and what the workspace looks up for its check. */
+const standsBeside = (turn: ChatTurn): boolean =>
+  turn.kind === 'message'
+    ? turn.message.kind === 'todo' || turn.message.kind === 'retry'
+    : turn.kind === 'activity-group' &&
+      turn.activities.every(({ id, requestId }) => id.startsWith(`${requestId}:protocol:tool:${requestId}`));
 
 /** The last thing that was said before the next question. */
 const closesRequest = (turn: ChatTurn, next: ChatTurn | undefined): boolean =>
