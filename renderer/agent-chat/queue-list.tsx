@@ -1,10 +1,11 @@
 import { ArrowUp, ChevronUp, Pencil, RotateCw, X } from 'lucide-react';
-import { useRef } from 'react';
+import { type DragEvent, useRef, useState } from 'react';
+import type { ComposerReference } from '../../config/contracts/agents/composer-references.ts';
 import {
   type AgentQueuedMessage,
   type MessageQueue,
+  placeQueued,
   removeQueued,
-  reorderQueue,
   waitingIn,
 } from '../agent/conversations/message-queue.ts';
 import { providerOfSnapshot } from '../agent/conversations/queued-request.ts';
@@ -13,6 +14,7 @@ import { useTranslate } from '../i18n/language.tsx';
 import { IconButton } from '../ui/controls/icon-button.tsx';
 import { useRestoreFocus } from '../ui/surfaces/focus.ts';
 import { shortenModelLabel } from './agent-models.ts';
+import { openReference, ReferencePicture, shownReferenceName } from './composer/composer-reference-chip.tsx';
 
 export interface QueueListProps {
   queue: MessageQueue;
@@ -26,7 +28,11 @@ export interface QueueListProps {
   onRetry(id: string, revision: number): void;
 }
 
-/** What was written while an answer is under way. */
+const DRAGGED = 'application/x-fabrio-waiting-message';
+/** The others are counted: the line is short. */
+const MAX_SHOWN = 3;
+
+/** What was written while an answer is under way. It is sent in the order in which it stands. */
 export function QueueList({ queue, ...does }: QueueListProps) {
   const t = useTranslate();
   const shown = queue.filter(({ status }) => status !== 'sending');
@@ -52,13 +58,42 @@ function QueueRow({ item, waiting, chosen, onChange, onSendNow, onTakeBack, onRe
   const meant = providerOfSnapshot(snapshot);
   const isOther = meant?.provider !== chosen?.provider || meant?.model !== chosen?.model;
   const row = useRef<HTMLLIElement>(null);
+  const [isOver, setOver] = useState(false);
+  const isWaiting = status === 'queued';
+  const onDragOver = (event: DragEvent) => {
+    if (!isWaiting || !event.dataTransfer.types.includes(DRAGGED)) return;
+    event.preventDefault();
+    setOver(true);
+  };
+  const onDrop = (event: DragEvent) => {
+    setOver(false);
+    const dragged = event.dataTransfer.getData(DRAGGED);
+    if (!isWaiting || !dragged) return;
+    event.preventDefault();
+    onChange((now) => placeQueued(now, dragged, id));
+  };
   // Whoever wrote it writes on once it has left.
   useRestoreFocus(true, row);
   return (
-    <li ref={row}>
+    <li
+      ref={row}
+      draggable={isWaiting && waiting.length > 1}
+      data-over={isOver || undefined}
+      onDragStart={({ dataTransfer }) => {
+        dataTransfer.setData(DRAGGED, id);
+        dataTransfer.effectAllowed = 'move';
+      }}
+      onDragOver={onDragOver}
+      onDragLeave={() => setOver(false)}
+      onDrop={onDrop}
+    >
       <span>{text.trim() || references.map(({ label }) => `@${label}`).join(' ')}</span>
+      {references.slice(0, MAX_SHOWN).map((reference) => (
+        <Attached key={reference.id} reference={reference} />
+      ))}
+      {references.length > MAX_SHOWN && <small>+{references.length - MAX_SHOWN}</small>}
       {isOther && meant?.model && <small>{shortenModelLabel({ model: meant.model }).model}</small>}
-      {status === 'queued' ? (
+      {isWaiting ? (
         <IconButton
           icon={ArrowUp}
           label={manualOnly ? '发送' : '立即发送'}
@@ -75,13 +110,13 @@ function QueueRow({ item, waiting, chosen, onChange, onSendNow, onTakeBack, onRe
           onClick={() => onRetry(id, revision)}
         />
       )}
-      {status === 'queued' && waiting[0] !== id && (
+      {isWaiting && waiting[0] !== id && (
         <IconButton
           icon={ChevronUp}
           label="提前"
           size="s"
           actionId="chat.queue-earlier"
-          onClick={() => onChange((now) => reorderQueue(now, earlier(waiting, id)))}
+          onClick={() => onChange((now) => placeQueued(now, id, waiting[waiting.indexOf(id) - 1]!))}
         />
       )}
       <IconButton
@@ -102,8 +137,19 @@ function QueueRow({ item, waiting, chosen, onChange, onSendNow, onTakeBack, onRe
   );
 }
 
-/** One place further to the front. */
-function earlier(ids: readonly string[], id: string): string[] {
-  const at = ids.indexOf(id);
-  return ids.with(at, ids[at - 1]!).with(at - 1, id);
+/** A file opens, a card comes into sight. */
+function Attached({ reference }: { reference: ComposerReference }) {
+  const label = shownReferenceName(reference, useTranslate());
+  const { projectId } = reference;
+  return (
+    <button
+      type="button"
+      className="chat-chip"
+      aria-label={label}
+      data-hover-label={label}
+      onClick={() => openReference(projectId, reference)}
+    >
+      <ReferencePicture projectId={projectId} reference={reference} nodes={[]} />
+    </button>
+  );
 }

@@ -9,6 +9,7 @@ import {
   holdPendingQueue,
   type MessageQueue,
   normalizeQueuedMessages,
+  placeQueued,
   prioritizeQueued,
   queued,
   recoverClaimedQueue,
@@ -63,6 +64,22 @@ test('what waits is sent in its order, and never twice', () => {
   const held = holdPendingQueue(both);
   assert.equal(headOfQueue(held), undefined);
   assert.equal(headOfQueue(prioritizeQueued(held, b!.id, 2))?.text, 'b');
+});
+
+test('what waits is put into another order by hand, around what is being sent', () => {
+  const line = ['a', 'b', 'c', 'd'].reduce<MessageQueue>((known, text) => queued(known, { text }), []);
+  const idOf = (text: string) => line.find((item) => item.text === text)!.id;
+  const placed = (queue: MessageQueue, text: string, target: string) =>
+    placeQueued(queue, idOf(text), idOf(target))
+      .filter(({ status }) => status === 'queued')
+      .map((item) => item.text)
+      .join('');
+  assert.equal(placed(line, 'd', 'b'), 'adbc');
+  assert.equal(placed(line, 'a', 'c'), 'bcad');
+  // It went out while it was dragged.
+  const sending = claimed(line);
+  assert.equal(placeQueued(sending, idOf('a'), idOf('c')), sending);
+  assert.equal(placed(sending, 'd', 'b'), 'dbc');
 });
 
 test('a waiting message goes back into the field, before what is being written', () => {

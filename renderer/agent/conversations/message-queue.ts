@@ -170,6 +170,14 @@ export function reorderQueue(queue: MessageQueue, ids: readonly string[]): Messa
   return [...moved, ...queue.filter(({ status }) => status !== 'queued')];
 }
 
+/** One that waits, in the place of another one. The same line where either has gone meanwhile. */
+export function placeQueued(queue: MessageQueue, id: string, targetId: string): MessageQueue {
+  const ids = waitingIn(queue).map((item) => item.id);
+  const [from, to] = [ids.indexOf(id), ids.indexOf(targetId)];
+  if (from < 0 || to < 0 || from === to) return queue;
+  return reorderQueue(queue, ids.toSpliced(from, 1).toSpliced(to, 0, id));
+}
+
 /** Once more, behind those that wait. */
 export function retryTerminalQueue(
   queue: MessageQueue,
