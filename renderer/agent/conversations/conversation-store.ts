@@ -8,10 +8,10 @@ import {
 } from '../../../config/contracts/agents/chat-message.ts';
 import { retainedRecoverySummary } from '../../../config/contracts/agents/conversation-seed.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
-import { equalJson, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { equalJson, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { pause } from '../../persistence/pause.ts';
-import { createConversationWriter } from './conversation-writer.ts';
+import { BODY_MISSING, createConversationWriter } from './conversation-writer.ts';
 import { DRAFT_KEYS, isBlankDraft, mergedConversation, withLeft, withViewOf } from './merged-conversation.ts';
 import { createMessageNormalizer } from './stored-message.ts';
 import type { UnsavedConversation, UnsavedCopies } from './unsaved-copies.ts';
@@ -57,6 +57,8 @@ export interface ConversationHost {
   projectId: string;
   /** The id of one that the project has, or a new one. It is written with its first words. */
   given: AgentConversation | string;
+  /** The project has lost the words of the given one: it begins anew, and has them again should they come back. */
+  isLost?: boolean;
   /** Where words are that no project has yet. */
   copies?: UnsavedCopies;
   /** What a window that is gone has left of it. */
@@ -283,11 +285,12 @@ export function createConversationStore(host: ConversationHost): AgentConversati
 
   async function send(): Promise<void> {
     let isUnconfirmed = false;
+    let lostHash: string | undefined;
     for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
       const conversation = state.getState().conversation!;
-      const hash = await writer.write(conversation, bodyHash);
+      const hash = await writer.write(conversation, lostHash ?? bodyHash);
       if (hash === undefined) {
-        await takeOthers();
+        lostHash = await takeOthers().then(() => undefined, hashOfLost);
         continue;
       }
       bodyHash = hash;
@@ -299,6 +302,13 @@ export function createConversationStore(host: ConversationHost): AgentConversati
       return;
     }
     throw failure(isUnconfirmed ? 'AGENT_CONVERSATION_WRITE_NOT_CONFIRMED' : 'AGENT_CONVERSATION_BUSY');
+  }
+
+  /** Looked for just now, and still missing: only then it is written over. */
+  function hashOfLost(error: unknown): string {
+    const { code, values } = failureOf(error);
+    if (!host.isLost || written || code !== BODY_MISSING) throw error;
+    return textOf(values.bodyHash);
   }
 
   /** Ours on top of what another window has written meanwhile. */

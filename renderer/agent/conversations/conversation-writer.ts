@@ -9,6 +9,7 @@ import {
   objectOf,
   parsedJson,
   pick,
+  textOf,
 } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { recoverToolAuditOnRead } from './runs/tool-audit-recovery.ts';
@@ -30,6 +31,9 @@ export interface ConversationWriter {
   isStored(conversation: AgentConversation, bodyHash: string): Promise<boolean>;
 }
 
+/** With the hash of what is missing. */
+export const BODY_MISSING = 'AGENT_CONVERSATION_BODY_MISSING';
+
 /** A draft as long as a book, or a conversation of an earlier version: the project takes them only as a whole. */
 const TOGETHER = ['project_conversation_view_invalid', 'project_conversation_view_format_unsupported'];
 
@@ -48,9 +52,8 @@ export function createConversationWriter(
   async function requireGone(): Promise<void> {
     const index = objectOf(await backend().projectAgentSessionIndex({ projectId }));
     const conversations = Array.isArray(index.conversations) ? index.conversations : [];
-    if (conversations.some((entry) => objectOf(entry).id === conversationId)) {
-      throw failure('AGENT_CONVERSATION_BODY_MISSING');
-    }
+    const entry = conversations.map(objectOf).find(({ id }) => id === conversationId);
+    if (entry) throw failure(BODY_MISSING, { bodyHash: textOf(entry.bodyHash) });
   }
 
   return Object.freeze<ConversationWriter>({

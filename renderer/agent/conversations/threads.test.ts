@@ -173,6 +173,49 @@ test('the conversation that was used last is the first one, and one that is miss
   assert.equal((await manager.agentSessionIndex('film')).conversations.length, 2);
 });
 
+test('a conversation whose words are lost is renamed, opened empty and put away', async (t) => {
+  const { open, backend, manager } = await openWindows(t);
+  const page = await open();
+  page.say('one');
+  await page.threads.rename('Old');
+  const { id } = page.shown();
+  await page.threads.create();
+  page.say('two');
+  await page.shown().flush();
+  const { projectAgentConversation, projectUpsertAgentConversation } = backend;
+  let isLost = true;
+  backend.projectAgentConversation = async (wanted) =>
+    isLost && (wanted as { conversationId: string }).conversationId === id
+      ? null
+      : projectAgentConversation!(wanted);
+  // What is written in its place is there.
+  backend.projectUpsertAgentConversation = async (write) => {
+    const answer = await projectUpsertAgentConversation!(write);
+    if ((answer as { ok: boolean }).ok) isLost = false;
+    return answer;
+  };
+  const next = await open();
+  const problem = () => next.threads.state.getState().problem;
+  await next.threads.select(id);
+  assert.deepEqual(next.said(), ['two']);
+  await next.threads.select(id);
+  assert.deepEqual([next.said(), problem()], [[], '这段对话的内容已经丢失，可以在这里重新开始。']);
+  // Nobody has changed anything: they may still come back.
+  isLost = false;
+  assert.equal(await next.threads.rename('Older'), true);
+  assert.deepEqual(next.said(), ['one']);
+
+  isLost = true;
+  const last = await open();
+  const entries = () => last.threads.state.getState().entries.map(({ title }) => title);
+  assert.equal(await last.threads.rename('Gone', id), true);
+  assert.ok(entries().includes('Gone'));
+  isLost = true;
+  await (await open()).threads.archive(id);
+  const { conversations } = await manager.agentSessionIndex('film');
+  assert.equal(conversations.find((each) => each.id === id)?.status, 'closed');
+});
+
 test('what the project has not taken as it was said is written again', async (t) => {
   const { open, backend } = await openWindows(t);
   const page = await open();

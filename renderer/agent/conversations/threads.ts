@@ -11,6 +11,7 @@ import { withExitGuard } from '../../persistence/persistence-registry.ts';
 import { branchOf } from './conversation-branch.ts';
 import { createConversationIndex, newestFirst, type ThreadEntry } from './conversation-index.ts';
 import { type AgentConversationStore, createConversationStore } from './conversation-store.ts';
+import { BODY_MISSING } from './conversation-writer.ts';
 import { DRAFT_KEYS, isBlankDraft } from './merged-conversation.ts';
 import { allQueue } from './message-queue.ts';
 import { followConversations, takeWantedConversation } from './open-conversations.ts';
@@ -65,10 +66,10 @@ export interface ThreadsHost<Own extends Thread> {
 }
 
 const UNSAVED = '当前对话的草稿暂时无法保存，请稍后重试切换。';
+const LOST = '这段对话的内容已经丢失，可以在这里重新开始。';
 const UNREADABLE = '对话记录暂时无法读取，请重试切换。';
 const NOT_PUT_AWAY = '对话暂时无法归档，请稍后重试。';
 const GONE = '当前对话已归档或删除，请选择其他对话或新建对话。';
-const BODY_MISSING = 'AGENT_CONVERSATION_BODY_MISSING';
 const SWITCHING = '对话正在切换或归档，请稍后重试退出。';
 /** Beside those that are in sight, at work or unsaved. */
 const MAX_LOADED = 5;
@@ -94,6 +95,8 @@ export function createThreads<Own extends Thread>({
     if (entries !== before.entries) index.remember(entries);
   });
   let wishes = 0;
+  /** Whose words were missing when it was chosen last. */
+  let missed: string | undefined;
   let putAwayHere: Own | undefined;
   /** Begun because the person wanted another one. */
   let begunByHand: Own | undefined;
@@ -101,11 +104,12 @@ export function createThreads<Own extends Thread>({
   const ofThisCanvas = (entries = state.getState().entries) =>
     entries.filter((entry) => entry.canvasId === canvasId);
 
-  function keep(given: AgentConversation | string, left?: UnsavedConversation): Own {
+  function keep(given: AgentConversation | string, left?: UnsavedConversation, isLost = false): Own {
     const host = {
       backend,
       projectId,
       given,
+      isLost,
       ...(copies && { copies }),
       ...(left && { left }),
       ...(onWritten && { onWritten }),
@@ -152,12 +156,31 @@ export function createThreads<Own extends Thread>({
     if (!PROJECT_ID.test(canvasId)) throw failure('AGENT_CONVERSATION_CANVAS_INVALID');
     const now = Date.now();
     const id = index.newId(now);
-    const own = { id, projectId, canvasId, title: NEW_CONVERSATION_TITLE, createdAt: now, updatedAt: now };
-    const conversation = { ...own, providerSessions: {}, status: 'open', messages: [], ...members } as const;
+    const entry = { id, canvasId, title: NEW_CONVERSATION_TITLE, createdAt: now, updatedAt: now };
+    const conversation = { ...emptyOf(entry), ...members };
     const thread = keep(conversation);
     list(entryOf(conversation));
     return thread;
   }
+
+  const emptyOf = (entry: ThreadEntry): AgentConversation => ({
+    ...entry,
+    projectId,
+    providerSessions: {},
+    status: 'open',
+    messages: [],
+  });
+
+  /** One whose words are lost still has its name. Nothing is written until something is changed in it. */
+  function beginAnew(id: string): Own | undefined {
+    const entry = ofThisCanvas().find((each) => each.id === id);
+    return entry && keep(emptyOf(entry), undefined, true);
+  }
+
+  const isMissing = ({ conversation }: Own): boolean => {
+    const { status, saveFailure } = conversation.state.getState();
+    return status === 'unavailable' && failureOf(saveFailure).code === BODY_MISSING;
+  };
 
   /** With words that are to be kept at once. */
   function addWith(members: Partial<AgentConversation>): Own {
@@ -242,15 +265,23 @@ export function createThreads<Own extends Thread>({
     const isLeft = isChosen && left !== thread && thread.conversation.state.getState().status === 'ready';
     if (isLeft && (state.getState().active !== left || !(await saved()))) return 'kept';
     if (own !== wishes) return undefined;
-    const { status, saveFailure } = thread.conversation.state.getState();
-    const isThere = status === 'ready';
+    const isThere = thread.conversation.state.getState().status === 'ready';
     if (!isThere) known.delete(id);
     const before = state.getState().active;
     state.setState(isThere ? { active: thread, problem: undefined } : { problem: UNREADABLE });
     if (isThere && before !== thread && isUnused(before)) forgetUnused(before!);
     trim();
     if (isThere) return undefined;
-    return status === 'unavailable' && failureOf(saveFailure).code === BODY_MISSING ? 'missing' : 'kept';
+    return isMissing(thread) ? 'missing' : 'kept';
+  }
+
+  /** Words may be away for a moment: only who chooses it once more gets it without them. */
+  async function choose(id: string): Promise<void> {
+    const kept = await show(id, true);
+    if (!kept) touch(id);
+    const isLost = kept === 'missing' && missed === id;
+    missed = kept === 'missing' && !isLost ? id : undefined;
+    if (isLost && beginAnew(id) && !(await show(id, true))) state.setState({ problem: LOST });
   }
 
   /** It is the one to begin with the next time. */
@@ -287,6 +318,7 @@ export function createThreads<Own extends Thread>({
     if (!entries.some((entry) => entry.id === id && entry.canvasId === canvasId)) return undefined;
     const thread = known.get(id) ?? keep(id);
     await thread.open();
+    if (isMissing(thread)) return beginAnew(id);
     return thread.conversation.state.getState().status === 'ready' ? thread : undefined;
   }
 
@@ -299,15 +331,15 @@ export function createThreads<Own extends Thread>({
       const own = ofThisCanvas();
       const wanted = takeWantedConversation(projectId, canvasId);
       // One whose words can't be found keeps nobody from the others.
-      let isMissing = true;
+      let isNone = true;
       for (const { id } of own.toSorted(
         (one, other) => Number(other.id === wanted) - Number(one.id === wanted),
       )) {
-        isMissing = (await show(id)) === 'missing';
-        if (!isMissing) break;
+        isNone = (await show(id)) === 'missing';
+        if (!isNone) break;
       }
-      if (isMissing) ensure();
-      if (isMissing && own.length > 0) state.setState({ problem: UNREADABLE });
+      if (isNone) ensure();
+      if (isNone && own.length > 0) state.setState({ problem: UNREADABLE });
       state.setState({ status: state.getState().active ? 'ready' : 'unavailable' });
     } catch {
       state.setState({ status: 'unavailable' });
@@ -336,7 +368,7 @@ export function createThreads<Own extends Thread>({
     select: withExitGuard(async (id: string) => {
       const entry = state.getState().entries.find((each) => each.id === id);
       if (!entry || entry.canvasId === canvasId) {
-        if (!(await show(id, true))) touch(id);
+        await choose(id);
       } else if (await saved()) openCanvas?.(entry.canvasId, id);
     }, SWITCHING),
     isBusy: (id: string) => known.get(id)?.isBusy() === true,
@@ -358,7 +390,8 @@ export function createThreads<Own extends Thread>({
     },
     archive: withExitGuard(async (id?: string) => {
       const thread = await named(id);
-      if (!thread || thread.isBusy() || isUnused(thread)) return;
+      if (!thread || thread.isBusy()) return;
+      if (isUnused(thread) && !index.isStored(thread.conversation.id)) return;
       const isInSight = thread === state.getState().active;
       // It gives its place only to one that can be read.
       const [next] = isInSight ? ofThisCanvas().filter((entry) => entry.id !== thread.conversation.id) : [];

@@ -132,6 +132,8 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   归档当前对话: 'Put this one away',
   '当前对话的草稿暂时无法保存，请稍后重试切换。':
     'What you are writing can’t be saved at the moment. Try again in a while.',
+  '这段对话的内容已经丢失，可以在这里重新开始。':
+    'What was said in this conversation is lost. You can begin it anew here.',
   '对话记录暂时无法读取，请重试切换。': 'The conversation can’t be read at the moment. Try again.',
   '对话暂时无法归档，请稍后重试。': 'The conversation can’t be put away at the moment. Try again in a while.',
   '当前对话已归档或删除，请选择其他对话或新建对话。': 'The conversation was put away or deleted.',
