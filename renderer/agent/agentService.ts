@@ -100,6 +100,16 @@ export function createAgentServices(placeOf: (projectId: string, canvasId: strin
   };
 }
 
+/** What this installation has begun goes on after a start, whoever looks on. */
+export async function goOnWithInterrupted(
+  threads: Pick<AgentThreads, 'openInterrupted'>,
+  chosenProvider: AgentPlace['chosenProvider'],
+): Promise<void> {
+  const left = (await threads.openInterrupted()).filter(({ state }) => state.getState().hasUnfinished);
+  const chosen = left.length > 0 ? await chosenProvider() : undefined;
+  if (chosen) await Promise.allSettled(left.map((service) => service.resume(chosen)));
+}
+
 export function createAgentService(
   place: AgentPlace,
   conversation: AgentConversationStore,

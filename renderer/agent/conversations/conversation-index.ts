@@ -72,6 +72,10 @@ export function createConversationIndex(projectId: string, backend: () => LocalB
         }));
       return newestFirst(open);
     },
+    /** Those in which something was under way, and has no end yet. */
+    async unsettled(): Promise<readonly unknown[]> {
+      return listOf(objectOf(await backend().projectAgentSessionIndex({ projectId })).activeThreadIds);
+    },
     isStored: (id: string) => stored.has(id),
     take: (id: string) => void taken.add(id),
     leave: (id: string) => void taken.delete(id),

@@ -216,6 +216,30 @@ test('a conversation whose words are lost is renamed, opened empty and put away'
   assert.equal(conversations.find((each) => each.id === id)?.status, 'closed');
 });
 
+test('a conversation with interrupted work is opened without being shown', async (t) => {
+  const { open, backend } = await openWindows(t);
+  const page = await open();
+  page.say('one');
+  await page.shown().flush();
+  const { id } = page.shown();
+  await page.threads.create();
+  page.say('two');
+  await page.shown().flush();
+  const next = await open();
+  assert.deepEqual(await next.threads.openInterrupted(), []);
+  const { projectAgentSessionIndex } = backend;
+  backend.projectAgentSessionIndex = async (given) => ({
+    ...((await projectAgentSessionIndex!(given)) as object),
+    activeThreadIds: [id, 'a helper'],
+  });
+  const opened = await next.threads.openInterrupted();
+  assert.deepEqual(
+    opened.map(({ conversation }) => conversation.state.getState().conversation?.messages[0]?.text),
+    ['one'],
+  );
+  assert.deepEqual(next.said(), ['two']);
+});
+
 test('what the project has not taken as it was said is written again', async (t) => {
   const { open, backend } = await openWindows(t);
   const page = await open();

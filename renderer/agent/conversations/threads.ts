@@ -40,6 +40,8 @@ export interface Threads<Own extends Thread> {
   readonly state: StoreApi<ThreadsState<Own>>;
   hydrateProject(): Promise<void>;
   create(): Promise<void>;
+  /** Those of this canvas in which something was under way when their window closed, opened without being shown. */
+  openInterrupted(): Promise<readonly Own[]>;
   /** A conversation for work that nobody has to watch: the one in sight stays. */
   begin(title: string): Promise<Own>;
   select(id: string): Promise<void>;
@@ -358,6 +360,15 @@ export function createThreads<Own extends Thread>({
     async create() {
       if (!isUnused(state.getState().active) && (await saved())) start();
       begunByHand = state.getState().active;
+    },
+    async openInterrupted() {
+      const left = await index.unsettled();
+      if (left.length === 0) return [];
+      if (state.getState().status !== 'ready') await threads.hydrateProject();
+      const own = ofThisCanvas().filter(({ id }) => left.includes(id));
+      const opened = own.map(({ id }) => known.get(id) ?? keep(id));
+      await Promise.all(opened.map((thread) => thread.open()));
+      return opened.filter(({ conversation }) => conversation.state.getState().status === 'ready');
     },
     async begin(title: string) {
       if (state.getState().status !== 'ready') await threads.hydrateProject();

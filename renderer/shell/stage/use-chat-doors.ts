@@ -9,7 +9,7 @@ import {
 import { messagePromptTokens } from '../../../config/contracts/agents/composer-tokens.ts';
 import { failure, failureOf, finding } from '../../../config/contracts/failure.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
-import type { AgentService, AgentThreads } from '../../agent/agentService.ts';
+import { type AgentService, type AgentThreads, goOnWithInterrupted } from '../../agent/agentService.ts';
 import { readChosenProvider } from '../../agent-chat/provider-choice.ts';
 import { listenTextNodeGenerate } from '../../agent-chat/text-node-generate.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
@@ -49,6 +49,9 @@ export function useChatDoors(doors: ChatDoors): void {
     const request = isOpen ? takeWaitingComposerRequest(canvas.projectId, canvasId) : undefined;
     if (request) void beginWith(request, threads, newest.current.showChat);
   }, [threads, canvas, canvasId, isOpen]);
+  useEffect(() => {
+    if (isOpen) void goOnWithInterrupted(threads, readChosenProvider).catch(() => {});
+  }, [threads, isOpen]);
   useEffect(() => {
     const stop = new AbortController();
     const listen = <Detail>(name: string, take: (detail: Detail, event: Event) => void) =>
