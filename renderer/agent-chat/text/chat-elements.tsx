@@ -3,7 +3,8 @@
 import { type ComponentProps, isValidElement, type ReactNode } from 'react';
 import { type Components, defaultUrlTransform } from 'react-markdown';
 import { fileReferences } from '../../agent/answers/file-references.ts';
-import { isProjectResource, mediaKindOf } from '../../agent/answers/media-links.ts';
+import { isGenericMediaLabel, isProjectResource, mediaKindOf } from '../../agent/answers/media-links.ts';
+import { useTranslate } from '../../i18n/language.tsx';
 import { resourcePreviewKind } from '../../media/resources/preview-kind.ts';
 import { requestResourcePreview } from '../../media/resources/resource-preview-request.ts';
 import { FileReferenceBlock } from './file-reference-block.tsx';
@@ -23,7 +24,10 @@ interface ChatLinkProps {
 }
 
 export function ChatLink({ href, label, projectId, children }: ChatLinkProps) {
+  const t = useTranslate();
   const isInApp = isProjectResource(href);
+  // The workspace has named it itself.
+  const isOwnName = isInApp && children === label && isGenericMediaLabel(label);
   if (!isInApp && !OUTSIDE.test(href)) return <span>{children}</span>;
   return (
     <a
@@ -37,7 +41,7 @@ export function ChatLink({ href, label, projectId, children }: ChatLinkProps) {
         requestResourcePreview({ href, label, projectId });
       }}
     >
-      {children}
+      {isOwnName ? t(label) : children}
     </a>
   );
 }

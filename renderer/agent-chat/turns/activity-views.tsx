@@ -15,6 +15,7 @@ import {
   lastingFailures,
   summarizeActivityGroup,
 } from '../../agent/answers/activities.ts';
+import { toldReason } from '../../agent/answers/provider-refusal.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { Translate } from '../../i18n/translate.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
@@ -110,7 +111,7 @@ function ActivityLine({ activity }: { activity: AgentActivity }) {
       {description && <p>{description}</p>}
       {reason && (
         <p>
-          <SaidText said={reason} />
+          <SaidText said={toldReason(reason, t)} />
         </p>
       )}
     </li>

@@ -13,6 +13,7 @@ import type { Said } from '../../../config/contracts/messages/said.ts';
 import { type AgentActivity, activityPhrase, activityValues } from '../../agent/answers/activities.ts';
 import { tellsOfStop } from '../../agent/answers/chat-turns.ts';
 import { failureTitle } from '../../agent/answers/failure-title.ts';
+import { toldReason, toldRefusal } from '../../agent/answers/provider-refusal.ts';
 import type { QuestionChain } from '../../agent/answers/question-chain.ts';
 import { isRunReason } from '../../agent/conversations/runs/run-card.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -93,7 +94,7 @@ function AtWork({
   return (
     <p className="chat-note" role="status">
       <Spinner />
-      {notice || !now ? t(notice || '正在回复…') : t(activityPhrase(now), activityValues(now))}
+      {notice || !now ? toldRefusal(notice || '正在回复…', t) : t(activityPhrase(now), activityValues(now))}
     </p>
   );
 }
@@ -117,7 +118,7 @@ function FailureNote({ code, reason }: { code: string; reason?: Said }) {
       <strong>{t(failureTitle(code))}</strong>
       {reason && (
         <p>
-          <SaidText said={reason} section="agentModels" />
+          <SaidText said={toldReason(reason, t)} section="agentModels" />
         </p>
       )}
     </div>

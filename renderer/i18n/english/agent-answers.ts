@@ -201,6 +201,29 @@ export const AGENT_ANSWERS_ENGLISH: Readonly<Record<string, string>> = {
   '（含其中内容）': ' (with all that is in it)',
   '已学习 {count} 条记忆': 'Learned {count} things',
   '记忆整理失败：{message}': 'Learning failed: {message}',
+  '第三方 Agent API 请求失败（{status}），请检查模型与服务配置。':
+    'The model’s service refused this ({status}). Check the model and its settings.',
+  '服务拒绝原因：{reason}': 'It says: {reason}',
+  '第三方 Agent API 请求过于频繁，请在 {seconds} 秒后重试。':
+    'The model’s service gets too many requests. Try again in {seconds} seconds.',
+  '第三方 Agent API 请求触发限流（429），请稍后重试或切换模型。':
+    'The model’s service gets too many requests. Try again in a while, or choose another model.',
+  '第三方 Agent API 返回服务端异常（HTTP 429），本次请求未成功；请稍后重试或切换模型。':
+    'Something went wrong at the model’s service (HTTP 429). Try again in a while, or choose another model.',
+  '第三方 Agent API 的使用额度已用尽，请切换模型、更新套餐或等待额度恢复。':
+    'What may be used of this service is used up. Choose another model or plan, or wait until there is more.',
+  '第三方 Agent API 的每周使用额度已用尽，请切换模型、更新套餐或等待额度恢复。':
+    'What may be used of this service in a week is used up. Choose another model or plan, or wait until there is more.',
+  '第三方 Agent API 凭据无效或没有访问权限，请在设置中更新后重试。':
+    'The service doesn’t accept this key, or the key may not use this model. Change it in the settings, then try again.',
+  '第三方 Agent API 暂时不可用，请稍后重试或切换模型。':
+    'The model’s service is away at the moment. Try again in a while, or choose another model.',
+  '第三方 Agent API 未返回可读取的响应。': 'The model’s service gave no answer that can be read.',
+  '第三方 Agent API 在输出工具调用前中断，正在自动续连（{attempt}/{attempts}）。':
+    'The model’s service broke off. Connecting again ({attempt} of {attempts}).',
+  '（{status}；服务诊断：{words}）': ' ({status}; {words})',
+  '（服务诊断：{words}）': ' ({words})',
+  '（{status}）': ' ({status})',
   图片预览: 'Picture',
   视频预览: 'Film',
   音频预览: 'Sound',
