@@ -1,5 +1,6 @@
 import { useId, useRef, useState } from 'react';
 import { useStore } from 'zustand';
+import { shownNodeTitle } from '../../config/canvas-model/kinds/shown-title.ts';
 import type { ActionRuntime } from '../agent/actions/action-runtime.ts';
 import type { WaitingApproval } from '../agent/actions/approval-questions.ts';
 import { type IntentEdits, intentConfirmationParams } from '../agent/methods/canvas/canvas-intents.ts';
@@ -56,6 +57,9 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
   const decide = (choice: Parameters<typeof questions.decide>[1]) =>
     questions.decide(actionId, choice, intent && edits);
   const count = targets.length;
+  /** Cards are called as on the canvas; a command or a file stands as it is. */
+  const nameOf = ({ id: own, title }: (typeof targets)[number]) =>
+    (method.startsWith('canvas.') && shownNodeTitle(title, '', t)) || title || own;
   const yes = isDeletion ? '确认删除' : YES[method];
   return (
     <section
@@ -77,7 +81,7 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
           {waiting.call}
         </p>
       )}
-      {intent && <p>{intent.summary}</p>}
+      {intent && <p>{t(intent.summary)}</p>}
       {intent && (
         <ConfirmationParamEditor
           params={intentConfirmationParams(intent, edits)}
@@ -92,7 +96,7 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
         // biome-ignore lint/a11y/noNoninteractiveTabindex: a long list is scrolled by keys, too
         <ul tabIndex={0}>
           {targets.map((target) => (
-            <li key={target.id}>{target.title || target.id}</li>
+            <li key={target.id}>{nameOf(target)}</li>
           ))}
         </ul>
       )}

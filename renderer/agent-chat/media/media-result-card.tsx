@@ -39,7 +39,7 @@ export function MediaResultCard({ entry, projectId }: MediaResultCardProps) {
   const data = objectOf(entry.data);
   const label = mediaResultLabel(entry, category);
   if (!succeeded) {
-    const reason = textOf(data.errorMessage) || t('生成任务未取得可用结果，已保留输入与引用。');
+    const reason = t(textOf(data.errorMessage) || '生成任务未取得可用结果，已保留输入与引用。');
     return (
       <FailureNote actionId="agent-generation-failure-note" title={t('{label}未完成', { label: t(label) })}>
         {reason}
