@@ -1,5 +1,6 @@
 // Which conversations a project has, and had: none of them may be written over. What the list held last is seen at once; the project
 // then says what there is.
+import type { AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
 import {
   isFiniteNumber,
   isText,
@@ -27,6 +28,15 @@ const MAX_LISTED = 100;
 /** What one has worked with last stands first. */
 export const newestFirst = (entries: readonly ThreadEntry[]): ThreadEntry[] =>
   entries.toSorted((one, other) => other.updatedAt - one.updatedAt || other.createdAt - one.createdAt);
+
+/** Nothing was said in it yet. */
+export const emptyConversation = (projectId: string, entry: ThreadEntry): AgentConversation => ({
+  ...entry,
+  projectId,
+  providerSessions: {},
+  status: 'open',
+  messages: [],
+});
 
 export function createConversationIndex(projectId: string, backend: () => LocalBackend) {
   const key = `quillion.agent-threads.v1:${projectId}`;

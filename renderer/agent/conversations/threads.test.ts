@@ -191,7 +191,8 @@ test('a conversation whose words are lost is renamed, opened empty and put away'
   // What is written in its place is there.
   backend.projectUpsertAgentConversation = async (write) => {
     const answer = await projectUpsertAgentConversation!(write);
-    if ((answer as { ok: boolean }).ok) isLost = false;
+    const { conversation } = write as { conversation: { id: string } };
+    if (conversation.id === id && (answer as { ok: boolean }).ok) isLost = false;
     return answer;
   };
   const next = await open();
@@ -211,6 +212,11 @@ test('a conversation whose words are lost is renamed, opened empty and put away'
   assert.equal(await last.threads.rename('Gone', id), true);
   assert.ok(entries().includes('Gone'));
   isLost = true;
+  // Another one can be put away although this is the next.
+  const beside = await open();
+  assert.deepEqual(beside.said(), ['two']);
+  await beside.threads.archive();
+  await until(() => beside.said()?.length === 0);
   await (await open()).threads.archive(id);
   const { conversations } = await manager.agentSessionIndex('film');
   assert.equal(conversations.find((each) => each.id === id)?.status, 'closed');

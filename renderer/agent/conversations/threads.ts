@@ -9,7 +9,12 @@ import { pick } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { withExitGuard } from '../../persistence/persistence-registry.ts';
 import { branchOf } from './conversation-branch.ts';
-import { createConversationIndex, newestFirst, type ThreadEntry } from './conversation-index.ts';
+import {
+  createConversationIndex,
+  emptyConversation,
+  newestFirst,
+  type ThreadEntry,
+} from './conversation-index.ts';
 import { type AgentConversationStore, createConversationStore } from './conversation-store.ts';
 import { BODY_MISSING } from './conversation-writer.ts';
 import { DRAFT_KEYS, isBlankDraft } from './merged-conversation.ts';
@@ -159,26 +164,19 @@ export function createThreads<Own extends Thread>({
     const now = Date.now();
     const id = index.newId(now);
     const entry = { id, canvasId, title: NEW_CONVERSATION_TITLE, createdAt: now, updatedAt: now };
-    const conversation = { ...emptyOf(entry), ...members };
+    const conversation = { ...emptyConversation(projectId, entry), ...members };
     const thread = keep(conversation);
     list(entryOf(conversation));
     return thread;
   }
 
-  const emptyOf = (entry: ThreadEntry): AgentConversation => ({
-    ...entry,
-    projectId,
-    providerSessions: {},
-    status: 'open',
-    messages: [],
-  });
-
   /** One whose words are lost still has its name. Nothing is written until something is changed in it. */
   function beginAnew(id: string): Own | undefined {
     const entry = ofThisCanvas().find((each) => each.id === id);
-    return entry && keep(emptyOf(entry), undefined, true);
+    return entry && keep(emptyConversation(projectId, entry), undefined, true);
   }
 
+  const isReady = ({ conversation }: Own) => conversation.state.getState().status === 'ready';
   const isMissing = ({ conversation }: Own): boolean => {
     const { status, saveFailure } = conversation.state.getState();
     return status === 'unavailable' && failureOf(saveFailure).code === BODY_MISSING;
@@ -249,10 +247,8 @@ export function createThreads<Own extends Thread>({
     const kept = keptOf(thread, isInSight);
     const begun = kept && addWith(kept);
     if (!isInSight) return;
-    const [next] = ofThisCanvas(entries);
     if (begun) state.setState({ active: begun });
-    else if (next) await show(next.id);
-    else ensure();
+    else await showFirst(ofThisCanvas(entries));
     if (thread !== putAwayHere) state.setState({ problem: GONE });
   }
 
@@ -261,13 +257,12 @@ export function createThreads<Own extends Thread>({
     wishes += 1;
     const own = wishes;
     const left = state.getState().active;
-    const thread = known.get(id) ?? keep(id);
-    await thread.open();
+    const thread = await opened(id);
     if (own !== wishes) return undefined;
     const isLeft = isChosen && left !== thread && thread.conversation.state.getState().status === 'ready';
     if (isLeft && (state.getState().active !== left || !(await saved()))) return 'kept';
     if (own !== wishes) return undefined;
-    const isThere = thread.conversation.state.getState().status === 'ready';
+    const isThere = isReady(thread);
     if (!isThere) known.delete(id);
     const before = state.getState().active;
     state.setState(isThere ? { active: thread, problem: undefined } : { problem: UNREADABLE });
@@ -275,6 +270,13 @@ export function createThreads<Own extends Thread>({
     trim();
     if (isThere) return undefined;
     return isMissing(thread) ? 'missing' : 'kept';
+  }
+
+  /** One whose words can't be found keeps nobody from the others. */
+  async function showFirst(entries: readonly ThreadEntry[]): Promise<void> {
+    for (const { id } of entries) if ((await show(id)) !== 'missing') return;
+    ensure();
+    if (entries.length > 0) state.setState({ problem: UNREADABLE });
   }
 
   /** Words may be away for a moment: only who chooses it once more gets it without them. */
@@ -318,10 +320,15 @@ export function createThreads<Own extends Thread>({
     const { active, entries } = state.getState();
     if (id === undefined || id === active?.conversation.id) return active;
     if (!entries.some((entry) => entry.id === id && entry.canvasId === canvasId)) return undefined;
+    const thread = await opened(id);
+    if (isMissing(thread)) return beginAnew(id);
+    return isReady(thread) ? thread : undefined;
+  }
+
+  async function opened(id: string): Promise<Own> {
     const thread = known.get(id) ?? keep(id);
     await thread.open();
-    if (isMissing(thread)) return beginAnew(id);
-    return thread.conversation.state.getState().status === 'ready' ? thread : undefined;
+    return thread;
   }
 
   let opening: Promise<void> | undefined;
@@ -332,16 +339,7 @@ export function createThreads<Own extends Thread>({
       await takeUpLeft(entries);
       const own = ofThisCanvas();
       const wanted = takeWantedConversation(projectId, canvasId);
-      // One whose words can't be found keeps nobody from the others.
-      let isNone = true;
-      for (const { id } of own.toSorted(
-        (one, other) => Number(other.id === wanted) - Number(one.id === wanted),
-      )) {
-        isNone = (await show(id)) === 'missing';
-        if (!isNone) break;
-      }
-      if (isNone) ensure();
-      if (isNone && own.length > 0) state.setState({ problem: UNREADABLE });
+      await showFirst(own.toSorted((one, other) => Number(other.id === wanted) - Number(one.id === wanted)));
       state.setState({ status: state.getState().active ? 'ready' : 'unavailable' });
     } catch {
       state.setState({ status: 'unavailable' });
@@ -366,9 +364,7 @@ export function createThreads<Own extends Thread>({
       if (left.length === 0) return [];
       if (state.getState().status !== 'ready') await threads.hydrateProject();
       const own = ofThisCanvas().filter(({ id }) => left.includes(id));
-      const opened = own.map(({ id }) => known.get(id) ?? keep(id));
-      await Promise.all(opened.map((thread) => thread.open()));
-      return opened.filter(({ conversation }) => conversation.state.getState().status === 'ready');
+      return (await Promise.all(own.map(({ id }) => opened(id)))).filter(isReady);
     },
     async begin(title: string) {
       if (state.getState().status !== 'ready') await threads.hydrateProject();
@@ -406,7 +402,8 @@ export function createThreads<Own extends Thread>({
       const isInSight = thread === state.getState().active;
       // It gives its place only to one that can be read.
       const [next] = isInSight ? ofThisCanvas().filter((entry) => entry.id !== thread.conversation.id) : [];
-      if (next && !(await named(next.id))) return state.setState({ problem: NOT_PUT_AWAY });
+      const beside = next && (await opened(next.id));
+      if (beside && !isReady(beside) && !isMissing(beside)) return state.setState({ problem: NOT_PUT_AWAY });
       if (isInSight && state.getState().active !== thread) return;
       if (isInSight) putAwayHere = thread;
       await putConversationAway(thread.conversation).catch((error) => {
