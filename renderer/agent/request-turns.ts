@@ -1,3 +1,4 @@
+import { systemText } from '../../config/contracts/agents/system-text.ts';
 import { type JsonObject, textOf } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../backend/local-backend.ts';
 import type { ActionRuntime } from './actions/action-runtime.ts';
@@ -68,7 +69,7 @@ export function createRequestTurns({ place, conversation, transport, actions, ba
     });
     return {
       chosen,
-      systemPrompt: systemPromptFor(chosen) + canvas,
+      systemPrompt: systemText(systemPromptFor(chosen, ROLE_TEXTS.roles), canvas),
       memory,
       recall,
       transport,

@@ -1,5 +1,6 @@
 // What a request is given to work with, for each kind of them: by itself nothing happens here.
 import type { AgentControllerRun, GoalPauseReason } from '../../config/contracts/agents/controller-runs.ts';
+import { systemText } from '../../config/contracts/agents/system-text.ts';
 import { readApplicationSettings } from '../settings/stored-settings.ts';
 import { isUnchangedSince } from './actions/project-evidence.ts';
 import type { AgentPlace } from './agent-place.ts';
@@ -104,7 +105,7 @@ export function createRequestValues({ place, conversation, room }: RequestValues
       const { said, methods, onRun } = task;
       return {
         ...{ chosen, transport, texts: ROLE_TEXTS, questions: userQuestions, checkpointController, onRun },
-        systemPrompt: `${systemPromptFor(chosen)}\n\n${task.systemPrompt}`,
+        systemPrompt: systemText(systemPromptFor(chosen, ROLE_TEXTS.roles), task.systemPrompt),
         actions: actions.begin(undefined, { userText: said, providerPrompt: said }),
         tools: createTaskTools(() => toolbox.catalog(projectId), chosen.provider, methods),
         shown: showTurn(conversation, { text: said }),

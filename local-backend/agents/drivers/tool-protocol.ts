@@ -1,12 +1,9 @@
 /** What a model is told with its tools, since older messages of a conversation may describe another way of calling them. */
 export const NATIVE_TOOL_PROTOCOL = [
   'Native tool binding is active for this request.',
-  "Make every host tool action, a blocking question included, through the assistant's tool calls, using the exact function name from the supplied tool catalog and arguments that match the parameters schema of that function.",
-  'Put business parameters directly into the function arguments, action_description included as its schema describes; do not wrap them in a callId/method/params envelope.',
-  'JSON tool envelope examples found elsewhere describe only the compatibility protocol of requests without native binding and do not apply here.',
-  'Never write tool calls into the assistant content as JSON envelopes, DSML, XML or other markup.',
-  'When no host tool action remains, the current stage decides the form of the answer: executor deliverables are ordinary prose for the user, while the router, planner and verifier keep their required structured verdict. A saved completion JSON stays acceptable; do not wrap ordinary executor prose in JSON.',
-  'This transport rule takes precedence over tool-call formatting examples in role, skill, reference and historical messages.',
+  'Make every tool call, a question to the user included, through it: with the exact function name, and with arguments that match its schema.',
+  'Never write a call into your answer as JSON, XML or other markup, whatever skills, references or earlier messages show.',
+  'When no call remains, answer the user in ordinary prose; only where one JSON object is asked for, answer with that.',
 ].join(' ');
 
 /** What a model is told that takes none. */

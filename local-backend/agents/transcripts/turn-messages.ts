@@ -8,6 +8,7 @@ import {
 } from '../../../config/contracts/agents/media-content.ts';
 import { boundedProviderToolContent } from '../../../config/contracts/agents/provider-feedback.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
+import { newSystemText } from '../../../config/contracts/agents/system-text.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import {
   equalJson,
@@ -89,10 +90,13 @@ function previousMessages(
 
 /** Changed rules come as a new message: the provider has seen the old ones where they stand. */
 function instructionsFor(previous: readonly ChatMessage[], systemPrompt: string) {
-  const latest = previous.findLast((message) => message.role === 'system' && !isCheckpoint(message));
-  if (systemPrompt === '' || systemPrompt === latest?.content) return { messages: previous, update: [] };
-  const message: ChatMessage = { role: 'system', content: systemPrompt };
-  return latest
+  const told = previous
+    .filter((message) => message.role === 'system' && !isCheckpoint(message))
+    .map(({ content }) => textOf(content));
+  const content = newSystemText(told, systemPrompt);
+  if (content === undefined) return { messages: previous, update: [] };
+  const message: ChatMessage = { role: 'system', content };
+  return told.length > 0
     ? { messages: previous, update: [message] }
     : { messages: [message, ...previous], update: [] };
 }

@@ -48,6 +48,7 @@ import { parseProviderQuestion } from './questions.ts';
 import type { FindSource } from './readbacks.ts';
 import {
   type AgentControllerConfig,
+  type ControllerRole,
   type ControllerRolePolicy,
   controllerRoleForStage,
   isOnlyChecked,
@@ -130,6 +131,9 @@ export interface ControllerTurn {
 
 const CHECKING = '正在核验结果…';
 const PLANNING = '正在规划…';
+
+/** What they are told stands in the system text. */
+const AMONG_RULES: readonly ControllerRole[] = ['executor', 'verifier'];
 
 const BLIND = 'provider.pictures.refused';
 
@@ -227,7 +231,7 @@ export function replyOf({ text, toolCalls }: TurnAnswer, tools: RequestTools, ma
 
 async function preparedContext(
   { log, texts, systemPrompt, recall }: ControllerHost,
-  role: keyof RoleTexts['roles'],
+  role: ControllerRole,
   { instruction, guide, policy }: ControllerTurn,
   offered: readonly OfferedTool[],
   unseen: string,
@@ -252,7 +256,9 @@ async function preparedContext(
   const sections = {
     request,
     continuation: [instruction || request, unseen].filter(Boolean).join('\n\n'),
-    stage: [texts.roles[role].trim(), policy.contractPrompt].filter(Boolean).join('\n\n'),
+    stage: AMONG_RULES.includes(role)
+      ? ''
+      : [texts.roles[role].trim(), policy.contractPrompt].filter(Boolean).join('\n\n'),
     evidence: executionScopeBlock(run),
     planning: [reading, planningSection(run)].filter(Boolean).join('\n\n'),
     execution: planningExecutionContext(run) ?? '',

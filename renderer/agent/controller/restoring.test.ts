@@ -14,7 +14,7 @@ import { controllerRoleForStage, type RoleTexts } from './roles.ts';
 const named = (...names: string[]) => Object.fromEntries(names.map((name) => [name, name]));
 const TEXTS = {
   roles: named('router', 'planner', 'executor', 'verifier', 'comfyui-agent', 'media-agent'),
-  contracts: named('internal-protocol', 'semantic-judgement', 'media-evidence'),
+  contracts: named('semantic-judgement', 'media-evidence'),
   knowledge: {},
   documents: {},
 } as unknown as RoleTexts;

@@ -9,7 +9,7 @@ import type { StageDocuments } from './plans/stage-references.ts';
 import type { RunLog } from './run-log.ts';
 
 export type ControllerRole = 'router' | 'planner' | 'executor' | 'verifier' | 'comfyui-agent' | 'media-agent';
-type Contract = 'internal-protocol' | 'semantic-judgement' | 'media-evidence';
+type Contract = 'semantic-judgement' | 'media-evidence';
 
 export interface RoleTexts {
   readonly roles: Readonly<Record<ControllerRole, string>>;
@@ -47,22 +47,22 @@ const VERSION = '1';
 const ROLES: Readonly<Record<ControllerRole, RoleEntry>> = {
   router: { maxSteps: 3, tools: [], contracts: ['semantic-judgement'] },
   planner: { maxSteps: 4, tools: [], contracts: ['semantic-judgement'] },
-  executor: { maxSteps: 60, tools: ['*'], contracts: ['internal-protocol'] },
+  executor: { maxSteps: 60, tools: ['*'], contracts: [] },
   // A goal is checked after each round.
   verifier: {
     maxSteps: 60,
     tools: ['canvas.get', 'canvas.read_text', 'canvas.snapshot', 'media.inspect', 'media.status'],
-    contracts: ['media-evidence'],
+    contracts: [],
   },
   'comfyui-agent': {
     maxSteps: 40,
     tools: ['canvas.*', 'workflow.*', 'backend.*', 'model.*', 'media.*', 'tool.search', 'agent.question'],
-    contracts: ['internal-protocol', 'media-evidence'],
+    contracts: ['media-evidence'],
   },
   'media-agent': {
     maxSteps: 60,
     tools: ['*'],
-    contracts: ['internal-protocol', 'semantic-judgement', 'media-evidence'],
+    contracts: ['semantic-judgement', 'media-evidence'],
   },
 };
 

@@ -31,7 +31,7 @@ import { createUserQuestions } from './user-questions.ts';
 const named = (...names: string[]) => Object.fromEntries(names.map((name) => [name, name]));
 const TEXTS = {
   roles: named('router', 'planner', 'executor', 'verifier', 'comfyui-agent', 'media-agent'),
-  contracts: named('internal-protocol', 'semantic-judgement', 'media-evidence'),
+  contracts: named('semantic-judgement', 'media-evidence'),
   knowledge: {},
   documents: {},
 } as unknown as RoleTexts;
@@ -120,7 +120,12 @@ export async function inProject<Answer>(
   }
 }
 
-export function openWindow(manager: Manager, conversation: AgentConversationStore, think: Think) {
+export function openWindow(
+  manager: Manager,
+  conversation: AgentConversationStore,
+  think: Think,
+  { texts, systemPrompt } = { texts: TEXTS, systemPrompt: '' },
+) {
   const place = { projectId: 'film', canvasId: 'film', threadKey: conversation.id };
   const closed = Promise.withResolvers<'closed'>();
   let death: Death | undefined;
@@ -201,8 +206,8 @@ export function openWindow(manager: Manager, conversation: AgentConversationStor
       transport: { stream },
       actions: actions.begin(tools.refusalOf, said),
       tools,
-      systemPrompt: '',
-      texts: TEXTS,
+      systemPrompt,
+      texts,
       questions,
       shown,
       signal: new AbortController().signal,
@@ -234,7 +239,7 @@ export function openWindow(manager: Manager, conversation: AgentConversationStor
     checkpointController,
     /** How a helper of its agent works. */
     helper: childExecutor({
-      ...{ ledger, texts: TEXTS, place, chosen: { provider: 'local' } },
+      ...{ ledger, texts, place, chosen: { provider: 'local' } },
       transport: { stream, cancel: async () => {} },
       catalog: toolbox.catalog,
       actions: actions.begin,
@@ -242,7 +247,7 @@ export function openWindow(manager: Manager, conversation: AgentConversationStor
     /** Settles when the request has ended; never where the window closes before. */
     answer(requestId: string, dies?: Death) {
       death = dies;
-      const run = newControllerRun({ place, text: SAID, context: '' }, 'local', TEXTS);
+      const run = newControllerRun({ place, text: SAID, context: '' }, 'local', texts);
       return work({ ...run, requestId }, showTurn(conversation, { text: SAID }));
     },
     left,

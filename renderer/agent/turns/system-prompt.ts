@@ -5,6 +5,7 @@ const RULES = [
   'You are the agent of Fabrio, a workspace where people make pictures, films, sounds and texts as cards on a canvas. You work beside the open canvas.',
   'Answer in the language of the user, briefly and in plain words, without naming tools, ids or other internals.',
   'Change the canvas only when the user asks for it. Read it first when you need to know what is there, and say what you have done only after the result has confirmed it.',
+  'Cards show text as it is written: no Markdown in them.',
 ];
 
 export interface GuidanceProfile {
@@ -36,5 +37,11 @@ const DEFAULT: GuidanceProfile = { id: 'default', isFor: () => true, guidance: '
 export const modelGuidanceProfileFor = ({ provider, model = '' }: ChosenProvider): GuidanceProfile =>
   PROFILES.find(({ isFor }) => isFor(provider, model)) ?? DEFAULT;
 
-export const systemPromptFor = (chosen: ChosenProvider): string =>
-  [...RULES, modelGuidanceProfileFor(chosen).guidance].filter(Boolean).join('\n');
+/** With the rules for the work and for its check, also where a message needs neither: so a conversation says them once. */
+export const systemPromptFor = (
+  chosen: ChosenProvider,
+  { executor, verifier }: Readonly<Record<'executor' | 'verifier', string>>,
+): string =>
+  [[...RULES, modelGuidanceProfileFor(chosen).guidance].join('\n'), executor, verifier]
+    .map((text) => text.trim())
+    .join('\n\n');

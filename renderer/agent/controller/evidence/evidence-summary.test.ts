@@ -80,6 +80,13 @@ test('a long request tells its newest calls under their own places', () => {
   assert.equal(head, '[Current controller execution scope]');
   const { totalReceipts, calls } = JSON.parse(scope!);
   assert.deepEqual([totalReceipts, calls.length, calls[0].index], [100, 64, 36]);
+  const atWork = {
+    ...run,
+    stage: 'executor',
+    toolResults: [...toolResults, receipt('image.edit', 'failed')],
+  };
+  const told = JSON.parse(executionScopeBlock(atWork).split('\n')[1]!);
+  assert.deepEqual([told.succeeded, told.calls.length, told.calls[0].index], [{ 'canvas.get': 100 }, 1, 100]);
 });
 
 test('media need an answer in words, and a read that shows them', () => {

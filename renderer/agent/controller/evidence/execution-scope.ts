@@ -1,19 +1,15 @@
 // Tells the receipts of a request from the history of its conversation, so that nothing earlier is taken for its work.
-import type { AgentControllerRun } from '../../../../config/contracts/agents/controller-runs.ts';
+import type {
+  AgentControllerRun,
+  ControllerToolResult,
+} from '../../../../config/contracts/agents/controller-runs.ts';
 import { type JsonObject, listOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { currentMediaOutputs } from './evidence-summary.ts';
-import { receiptIndexFacts } from './receipt-facts.ts';
+import { hasSucceeded, receiptIndexFacts } from './receipt-facts.ts';
 import { isValidationOnly } from './validation-only.ts';
 
 const SHOWN_CALLS = 64;
 const MEDIA_ROUTE = /^(image|video|audio|3d)(?:\.(generate|edit|voice_change))?$/;
-
-/** It comes with each turn of a request, and stays in its conversation. */
-const RULES = [
-  'Only these receipts belong to this request: earlier results of the conversation are history, and none of them has just run.',
-  'Call a method done only where it has succeeded here, and say that you have seen a picture or a film only where its image came with this request.',
-  'What ended as unknown may have happened: read its state before you try it again.',
-];
 
 /** Of a request for a medium: which call makes it, and what proves that it was made. */
 function requiredMediaCompletion(run: AgentControllerRun): JsonObject | undefined {
@@ -38,24 +34,36 @@ function requiredMediaCompletion(run: AgentControllerRun): JsonObject | undefine
   };
 }
 
-/** Which receipts are of this request, so that nothing earlier is taken for its work. */
+/** Which receipts are of this request. What follows from that stands among the rules: this comes with each of its turns. */
 export function executionScopeBlock(run: AgentControllerRun): string {
-  const { requestId, toolResults = [], events } = run;
-  const skipped = Math.max(0, toolResults.length - SHOWN_CALLS);
+  const { requestId, toolResults = [], events, stage } = run;
+  const isWork = stage === 'executor';
   const required = requiredMediaCompletion(run);
   const scope = {
     requestId,
     totalReceipts: toolResults.length,
     ...(required && { requiredMediaCompletion: required }),
-    ...receiptIndexFacts(toolResults),
-    calls: toolResults.slice(skipped).map(({ callId, method, status, error }, at) => ({
-      index: skipped + at,
-      callId,
-      method,
-      status,
-      ...(error && { errorCode: error.code }),
-    })),
+    ...(!isWork && receiptIndexFacts(toolResults)),
+    // Whoever works has their results before him: told one by one at each turn, they would soon be most of a long request.
+    ...(isWork && { succeeded: countsOf(toolResults.filter(hasSucceeded)) }),
+    calls: toolResults
+      .map((receipt, index) => ({ receipt, index }))
+      .filter(({ receipt }) => !isWork || !hasSucceeded(receipt))
+      .slice(-SHOWN_CALLS)
+      .map(({ receipt: { callId, method, status, error }, index }) => ({
+        index,
+        callId,
+        method,
+        status,
+        ...(error && { errorCode: error.code }),
+      })),
     currentMediaOutputs: currentMediaOutputs(toolResults, events),
   };
-  return ['[Current controller execution scope]', JSON.stringify(scope), RULES.join(' ')].join('\n');
+  return `[Current controller execution scope]\n${JSON.stringify(scope)}`;
+}
+
+function countsOf(receipts: readonly ControllerToolResult[]): Record<string, number> {
+  const counts: Record<string, number> = {};
+  for (const { method } of receipts) counts[method] = (counts[method] ?? 0) + 1;
+  return counts;
 }

@@ -68,18 +68,25 @@ function deliveredText(run: AgentControllerRun): string[] {
       ];
 }
 
+function evidenceFor(run: AgentControllerRun, claim: string): string[] {
+  const { toolResults = [] } = run;
+  const summary = JSON.stringify(verifierEvidenceSummary(toolResults));
+  return [
+    ...(summary.includes('"matchingCanvasReadIndexes"') ? [CITATION] : []),
+    `Recorded claim: ${JSON.stringify(recordedClaim(run, claimIn(claim)))}`,
+    `Current-request index facts: ${JSON.stringify(receiptIndexFacts(toolResults))}`,
+    `Evidence summary: ${summary}`,
+    ...deliveredText(run),
+  ];
+}
+
 /** Only the check is made once more, of what there is. */
 export function verifierRetryPrompt(run: AgentControllerRun): string {
-  const { toolResults = [] } = run;
   return [
     'Retry the verifier only. Execute or repeat no stage and no host tool.',
     `Return exactly one valid JSON object and nothing else: ${TEMPLATE}. Escape every double quote, backslash and line break inside strings.`,
     'A reply that could not be read stands recorded as a failure, not as an accepted verdict. Judge the request of the user independently against the same receipts.',
-    CITATION,
-    `Recorded claim: ${JSON.stringify(recordedClaim(run, claimIn(lastClaim(run))))}`,
-    `Current-request index facts: ${JSON.stringify(receiptIndexFacts(toolResults))}`,
-    `Evidence summary: ${JSON.stringify(verifierEvidenceSummary(toolResults))}`,
-    ...deliveredText(run),
+    ...evidenceFor(run, lastClaim(run)),
   ].join('\n');
 }
 
@@ -88,18 +95,11 @@ const REVIEW =
 const REVIEW_CHECK =
   'Review validation only: confirm the current succeeded validation_only receipt and its exact source and action against its validateOnly:true call. No generated asset and no quality verdict is needed. Request no new output, and repeat no settled check.';
 
-/** Hands the work to the verifier. */
+/** Hands the work to the verifier. How it is judged stands among the rules. */
 export function verifierReviewPrompt(run: AgentControllerRun, claim: string): string {
-  const { toolResults = [] } = run;
   return [
     isValidationOnly(run) ? REVIEW_CHECK : REVIEW,
-    'This is a verification candidate, not an accepted completion and no final written by the host. Inspect the actual output where the request needs it.',
-    `Return exactly one JSON object of this shape: ${TEMPLATE}. User-facing prose and exact preview links go inside text, never outside the JSON.`,
-    'Reuse the settled reads, and never regenerate or search files to repair delivery. Metadata alone does not establish visual, audio or 3D quality. Return verified false while requirements of the user or follow-up actions remain.',
-    CITATION,
-    `Recorded claim: ${JSON.stringify(recordedClaim(run, claimIn(claim)))}`,
-    `Current-request index facts: ${JSON.stringify(receiptIndexFacts(toolResults))}`,
-    `Evidence summary: ${JSON.stringify(verifierEvidenceSummary(toolResults))}`,
-    ...deliveredText(run),
+    `Return exactly one JSON object of this shape and nothing else: ${TEMPLATE}. Exact preview links go inside text.`,
+    ...evidenceFor(run, claim),
   ].join('\n');
 }
