@@ -4,7 +4,7 @@ import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
 import type { ProviderToolResult } from '../../config/contracts/agents/run-request.ts';
 import { failure } from '../../config/contracts/failure.ts';
 import type { AgentPlace } from './agent-place.ts';
-import { startConversationTitle } from './conversations/automatic-title.ts';
+import { askForTitle, callByFirstWords } from './conversations/automatic-title.ts';
 import type { AgentConversationStore } from './conversations/conversation-store.ts';
 import { type PreparedMessage, saidWith, type WrittenMessage } from './conversations/message-preparation.ts';
 import {
@@ -22,7 +22,7 @@ import type { Workroom } from './workroom.ts';
 export interface LookupHost {
   readonly place: Pick<AgentPlace, 'projectId'>;
   readonly conversation: AgentConversationStore;
-  readonly room: Pick<Workroom, 'backend' | 'transport' | 'skills' | 'turnOf'>;
+  readonly room: Pick<Workroom, 'backend' | 'transport' | 'skills' | 'turnOf' | 'learning'>;
   prepared(message: WrittenMessage, ignoreStaleSelection: boolean): Promise<PreparedMessage>;
 }
 
@@ -46,7 +46,7 @@ export interface HeardMessage extends Pick<TakenMessage, 'text' | 'turn' | 'show
 }
 
 export function createMessageLookup({ place: { projectId }, conversation, room, prepared }: LookupHost) {
-  const { backend, transport, skills, turnOf } = room;
+  const { backend, transport, skills, turnOf, learning } = room;
 
   return Object.freeze({
     /** Fails where it names what isn't there: then it was not said. */
@@ -65,7 +65,9 @@ export function createMessageLookup({ place: { projectId }, conversation, room, 
       // One that has waited keeps waiting.
       if (queueItemId && own.stop.signal.aborted) throw failure('AGENT_REQUEST_CANCELLED');
       const name = text || references.map(({ label }) => label).join(' ');
-      startConversationTitle(name, chosen, { projectId, conversation, transport });
+      const title = callByFirstWords(name, conversation);
+      if (title && !learning.willName(title, text, chosen))
+        askForTitle(title, chosen, { projectId, conversation, transport });
       const shown = showTurn(conversation, {
         ...saidWith(text, message, references),
         ...(queueItemId && { data: { queueItemId } }),

@@ -7,10 +7,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { json, text } from 'node:stream/consumers';
 import { setTimeout as sleep } from 'node:timers/promises';
-import {
-  MEMORY_INSTRUCTION,
-  SKILL_INSTRUCTION,
-} from '../../config/contracts/agents/learning-instructions.ts';
+import { LEARNING_INSTRUCTION } from '../../config/contracts/agents/learning-instructions.ts';
 import { acceptedVerdict, reviewIn } from '../verdicts.ts';
 import { HABITS, type Habit, type HabitName } from './habits.ts';
 
@@ -72,11 +69,11 @@ export interface ChatEndpoint {
   close(): void;
 }
 
+const TITLE = 'A talk with the stand-in';
 /** Asked for beside the answer, and not counted: what a conversation is to be called, and what is worth keeping of it. */
 const ASIDES: readonly (readonly [request: string, answer: ChatAnswer])[] = [
-  ['对话标题生成器', { pieces: ['标题：', 'A talk with the stand-in'] }],
-  [JSON.stringify(MEMORY_INSTRUCTION).slice(1, 100), { pieces: ['{"memories":[]}'] }],
-  [JSON.stringify(SKILL_INSTRUCTION).slice(1, 100), { pieces: ['{"skip":true}'] }],
+  ['对话标题生成器', { pieces: ['标题：', TITLE] }],
+  [LEARNING_INSTRUCTION, { pieces: [JSON.stringify({ title: TITLE })] }],
 ];
 /** A busy machine may take its time. */
 const PATIENCE_MS = 120_000;
@@ -90,10 +87,7 @@ export async function startChatEndpoint(): Promise<ChatEndpoint> {
   const addressed: { words: string; answers: (ChatAnswer | ((sent: string) => ChatAnswer))[] }[] = [];
   const asides: string[] = [];
   let habit: Habit = {};
-  const learned = new Map<number, ChatAnswer[]>([
-    [1, []],
-    [2, []],
-  ]);
+  const learned: ChatAnswer[] = [];
   const server = createServer(async (req, res) => {
     const ended = once(res, 'close').then(() => res.writableFinished);
     const path = req.url ?? '';
@@ -111,7 +105,7 @@ export async function startChatEndpoint(): Promise<ChatEndpoint> {
     const aside = ASIDES.findIndex(([request]) => whole.includes(request));
     if (aside >= 0) {
       asides.push(whole);
-      return play(res, learned.get(aside)?.shift() ?? ASIDES[aside]![1], true, habit);
+      return play(res, (aside === 1 && learned.shift()) || ASIDES[aside]![1], true, habit);
     }
     const sent = { path, headers: req.headers, body, ended };
     const isStream = (body as { stream?: boolean }).stream === true;
@@ -133,10 +127,7 @@ export async function startChatEndpoint(): Promise<ChatEndpoint> {
     baseUrl: `http://127.0.0.1:${port}/v1`,
     requests,
     asides,
-    learn({ memories, skill }) {
-      if (memories) learned.get(1)!.push({ pieces: [JSON.stringify({ memories })] });
-      if (skill) learned.get(2)!.push({ pieces: [JSON.stringify(skill)] });
-    },
+    learn: (found) => void learned.push({ pieces: [JSON.stringify({ title: TITLE, ...found })] }),
     playTo: (words, ...given) => void addressed.push({ words, answers: [...given] }),
     play(...next) {
       answers.push(...next.map((answer) => (typeof answer === 'string' ? answerFile(answer) : answer)));

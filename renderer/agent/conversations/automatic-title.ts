@@ -18,17 +18,35 @@ export interface TitledConversation {
   readonly transport: Pick<AgentTransport, 'background'>;
 }
 
-/** A name that a person gives meanwhile stays. */
-export function startConversationTitle(
+/** A conversation that has only its first words for a name. One that a person gives meanwhile stays. */
+export interface OpenTitle {
+  readonly source: string;
+  take(answer: string): void;
+}
+
+/** Nothing where it has a name, or where its user wants none made. */
+export function callByFirstWords(
   prompt: string,
-  chosen: ChosenProvider,
-  { projectId, conversation, transport }: TitledConversation,
-): void {
+  conversation: TitledConversation['conversation'],
+): OpenTitle | undefined {
   const titleNow = () => conversation.state.getState().conversation?.title;
-  if (!isDefaultConversationTitle(titleNow()) || forbidsConversationTitle(prompt)) return;
+  if (!isDefaultConversationTitle(titleNow()) || forbidsConversationTitle(prompt)) return undefined;
   const source = conversationTitleSource(prompt);
   const provisional = fallbackConversationTitle(source);
   conversation.edit({ title: provisional });
+  return {
+    source,
+    take(answer) {
+      if (titleNow() === provisional) conversation.edit({ title: cleanConversationTitle(answer, source) });
+    },
+  };
+}
+
+export function askForTitle(
+  { source, take }: OpenTitle,
+  chosen: ChosenProvider,
+  { projectId, conversation, transport }: TitledConversation,
+): void {
   const { agentDispatchBudgetPolicy: policy } = readApplicationSettings({});
   if (policy?.auxiliaryProviderRequests === 0) return;
   const asked = {
@@ -40,8 +58,6 @@ export function startConversationTitle(
   };
   transport
     .background(asked)
-    .then((answer) => {
-      if (titleNow() === provisional) conversation.edit({ title: cleanConversationTitle(answer, source) });
-    })
+    .then(take)
     .catch(() => {});
 }

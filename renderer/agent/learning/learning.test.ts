@@ -33,3 +33,40 @@ test('a phone learns nothing: it can keep nothing of the user, and doesn’t kno
   assert.equal(await asked(memory as never), 1);
   assert.equal(await asked({}), 0);
 });
+
+test('a wish costs one request beside its answer at most, and talk none but for the name of a new conversation', async () => {
+  const asked: string[] = [];
+  const titles: string[] = [];
+  const backend = { agentUserMemoryGet: async () => ({}), agentUserMemorySave: async () => ({}) };
+  const learning = createLearning({
+    projectId: 'film',
+    canvasId: 'film',
+    backend: () => testBackend(backend as never),
+    canvasSettings: () => ({}),
+    settings: () => ({}) as never,
+    quiet: async () => {},
+    tell() {},
+    transport: {
+      async background({ systemPrompt = '' }) {
+        asked.push(systemPrompt);
+        return '{"title":"Foxes"}';
+      },
+    },
+  });
+  const title = { source: '', take: (answer: string) => void titles.push(answer) };
+  const answered = async (userText: string, evidence: string[] = []) => {
+    learning.learnFrom({ chosen, userText, assistantText: 'Done.', evidence });
+    for (let each = 0; each < 20; each += 1) await turn();
+    return asked.splice(0).length;
+  };
+  assert.equal(learning.willName(title, 'Add a card about foxes', chosen), true);
+  assert.equal(await answered('Add a card about foxes', ['canvas.edit: succeeded']), 1);
+  assert.deepEqual(titles, ['Foxes']);
+  assert.equal(await answered('Add another one', ['canvas.edit: succeeded']), 1);
+  assert.equal(await answered('How are you?'), 0);
+  // Its name was asked for by itself.
+  assert.equal(learning.willName(title, 'What is here?', chosen), false);
+  assert.equal(await answered('What is here?', ['canvas.get: succeeded']), 0);
+  assert.equal(await answered('What is there?', ['canvas.get: succeeded']), 1);
+  assert.equal(titles.length, 1);
+});

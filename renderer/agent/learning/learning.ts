@@ -1,16 +1,19 @@
 // After an answer the agent keeps what will still hold later, and notices when it has worked out something worth a skill. It takes
 // no time of the answer, and whatever goes wrong in it changes nothing there.
 import {
-  MEMORY_INSTRUCTION,
-  SKILL_INSTRUCTION,
+  learningInstruction,
+  type WantedLearning,
 } from '../../../config/contracts/agents/learning-instructions.ts';
 import { callerText, failureOf } from '../../../config/contracts/failure.ts';
+import { isNonBlank, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { isPersistencePreparing } from '../../persistence/persistence-registry.ts';
 import type { ApplicationSettings } from '../../settings/application-settings.ts';
 import { ofScope } from '../../settings/memory-entry.ts';
 import type { MemoryLearningEvent } from '../answers/memory-notice.ts';
+import type { OpenTitle } from '../conversations/automatic-title.ts';
+import { needsVerifiedAnswer } from '../intent/request-engine.ts';
 import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts';
 import { LearningCancelled, runBackgroundLearningTask } from './background-task.ts';
 import { jsonObjectIn } from './json-reply.ts';
@@ -62,16 +65,19 @@ export interface LearningHost extends MemoryPlace {
 export interface Learning {
   /** What is known already, for the model. */
   recall(userText: string): Promise<string>;
+  /** Whether a conversation gets its name with what is learned from its first message. Otherwise that is all that is asked beside it. */
+  willName(title: OpenTitle, userText: string, chosen: ChosenProvider): boolean;
   /** In its own time. Whatever becomes of it, nobody has to wait for it. */
   learnFrom(message: AnsweredMessage): void;
 }
 
 const MEMORY_MS = 90_000;
-const SKILL_MS = 120_000;
+const LEARNING_MS = 120_000;
 const CATALOG_MS = 15_000;
-const MAX_TEXT = 6000;
-const MAX_EVIDENCE = 12_000;
+const MAX_TEXT = 3000;
 const MAX_KNOWN = 40;
+const LASTING =
+  /以后|今后|往后|从现在起|总是|始终|永远|一直|每次|都[用要按]|默认|记住|记得|别再|不要再|偏好|喜欢|讨厌|习惯|我[叫是]|\b(?:always|never|from now on|remember|prefer|by default|every time|no longer|anymore|I (?:like|love|hate|am)|I'm|my name)\b/i;
 /** Who talks fast is not learned from word by word. */
 const MOST_WAITING = 8;
 
@@ -83,50 +89,55 @@ export function createLearning(host: LearningHost): Learning {
   let isLearning = false;
   /** The newest proposal counts. */
   let proposals = 0;
+  let openTitle: OpenTitle | undefined;
+  /** The message beside which a name was asked for. */
+  let named = '';
 
-  const ask = (systemPrompt: string, prompt: string, of: string, { chosen }: AnsweredMessage) => {
-    const thread = `${of}-${randomUUID()}`;
-    return (signal: AbortSignal) =>
-      transport.background({ ...chosen, prompt, systemPrompt, projectId, threadKey: thread, signal });
-  };
+  /** One request for all that is wanted. */
+  async function ask(message: AnsweredMessage, wanted: WantedLearning): Promise<JsonObject> {
+    const { chosen, userText, assistantText, evidence } = message;
+    const { loadUserMemory } = host.settings();
+    const known = wanted.memories ? await readMemories(host, loadUserMemory !== false) : [];
+    const closest = { limit: MAX_KNOWN, characters: MAX_TEXT, withPreferences: true };
+    const relevant = relevantMemories(known, userText, closest);
+    const prompt = [
+      ...relevant.map(({ scope, name, body }) => `[Memory] (${scope}) ${name}: ${body}`),
+      section('User', userText.slice(0, MAX_TEXT)),
+      section('Agent, not verified', assistantText.slice(0, MAX_TEXT)),
+      ...(wanted.skill
+        ? [section('Tool evidence', [...new Set(evidence)].join('\n').slice(0, MAX_TEXT))]
+        : []),
+    ].join('\n\n');
+    const asked = { ...chosen, prompt, systemPrompt: learningInstruction(wanted), projectId };
+    const threadKey = `memory-organizer-${randomUUID()}`;
+    const reply = await runBackgroundLearningTask(
+      (signal) => transport.background({ ...asked, threadKey, signal }),
+      { projectId, timeoutMs: LEARNING_MS, timeoutText: '整理记忆超时', onExit: 'cancel' },
+    );
+    return jsonObjectIn(reply) ?? {};
+  }
 
   /** How many things were new. */
-  async function learnMemories(message: AnsweredMessage): Promise<number> {
-    const { loadUserMemory, memoryCompactionEnabled } = host.settings();
-    const known = await readMemories(host, loadUserMemory !== false);
-    const relevant = relevantMemories(known, message.userText, { limit: MAX_KNOWN, withPreferences: true });
-    const prompt = [
-      section(
-        'Memories',
-        relevant.map(({ scope, name, body }) => `- (${scope}) ${name}: ${body}`).join('\n') || '-',
-      ),
-      section('User', message.userText.slice(0, MAX_TEXT)),
-      section('Agent', message.assistantText.slice(0, MAX_TEXT)),
-    ].join('\n\n');
-    const limits = { projectId, timeoutMs: MEMORY_MS };
-    const reply = await runBackgroundLearningTask(
-      ask(MEMORY_INSTRUCTION, prompt, 'memory-organizer', message),
-      { ...limits, timeoutText: '整理记忆超时', onExit: 'cancel' },
-    );
-    const learned = learnedMemories(jsonObjectIn(reply));
+  async function keepMemories(found: JsonObject): Promise<number> {
+    const learned = learnedMemories(found);
     if (learned.length === 0 || isPersistencePreparing()) return 0;
-    const compacts = memoryCompactionEnabled !== false;
+    const compacts = host.settings().memoryCompactionEnabled !== false;
     const timeoutText = `记忆保存或读回超时：${MEMORY_MS / 1000} 秒（阶段 persist）；未确认长期记忆已落盘`;
     await runBackgroundLearningTask(
       async () => {
         await persistProjectMemory(ofScope(learned, 'project'), host, compacts);
         await persistUserMemory(ofScope(learned, 'user'), host, compacts);
       },
-      { ...limits, timeoutText, onExit: 'finish' },
+      { projectId, timeoutMs: MEMORY_MS, timeoutText, onExit: 'finish' },
     );
     return learned.length;
   }
 
-  async function organizeMemories(message: AnsweredMessage): Promise<void> {
+  async function organizeMemories(found: Promise<JsonObject>): Promise<void> {
     const own = { about: 'memory', operationId: randomUUID() } as const;
     tell({ ...own, status: 'organizing' });
     try {
-      const learned = await learnMemories(message);
+      const learned = await keepMemories(await found);
       tell({ ...own, status: learned > 0 ? 'learned' : 'dismiss', learned });
     } catch (error) {
       const { code } = failureOf(error);
@@ -136,41 +147,20 @@ export function createLearning(host: LearningHost): Learning {
     }
   }
 
-  async function findSkill(message: AnsweredMessage): Promise<void> {
+  async function findSkill(found: JsonObject): Promise<void> {
     proposals += 1;
     const own = proposals;
     const isCurrent = () => own === proposals && !isPersistencePreparing();
-    tell({ about: 'skill', phase: 'organizing' });
+    const candidate = parseSkillCandidate(found.skill);
+    if (!candidate) return tell({ about: 'skill', phase: 'idle' });
     const installed = await runBackgroundLearningTask(() => readInstalledSkills(host.backend()), {
       projectId,
       timeoutMs: CATALOG_MS,
       timeoutText: '读取已安装 Skill 超时，未继续自动沉淀',
       onExit: 'cancel',
     });
-    const prompt = [
-      section(
-        '已安装的 Skill',
-        installed.map(({ name, description }) => `- ${name}: ${description}`).join('\n') || '（无）',
-      ),
-      section('本轮用户请求', message.userText.slice(0, MAX_TEXT)),
-      section('本轮Agent最终回复（待核实声明）', message.assistantText.slice(0, MAX_TEXT)),
-      section(
-        '宿主工具证据',
-        (message.evidence.join('\n') || '无已验证工具回执；不得声明运行成功').slice(0, MAX_EVIDENCE),
-      ),
-    ].join('\n\n');
-    const reply = await runBackgroundLearningTask(
-      ask(SKILL_INSTRUCTION, prompt, 'skill-organizer', message),
-      {
-        projectId,
-        timeoutMs: SKILL_MS,
-        timeoutText: '沉淀 Skill 超时',
-        onExit: 'cancel',
-      },
-    );
-    const candidate = parseSkillCandidate(reply);
     if (!isCurrent()) return;
-    const isNew = candidate && !installed.some(({ name }) => name === candidate.name);
+    const isNew = !installed.some(({ name }) => name === candidate.name);
     if (isNew && host.settings().autoSkillCrystallization !== false) offer(candidate, isCurrent);
     else tell({ about: 'skill', phase: 'idle' });
   }
@@ -197,9 +187,9 @@ export function createLearning(host: LearningHost): Learning {
     });
   }
 
-  async function lookForSkill(message: AnsweredMessage): Promise<void> {
+  async function lookForSkill(found: JsonObject): Promise<void> {
     try {
-      await findSkill(message);
+      await findSkill(found);
     } catch (error) {
       const isCancelled = error instanceof LearningCancelled;
       const failed = { about: 'skill', phase: 'failed', reason: failureOf(error) } as const;
@@ -207,17 +197,40 @@ export function createLearning(host: LearningHost): Learning {
     }
   }
 
+  /** To learn isn't worth the start of a program. A phone knows neither the user's memories nor whether he wants any. */
+  function mayLearn({ provider }: ChosenProvider): boolean {
+    const isTooDear = host.settings().agentDispatchBudgetPolicy?.auxiliaryProviderRequests === 0;
+    return !isTooDear && host.backend().offers('agentUserMemorySave') && !provider.endsWith('-cli');
+  }
+
+  /** From talk only what sounds as if it were to last; and without anything done there is no way of working to keep. */
+  function wantedOf({ userText, evidence }: Pick<AnsweredMessage, 'userText' | 'evidence'>) {
+    const { autoMemoryFeedback, autoSkillCrystallization } = host.settings();
+    const isWork = evidence.length > 0;
+    return {
+      memories: autoMemoryFeedback !== false && (isWork || LASTING.test(userText)),
+      skill: autoSkillCrystallization !== false && isWork,
+    };
+  }
+
   return Object.freeze({
     async recall(userText: string) {
       const entries = await readMemories(host, host.settings().loadUserMemory !== false).catch(() => []);
       return persistentMemoryContext(entries, { projectId, query: userText, settings: host.settings() });
     },
+    willName(title: OpenTitle, userText: string, chosen: ChosenProvider) {
+      const evidence = needsVerifiedAnswer(userText) ? ['expected'] : [];
+      const { memories, skill } = wantedOf({ userText, evidence });
+      const isAsked = mayLearn(chosen) && (memories || skill);
+      openTitle = isAsked ? title : undefined;
+      named = isAsked ? '' : userText;
+      return isAsked;
+    },
     learnFrom(message: AnsweredMessage) {
       const isWorthless = message.userText.trim() === '' || message.assistantText.trim() === '';
-      // To learn isn't worth the start of a program. A phone knows neither the user's memories nor whether he wants any.
-      const mayKeep = host.backend().offers('agentUserMemorySave');
-      const isTooDear = host.settings().agentDispatchBudgetPolicy?.auxiliaryProviderRequests === 0;
-      if (isWorthless || isTooDear || !mayKeep || message.chosen.provider.endsWith('-cli')) return;
+      const isEnough = message.userText === named;
+      named = '';
+      if (isWorthless || isEnough || !mayLearn(message.chosen)) return;
       waiting.splice(0, waiting.length + 1 - MOST_WAITING);
       waiting.push(message);
       if (!isLearning) void learnWaiting();
@@ -228,13 +241,21 @@ export function createLearning(host: LearningHost): Learning {
     isLearning = true;
     while (waiting.length > 0) {
       await host.quiet();
-      const message = waiting.shift()!;
-      const { autoMemoryFeedback, autoSkillCrystallization } = host.settings();
-      if (autoMemoryFeedback !== false) await organizeMemories(message);
-      // Without anything done there is no way of working to keep.
-      const mayFind = autoSkillCrystallization !== false && message.evidence.length > 0;
-      if (mayFind && !isPersistencePreparing()) await lookForSkill(message);
+      await learn(waiting.shift()!);
     }
     isLearning = false;
+  }
+
+  async function learn(message: AnsweredMessage): Promise<void> {
+    const title = openTitle;
+    openTitle = undefined;
+    const { memories, skill } = wantedOf(message);
+    if (!memories && !skill && !title) return;
+    const asked = ask(message, { memories, skill, title: title !== undefined });
+    if (memories) await organizeMemories(asked);
+    // Whoever hears that nothing was remembered needn't hear it twice.
+    const found = await asked.catch(() => undefined);
+    if (isNonBlank(found?.title)) title?.take(found.title);
+    if (found && skill && !isPersistencePreparing()) await lookForSkill(found);
   }
 }

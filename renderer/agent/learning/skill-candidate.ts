@@ -1,11 +1,10 @@
 // A skill that a model proposes after an answer. It is a claim of the model: everything about it is checked before anybody sees it.
 import { SKILL_PACKAGE_LIMITS } from '../../../config/contracts/agents/skill-catalog.ts';
 import { messageOf } from '../../../config/contracts/failure.ts';
-import { isNonBlank, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { isNonBlank, isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { withExitGuard } from '../../persistence/persistence-registry.ts';
 import { checkSkillPackage, installSkill, type SkillFiles } from '../methods/skill-methods.ts';
-import { jsonObjectIn } from './json-reply.ts';
 
 export interface SkillCandidate extends SkillFiles {
   readonly description: string;
@@ -21,9 +20,8 @@ const MAX_DESCRIPTION = 240;
 const FRONT_MATTER = /^---\r?\n([\s\S]*?)\r?\n---/;
 
 /** Nothing where there is none, or none that could be installed. */
-export function parseSkillCandidate(reply: string): SkillCandidate | undefined {
-  const given = jsonObjectIn(reply);
-  if (!given || given.skip === true) return undefined;
+export function parseSkillCandidate(given: unknown): SkillCandidate | undefined {
+  if (!isObject(given)) return undefined;
   const name = textOf(given.name).slice(0, MAX_NAME).toLowerCase();
   const description = textOf(given.description)
     .slice(0, MAX_DESCRIPTION)

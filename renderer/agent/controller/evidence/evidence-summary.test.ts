@@ -82,7 +82,7 @@ test('a long request tells its newest calls under their own places', () => {
   assert.deepEqual([totalReceipts, calls.length, calls[0].index], [100, 64, 36]);
   const atWork = {
     ...run,
-    stage: 'executor',
+    stage: 'executor' as const,
     toolResults: [...toolResults, receipt('image.edit', 'failed')],
   };
   const told = JSON.parse(executionScopeBlock(atWork).split('\n')[1]!);
