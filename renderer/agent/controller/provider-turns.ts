@@ -13,7 +13,7 @@ import type {
 import { AGENT_FINAL_OUTPUT_SCHEMA } from '../../../config/contracts/agents/final-verdict.ts';
 import type { DeclaredTool, ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import { effectiveControllerUserText } from '../../../config/contracts/agents/steering.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { RequestActions } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import type { RequestTools } from '../intent/request-tools.ts';
@@ -240,7 +240,9 @@ async function preparedContext(
   const { stage, requestId, projectId, threadKey, providerTurnCount = 1 } = run;
   const request = effectiveControllerUserText(run);
   const humanMessages = controllerContextHumanMessages(run);
-  const known = selectKnowledgeProfiles(role, request, texts);
+  // Whoever checks a medium knows what proves it, whatever the user has called it.
+  const subject = role === 'verifier' ? `${request} ${textOf(run.route?.artifact)}` : request;
+  const known = selectKnowledgeProfiles(role, subject, texts);
   // What its role is told anyway isn't told twice.
   const { creativeSkill } = run;
   const reading = onDemandContext(
