@@ -12,8 +12,8 @@ import { createComfyEditor } from './comfy-editor.ts';
 const run = { runId: 'run', promptId: 'prompt', sourceNodeId: 'flow', status: 'running' };
 
 for (const [end, told] of [
-  ['succeeded', 0],
-  ['failed', 1],
+  ['succeeded', false],
+  ['failed', true],
 ] as const) {
   test(`a run is shown on its card while the editor is closed, until it has ${end}`, async (context) => {
     context.mock.timers.enable({ apis: ['setTimeout'] });
@@ -45,9 +45,10 @@ for (const [end, told] of [
     await settled();
     const shown = () => findActiveMediaOperation('flow', { projectId: 'film', canvasId: 'film' });
     assert.deepEqual([shown()?.operationId, shown()?.cancelable], ['comfy:run', true]);
-    const before = pageToasts.list().length;
+    const newest = () => pageToasts.list().at(-1)?.key;
+    const before = newest();
     ended.resolve({ ...run, status: end });
     await settled();
-    assert.deepEqual([shown(), pageToasts.list().length - before], [undefined, told]);
+    assert.deepEqual([shown(), newest() !== before], [undefined, told]);
   });
 }
