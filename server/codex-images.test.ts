@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { delimiter, dirname, join, resolve } from 'node:path';
 import { after, before, test } from 'node:test';
 import { messageFor } from '../config/contracts/messages/message-for.ts';
+import { until } from '../journeys/until.ts';
 import { standForPage } from '../renderer/backend/test-page.ts';
 import { describeGenerationFailure } from '../renderer/media-generation/failures/generation-failures.ts';
 import { executeMediaGeneration } from '../renderer/media-generation/media-generation.ts';
@@ -150,6 +151,25 @@ test('a picture that was made before something went wrong is brought in without 
   const again = await recover();
   assert.deepEqual([again.assetId, again.reusedOperation], [recovered.assetId, true], again.error);
   assert.equal(starts(), before);
+});
+
+test('a picture that was made when the application was killed comes with the next press, and is paid for once', async () => {
+  const drawings = () => readFileSync(log, 'utf8').match(/^drawing$/gm)?.length;
+  const { server } = host;
+  const record = join(exports, `codex-image-${operationId(9)}`, 'operation.json');
+  const lost = asked('without an end', 9).catch(() => undefined);
+  await until(
+    () => existsSync(record) && readFileSync(record, 'utf8').includes('native-output-saved'),
+    'the picture',
+  );
+  process.kill(server.pid, 'SIGKILL');
+  await lost;
+  await server.start();
+
+  const before = drawings();
+  const made = await asked('without an end', 0);
+  assert.deepEqual([made.ok, made.metadata?.width], [true, 640], made.error);
+  assert.equal(drawings(), before);
 });
 
 test('a card whose Codex picture did not come is free at once; one that was drawn comes beside the card', async () => {

@@ -33,6 +33,7 @@ import { type CodexImageCatalog, createCodexImageCatalog, modelFor } from './ima
 import { createCodexImageRecovery } from './image-recovery.ts';
 import { type ImageAsked, readImageAsked, readImageRoute, readReferences } from './image-request.ts';
 import { MAX_IMAGE_BYTES, runCodexImageGeneration } from './image-turn.ts';
+import { holdOperation, type InterruptedPicture, takeInterrupted } from './interrupted-operation.ts';
 import type { CodexNativeImageItem } from './native-image-item.ts';
 import {
   claimOperation,
@@ -137,13 +138,29 @@ export function createCodexImageGenerationService(collaborators: CodexImageColla
       status: 'running',
       retryGeneration: false,
     };
+    const interrupted = await takeInterrupted(storage, repository, places, {
+      projectId,
+      request: stored,
+      conditioning,
+    });
     claimOperation(places, record);
+    const release = holdOperation(places);
     const key = `${projectId}:${operationId}`;
     const cancelling = new AbortController();
     running.set(key, cancelling);
     const outputs: Saved[] = [];
-    try {
-      const native = await run({
+    const keep = async (item: Pick<CodexNativeImageItem, 'id'>, bytes: Buffer) => {
+      outputs.push(await saveNativeImage(places, item, outputs.length + 1, bytes));
+      Object.assign(record, { outputs, status: 'native-output-saved' });
+      writeOperationRecord(places, record);
+    };
+    const takeOver = async ({ path, itemId, forget }: InterruptedPicture) => {
+      await keep({ id: itemId }, await readFile(path));
+      forget();
+      return { itemId };
+    };
+    const draw = () =>
+      run({
         command: tool.command,
         env: tool.env,
         cwd: places.folder,
@@ -152,13 +169,11 @@ export function createCodexImageGenerationService(collaborators: CodexImageColla
         prompt: promptFor(asked, referenceAssetIds.length),
         timeoutMs: asked.timeoutMs,
         signal: cancelling.signal,
-        async onImage(item) {
-          const bytes = item.result === '' ? await savedBytes(places, tool, item) : nativeBytes(item.result);
-          outputs.push(await saveNativeImage(places, item, outputs.length + 1, bytes));
-          Object.assign(record, { outputs, status: 'native-output-saved' });
-          writeOperationRecord(places, record);
-        },
+        onImage: async (item) =>
+          keep(item, item.result === '' ? await savedBytes(places, tool, item) : nativeBytes(item.result)),
       });
+    try {
+      const native = await (interrupted ? takeOver(interrupted) : draw());
       if (outputs.length !== 1) throw failure('CODEX_IMAGE_NATIVE_OUTPUT_MISSING');
       await requireSameReferences(files, projectId, referenceAssetIds, conditioning);
       const { sourcePath, outputSizing } = await prepareImageOutputSize({
@@ -218,6 +233,7 @@ export function createCodexImageGenerationService(collaborators: CodexImageColla
       return refusal;
     } finally {
       running.delete(key);
+      release?.();
     }
   }
 
@@ -338,7 +354,7 @@ function promptFor({ prompt, aspectRatio, size }: ImageAsked, references: number
 
 async function saveNativeImage(
   places: OperationPlaces,
-  { id: itemId }: CodexNativeImageItem,
+  { id: itemId }: Pick<CodexNativeImageItem, 'id'>,
   count: number,
   bytes: Buffer,
 ): Promise<Saved> {

@@ -28,6 +28,7 @@ import {
   recoverableGeneratedOutputFailure,
 } from '../../media/settlement/generated-output.ts';
 import { isOperationId, isRevision, MAX_ID } from './image-request.ts';
+import { isInterrupted } from './interrupted-operation.ts';
 import {
   imageIdsOf,
   keptOutput,
@@ -145,7 +146,8 @@ export function createCodexImageRecovery(collaborators: CodexImageRecoveryCollab
     if (revision !== expectedRevision) return refused('GENERATED_MEDIA_REVISION_CONFLICT');
 
     const { generationFailure: receipt = {} } = dataOf(source);
-    if (!correction && !isReceiptOf(receipt, operationId)) {
+    // Who ended with the application could leave no receipt.
+    if (!correction && !isReceiptOf(receipt, operationId) && !isInterrupted(places)) {
       return refused('CODEX_IMAGE_RECOVERY_RECEIPT_MISMATCH');
     }
     const chosen = correction?.file ?? keptOutput(places, record);
