@@ -12,6 +12,10 @@ test('what a service says of an order that it refuses is told, and its codes are
     [{ data: { task_status_msg: '提示词包含敏感内容' } }, '提示词包含敏感内容'],
     [{ error: { code: 'content_policy', message: 'No people, please.' } }, 'No people, please.'],
     [{ error: 'content_policy_violation', id: 'task 7' }, ''],
+    [
+      { detail: [{ loc: ['a'], msg: 'Field required' }, { msg: 'No such model' }] },
+      'Field required; No such model',
+    ],
     ['no', ''],
   ];
   for (const [answer, words] of cases) assert.equal(providerWords(answer), words);

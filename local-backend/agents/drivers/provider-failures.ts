@@ -1,6 +1,7 @@
 // What went wrong at a provider, in a sentence that may be shown, with a code of ours and its own.
 import { safeAgentFailureReason } from '../../../config/contracts/agents/public-failure-text.ts';
 import type { ProviderFailureReceipt } from '../../../config/contracts/agents/turn-events.ts';
+import { reasonIn } from '../../../config/contracts/cloud-media/provider-words.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import {
   isCount,
@@ -60,21 +61,13 @@ interface ReportedError {
   limitName: string;
 }
 
-/** Services name their reason in different places. */
-function reasonIn(body: unknown): string {
-  const { error, detail, message } = objectOf(body);
-  const said = [objectOf(error).message, error, message, detail].find(isNonEmptyText);
-  const faults = listOf(detail).map((fault) => textOf(objectOf(fault).msg));
-  return said ?? faults.filter(Boolean).join('; ');
-}
-
 function reportedError(body: unknown): ReportedError {
   const error = objectOf(objectOf(body).error);
   const metadata = objectOf(objectOf(body).metadata);
   return {
     type: textOf(error.type),
     code: textOf(error.code),
-    message: reasonIn(body),
+    message: reasonIn(body, isNonEmptyText),
     limitName: textOf(metadata.limitName) || textOf(objectOf(error.metadata).limitName),
   };
 }
