@@ -5,10 +5,10 @@ import { StringDecoder } from 'node:string_decoder';
 import { failure, messageOf } from '../../config/contracts/failure.ts';
 import { isNonBlank, type JsonObject, listOf, textOf } from '../../config/contracts/json-values.ts';
 import { realPathOf } from '../files/path-facts.ts';
-import { runCaptured } from '../processes/captured-run.ts';
 import { type RunningChild, startChild } from '../processes/child-process.ts';
 import type { ReadPolicy } from './authorization-policy.ts';
 import { programNamed, workspaceShellEnvironment } from './command-programs.ts';
+import { runCommand } from './command-run.ts';
 import { requireApproval } from './file-operations.ts';
 import type { LeftProcesses } from './left-processes.ts';
 import { refusedFor, statOf, type WorkspacePaths, type WorkspaceScope } from './workspace-paths.ts';
@@ -134,38 +134,26 @@ export function createShellSessions(
       requireFullAccess('workspace_shell_full_access');
       const { command, script, args, cwd, env, maxOutputBytes, program, given } = shellSpec(scope, raw);
       const timeoutMs = bounded(raw.timeoutMs, TIMEOUT.usual, TIMEOUT.shortest, TIMEOUT.longest);
-      const started = performance.now();
-      let pid: number | undefined;
-      const { stdout, stderr, exit, endedBy } = await runCaptured(program, given, {
-        cwd,
-        env,
-        input: textOf(raw.stdin),
-        timeout: timeoutMs,
-        maxBytes: 4 * maxOutputBytes,
-        keepsEnd: true,
-        ...(signal && { signal }),
-        onStart(child) {
-          pid = child.pid;
-          left.add(pid);
+      const ended = await runCommand(
+        {
+          program,
+          args: given,
+          cwd,
+          env,
+          input: textOf(raw.stdin),
+          timeoutMs,
+          timeoutCode: 'WORKSPACE_SHELL_TIMEOUT',
+          maxOutput: maxOutputBytes,
+          signal,
         },
-      }).finally(() => left.remove(pid));
-      if (exit.error) throw exit.error;
-      if (endedBy === 'signal') throw failure('WORKSPACE_COMMAND_STOPPED');
-      if (endedBy === 'timeout') throw failure('WORKSPACE_SHELL_TIMEOUT', { timeoutMs });
-      const [out, err] = [stdout.toString('utf8'), stderr].map((text) => text.slice(-maxOutputBytes)) as [
-        string,
-        string,
-      ];
+        left,
+      );
       return {
         ...(script ? { script } : { command }),
         args,
         cwd,
-        exitCode: exit.code,
-        signal: exit.signal,
-        stdout: out,
-        stderr: err,
-        truncated: [out, err].some((text) => text.length >= maxOutputBytes),
-        durationMs: Math.round(performance.now() - started),
+        ...ended,
+        truncated: [ended.stdout, ended.stderr].some((text) => text.length >= maxOutputBytes),
       };
     },
     async shellOpen(scope: WorkspaceScope, raw: JsonObject, approved: unknown) {

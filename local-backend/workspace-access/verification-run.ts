@@ -2,10 +2,10 @@
 import { existsSync } from 'node:fs';
 import { join, relative, resolve } from 'node:path';
 import { readWorkspaceVerificationCommand } from '../../config/contracts/agents/verification-command.ts';
-import { failure, failureOf } from '../../config/contracts/failure.ts';
+import { failureOf } from '../../config/contracts/failure.ts';
 import type { JsonObject } from '../../config/contracts/json-values.ts';
-import { runCaptured } from '../processes/captured-run.ts';
 import { packageManagerScript, programNamed, verificationEnvironment } from './command-programs.ts';
+import { runCommand } from './command-run.ts';
 import { requireApproval } from './file-operations.ts';
 import { requireOwnHistory, withoutOwnPrograms } from './git-settings.ts';
 import type { LeftProcesses } from './left-processes.ts';
@@ -18,8 +18,6 @@ import {
 } from './workspace-paths.ts';
 
 const MAX_OUTPUT = 1024 * 1024;
-/** A character takes four bytes at the most. */
-const MAX_BYTES = 4 * MAX_OUTPUT;
 const SHOWS_DIFFERENCES = ['diff', 'log', 'show'];
 
 export async function runVerification(
@@ -50,33 +48,20 @@ export async function runVerification(
   const repository = { GIT_DIR: join(root, '.git'), GIT_WORK_TREE: root };
   if (base === 'git') requireOwnHistory(repository.GIT_DIR);
   const env = base === 'git' ? await withoutOwnPrograms(program, { ...usual, ...repository }, cwd) : usual;
-  const started = performance.now();
-  let pid: number | undefined;
-  const { stdout, stderr, exit, endedBy } = await runCaptured(program, given, {
-    cwd,
-    env,
-    timeout: timeoutMs,
-    maxBytes: MAX_BYTES,
-    keepsEnd: true,
-    ...(signal && { signal }),
-    onStart(child) {
-      pid = child.pid;
-      left.add(pid);
+  const ended = await runCommand(
+    {
+      program,
+      args: given,
+      cwd,
+      env,
+      timeoutMs,
+      timeoutCode: 'WORKSPACE_COMMAND_TIMEOUT',
+      maxOutput: MAX_OUTPUT,
+      signal,
     },
-  }).finally(() => left.remove(pid));
-  if (exit.error) throw exit.error;
-  if (endedBy === 'signal') throw failure('WORKSPACE_COMMAND_STOPPED');
-  if (endedBy === 'timeout') throw failure('WORKSPACE_COMMAND_TIMEOUT', { timeoutMs });
-  return {
-    command: base,
-    args,
-    cwd: shownFrom(root, cwd),
-    exitCode: exit.code,
-    signal: exit.signal,
-    stdout: stdout.toString('utf8').slice(-MAX_OUTPUT),
-    stderr: stderr.slice(-MAX_OUTPUT),
-    durationMs: Math.round(performance.now() - started),
-  };
+    left,
+  );
+  return { command: base, args, cwd: shownFrom(root, cwd), ...ended };
 }
 
 function requireScript(paths: WorkspacePaths, scope: WorkspaceScope, path: string): void {

@@ -12,13 +12,13 @@ import type {
   DirectorComparisonMetrics,
   DirectorComparisonRequest,
 } from '../../../config/contracts/media/director-snapshots.ts';
+import { comparisonFault } from '../../../config/contracts/plugins/director/comparison.ts';
 import { errorCode } from '../../../local-backend/files/error-code.ts';
 import { type CapturedRun, runCaptured } from '../../../local-backend/processes/captured-run.ts';
 import { createApplicationResourceLayout } from '../../../local-backend/runtime/application-resources.ts';
 import { planPackagedRuntime, type RuntimePlan } from '../../../local-backend/runtime/runtime-plan.ts';
 import type { DesktopRuntime } from '../../runtime/desktop-runtime.ts';
 import { DirectorCompareError } from './compare-error.ts';
-import { validateMetrics } from './comparison-metrics.ts';
 import { resolveWorkspaceJpeg } from './workspace-jpeg.ts';
 
 export interface ComparisonRun extends Pick<DirectorComparisonRequest, 'renderPath' | 'referencePath'> {
@@ -74,7 +74,16 @@ export async function compareDirectorModels(run: ComparisonRun): Promise<Directo
       ...(['COMPARE_WORKER_NOT_READY', 'readiness', 'project comparison worker is unavailable'] as const),
     );
   });
-  return validateMetrics(await runBoundedPythonWorker(python, script, [render.path, reference.path], signal));
+  const metrics = await runBoundedPythonWorker(python, script, [render.path, reference.path], signal);
+  const fault = comparisonFault(metrics);
+  if (fault) {
+    throw new DirectorCompareError(
+      'WORKER_PROTOCOL_INVALID',
+      'protocol',
+      `worker returned invalid ${fault[0]}`,
+    );
+  }
+  return metrics as DirectorComparisonMetrics;
 }
 
 export async function runBoundedPythonWorker(

@@ -4,9 +4,9 @@ import { cpSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSyn
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
+import { comparisonFault } from '../../../config/contracts/plugins/director/comparison.ts';
 import { createTestMedia } from '../../../local-backend/media/test-media.ts';
 import { createEvents } from '../../runtime/events.ts';
-import { validateMetrics } from './comparison-metrics.ts';
 import { registerDirectorComparisonIpc } from './director-comparison.ts';
 
 const python = execFileSync('python3', ['-c', 'import sys; print(sys.executable)'], {
@@ -124,16 +124,17 @@ test('a comparison is called off by its own window only, and ends with it', asyn
 });
 
 test('an answer that is not exactly what was agreed on reaches no page', () => {
-  assert.equal(validateMetrics(METRICS), METRICS);
-  const cases: object[] = [
-    { extra: 1 },
-    { silhouette_iou: 0.3333 },
-    { grid_diff_4x4_row_major: Array(15).fill(0) },
-    { worst_cell: { row: 0, col: 2, diff: 0.5 } },
-    { verdict: 'fine' },
+  assert.equal(comparisonFault(METRICS), undefined);
+  const cases: readonly (readonly [fault: object, part: string])[] = [
+    [{ extra: 1 }, 'scalar metrics'],
+    [{ silhouette_iou: 0.3333 }, 'scalar metrics'],
+    [{ aspect_ratio: { render: 0, reference: 1.2, delta_ratio: 0.2 } }, 'aspect metrics'],
+    [{ grid_diff_4x4_row_major: Array(15).fill(0) }, 'grid metrics'],
+    [{ worst_cell: { row: 0, col: 2, diff: 0.5 } }, 'worst-cell metrics'],
+    [{ verdict: 'fine' }, 'verdict/caveat'],
   ];
-  for (const more of cases) {
-    assert.throws(() => validateMetrics({ ...METRICS, ...more }), { code: 'WORKER_PROTOCOL_INVALID' });
+  for (const [fault, part] of cases) {
+    assert.equal(comparisonFault({ ...METRICS, ...fault })?.[0], part);
   }
 });
 

@@ -83,41 +83,51 @@ const MEMBERS = [
   'verdict',
   'caveat',
 ];
-export const isRounded = (value: unknown): value is number =>
-  isFiniteNumber(value) && Math.abs(value - Math.round(value * 1000) / 1000) < 1e-10;
-export const isShare = (value: unknown): value is number => isRounded(value) && value >= 0 && value <= 1;
-const isRatio = (value: unknown): value is number => isRounded(value) && value > 0;
+const CELLS_A_ROW = 4;
+const VERDICTS: readonly unknown[] = ['strong', 'moderate', 'weak'];
 
-export function checkComparisonAnswer(answer: unknown): DirectorComparisonMetrics {
-  const require: (condition: boolean, message: string) => asserts condition = (condition, message) => {
-    if (condition) return;
-    throw new DirectorError('INVALID_SURFACE_ACK', `model.compare ${message}`, { phase: 'protocol' });
-  };
-  const hasExactly = (value: JsonObject, names: readonly string[]) =>
-    Object.keys(value).length === names.length && hasOnly(value, names);
-  require(isObject(answer), 'acknowledgement must be an object');
-  require(hasExactly(answer, MEMBERS), 'acknowledgement contains missing or extra fields');
+const isRounded = (value: unknown): value is number =>
+  isFiniteNumber(value) && Math.abs(value - Math.round(value * 1000) / 1000) < 1e-10;
+const isShare = (value: unknown): value is number => isRounded(value) && value >= 0 && value <= 1;
+const isRatio = (value: unknown): value is number => isRounded(value) && value > 0;
+const hasExactly = (value: JsonObject, names: readonly string[]): boolean =>
+  Object.keys(value).length === names.length && hasOnly(value, names);
+
+/** What is wrong with it: the part, and how a page tells it. Its worker and the page that shows it both ask. */
+export function comparisonFault(answer: unknown): readonly [part: string, text: string] | undefined {
+  if (!isObject(answer)) return ['scalar metrics', 'acknowledgement must be an object'];
+  if (!hasExactly(answer, MEMBERS)) {
+    return ['scalar metrics', 'acknowledgement contains missing or extra fields'];
+  }
   const { aspect_ratio: aspect, grid_diff_4x4_row_major: grid, worst_cell: worst, verdict, caveat } = answer;
   const scalars = [answer.silhouette_iou, answer.color_similarity, answer.composite_score];
-  require(answer.ok === true && scalars.every(isShare), 'scalar metrics are invalid');
-  require(isObject(aspect), 'aspect metrics are invalid');
-  require(hasExactly(aspect, [
-    'delta_ratio',
-    'reference',
-    'render',
-  ]), 'aspect metrics contain missing or extra fields');
-  require(isRatio(aspect.render) &&
-    isRatio(aspect.reference) &&
-    isShare(aspect.delta_ratio), 'aspect metrics are invalid');
-  require(Array.isArray(grid) && grid.length === 16 && grid.every(isShare), 'grid metrics are invalid');
-  const largest = Math.max(...(grid as number[]));
-  const at = (grid as number[]).indexOf(largest);
-  require(isObject(worst) &&
+  if (answer.ok !== true || !scalars.every(isShare)) return ['scalar metrics', 'scalar metrics are invalid'];
+  if (!isObject(aspect)) return ['aspect metrics', 'aspect metrics are invalid'];
+  if (!hasExactly(aspect, ['delta_ratio', 'reference', 'render'])) {
+    return ['aspect metrics', 'aspect metrics contain missing or extra fields'];
+  }
+  if (!isRatio(aspect.render) || !isRatio(aspect.reference) || !isShare(aspect.delta_ratio)) {
+    return ['aspect metrics', 'aspect metrics are invalid'];
+  }
+  if (!Array.isArray(grid) || grid.length !== CELLS_A_ROW ** 2 || !grid.every(isShare)) {
+    return ['grid metrics', 'grid metrics are invalid'];
+  }
+  const largest = Math.max(...grid);
+  const at = grid.indexOf(largest);
+  const isWorst =
+    isObject(worst) &&
     hasExactly(worst, ['col', 'diff', 'row']) &&
-    worst.row === Math.floor(at / 4) &&
-    worst.col === at % 4 &&
-    worst.diff === largest, 'worst cell is invalid');
-  const isVerdict = verdict === 'strong' || verdict === 'moderate' || verdict === 'weak';
-  require(isVerdict && isText(caveat) && caveat.includes('final acceptance'), 'verdict/caveat is invalid');
-  return answer as unknown as DirectorComparisonMetrics;
+    worst.row === Math.floor(at / CELLS_A_ROW) &&
+    worst.col === at % CELLS_A_ROW &&
+    worst.diff === largest;
+  if (!isWorst) return ['worst-cell metrics', 'worst cell is invalid'];
+  const isTold = VERDICTS.includes(verdict) && isText(caveat) && caveat.includes('final acceptance');
+  return isTold ? undefined : ['verdict/caveat', 'verdict/caveat is invalid'];
+}
+
+function checkComparisonAnswer(answer: unknown): DirectorComparisonMetrics {
+  const fault = comparisonFault(answer);
+  if (fault)
+    throw new DirectorError('INVALID_SURFACE_ACK', `model.compare ${fault[1]}`, { phase: 'protocol' });
+  return answer as DirectorComparisonMetrics;
 }
