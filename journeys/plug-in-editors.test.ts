@@ -172,34 +172,30 @@ test('closing the application waits for what the editor has not told yet', async
   assert.ok(await (await openEditor(page)).$('[role="option"][aria-label="not told yet"]'));
 });
 
-// On a quick machine the application ends at once, without a word: what keeps it from asking isn't found yet.
-const SILENT = { skip: 'an editor that says nothing is not always waited for' };
-test(
-  'closing the application does not wait long for an editor that says nothing',
-  SILENT,
-  async (context) => {
-    const setup = await openApplicationSetup();
-    context.after(() => setup.close());
-    const page = await setup.start();
-    await page.locator(action('canvas.add-node-menu')).click();
-    await page.locator(action('canvas.add.plugin:clip-studio')).click();
-    // Heard before the page's own listener, in which it answers.
-    await page.evaluateOnNewDocument(() => {
-      addEventListener('message', (event) => {
-        if ('isSilent' in window) event.stopImmediatePropagation();
-      });
-    });
-    const frame = await openEditor(page, 'main');
-    await frame.evaluate(() => Object.assign(window, { isSilent: true }) && undefined);
-    const asked = performance.now();
-    await close(setup);
-    // On a busy machine the dialogs take their time, too.
-    await setup.inFront('退出前保存未完成');
-    const waited = performance.now() - asked;
-    assert.ok(waited > 7000, `it was told after ${waited} ms`);
-    await frame.evaluate(() => delete (window as Answer).isSilent);
-    await setup.answer('退出前保存未完成', 'Escape');
-    await close(setup);
-    await setup.ended();
-  },
-);
+test('closing the application does not wait long for an editor that says nothing', async (context) => {
+  const setup = await openApplicationSetup();
+  context.after(() => setup.close());
+  const page = await setup.start();
+  await page.locator(action('canvas.add-node-menu')).click();
+  await page.locator(action('canvas.add.plugin:clip-studio')).click();
+  // Its tracks come with its project; before that it would stay silent for good.
+  const frame = await openEditor(page, '[role="listbox"]');
+  // No listener of ours would hear a message before that of the page.
+  await frame.evaluate(() => {
+    const heard = Object.getOwnPropertyDescriptor(MessageEvent.prototype, 'data')!;
+    Object.defineProperty(MessageEvent.prototype, 'data', { ...heard, get: () => null });
+    Object.assign(window, { heard });
+  });
+  const asked = performance.now();
+  await close(setup);
+  // On a busy machine the dialogs take their time, too.
+  await setup.inFront('退出前保存未完成');
+  const waited = performance.now() - asked;
+  assert.ok(waited > 7000, `it was told after ${waited} ms`);
+  await frame.evaluate(() => {
+    Object.defineProperty(MessageEvent.prototype, 'data', (window as Answer).heard);
+  });
+  await setup.answer('退出前保存未完成', 'Escape');
+  await close(setup);
+  await setup.ended();
+});
