@@ -166,7 +166,8 @@ export type ResultForm =
   | 'window'
   | 'child-window'
   | 'region'
-  | 'edited'
+  | 'changed-cards'
+  | 'made'
   | 'model-index'
   | 'settings'
   | 'whole'
@@ -196,7 +197,7 @@ const ROWS = {
     'canvas.read_text': { says: '读取画布文本', offered: 'always', reads: 'window' },
     'canvas.grep_text': { says: '读取画布文本', offered: 'always' },
     'canvas.diagnostics': { says: '查看画布', offered: ['cards'] },
-    'canvas.edit': { says: '编辑画布节点', offered: 'always', proof: 'ledger' },
+    'canvas.edit': { says: '编辑画布节点', offered: 'always', proof: 'ledger', reads: 'changed-cards' },
     'canvas.apply_text_edits': { says: '编辑画布文本', offered: 'always', proof: 'text' },
     'canvas.add-node': { says: '添加画布节点', offered: ['proposals'], proof: 'ledger' },
     'canvas.split-script': { says: '拆分镜头', offered: ['cards'], proof: 'ledger' },
@@ -218,29 +219,56 @@ const ROWS = {
       offered: ['pictures', 'everyday'],
       proof: 'media',
       needs: FOR_MEDIA,
+      reads: 'made',
     },
-    'video.generate': { says: '生成视频', offered: ['films', 'everyday'], proof: 'film', needs: FOR_MEDIA },
+    'video.generate': {
+      says: '生成视频',
+      offered: ['films', 'everyday'],
+      proof: 'film',
+      needs: FOR_MEDIA,
+      reads: 'made',
+    },
     'audio.generate': {
       says: '生成音频',
       offered: ['sounds', 'voices', 'everyday'],
       proof: 'media',
       needs: FOR_MEDIA,
+      reads: 'made',
     },
-    '3d.generate': { says: '生成三维模型', offered: ['3D models'], proof: 'media', needs: FOR_MEDIA },
+    '3d.generate': {
+      says: '生成三维模型',
+      offered: ['3D models'],
+      proof: 'media',
+      needs: FOR_MEDIA,
+      reads: 'made',
+    },
     'image.edit': {
       says: '编辑图片',
       offered: ['pictures', 'everyday'],
       proof: 'media',
       needs: FOR_MEDIA,
-      reads: 'edited',
+      reads: 'made',
     },
-    'video.edit': { says: '编辑视频', offered: ['films'], proof: 'media', needs: FOR_MEDIA },
-    'audio.edit': { says: '编辑音频', offered: ['sounds', 'everyday'], proof: 'media', needs: FOR_MEDIA },
+    'video.edit': {
+      says: '编辑视频',
+      offered: ['films'],
+      proof: 'media',
+      needs: FOR_MEDIA,
+      reads: 'made',
+    },
+    'audio.edit': {
+      says: '编辑音频',
+      offered: ['sounds', 'everyday'],
+      proof: 'media',
+      needs: FOR_MEDIA,
+      reads: 'made',
+    },
     'audio.voice_change': {
       says: '更换音色',
       offered: ['sounds', 'voices'],
       proof: 'media',
       needs: [...FOR_MEDIA, 'model.voice_catalog'],
+      reads: 'made',
     },
     'audio.transcribe': { says: '识别语音', offered: ['sounds'], proof: 'transcript' },
     'audio.dialogue.save': {

@@ -20,6 +20,8 @@ export const SECTION_IDS = [
   'execution',
   'memory',
 ] as const;
+/** What a turn is told that only brings the results of its calls. */
+export const GO_ON = 'Go on with the request.';
 /** Under which a message of a transcript carries its mark. No provider gets to see it. */
 export const PRIVATE_MESSAGE_FIELD = '__controllerContext';
 

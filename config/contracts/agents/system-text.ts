@@ -6,6 +6,9 @@ const HEAD = '[For the newest message, in place of what stood here for earlier o
 export const systemText = (rules: string, ofMessage: string): string =>
   `${rules.trim()}\n\n${HEAD}\n${ofMessage.trim()}`;
 
+/** The rules alone. */
+export const withoutMessageText = (text: string): string => partsOf(text)[0];
+
 /** What is to be added where these were told, the latest last; nothing where all of it holds. */
 export function newSystemText(told: readonly string[], text: string): string | undefined {
   if (text === '' || text === told.at(-1)) return undefined;
@@ -18,5 +21,5 @@ export function newSystemText(told: readonly string[], text: string): string | u
 
 function partsOf(text: string): [rules: string, ofMessage: string] {
   const at = text.indexOf(HEAD);
-  return at < 0 ? [text, ''] : [text.slice(0, at), text.slice(at)];
+  return at < 0 ? [text.trim(), ''] : [text.slice(0, at).trim(), text.slice(at)];
 }

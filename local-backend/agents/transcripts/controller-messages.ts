@@ -1,28 +1,34 @@
 // What the workspace itself says in the turns of one request, as messages of a transcript: every word of the user once, every
-// section when it has changed. What the transcript holds already is all that they are compared with, so a restart loses nothing.
+// section when it has changed, and nothing where what was just said or answered speaks for itself. What the transcript holds
+// already is all that they are compared with, so a restart loses nothing.
 import {
   type ControllerContextSnapshot,
   type ControllerMessageSource,
   controllerContextSnapshot,
   controllerMessageSource,
   FORMAT,
+  GO_ON,
   PRIVATE_MESSAGE_FIELD,
   SECTION_IDS,
 } from '../../../config/contracts/agents/controller-context.ts';
 import { isWholeNumber } from '../../../config/contracts/json-values.ts';
 import type { ChatMessage } from '../drivers/chat-completions-driver.ts';
+import { isCheckpoint } from './history-checkpoint.ts';
 
 /** As the project has confirmed it. */
 export type AdmittedContext = ControllerContextSnapshot & { sequence: number };
 
 const NAME = 'fabrio_controller_context';
-const CONTINUE =
-  'Continue the current original user request using the current stage instructions, current host context and supplied tool results.';
+const CONTINUE = 'Go on with the request of the user, by what is known of it now.';
 
 const isSameRequest = (
   one: Pick<ControllerMessageSource, 'rootRequestId' | 'startedAt'>,
   other: Pick<ControllerMessageSource, 'rootRequestId' | 'startedAt'>,
 ) => one.rootRequestId === other.rootRequestId && one.startedAt === other.startedAt;
+
+/** Whether anything was said for it before. */
+export const isAtWork = (messages: readonly ChatMessage[], request: AdmittedContext): boolean =>
+  latestOf(messages, request).size > 0;
 
 /** The latest messages of one request, by what they stand for. */
 function latestOf(
@@ -38,10 +44,11 @@ function latestOf(
   return latest;
 }
 
-/** The messages to add. */
+/** The messages to add. `isAnswered` when its model gets the results of its calls in the same turn. */
 export function projectControllerContext(
   previous: readonly ChatMessage[],
   admitted: AdmittedContext,
+  isAnswered = false,
 ): ChatMessage[] {
   const { sequence } = admitted;
   const snapshot = controllerContextSnapshot(admitted);
@@ -73,12 +80,16 @@ export function projectControllerContext(
     if (there && there.content !== text) throw new Error('AGENT_CONTROLLER_HUMAN_CONTEXT_CONFLICT');
     return there ? [] : [messageFor('human', id, text)];
   });
+  const speaksForItself = isAnswered || said.length > 0;
+  // What it has done stands before its model, until that is put together.
+  const isWhole = !previous.some(isCheckpoint);
   const changed = SECTION_IDS.flatMap((id) => {
-    const text = sections[id];
+    const text = id === 'evidence' && isWhole ? '' : sections[id];
     if (id === 'request') return [];
     if (id === 'continuation') {
-      const next = text === '' || text === sections.request ? CONTINUE : text;
-      return [messageFor('context', id, `[Controller continuation]\n${next}`)];
+      const isUsual = ['', sections.request, GO_ON].includes(text);
+      if (isUsual && speaksForItself) return [];
+      return [messageFor('context', id, `[Controller continuation]\n${isUsual ? CONTINUE : text}`)];
     }
     const there = known.get(`context:${id}`);
     const stands = there && !there.source.removed;

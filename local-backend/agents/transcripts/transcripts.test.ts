@@ -38,11 +38,11 @@ function context(sequence: number, changes: Partial<AdmittedContext['sections']>
 
 test('a request at work says each thing once, and tells what no longer holds', () => {
   const first = projectControllerContext([], context(1));
-  const next =
-    '[Controller continuation]\nContinue the current original user request using the current stage';
-  assert.deepEqual([first[0]?.content, first[2]?.content], ['A film', 'Plan it']);
-  assert.ok(String(first[1]?.content).startsWith(next));
-  assert.equal(projectControllerContext(first, context(2)).length, 1);
+  assert.deepEqual(contents(first), ['A film', 'Plan it']);
+  const [next, ...more] = contents(projectControllerContext(first, context(2)));
+  assert.match(String(next), /^\[Controller continuation\]\nGo on/);
+  assert.deepEqual(more, []);
+  assert.deepEqual(projectControllerContext(first, context(2), true), []);
   const removed = projectControllerContext(first, context(3, { stage: '' }));
   assert.deepEqual(contents(removed).slice(1), ['[Host context section removed: stage]']);
   const transcript = [...first, ...removed];

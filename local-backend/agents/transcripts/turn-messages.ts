@@ -1,5 +1,5 @@
 // What a request to an endpoint says, in order: all that was said before, an answer for every call, changed rules, pictures, and
-// what is new. Earlier messages stay as they are, since the endpoint has read them.
+// what is new. What a request has heard stays as it is while it is at work, since the endpoint has read it.
 import { AGENT_TOOLS } from '../../../config/contracts/agents/agent-tools.ts';
 import type { SeedRow } from '../../../config/contracts/agents/conversation-seed.ts';
 import {
@@ -24,7 +24,8 @@ import {
 import type { ChatMessage } from '../drivers/chat-completions-driver.ts';
 import { providerToolName } from '../drivers/native-tools.ts';
 import { isProvenanceNote, MEDIA_CONTEXT_NAME, PROVENANCE_MARKER } from './compaction.ts';
-import { type AdmittedContext, projectControllerContext } from './controller-messages.ts';
+import { type AdmittedContext, isAtWork, projectControllerContext } from './controller-messages.ts';
+import { withoutEarlierContext } from './earlier-requests.ts';
 import { isCheckpoint } from './history-checkpoint.ts';
 
 export interface TurnInput {
@@ -61,7 +62,8 @@ export function turnMessages(
   input: TurnInput,
 ): ChatMessage[] {
   const { prompt, systemPrompt = '', toolResults = [], controllerContext } = input;
-  const previous = previousMessages(stored, input).filter((message) => !isProvenanceNote(message));
+  const known = previousMessages(stored, input).filter((message) => !isProvenanceNote(message));
+  const previous = beginsRequest(known, input) ? withoutEarlierContext(known) : known;
   const told = instructionsFor(previous, systemPrompt.trim());
   const settled = settlements(previous, toolResults, revision);
   const said = prompt.trim();
@@ -72,11 +74,17 @@ export function turnMessages(
     ...provenanceNote(previous),
     ...settled.media,
     ...(controllerContext
-      ? projectControllerContext(previous, controllerContext)
+      ? projectControllerContext(previous, controllerContext, settled.answers.length > 0)
       : said
         ? [{ role: 'user', content: said }]
         : []),
   ];
+}
+
+/** No call waits for its result, and nothing was said for it so far. */
+function beginsRequest(known: readonly ChatMessage[], { prompt, controllerContext }: TurnInput): boolean {
+  if (callsOf(known.at(-1)).length > 0) return false;
+  return controllerContext ? !isAtWork(known, controllerContext) : prompt.trim() !== '';
 }
 
 /** A stored transcript holds more than any seed: its reasoning, and its calls with their results. */

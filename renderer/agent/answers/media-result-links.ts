@@ -25,7 +25,7 @@ const MAX_LINKS = 24;
 const MAX_DEPTH = 3;
 const FILE_METHODS = ['workspace.write', 'workspace.apply_patch', 'workspace.read'];
 /** They look at what is there already. */
-const READS = /^(?:media\.(?:inspect|status)|workspace\.read|canvas\.)/;
+const READS = /^(?:media\.(?:inspect|status)|workspace\.read|file\.content\.read|canvas\.)/;
 const USABLE: readonly unknown[] = [undefined, 'succeeded', 'completed', 'ready'];
 const MEMBERS = ['output', 'outputs', 'result', 'response', 'assets', 'artifacts', 'structuredContent'];
 const PREVIEWS: Readonly<Record<string, string>> = {

@@ -1,6 +1,7 @@
 // The calls of a request: each is made and written down in one way, whoever asks for it. Those of a reply are carried out one after the
 // other, and told to their model with its next turn, or within this one where it waits for them. Whether one may run is up to the
 // gates of all calls, which are told here what the request knows of itself.
+import { GO_ON } from '../../../config/contracts/agents/controller-context.ts';
 import { LIVE_STATUSES } from '../../../config/contracts/agents/controller-runs.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import type { HostToolRequest } from '../../../config/contracts/agents/turn-events.ts';
@@ -187,8 +188,6 @@ export interface CallBatchesHost extends Pick<ControllerHost, OfRequest> {
   isWanted(): boolean;
 }
 
-const CARRIED_OUT =
-  'The calls of your last reply were carried out as far as stated here, and their results stand in their own places. Go on with the request. Results:';
 const TOLD =
   'These are the results of the tool calls that you have written. Go on, or answer the user in plain words. Results:';
 const LOST_CALL =
@@ -268,7 +267,8 @@ export function createCallBatches(host: CallBatchesHost) {
     const hasFailed = receipts.some(
       ({ status, callId }) => status === 'failed' && toolCalls.wasAsked(callId),
     );
-    const head = hasFailed ? BATCH_FAILED : isTold ? TOLD : CARRIED_OUT;
+    if (!isTold && !hasFailed) return GO_ON;
+    const head = hasFailed ? BATCH_FAILED : TOLD;
     return `${head} ${JSON.stringify(providerToolResults(calls, all, !isTold))}`;
   }
 

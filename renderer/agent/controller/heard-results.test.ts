@@ -8,9 +8,11 @@ const heard = (members: object) => {
   return JSON.parse(String(toolResultEntry(receipt as ToolReceipt, receipt).content));
 };
 
-test('a model hears where media can be seen, whether it has seen them, and what not to do again', () => {
-  const made = heard({ data: { assetId: 'asset:boat', projectId: 'film' } });
-  assert.match(made.result.previewReferences[0].href, /asset%3Aboat|asset:boat/);
+test('a model hears which card was made, whether it has seen it, and what not to do again', () => {
+  const proof = { projectId: 'film', ledgerId: 3, historyRef: 'project-ledger:3', canonicalRevision: 4 };
+  const card = { nodeId: 'card', assetId: 'asset:boat', name: 'Boat' };
+  const made = heard({ data: { ok: true, status: 'succeeded', placedOnCanvas: true, ...card, ...proof } });
+  assert.deepEqual(made.result, { ok: true, ...card });
 
   const read = heard({
     method: 'workspace.read',

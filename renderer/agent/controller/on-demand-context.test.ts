@@ -33,13 +33,9 @@ test('only what a request speaks of is there to read', () => {
     /AGENT_KNOWLEDGE_PROFILE_MISSING:media-evidence/,
   );
   const [known] = selectKnowledgeProfiles('executor', '导出', texts);
-  const tools = [
-    { method: 'canvas.get', isRead: true },
-    { method: 'canvas.edit', isRead: false },
-  ];
   assert.match(
-    onDemandContext({ tools, knowledge: [known!] }),
-    /canvas\.get\[read\], canvas\.edit\[write\]\n\nOn-demand knowledge knowledge\/media-evidence\.md:\n# /,
+    onDemandContext({ knowledge: [known!] }),
+    /^On-demand knowledge knowledge\/media-evidence\.md:\n# /,
   );
 });
 

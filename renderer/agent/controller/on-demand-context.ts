@@ -36,11 +36,6 @@ export function selectKnowledgeProfiles(
   });
 }
 
-export interface OfferedTool {
-  readonly method: string;
-  readonly isRead: boolean;
-}
-
 export interface LoadedSkill {
   readonly id: string;
   /** Absent for one that was only found to fit. */
@@ -48,7 +43,6 @@ export interface LoadedSkill {
 }
 
 export interface OnDemandParts {
-  readonly tools?: readonly OfferedTool[];
   readonly knowledge?: readonly KnowledgeProfile[];
   readonly skills?: readonly LoadedSkill[];
   readonly references?: readonly Pick<WorkflowStageReference, 'path' | 'content'>[];
@@ -67,14 +61,10 @@ function skillText({ id, content = '' }: LoadedSkill, creativeSkill: string | un
 }
 
 export const onDemandContext = (
-  { tools = [], knowledge = [], skills = [], references = [], creativeSkill }: OnDemandParts,
+  { knowledge = [], skills = [], references = [], creativeSkill }: OnDemandParts,
   role: ControllerRole = 'executor',
 ): string =>
   [
-    tools.length > 0 &&
-      `Available tool names (schemas are supplied through the native tool catalog): ${tools
-        .map(({ method, isRead }) => `${method}[${isRead ? 'read' : 'write'}]`)
-        .join(', ')}`,
     ...knowledge.map(({ path, content }) => `On-demand knowledge ${path}:\n${content}`),
     ...(WORKERS.includes(role) ? skills.map((skill) => skillText(skill, creativeSkill)) : []),
     ...(WORKERS.includes(role)

@@ -38,7 +38,6 @@ import type { Call, ModelReply } from './next-step.ts';
 import {
   fittingSkills,
   type LoadedSkill,
-  type OfferedTool,
   onDemandContext,
   selectKnowledgeProfiles,
 } from './on-demand-context.ts';
@@ -166,13 +165,9 @@ export async function takeTurn(
   const isBlind = run.events.some(({ type }) => type === BLIND);
   const toolResults = isBlind ? withoutPictures(found) : withinPictureBounds(found);
   const unseen = isBlind ? unseenInWords(found) : '';
-  // A program knows its tools since its conversation began.
-  const named = tools.keepsTools
-    ? []
-    : offered.map(({ method }) => ({ method, isRead: tools.isRead(method) }));
   const prepared = atOnce
     ? { prompt: [turn.instruction, unseen].filter(Boolean).join('\n\n') }
-    : await preparedContext(host, role, turn, named, unseen);
+    : await preparedContext(host, role, turn, unseen);
   if (signal.aborted) return { text: '', calls: [] };
 
   const isCheck = stage === 'verifier';
@@ -233,7 +228,6 @@ async function preparedContext(
   { log, texts, systemPrompt, recall }: ControllerHost,
   role: ControllerRole,
   { instruction, guide, policy }: ControllerTurn,
-  offered: readonly OfferedTool[],
   unseen: string,
 ): Promise<{ prompt: string; controllerContext: JsonObject }> {
   const run = log.run();
@@ -247,7 +241,6 @@ async function preparedContext(
   const { creativeSkill } = run;
   const reading = onDemandContext(
     {
-      tools: offered,
       knowledge: known.filter(({ content }) => !policy.contractPrompt.includes(content)),
       skills: [...fittingSkills(creativeSkill), ...guide],
       references: stageReferences(run, texts.documents),

@@ -45,7 +45,7 @@ test('whatever needs no question begins with the way that its words say', async 
   const plain = await start('Change the title');
   assert.deepEqual(plain.events, [...FIRST, 'media-agent.route.resolved', 'route.selected']);
   assert.deepEqual([plain.stage, plain.route?.routeOwner], ['executor', 'direct']);
-  assert.match(plain.told!, /^Media-agent owned route: \{/);
+  assert.equal(plain.told, 'Change the title');
 
   const film = await start('做一支关于灯塔的短剧');
   assert.deepEqual([film.events.at(-1), film.stage], ['media-agent.route.resolved', 'router']);

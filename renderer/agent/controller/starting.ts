@@ -112,8 +112,7 @@ export async function findWay(host: StartHost, creativeSkill: CreativeSkillDecis
   await log.event('route.selected', route, { route, stage: 'executor' });
   const made = await host.makeDirectly();
   if (made) return made.next;
-  const told = `Media-agent owned route: ${JSON.stringify(route)}`;
-  return route.artifact === '3d.generate' ? `${told}\n\n${FROM_PICTURE}` : told;
+  return route.artifact === '3d.generate' ? FROM_PICTURE : userText;
 }
 
 const currentUserText = (log: RunLog): string =>

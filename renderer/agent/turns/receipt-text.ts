@@ -1,7 +1,7 @@
 // What a model reads of a result. Each form says when there was more, and how to read it.
 import { agentTool, type ResultForm } from '../../../config/contracts/agents/agent-tools.ts';
 import { redactConfigurationValue } from '../../../config/contracts/configuration/credentials.ts';
-import { isText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { isObject, isText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { utf8Length } from '../../../config/contracts/values/utf8-length.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import {
@@ -12,6 +12,7 @@ import {
 } from '../answers/bounded-value.ts';
 import { mediaResultLinks } from '../answers/media-result-links.ts';
 import { redactReceiptSecrets } from '../answers/receipt-secrets.ts';
+import { changedCards, madeMedium, withoutProofs } from './changed-things.ts';
 import {
   mediaStatusProjection,
   memorySearchProjection,
@@ -56,7 +57,11 @@ const FORMS: Readonly<Record<ResultForm, (result: Result) => string | undefined>
   'child-window': ({ method, data }) => (isText(data.result) ? windowedRead(method, data, true) : undefined),
   region: ({ status, data, previewReferences }) =>
     status === 'succeeded' ? cropInspection(data, previewReferences) : undefined,
-  edited: (result) => inGeneral(result, true),
+  'changed-cards': ({ data }) => written(changedCards(data)),
+  made: (result) => {
+    const made = madeMedium(result.data);
+    return made ? written(made) : inGeneral(result, true);
+  },
   'model-index': ({ data }) => {
     const isIndex = data.projection === 'model-catalog-index';
     return isIndex && utf8Length(JSON.stringify(data)) <= MAX_INDEX ? written(data) : undefined;
@@ -69,13 +74,13 @@ const FORMS: Readonly<Record<ResultForm, (result: Result) => string | undefined>
   tools: ({ data }) => toolSearchProjection(data, MAX_RESULT),
 };
 
-function inGeneral({ method, data, answer, previewReferences }: Result, dropsPictures = false): string {
-  const previews = previewReferences.length > 0 ? { previewReferences } : {};
+function inGeneral({ method, data, answer }: Result, dropsPictures = false): string {
   const structured = findStructuredContent(data);
   if (structured !== undefined) {
-    return withinBudget({ structuredContent: boundedReceiptValue(structured, 0, true) }, previews);
+    return withinBudget({ structuredContent: boundedReceiptValue(structured, 0, true) });
   }
-  return withinBudget(boundedReceiptValue(answer, 0, SHOWS_PATHS.test(method), dropsPictures), previews);
+  const told = isObject(answer) ? withoutProofs(answer) : answer;
+  return withinBudget(boundedReceiptValue(told, 0, SHOWS_PATHS.test(method), dropsPictures));
 }
 
 export function receiptResultText(receipt: ReceiptToRead): string {

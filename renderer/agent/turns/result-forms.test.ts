@@ -31,13 +31,11 @@ test('a tidied canvas and what is remembered stay short enough to be read', () =
   const report = { ok: true, errors: ids, warnings: ids, layout: { ok: false, issues } };
   const result = { ok: true, changedNodeIds: ids, canonicalRevision: 4 };
   const plain = canvasArrangementProjection(result);
-  assert.partialDeepStrictEqual(plain, { revision: 4, changedNodeCount: 100, changedNodeIdsTruncated: true });
-  assert.equal('checks' in plain, false);
+  assert.deepEqual([plain.changedNodeCount, (plain.changedNodeIds as string[]).length], [100, 20]);
+  assert.equal('issues' in plain, false);
   const checked = canvasArrangementProjection({ ...result, diagnostics: { before: report, after: report } });
   assert.ok(JSON.stringify(checked).length <= 6000);
-  assert.partialDeepStrictEqual(checked.checks, {
-    before: { layout: { issuesTruncated: true, issueCount: 100 } },
-  });
+  assert.deepEqual([checked.issueCount, (checked.issues as object[]).length], [100, 8]);
 
   const entry = { id: 'a', name: 'n', body: 'b'.repeat(5000), secret: 1 };
   const memory = memorySearchProjection({ enabled: true, entries: [entry, entry, entry, { id: 'z' }] });

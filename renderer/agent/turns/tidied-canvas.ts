@@ -1,92 +1,39 @@
-// What a model reads of a canvas that was tidied: the longest lists lose their ends first, until it is short enough.
+// What a model reads of a canvas that was tidied: how many cards have moved, and what is still amiss.
 import {
   isFiniteNumber,
-  isObject,
   type JsonObject,
   listOf,
   objectOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
 
-const MAX_ARRANGEMENT = 6000;
 const MAX_CHANGED = 20;
+const MAX_LISTED = 8;
 
 export function canvasArrangementProjection(data: unknown): JsonObject {
-  const result = objectOf(data);
-  const { ok, committed, validateOnly, readbackVerified, canonicalRevision, strategy, code, message } =
-    result;
-  const changed = listOf(result.changedNodeIds);
-  const diagnostics = isObject(result.diagnostics) ? result.diagnostics : undefined;
-  const checks = diagnostics && { before: digestOf(diagnostics.before), after: digestOf(diagnostics.after) };
-  const changedNodeIds = changed.slice(0, MAX_CHANGED);
-  const projection = {
-    projection: 'canvas-arrangement',
-    ...withoutAbsent({
-      ok,
-      committed,
-      validateOnly,
-      readbackVerified,
-      revision: canonicalRevision,
-      strategy,
-    }),
-    changedNodeCount: changed.length,
-    changedNodeIds,
-    changedNodeIdsTruncated: false,
-    ...(code !== undefined && { code, message }),
-    ...(checks && { checks }),
-    nextRead: { method: 'canvas.get', params: { view: 'index' } },
-    nextCheck: { method: 'canvas.diagnostics', params: {} },
-  };
-  const shortened = [...Object.values(checks ?? {}).flatMap(({ lists }) => lists), changedNodeIds];
-  for (const list of shortened) {
-    while (list.length > 0 && JSON.stringify(projection).length > MAX_ARRANGEMENT) list.pop();
-  }
-  projection.changedNodeIdsTruncated = changedNodeIds.length < changed.length;
-  for (const { layout } of Object.values(checks ?? {})) {
-    layout.issuesTruncated = layout.issues.length < layout.issueCount;
-  }
-  return projection;
-}
-
-function digestOf(given: unknown) {
-  const report = objectOf(given);
-  const layout = objectOf(report.layout);
-  const found = objectOf(report.inspection);
-  const issues = listOf(layout.issues).map(objectOf);
-  const shownIssues = issues.slice(0, 8).map(({ code, nodeIds, groupId }) => ({
+  const { ok, validateOnly, strategy, code, message, changedNodeIds, diagnostics } = objectOf(data);
+  const changed = listOf(changedNodeIds);
+  const { errors, warnings, layout } = objectOf(objectOf(diagnostics).after);
+  const { issues, issueCount } = objectOf(layout);
+  const left = listOf(issues).map(objectOf);
+  const listed = (list: unknown) => (listOf(list).length > 0 ? listOf(list).slice(0, MAX_LISTED) : undefined);
+  return withoutAbsent({
+    ok,
+    validateOnly,
+    strategy,
     code,
-    nodeIds: listOf(nodeIds).slice(0, 8),
-    ...(groupId !== undefined && { groupId }),
-  }));
-  const [errors, warnings] = [report.errors, report.warnings].map((list) => listOf(list).slice(0, 8));
-  const duplicates = listOf(found.duplicateAssetReferences)
-    .slice(0, 4)
-    .map(objectOf)
-    .map(({ assetId, nodeIds, totalNodeCount }) => ({
-      assetId,
-      nodeIds: listOf(nodeIds).slice(0, 8),
-      totalNodeCount,
-    }));
-  const unlinked = listOf(found.sourceReferencesWithoutDirectEdge).slice(0, 4);
-  const digest = {
-    structuralOk: report.ok === true,
-    errors: errors!,
-    warnings: warnings!,
-    layout: {
-      ok: layout.ok === true,
-      issueCount: isFiniteNumber(layout.issueCount) ? layout.issueCount : issues.length,
-      issuesTruncated: false,
-      issues: shownIssues,
-    },
-    inspection: {
-      duplicateAssetCount: found.duplicateAssetCount ?? 0,
-      duplicateAssetReferences: duplicates,
-      sourceReferenceWithoutDirectEdgeCount: found.sourceReferenceWithoutDirectEdgeCount ?? 0,
-      sourceReferencesWithoutDirectEdge: unlinked,
-      isolatedNodeCount: found.isolatedNodeCount ?? 0,
-    },
-  };
-  const lists: unknown[][] = [shownIssues, duplicates, unlinked, errors!, warnings!];
-  // For whoever shortens it; no part of what is written.
-  return Object.defineProperty(digest, 'lists', { value: lists }) as typeof digest & { lists: unknown[][] };
+    message,
+    changedNodeCount: changed.length,
+    changedNodeIds: changed.slice(0, MAX_CHANGED),
+    errors: listed(errors),
+    warnings: listed(warnings),
+    ...(left.length > 0 && {
+      issueCount: isFiniteNumber(issueCount) ? issueCount : left.length,
+      issues: left
+        .slice(0, MAX_LISTED)
+        .map(({ code: issue, nodeIds, groupId }) =>
+          withoutAbsent({ code: issue, nodeIds: listOf(nodeIds).slice(0, MAX_LISTED), groupId }),
+        ),
+    }),
+  });
 }

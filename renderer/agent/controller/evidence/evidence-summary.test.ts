@@ -36,7 +36,8 @@ test('who checks sees the newest word of each authority, and what went wrong and
   const indexes = (entries: unknown) => (entries as { index: number }[]).map(({ index }) => index);
   assert.deepEqual(indexes(latestAuthority), [5, 1, 6, 3]);
   assert.deepEqual(indexes(unresolvedFailures), [6]);
-  assert.equal((calls as { errorCode?: string }[])[2]!.errorCode, 'BROKEN');
+  assert.deepEqual(indexes(calls), [0, 2, 4]);
+  assert.equal((calls as { errorCode?: string }[])[1]!.errorCode, 'BROKEN');
   assert.equal(audioCompletionEvidence, undefined);
   const song = receipt('audio.generate', 'succeeded', { ...placed, assetId: 'song' });
   const sung = verifierEvidenceSummary([song, receipt('canvas.get', 'succeeded', shown)]);

@@ -5,6 +5,7 @@ import type {
   ControllerToolResult,
 } from '../../../../config/contracts/agents/controller-runs.ts';
 import {
+  isObject,
   type JsonObject,
   listOf,
   objectOf,
@@ -13,7 +14,7 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import { begunCalls } from '../../actions/begun-calls.ts';
 import { boundedReceiptValue } from '../../answers/bounded-value.ts';
-import { mediaResultLinks } from '../../answers/media-result-links.ts';
+import { withoutProofs } from '../../turns/changed-things.ts';
 import { readsThatShow } from './media-delivery.ts';
 import { unresolvedFailures } from './receipt-facts.ts';
 
@@ -56,33 +57,30 @@ export function verifierEvidenceSummary(receipts: Receipts): JsonObject {
     const dataPreview = preview(receiptDataPreview(method, data), PREVIEW);
     latest.set(key, { ...entryOf(receipt, index), dataPreview });
   }
-  const audio = audioCompletionEvidence(receipts);
-  return {
-    schema: 'agent-verifier-evidence-summary.v1',
-    total: receipts.length,
-    calls: receipts.map((receipt, index) => {
-      const { error, ...entry } = entryOf(receipt, index);
-      return { ...entry, ...(receipt.error && { errorCode: receipt.error.code }) };
-    }),
+  const others = receipts.flatMap((receipt, index) => {
+    const { error, ...entry } = entryOf(receipt, index);
+    const isTold = [...latest.values()].some((told) => told.index === index);
+    return isTold ? [] : [{ ...entry, ...(receipt.error && { errorCode: receipt.error.code }) }];
+  });
+  const lists = {
     latestAuthority: [...latest.values()],
+    calls: others.slice(-SHOWN_CALLS),
     currentMediaOutputs: currentMediaOutputs(receipts),
     unresolvedFailures: unresolvedFailures(receipts).map((at) => {
       const { status, ...entry } = entryOf(receipts[at]!, at);
       return entry;
     }),
-    previewReferences: receipts
-      .flatMap(mediaResultLinks)
-      .map(({ href, label, kind }) => ({ href, label, kind }))
-      .slice(-SHOWN_CALLS),
-    ...(audio.length > 0 && { audioCompletionEvidence: audio }),
+    audioCompletionEvidence: audioCompletionEvidence(receipts),
   };
+  return Object.fromEntries(Object.entries(lists).filter(([, list]) => list.length > 0));
 }
 
+/** A model whose turn was lost knows its calls by their ids. */
 function entryOf(
-  { method = UNKNOWN, status = UNKNOWN, callId, actionId, error }: ControllerToolResult,
+  { method = UNKNOWN, status = UNKNOWN, callId, error }: ControllerToolResult,
   index: number,
 ): JsonObject {
-  return { index, method, status, callId, ...(actionId && { actionId }), ...(error && { error }) };
+  return { index, method, status, callId, ...(error && { error }) };
 }
 
 /** Nobody can hear from a canvas what a sound is like. */
@@ -140,7 +138,13 @@ export function receiptDataPreview(method: string, data: unknown): unknown {
     const { transform } = objectOf(given.response);
     return withoutAbsent({ ...pick(given, MEDIA_MEMBERS), transform });
   }
-  if (method !== 'canvas.get' && method !== 'canvas.snapshot') return data;
+  if (method === 'canvas.edit') {
+    const { document, ...changed } = withoutProofs(given);
+    const cards = listOf(objectOf(document).nodes).map(objectOf);
+    return { ...changed, ...(cards.length > 0 && { cards: cards.slice(-SHOWN_NODES).map(shownNode) }) };
+  }
+  if (method !== 'canvas.get' && method !== 'canvas.snapshot')
+    return isObject(data) ? withoutProofs(data) : data;
   const nodes = listOf(given.nodes).map(objectOf);
   const hasEdges = Array.isArray(given.edges);
   const isPartial = given.partial === true;

@@ -99,7 +99,7 @@ const REVIEW_CHECK =
 export function verifierReviewPrompt(run: AgentControllerRun, claim: string): string {
   return [
     isValidationOnly(run) ? REVIEW_CHECK : REVIEW,
-    `Return exactly one JSON object of this shape and nothing else: ${TEMPLATE}. Exact preview links go inside text.`,
+    `Return exactly one JSON object of this shape and nothing else: ${TEMPLATE}.`,
     ...evidenceFor(run, claim),
   ].join('\n');
 }
