@@ -24,7 +24,7 @@ import type {
   StoreWriteResult,
   WriteRefusal,
 } from '../project-answers.ts';
-import { coded, loose, object, oneOf, record } from '../schema.ts';
+import { coded, loose, object, oneOf, optional, record, text } from '../schema.ts';
 import { inProject, ON_CANVAS, type OnCanvas } from './inputs.ts';
 import { answers, operation } from './operation.ts';
 
@@ -39,6 +39,8 @@ const HISTORY_STEP = record({
   ...ON_CANVAS,
   action: coded('canvas_history_action_invalid', oneOf('undo', 'redo')),
   expectedRevision: loose<number>(),
+  /** Of the agent that does it. */
+  actionId: optional(text),
 });
 
 export const CANVASES = {

@@ -207,7 +207,11 @@ export function canvasHistoryState(store: ProjectStore): CanvasHistoryCounts {
 /** One step back or forward, stored as a new revision: the clock of a project never goes back. */
 export function canvasHistoryStep(
   store: ProjectStore,
-  { expectedRevision, action }: { expectedRevision: number; action: 'undo' | 'redo' },
+  {
+    expectedRevision,
+    action,
+    actionId,
+  }: { expectedRevision: number; action: 'undo' | 'redo'; actionId?: string },
 ): HistoryStepAnswer {
   return revisionedWrite(store, expectedRevision, ({ current, now }) => {
     const history = readStoredHistory(store);
@@ -254,7 +258,11 @@ export function canvasHistoryStep(
     for (const text of texts) writeSteppedText(db, text);
     return {
       document,
-      ledger: { action: `canvas.history.${action}`, summary: `画布${action}` },
+      ledger: {
+        action: `canvas.history.${action}`,
+        summary: `画布${action}`,
+        payload: actionId && { actionId, nodeId: '$canvas' },
+      },
       detail: { history: canvasHistoryState(store) },
     };
   });

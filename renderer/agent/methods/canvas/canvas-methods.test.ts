@@ -55,6 +55,7 @@ async function openTestCanvas(context: TestContext, document: CanvasDocument) {
   const backend = testBackend({
     projectOpen: ({ canvasId }: JsonObject) => manager.openProject('film', { canvasId } as never),
     projectCanonicalPatch: (request: never) => manager.canonicalPatch('film', request),
+    projectCanvasHistoryStep: (request: never) => manager.canvasHistoryStep('film', request),
     canvasTextApplyEdits: (request: never) => service.applyTextEdits(request),
   });
   let actions = 0;
@@ -120,7 +121,7 @@ async function openTestCanvas(context: TestContext, document: CanvasDocument) {
 }
 
 test('a list of edits is one step back, and finds what it has just made', async (context) => {
-  const { call, manager, document } = await openTestCanvas(context, canvas(textNode('a')));
+  const { call, document } = await openTestCanvas(context, canvas(textNode('a')));
   const operations = [
     added('B', { sourceNodeIds: ['a'] }),
     { type: 'batch', operations: [{ op: 'create_node', node: { ...added('x 1').node } }] },
@@ -141,12 +142,15 @@ test('a list of edits is one step back, and finds what it has just made', async 
     text: '$0',
     title: '$100',
   });
-  const { revision: expectedRevision } = await manager.openProject('film');
-  await manager.canvasHistoryStep('film', { action: 'undo', expectedRevision } as never);
+  const step = (params: JsonObject) => call(method('canvas.history'), params);
+  const undone = await step({ action: 'undo' });
+  assert.partialDeepStrictEqual(undone, { removedNodeIds: ['B', 'x_1'], updatedNodeIds: [] });
   assert.deepEqual(
     (await document()).nodes.map(({ id }) => id),
     ['a'],
   );
+  await assert.rejects(step({ action: 'undo' }), /there is nothing to undo/);
+  assert.deepEqual((await step({ action: 'redo', steps: 9 })).addedNodeIds, ['B', 'x_1']);
 });
 
 test('a list with faults changes nothing, and each of them is told at once', async (context) => {

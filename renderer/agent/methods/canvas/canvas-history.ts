@@ -1,0 +1,56 @@
+// An agent takes back what was last done on a canvas, or does it again, with the very steps that its user has.
+
+import { sameCanvasValue } from '../../../../config/canvas-model/document/canvas-values.ts';
+import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
+import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
+import { failure, thrown } from '../../../../config/contracts/failure.ts';
+import { onNewest } from '../../../../config/contracts/on-newest.ts';
+import { oneOf, optional, wholeBetween } from '../../../../config/contracts/schema.ts';
+import { changing } from '../method-rows.ts';
+import { type CanvasDifference, changesBetween, openCanvas, requireUnlocked } from './canvas-write.ts';
+
+const MAX_STEPS = 20;
+
+export const canvasHistory = changing({
+  method: 'canvas.history',
+  description:
+    'Undo the last change of the canvas, whoever made it, or redo it: deleted cards come back as they were. The answer names what has changed.',
+  parameters: { action: oneOf('undo', 'redo'), steps: optional(wholeBetween(1, MAX_STEPS)) },
+  async change({ action, steps = 1 }, call) {
+    const { place, actionId, backend, signal } = call;
+    const { projectId, canvasId } = place;
+    const first = await openCanvas(call);
+    requireUnlocked(first.document);
+    let last = { document: first.document, proof: {} };
+    let taken = 0;
+    for (; taken < steps; taken += 1) {
+      const answer = await onNewest(
+        () => backend.projectOpen({ projectId, canvasId }),
+        ({ revision: expectedRevision }) =>
+          backend.projectCanvasHistoryStep({ projectId, canvasId, action, expectedRevision, actionId }),
+        signal,
+      );
+      if (answer.ok) {
+        const { document, revision: canonicalRevision, ledgerId } = answer;
+        const proof = { canonicalRevision, ledgerId, historyRef: `project-ledger:${ledgerId}` };
+        last = { document, proof };
+      } else if (answer.error !== 'history_empty') throw thrown(answer);
+      else if (taken > 0) break;
+      else throw failure('CANVAS_HISTORY_EMPTY', { text: `there is nothing to ${action}` });
+    }
+    return {
+      ok: true,
+      projectId,
+      ...last.proof,
+      steps: taken,
+      ...differenceOf(first.document, last.document),
+    };
+  },
+});
+
+/** The two were read apart, so nothing in them is the same object. */
+function differenceOf(before: CanvasDocument, after: CanvasDocument): CanvasDifference {
+  const { updatedNodeIds, ...rest } = changesBetween(before, after);
+  const isOther = (id: string) => !sameCanvasValue(nodesById(before).get(id), nodesById(after).get(id));
+  return { ...rest, updatedNodeIds: updatedNodeIds.filter(isOther) };
+}
