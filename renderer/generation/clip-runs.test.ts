@@ -36,6 +36,7 @@ function setUp(executeSingleClip: ClipExecutionManager['executeSingleClip']) {
       runs.handleGenerateSingleClip(id, { projectId: scope!.projectId, document }),
     batches: createNodeBatches(),
     choose: async () => assert.fail(),
+    shareModel() {},
     lengthOf: () => async () => undefined,
     commitResult: async ({ projectId }, nodeId, { status }) => void written.push([projectId, nodeId, status]),
     updateNode: (nodeId, { progress }) => written.push([nodeId, progress]),

@@ -53,6 +53,8 @@ export interface ClipRunCollaborators {
   readDocument(place: Place): Promise<CanvasDocument>;
   /** Made by the first run that needs it. */
   manager(): Promise<ClipExecutionManager>;
+  /** Gives the shots without a model that of the others. */
+  shareModel(): void;
   /** As the card itself does it, with whichever model it has. */
   generateCard(nodeId: string, document: CanvasDocument, options: GenerationOptions): Promise<unknown>;
   readonly batches: Pick<NodeBatches, 'runNodeBatch' | 'nodeBatchOf'>;
@@ -106,6 +108,7 @@ export function createClipRuns(collaborators: ClipRunCollaborators): ClipRuns {
   async function runAll(canvas: ShownCanvas): Promise<void> {
     const { projectId, canvasId } = canvas;
     const id = shotBatchId(canvas);
+    collaborators.shareModel();
     const document = await collaborators.prepareDocument(canvas.getDocument());
     const { choose, lengthOf } = collaborators;
     const plan = await planBatch(document, orderClips(document).clips, choose, lengthOf(document));

@@ -100,6 +100,11 @@ export function ShotList({
           {t(notice.reason)}
         </p>
       )}
+      {notice?.canvas === canvas && notice.reason.code === 'clip_models_required' && shots[0] && (
+        <Button actionId="shell.shots.choose-model" onClick={() => onShow(shots[0]!.id)}>
+          {t('选择模型')}
+        </Button>
+      )}
       <ol>
         {shots.map((shot) => {
           const { title, clipTitle, status: stored = '' } = dataOf(shot);

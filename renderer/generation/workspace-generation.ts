@@ -13,6 +13,7 @@ import { cardName } from '../media-generation/batches/batch-plan.ts';
 import { pageNodeBatches } from '../media-generation/batches/node-batches.ts';
 import { readStored } from '../media-generation/batches/video-queue.ts';
 import type { Clip } from '../media-generation/clips/clip-order.ts';
+import { withSharedModel } from '../media-generation/clips/shared-model.ts';
 import { compileConnectedMediaExecution } from '../media-generation/connected/connected-execution.ts';
 import { failedNode, type NodePatch } from '../media-generation/failures/failed-node.ts';
 import {
@@ -183,6 +184,12 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
     },
     alert: (text) => showToast(text),
     choose: chooseFrom,
+    shareModel() {
+      shownCanvas().updateCanvas(withSharedModel, {
+        action: 'canvas.clip.share-model',
+        summary: '全部镜头使用同一模型',
+      });
+    },
     lengthOf: (document) => async (node) => {
       const { shotLength } = await import('../media-generation/clips/shot-length.ts');
       const route = resolveNodeMediaRoute(node, objectOf(document.settings), 'video');

@@ -261,7 +261,14 @@ function freePlaces(
 }
 
 const titleOf = ({ index, text }: Shot): string =>
-  `镜头 ${index}: ${text.split('\n', 1)[0]!.slice(0, MAX_TITLE) || '时序分段'}`;
+  `镜头 ${index}: ${firstWords(text.split('\n', 1)[0]!) || '时序分段'}`;
+
+/** No word is cut in two; the letters of Chinese stand alone. */
+const firstWords = (line: string): string => {
+  const start = line.slice(0, MAX_TITLE);
+  const isInWord = /\w$/.test(start) && /^\w/.test(line.slice(MAX_TITLE));
+  return isInWord ? start.replace(/(?<=.)[\s\p{P}]+\w+$/u, '') : start.trimEnd();
+};
 
 function clipOf(
   shot: Shot,

@@ -66,6 +66,10 @@ export const MODEL_SETTING_MESSAGES: MessageTable = {
     'These have the right names, but another size, so they aren’t this model’s:\n{files}',
   ],
   model_not_prepared: ['这个模型尚未准备好。', 'This model is not ready yet.'],
+  clip_models_required: [
+    '请先为一个镜头选择视频模型，其余镜头会使用同一模型。',
+    'First choose a video model for one of the shots. The others take it, too.',
+  ],
   clip_model_required: ['请先为这个镜头选择视频模型。', 'First choose a video model for this shot.'],
   model_mode_for_edit_required: [
     '请先选择与此编辑动作对应的模型方式。',

@@ -209,6 +209,7 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
 
   媒体生成状态已更新: 'State of the generation',
   媒体生成结果已回填: 'Generated',
+  全部镜头使用同一模型: 'The shots take one model',
   媒体生成结果已排列: 'Generated pictures arranged',
   '这个模型需要适配后才能使用。': 'This model has to be set up before it can be used.',
   'Agent 正在核对模型来源和设置…': 'The agent is checking where the model comes from and how it is set up…',

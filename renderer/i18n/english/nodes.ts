@@ -20,6 +20,7 @@ export const NODES_ENGLISH: Readonly<Record<string, string>> = {
   正文: 'Text',
   版本: 'Versions',
   '版本 {number}': 'Version {number}',
+  '镜头 {number}': 'Shot {number}',
   '版本 {number} 标题': 'Title of version {number}',
   '置顶版本 {number}': 'Pin version {number}',
   '取消置顶版本 {number}': 'Unpin version {number}',

@@ -108,7 +108,7 @@ export function modelSwitchParameterPatch(
     ...absent([...OF_THE_CHOICE, ...cleared]),
     mediaProductSelection: selection,
     ...(isAudio && !keepsVoice && { ...absent(VOICE_REFERENCE), voiceReferenceSource: 'file' }),
-    ...cloudDefaults(route),
+    ...cloudDefaults(route, data),
     ...(next && selection && declaredDefaults(next, selection.modeId, cleared)),
   };
 }
@@ -136,8 +136,11 @@ function declaredDefaults(
   );
 }
 
-/** A cloud model begins with the first of everything that it offers. */
-function cloudDefaults({ providerId, modelId, workflowApi, kind, referenceCount }: NextRoute) {
+/** A cloud model begins with the first of everything that it offers; a shot keeps the length that it has in its story. */
+function cloudDefaults(
+  { providerId, modelId, workflowApi, kind, referenceCount }: NextRoute,
+  { endTime }: NodeData,
+) {
   const protocol = workflowApi ? undefined : mediaProviderProtocol(providerId, modelId, kind);
   if (!workflowApi && !protocol) return {};
   const { ratios, resolutions, duration } = workflowApi
@@ -148,6 +151,6 @@ function cloudDefaults({ providerId, modelId, workflowApi, kind, referenceCount 
   return {
     ...(ratios?.[0] !== undefined && { ratio: ratios[0], aspectRatio: ratios[0] }),
     ...(resolutions?.[0] !== undefined && { resolution: resolutions[0] }),
-    ...(minimum !== undefined && { duration: minimum }),
+    ...(minimum !== undefined && endTime === undefined && { duration: minimum }),
   };
 }
