@@ -131,7 +131,9 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
       const { wished, seconds } = length;
       const patch = wishedLengthPatch(seconds);
       if (wished !== seconds) {
-        showToast(finding('clip_length_fitted', { name: cardName(node), wished, seconds }));
+        // Who has paid for several at once was told before.
+        const isTold = route?.source === 'cloud' && isInBatch(node.id);
+        if (!isTold) showToast(finding('clip_length_fitted', { name: cardName(node), wished, seconds }));
         await commitResult(scope, node.id, patch);
       }
       return withData(node, patch);
@@ -295,6 +297,9 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
     }),
   });
 }
+
+const isInBatch = (id: string): boolean =>
+  pageNodeBatches.nodeBatches().some(({ nodeIds }) => nodeIds.includes(id));
 
 /** On ComfyUI, clips go on from each other; other models know nothing of that. */
 function isMadeAsClip(document: CanvasDocument, node: CanvasNode): boolean {

@@ -5,6 +5,11 @@ export type ShellCommands = Partial<Record<ShellCommand, (() => void) | undefine
 
 const KEEPS_KEYS = 'input, textarea, [contenteditable]:not([contenteditable="false"]), .assets-panel';
 
+/** Ctrl+A beside the canvas and its fields would mark every word of the window. */
+const keepWindowUnmarked = (event: Event) => {
+  if (event.target === document.body) event.preventDefault();
+};
+
 /** Runs the shell's commands from the keyboard. A key without a command here stays the browser's. */
 export function useShellShortcuts(commands: ShellCommands): void {
   const newest = useRef(commands);
@@ -30,9 +35,11 @@ export function useShellShortcuts(commands: ShellCommands): void {
     };
     window.addEventListener('keydown', onKeptKey, true);
     window.addEventListener('keydown', onKeyDown);
+    document.addEventListener('selectstart', keepWindowUnmarked);
     return () => {
       window.removeEventListener('keydown', onKeptKey, true);
       window.removeEventListener('keydown', onKeyDown);
+      document.removeEventListener('selectstart', keepWindowUnmarked);
     };
   }, []);
 }
