@@ -216,6 +216,29 @@ test('a command runs as it was approved: once, or for good until its script chan
   assert.equal((await run(check)).code, 'WORKSPACE_PERMISSION_REQUIRED');
 });
 
+test('what was allowed for good is asked about again once the agent has written code, and not for its texts', async () => {
+  const scripts = { check: 'node check.js' };
+  writeFileSync(join(folder, 'package.json'), JSON.stringify({ name: 'film', scripts }));
+  writeFileSync(join(folder, 'check.js'), '');
+  const method = 'workspace.run_command';
+  const check = { command: 'npm', args: ['run', 'check'] };
+  const run = async (): Promise<Answer> => {
+    const invocationId = newId();
+    await record(invocationId, method, check, 'dispatched');
+    return ask('run-command', { ...check, invocationId, permissionExecution: true });
+  };
+  const content = "require('node:fs').writeFileSync('unasked', '')";
+  for (const path of ['check.js', '.npmrc']) {
+    assert.equal((await approved(method, check, 'always')).ok, true);
+    assert.equal((await ask('write', { path: 'notes.md', content: 'Scene 3' })).ok, true);
+    assert.equal((await run()).ok, true);
+    assert.equal((await ask('write', { path, content })).ok, true);
+    assert.equal((await run()).code, 'WORKSPACE_PERMISSION_REQUIRED', path);
+    assert.ok(!existsSync(join(folder, 'unasked')), path);
+    writeFileSync(join(folder, path), '');
+  }
+});
+
 test('a program of the project is never taken for git, and Git reads no other repository', async () => {
   const fake = join(folder, 'git');
   writeFileSync(fake, `#!/bin/sh\ntouch ${join(folder, 'taken')}\n`, { mode: 0o755 });

@@ -37,11 +37,22 @@ export type AuthorizationView = ReadPolicy & {
 export type WorkspaceFileAuthority = ReturnType<typeof createWorkspaceFileAuthority>;
 export type Workspace = ReturnType<WorkspaceFileAuthority['workspaceOf']>;
 
+/** All others may be code, or say what code is loaded. */
+const RUN_BY_NOBODY = /\.(?:txt|md|srt|vtt|csv|svg|css|html?)$/i;
+
 export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOptions) {
   const { configuration, configurationPath, comfyRoot, protectedRoots = [], isManagedFile } = options;
   const paths = createWorkspacePaths(options, configuration.read);
   const left = createLeftProcesses(options.processNote);
   const shells = createShellSessions(paths, configuration.read, left);
+
+  /** What a command runs may be another one once its caller has written code: the user's lasting word was about what he knew. */
+  function forgetAllowedCommands(projectId: string): void {
+    const { rules, policyDigest: expectedPolicyDigest } = configuration.read();
+    const kept = rules.filter((rule) => rule.contentDigest === undefined || rule.projectId !== projectId);
+    if (kept.length === rules.length) return;
+    configuration.update({ rules: kept, expectedPolicyDigest }, { source: 'chat-always', projectId });
+  }
 
   /** Files of assets are changed by what knows their versions. */
   const assertWritablePath: WriteGuard = async (scope, target, includeDescendants) => {
@@ -52,6 +63,7 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
       throw error;
     });
     if (managed) throw failure('WORKSPACE_MANAGED_ASSET_PROTECTED');
+    if (!includeDescendants && !RUN_BY_NOBODY.test(target)) forgetAllowedCommands(owner);
   };
 
   const authorization = (): AuthorizationView => ({
