@@ -1,31 +1,46 @@
-// What installed programs can do, as tools of the agent.
+// What installed programs can do, as tools of the agent. One that changes something is asked about, with all that it is given.
 import { productApprovalRequired } from '../../../config/contracts/agents/product-approval.ts';
+import { listOf, parsedJson } from '../../../config/contracts/json-values.ts';
 import type {
   ListedPluginPackage,
   PluginAgentTool,
 } from '../../../config/contracts/plugins/plugin-packages.ts';
+import { recall, remember } from '../../backend/stored-text.ts';
 import { packageManifest } from '../../plugins/package-manifests.ts';
 import { type AgentMethod, shownCall, withOwnParamsOnly } from './agent-method.ts';
 
 export const packageTools = (packages: readonly ListedPluginPackage[]): AgentMethod[] =>
   packages.flatMap((found) => {
     const manifest = packageManifest(found);
-    return manifest ? found.agentTools.map((tool) => toolOf(manifest.id, manifest.name, tool)) : [];
+    return manifest
+      ? found.agentTools.map((tool) => toolOf({ ...found, id: manifest.id }, manifest.name, tool))
+      : [];
   });
 
-const toolOf = (
-  pluginId: string,
+/** Those that the user has allowed for good, on this machine. Of another version he is asked again. */
+const ALLOWED = 'fabrio.allowed-programs';
+const allowed = (): readonly unknown[] => listOf(parsedJson(recall(ALLOWED) ?? '[]'));
+
+function toolOf(
+  { id: pluginId, version }: Pick<ListedPluginPackage, 'id' | 'version'>,
   label: string,
   { name, description, mutates, inputSchema = { type: 'object' } }: PluginAgentTool,
-) =>
-  withOwnParamsOnly({
+): AgentMethod {
+  const own = JSON.stringify([pluginId, version, name]);
+  return withOwnParamsOnly({
     mutates,
     pluginId,
     declaration: { method: name, description, inputSchema },
+    isAlwaysAsked: mutates,
     preview: async (params) => ({
       data: { status: 'validation_only' },
       call: shownCall(label, name, params),
+      isAllowed: allowed().includes(own) && !productApprovalRequired(name, params),
+      mayAllowForGood: mutates,
     }),
+    async answered(word) {
+      if (word === 'always') remember(ALLOWED, JSON.stringify([...new Set([...allowed(), own])]));
+    },
     async execute(params, { backend, place }) {
       // By the same rules under which the user was asked, and never more than that.
       const approved = productApprovalRequired(name, params);
@@ -35,3 +50,4 @@ const toolOf = (
       };
     },
   });
+}

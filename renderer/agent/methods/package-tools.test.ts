@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { ListedPluginPackage } from '../../../config/contracts/plugins/plugin-packages.ts';
+import type { MethodCall } from './agent-method.ts';
+import { packageTools } from './package-tools.ts';
+
+const stored = new Map<string, string>();
+const storage = {
+  getItem: (key: string) => stored.get(key) ?? null,
+  setItem: (key: string, text: string) => void stored.set(key, text),
+};
+Object.defineProperty(globalThis, 'localStorage', { value: storage, configurable: true });
+
+const toolsOf = (version: string) => {
+  const description = 'Does it.';
+  const agentTools = [
+    { name: 'post.read', description, mutates: false },
+    { name: 'post.send', description, mutates: true },
+    { name: 'post.delete', description, mutates: true },
+  ];
+  const found = { id: 'post', kind: 'cli', version, name: { en: 'Post' }, description: {}, agentTools };
+  const tools = packageTools([found as unknown as ListedPluginPackage]);
+  return (name: string) => tools.find(({ declaration }) => declaration.method === name)!;
+};
+const call = {} as MethodCall;
+
+test('an installed program changes something only when its user says so, once or for good', async () => {
+  const now = toolsOf('1.0.0');
+  assert.deepEqual([now('post.read').isAlwaysAsked, now('post.send').isAlwaysAsked], [false, true]);
+  const isFree = async (tools: typeof now, name: string) =>
+    (await tools(name).preview!({ text: 'Hello' }, call)).isAllowed;
+  assert.match(
+    (await now('post.send').preview!({ text: 'Hello' }, call)).call!,
+    /post: post\.send\ntext: Hello/,
+  );
+  await now('post.send').answered!('once', call);
+  assert.equal(await isFree(now, 'post.send'), false);
+  for (const name of ['post.send', 'post.delete']) await now(name).answered!('always', call);
+  assert.equal(await isFree(now, 'post.send'), true);
+  assert.equal(await isFree(now, 'post.delete'), false);
+  assert.equal(await isFree(toolsOf('1.1.0'), 'post.send'), false);
+});
