@@ -156,6 +156,8 @@ test('a browser that dies while it opens a window leaves no other one in its pla
   const profile = join(setup.folder, 'short-lived');
   const executable = installedBrowser()!;
   const { openWindow } = await startBrowser({ executable, profile, name: 'Fabrio', gpu: true });
+  // The first one comes with the browser.
+  await openWindow();
   const processes = processesOf(profile);
   const window = openWindow();
   kill(processes);

@@ -85,14 +85,17 @@ interface LaunchOptions extends BrowserOptions {
 }
 
 function launch(options: LaunchOptions): Browser {
+  const firstAddress = newAddress();
   const inReadableLetters = { ...PROCESS_OPTIONS, env: readableLetters() };
   const child = spawn(
     options.executable,
     [
       ...sharedArguments(options),
       '--remote-debugging-pipe',
-      // Without a window of its own it lives on when the last window closes, so "closed" never looks like "died".
-      '--no-startup-window',
+      // A window costs a start of its own later on, so the first one comes with the browser.
+      `--app=${firstAddress}`,
+      // It lives on when the last window closes, so "closed" never looks like "died".
+      '--keep-alive-for-test',
       // Until a new window has its place, as little of it as possible is to be seen. (It would not stay off the screen.)
       '--window-size=1,1',
       ...(options.remoteDebuggingPort ? [`--remote-debugging-port=${options.remoteDebuggingPort}`] : []),
@@ -111,22 +114,31 @@ function launch(options: LaunchOptions): Browser {
     child.once('error', () => end(null, 'not started'));
   });
   const targets = watchTargets(pipe, Boolean(options.remoteDebuggingPort));
+  let first: string | null = firstAddress;
+  let opened = targets.expect(firstAddress);
+
+  /** Another start hands the request to the running browser and ends. */
+  function askForWindow(address: string): void {
+    const other = spawn(
+      options.executable,
+      // Should that browser be gone by then, it would become one itself: its pipe ends it with the host.
+      [...sharedArguments(options), '--remote-debugging-pipe', `--app=${address}`],
+      inReadableLetters,
+    );
+    for (const stream of [other, ...other.stdio]) stream?.on('error', () => {});
+    exited.then(() => other.kill('SIGKILL'));
+  }
 
   return Object.freeze({
     pipe,
     exited,
     async openWindow() {
-      const address = `${BLANK_PAGE}?${randomUUID()}`;
-      const opened = targets.expect(address);
-      // The second start hands the request to the running browser and ends. Should that browser be gone by then, it
-      // would become one itself: its pipe ends it with the host.
-      const second = spawn(
-        options.executable,
-        [...sharedArguments(options), '--remote-debugging-pipe', `--app=${address}`],
-        inReadableLetters,
-      );
-      for (const stream of [second, ...second.stdio]) stream?.on('error', () => {});
-      exited.then(() => second.kill('SIGKILL'));
+      const address = first ?? newAddress();
+      if (!first) {
+        opened = targets.expect(address);
+        askForWindow(address);
+      }
+      first = null;
       const late = sleep(OPEN_TIMEOUT_MS, undefined, { ref: false }).then(() => {
         throw new Error('The browser opened no window');
       });
@@ -140,6 +152,8 @@ function launch(options: LaunchOptions): Browser {
     stop: () => stop(child, exited),
   });
 }
+
+const newAddress = (): string => `${BLANK_PAGE}?${randomUUID()}`;
 
 function sharedArguments({ profile, name, gpu, keepsOwnKeys }: LaunchOptions): string[] {
   return [
