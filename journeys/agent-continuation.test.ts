@@ -39,6 +39,8 @@ const titleOf = async (id: string) => (await nodesOf(page)).find((node) => node.
 const newest = () => newestRun(page);
 const retitle = (title: string, id: string) =>
   toolCall('canvas.edit', { operations: [{ op: 'updateNode', nodeId: 'card', data: { title } }] }, id);
+/** What takes several steps is checked. */
+const inTwoSteps = (title: string, id: string) => [retitle('Draft', `${id} first`), retitle(title, id)];
 const half: ChatAnswer = { pieces: ['{"kind":"final","outc'] };
 
 const node = { id: 'card', type: 'text', position: { x: 0, y: 0 }, title: 'Winter' };
@@ -89,7 +91,7 @@ test('a click in each of two windows goes on once', async () => {
 });
 
 test('a check that could not be read is made again by itself, without tools', async () => {
-  endpoint.play(retitle('Summer', 'summer'), { pieces: ['It is summer.'] });
+  endpoint.play(...inTwoSteps('Summer', 'summer'), { pieces: ['It is summer.'] });
   endpoint.judge(half, half, half, verdict({ text: 'Summer it is.' }));
   await say('Change the title to Summer');
   await isOffered('继续核验已有结果');
@@ -102,7 +104,7 @@ test('a check that could not be read is made again by itself, without tools', as
 });
 
 test('with another service chosen it is said which one is needed, and nothing is sent', async () => {
-  endpoint.play(retitle('Autumn', 'autumn'), { pieces: ['It is autumn.'] });
+  endpoint.play(...inTwoSteps('Autumn', 'autumn'), { pieces: ['It is autumn.'] });
   endpoint.judge(half, half, half, verdict({ text: 'Autumn it is.' }));
   await say('Change the title to Autumn');
   await isOffered('继续核验已有结果');
@@ -189,7 +191,7 @@ const limit = (providerHttp: number | undefined) =>
 
 test('within its limit a check that could not be read twice is made once more when its user allows it', async () => {
   await limit(9);
-  endpoint.play(retitle('Within', 'within'), { pieces: ['It is within.'] });
+  endpoint.play(...inTwoSteps('Within', 'within'), { pieces: ['It is within.'] });
   endpoint.judge(half, half, verdict({ text: 'Within, and checked.' }));
   await say('Change the title to Within');
   const checked = endpoint.reviews.length;
@@ -203,8 +205,8 @@ test('within its limit a check that could not be read twice is made once more wh
 });
 
 test('a task that has used up its requests is checked once more when its user allows it', async () => {
-  await limit(2);
-  endpoint.play(retitle('Paid', 'paid'), { pieces: ['It is paid.'] });
+  await limit(3);
+  endpoint.play(...inTwoSteps('Paid', 'paid'), { pieces: ['It is paid.'] });
   const checked = endpoint.reviews.length;
   await say('Change the title to Paid');
   await isOffered('追加最多2次核验已有结果');
@@ -246,7 +248,7 @@ test('a task that has used up its requests is checked once more when its user al
     ['用户追加现有结果核验额度', '追加核验请求消耗'].toSorted(),
   );
 
-  endpoint.play(retitle('Changed', 'changed'), { pieces: ['It is changed.'] });
+  endpoint.play(...inTwoSteps('Changed', 'changed'), { pieces: ['It is changed.'] });
   await say('Change the title to Changed');
   await isOffered('追加最多2次核验已有结果');
   await page.evaluate(async (projectId) => {

@@ -44,7 +44,10 @@ const runs = async () =>
 const retitle = (title: string, id: string) =>
   toolCall('canvas.edit', { operations: [{ op: 'updateNode', nodeId: 'card', data: { title } }] }, id);
 
-test('a change is checked before the answer counts, and talk is not', async () => {
+/** What takes several steps is checked. */
+const inTwoSteps = (title: string, id: string) => [retitle('Draft', `${id} first`), retitle(title, id)];
+
+test('work of several steps is checked before the answer counts; what is stored at once, and talk, is not', async () => {
   await setup.edit('/api/canvas/add-node', {
     node: { id: 'card', type: 'text', position: { x: 0, y: 0 }, data: { title: 'Winter', text: '' } },
   });
@@ -53,10 +56,16 @@ test('a change is checked before the answer counts, and talk is not', async () =
   await sees('make today?');
   assert.deepEqual([endpoint.requests.length, endpoint.reviews.length], [1, 0]);
 
-  endpoint.play(retitle('春天', 'spring'), { pieces: ['标题是春天了。'] });
+  endpoint.play(retitle('秋天', 'at once'), { pieces: ['现在是秋天了。'] });
+  await say('把标题改成 秋天');
+  await sees('现在是秋天了。');
+  await until(async () => (await runs())[0]?.status === 'completed', 'the end of the request');
+  assert.deepEqual([endpoint.requests.length, endpoint.reviews.length], [3, 0]);
+
+  endpoint.play(...inTwoSteps('春天', 'spring'), { pieces: ['标题是春天了。'] });
   endpoint.judge(
     verdict({ verified: false, text: '还要读回标题' }),
-    verdict({ text: '标题已改成“春天”。', evidenceIndexes: [0, 1] }),
+    verdict({ text: '标题已改成“春天”。', evidenceIndexes: [1, 2] }),
   );
   endpoint.play(toolCall('canvas.get', {}, 'read'), { pieces: ['读回的标题是春天。'] });
   await say('把标题改成 春天');
@@ -66,7 +75,7 @@ test('a change is checked before the answer counts, and talk is not', async () =
   assert.equal(run?.status, 'completed');
   assert.deepEqual(
     run.toolResults?.map(({ method }) => method),
-    ['canvas.edit', 'canvas.get'],
+    ['canvas.edit', 'canvas.edit', 'canvas.get'],
   );
   const events = run.events.map(({ type }) => type);
   assert.deepEqual(events.slice(0, 5), [
@@ -82,7 +91,7 @@ test('a change is checked before the answer counts, and talk is not', async () =
 });
 
 test('a verdict without its proof is sent back once; what was done stays', async () => {
-  endpoint.play(retitle('Summer', 'summer'), { pieces: ['It is summer.'] });
+  endpoint.play(...inTwoSteps('Summer', 'summer'), { pieces: ['It is summer.'] });
   endpoint.judge(verdict({ evidenceIndexes: [99] }), verdict({ evidenceIndexes: [99] }));
   const reviews = endpoint.reviews.length;
   await say('Change the title to Summer');
@@ -91,7 +100,7 @@ test('a verdict without its proof is sent back once; what was done stays', async
   assert.equal(await titleOf('card'), 'Summer');
 
   // Who checks may not change anything.
-  endpoint.play(retitle('Autumn', 'autumn'), { pieces: ['It is autumn.'] });
+  endpoint.play(...inTwoSteps('Autumn', 'autumn'), { pieces: ['It is autumn.'] });
   endpoint.judge(retitle('Mine', 'forbidden'), verdict({ text: 'Autumn it is.' }));
   await say('Change the title to Autumn');
   await sees('Autumn it is.');
@@ -227,6 +236,7 @@ test('thoughts, words and actions stand in the order in which they came, also af
   const { pieces = [], finish } = retitle('Frost', 'frost');
   endpoint.play(
     { pieces: [{ reasoning: 'It is cold there.' }, 'First its name.', ...pieces], finish: finish! },
+    retitle('Frost', 'frost again'),
     { pieces: ['It has its name.'] },
   );
   endpoint.judge(verdict({ text: 'The card is called Frost.', evidenceIndexes: [0] }));

@@ -69,8 +69,8 @@ export function ContextMeter({ service, chosen }: { service: AgentService; chose
         onClick={() => setOpen(!isOpen)}
       >
         <svg viewBox="0 0 20 20" aria-hidden="true">
-          <circle cx="10" cy="10" r="7" pathLength="100" />
-          <circle cx="10" cy="10" r="7" pathLength="100" strokeDasharray={`${filled} 100`} />
+          <circle cx="10" cy="10" r="9" />
+          <circle cx="10" cy="10" r="3.5" pathLength="100" strokeDasharray={`${filled} 100`} />
         </svg>
       </button>
       <Menu

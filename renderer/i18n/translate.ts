@@ -17,9 +17,9 @@ export function translateText(language: Language, said: Said, values?: FailureVa
   return values ? filledText(text, values, reasonFor) : text;
 }
 
-/** For what is no component: in the language that the page speaks at that moment. */
+/** For what is no component: in the language that the page speaks at that moment. Where there is none, as in a test, in Chinese. */
 export const translateHere: Translate = (...said) =>
-  translateText(document.documentElement.lang === 'en' ? 'en' : 'zh', ...said);
+  translateText(globalThis.document?.documentElement.lang === 'en' ? 'en' : 'zh', ...said);
 
 /** It may end in the name that it is about. */
 function englishReason(text: string): string {

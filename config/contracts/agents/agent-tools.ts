@@ -464,6 +464,10 @@ export const AGENT_TOOLS: readonly AgentTool[] = [...TOOLS.values()];
 /** Nothing for a tool of a connected server or an installed program. */
 export const agentTool = (method: string): AgentTool | undefined => TOOLS.get(method);
 
+/** Whether it changes anything. What isn't known here may. */
+export const isChange = (method: string): boolean =>
+  !TOOLS.has(method) || TOOLS.get(method)?.proof !== undefined;
+
 /** Makes a picture, a film, a sound or a model, or another one of it. */
 export function isMediaTool(method: string): boolean {
   const proof = agentTool(method)?.proof;

@@ -1,4 +1,5 @@
 // What the agent did, as lines of the conversation.
+import { isChange } from '../../../config/contracts/agents/agent-tools.ts';
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import { toolActivityPhrase, toolLabel } from '../../../config/contracts/agents/tool-words.ts';
 import {
@@ -60,12 +61,14 @@ const COMMENTARY = 'assistant.commentary.';
 /** Ended, but nobody may call it done. */
 const UNSETTLED: readonly string[] = ['cancelled', 'outcome-unknown'];
 
-/** What another try has made good counts no more. */
+/** What another try has made good counts no more; nor does a look that was in vain, once something else has served. */
 export const lastingFailures = (activities: readonly AgentActivity[]): AgentActivity[] =>
   activities.filter(
-    ({ status, method }, at) =>
+    ({ status, method = '' }, at) =>
       status === 'error' &&
-      !activities.slice(at + 1).some((later) => later.method === method && later.status === 'succeeded'),
+      !activities
+        .slice(at + 1)
+        .some((later) => later.status === 'succeeded' && (later.method === method || !isChange(method))),
   );
 
 export const activityLabel = ({ method, label }: AgentActivity): string =>
@@ -169,7 +172,9 @@ export interface ActivitySummary {
 }
 
 export function summarizeActivityGroup(activities: readonly AgentActivity[]): ActivitySummary {
-  const phrases = new Set(activities.map(activityPhrase));
+  const failures = lastingFailures(activities);
+  const lasting = activities.filter((activity) => activity.status !== 'error' || failures.includes(activity));
+  const phrases = new Set(lasting.map(activityPhrase));
   const [first = '', second = ''] = phrases;
   if (phrases.has('编辑了文件')) {
     if (phrases.has('运行了命令')) return { text: '编辑了文件并运行了命令', values: {} };

@@ -1,13 +1,15 @@
-// The work is handed to whoever checks it, and his verdict decides: the request is done, or goes back to work with what is missing.
+// Work that isn't plainly done is handed to whoever checks it, and his verdict decides: the request is done, or goes back to work with what is missing.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { parseWholeJsonObject } from '../../../config/contracts/agents/whole-json.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import { isText, textOf } from '../../../config/contracts/json-values.ts';
+import { isNonBlank, isText, textOf } from '../../../config/contracts/json-values.ts';
 import { appendMediaResultLinks, mediaResultLinks } from '../answers/media-result-links.ts';
 import { judgeVerdict } from './evidence/final-verdict.ts';
 import { answerWithText, saidDeliverable } from './evidence/planning-texts.ts';
 import { requestedMediaFault, requestedMethodOf } from './evidence/requested-media.ts';
+import { isStoredAsAsked } from './evidence/stored-work.ts';
 import { evidenceIndexDiagnosis } from './evidence/text-evidence.ts';
+import { claimIn } from './evidence/verifier-prompts.ts';
 import { continueGoalLoop } from './goal-loop.ts';
 import type { ControllerHost } from './provider-turns.ts';
 import type { Readbacks, SeenBeforeCheck } from './readbacks.ts';
@@ -59,6 +61,10 @@ export function createCheck({ log, tools, goalPauseReason, readbacks, ends, isWa
 
   /** The work is done, as whoever did it says. */
   async function handOver(text: string): Promise<Next> {
+    if (isStoredAsAsked(log.run())) {
+      const said = claimIn(text)?.summary;
+      return ends.end('completed', 'run.completed', undefined, isNonBlank(said) ? said : text);
+    }
     const seen = await readbacks.beforeCheck().catch((error) => failureOf(error).code);
     if (!isWanted()) return undefined;
     if (isText(seen)) return ends.fail(seen);

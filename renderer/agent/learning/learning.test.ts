@@ -67,6 +67,6 @@ test('a wish costs one request beside its answer at most, and talk none but for 
   // Its name was asked for by itself.
   assert.equal(learning.willName(title, 'What is here?', chosen), false);
   assert.equal(await answered('What is here?', ['canvas.get: succeeded']), 0);
-  assert.equal(await answered('What is there?', ['canvas.get: succeeded']), 1);
+  assert.equal(await answered('What is there?', ['canvas.get: succeeded']), 0);
   assert.equal(titles.length, 1);
 });

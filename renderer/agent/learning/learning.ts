@@ -1,5 +1,6 @@
 // After an answer the agent keeps what will still hold later, and notices when it has worked out something worth a skill. It takes
 // no time of the answer, and whatever goes wrong in it changes nothing there.
+import { isChange } from '../../../config/contracts/agents/agent-tools.ts';
 import {
   learningInstruction,
   type WantedLearning,
@@ -80,6 +81,9 @@ const LASTING =
   /以后|今后|往后|从现在起|总是|始终|永远|一直|每次|都[用要按]|默认|记住|记得|别再|不要再|偏好|喜欢|讨厌|习惯|我[叫是]|\b(?:always|never|from now on|remember|prefer|by default|every time|no longer|anymore|I (?:like|love|hate|am)|I'm|my name)\b/i;
 /** Who talks fast is not learned from word by word. */
 const MOST_WAITING = 8;
+
+/** What was only looked at shows no way of working. */
+const tellsOfChange = (line: string): boolean => isChange(line.split(':')[0]!);
 
 const section = (title: string, text: string) => `[${title}]\n${text}`;
 
@@ -206,7 +210,7 @@ export function createLearning(host: LearningHost): Learning {
   /** From talk only what sounds as if it were to last; and without anything done there is no way of working to keep. */
   function wantedOf({ userText, evidence }: Pick<AnsweredMessage, 'userText' | 'evidence'>) {
     const { autoMemoryFeedback, autoSkillCrystallization } = host.settings();
-    const isWork = evidence.length > 0;
+    const isWork = evidence.some(tellsOfChange);
     return {
       memories: autoMemoryFeedback !== false && (isWork || LASTING.test(userText)),
       skill: autoSkillCrystallization !== false && isWork,
@@ -219,7 +223,7 @@ export function createLearning(host: LearningHost): Learning {
       return persistentMemoryContext(entries, { projectId, query: userText, settings: host.settings() });
     },
     willName(title: OpenTitle, userText: string, chosen: ChosenProvider) {
-      const evidence = needsVerifiedAnswer(userText) ? ['expected'] : [];
+      const evidence = needsVerifiedAnswer(userText) ? ['canvas.edit: expected'] : [];
       const { memories, skill } = wantedOf({ userText, evidence });
       const isAsked = mayLearn(chosen) && (memories || skill);
       openTitle = isAsked ? title : undefined;

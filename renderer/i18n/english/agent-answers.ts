@@ -21,7 +21,7 @@ export const AGENT_ANSWERS_ENGLISH: Readonly<Record<string, string>> = {
   回到底部: 'Back to the end',
   '正在接收补充…': 'Taking your addition…',
   '补充未被接收，可重新发送': 'Your addition wasn’t taken. Send it again',
-  补充已应用: 'Your addition is in use',
+  补充已应用: 'The agent has read this',
   补充已接收: 'Your addition is taken',
   '文件引用 · {count} 行': 'Places in files · {count}',
   '复制失败，请选择文本手动复制。': 'Not copied. Select the text and copy it by hand.',

@@ -14,6 +14,8 @@ import { readCanvasViewportSnapshot, requestCanvasFocus } from '../../model/view
 const WRITING = '#canvas-viewport :is(input, textarea, [contenteditable="true"])';
 /** The tools below the canvas stand within it. */
 const MARGIN = 96;
+/** What touches the edge looks as if it went on behind it. */
+const EDGE = 8;
 /** Smaller cards say nothing. */
 const READABLE_ZOOM = 0.4;
 
@@ -34,8 +36,8 @@ export function bringIntoSight(
   // All that no panel covers, as when everything is fitted in: what lies beside the small map is seen, too.
   const size = { width: area.clientWidth - coveredWidth(area), height: area.clientHeight };
   const { viewport } = shown;
-  const { x: left, y: top } = screenToCanvasPoint(0, 0, viewport);
-  const { x: right, y: bottom } = screenToCanvasPoint(size.width, size.height, viewport);
+  const { x: left, y: top } = screenToCanvasPoint(EDGE, EDGE, viewport);
+  const { x: right, y: bottom } = screenToCanvasPoint(size.width - EDGE, size.height - EDGE, viewport);
   const isSeen = boxes.some(
     ({ x, y, width, height }) => x >= left && y >= top && x + width <= right && y + height <= bottom,
   );

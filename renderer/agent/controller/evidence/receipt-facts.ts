@@ -1,4 +1,5 @@
 // What the receipts of one request prove by themselves. Places in their list are how a verdict names them.
+import { isChange } from '../../../../config/contracts/agents/agent-tools.ts';
 import type { ControllerToolResult } from '../../../../config/contracts/agents/controller-runs.ts';
 import { isDigest, isNonEmptyText, isObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import { MEDIA_INSPECTION } from '../../../../config/contracts/media/media-inspection.ts';
@@ -17,12 +18,12 @@ const READ_METHOD =
 export const hasSucceeded = ({ status }: ControllerToolResult): boolean => status === 'succeeded';
 export const isRead = ({ method }: ControllerToolResult): boolean => READ_METHOD.test(method);
 
-/** Failed, and nothing of its kind has succeeded since. */
+/** Failed, and nothing of its kind has succeeded since; after a look that was in vain anything else may have served. */
 export function unresolvedFailures(receipts: Receipts): number[] {
   return receipts.flatMap(({ method, status }, index) => {
     const isOvercome = receipts
       .slice(index + 1)
-      .some((later) => later.method === method && later.status === 'succeeded');
+      .some((later) => later.status === 'succeeded' && (later.method === method || !isChange(method)));
     return status === 'failed' && !isOvercome ? [index] : [];
   });
 }

@@ -48,7 +48,7 @@ export function recordedClaim({ plan }: Pick<AgentControllerRun, 'plan'>, claim?
 }
 
 /** Said in plain words it counts as well. */
-function claimIn(said: string): JsonObject | undefined {
+export function claimIn(said: string): JsonObject | undefined {
   const claim = parseWholeJsonObject(said);
   if (claim?.kind === 'ready_for_verification') return claim;
   return said === '' ? undefined : { kind: 'ready_for_verification', summary: said.slice(0, CLAIM) };

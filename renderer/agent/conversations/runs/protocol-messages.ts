@@ -1,5 +1,6 @@
 // What a request has done beside its words, as messages of their own: its calls, what they have made, what was tried again, how far
 // its parts are, and what its user was asked. They follow from its record alone, and their ids stay.
+import { isChange } from '../../../../config/contracts/agents/agent-tools.ts';
 import type { AgentChatMessage } from '../../../../config/contracts/agents/chat-message.ts';
 import type {
   AgentControllerEvent,
@@ -94,8 +95,8 @@ function mediaResultsOf({ toolResults = [], userText }: AgentControllerRun): Con
   return toolResults
     .filter((result) => {
       const entry = result as MediaResultEntry;
-      const isMedia =
-        MAKES_MEDIA.test(result.method) || assetIdOf(entry) !== '' || isNonBlank(result.target?.assetId);
+      const hasAsset = assetIdOf(entry) !== '' || isNonBlank(result.target?.assetId);
+      const isMedia = MAKES_MEDIA.test(result.method) || (hasAsset && isChange(result.method));
       return isMedia && hasSucceeded(entry);
     })
     .map((result) => ({ ...result, data: { ...asked, ...objectOf(result.data) } }));

@@ -1,4 +1,5 @@
 // How the answer of a stored request reads: its words, what kind of end it came to, and why.
+import { isMediaTool } from '../../../../config/contracts/agents/agent-tools.ts';
 import type { ChatMessageKind } from '../../../../config/contracts/agents/chat-message.ts';
 import {
   type AgentControllerRun,
@@ -15,6 +16,7 @@ import {
   textOf,
   withoutAbsent,
 } from '../../../../config/contracts/json-values.ts';
+import { begunCalls } from '../../actions/begun-calls.ts';
 import { appendMediaResultLinks, mediaResultLinks } from '../../answers/media-result-links.ts';
 import { type PublicAgentFailure, publicAgentFailure } from '../../answers/public-failure.ts';
 import { MESSAGE_SCHEMA, projectAgentMessageData } from '../stored-message.ts';
@@ -144,10 +146,14 @@ const diagnosisOf = ({ diagnosticCode, diagnosticDetails }: CheckpointFailure) =
 
 /** These tell how it stands with the request itself, and not what a service has said. */
 export const isRunReason = (reason: unknown): boolean =>
-  [STOPPED, PAUSED, CUT_OFF, ...Object.values(WITHOUT_MODEL)].includes(reason as string);
+  ['', STOPPED, PAUSED, CUT_OFF, ...Object.values(WITHOUT_MODEL)].includes(reason as string);
+
+/** Whoever makes them may go on. */
+const isMakingMedia = ({ events }: AgentControllerRun): boolean =>
+  begunCalls(events).some(({ method, heard }) => isMediaTool(method) && heard?.status !== 'succeeded');
 
 function reasonOf(run: AgentControllerRun, isTold: boolean, told: string): string {
-  if (run.status === 'cancelled') return STOPPED;
+  if (run.status === 'cancelled') return isMakingMedia(run) ? STOPPED : '';
   if (run.checkpointFailure) return PAUSED;
   if (isTold) return told;
   return run.status === 'outcome-unknown' ? CUT_OFF : (mediaModelMissingText(run) ?? told);

@@ -117,7 +117,9 @@ test('an addition counts once the project has it', () => {
 test('why a request ended is said by what is known of it', () => {
   const reason = (run: AgentControllerRun) => controllerErrorReceipt(run).reason;
   const failed = (detail: JsonObject, more: object = {}) => request('failed', [['run.failed', detail]], more);
-  assert.match(reason(request('cancelled', [['run.failed', { message: 'x' }]])), /^本次 Agent 请求已停止/);
+  const ordered: Step = ['tool.started', { callId: 'a', method: 'video.generate' }];
+  assert.match(reason(request('cancelled', [ordered, ['run.cancelled']])), /^本次 Agent 请求已停止/);
+  assert.equal(reason(request('cancelled', [['run.cancelled']])), '');
   const unknown = controllerErrorReceipt(request('outcome-unknown', [['provider.turn.started']]));
   assert.equal(unknown.code, 'AGENT_CONNECTION_INTERRUPTED');
   assert.match(unknown.reason, /推理轮结束前中断/);

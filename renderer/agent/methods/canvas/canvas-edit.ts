@@ -1,6 +1,7 @@
 // An agent changes a canvas by a list of operations: all of them, in one step back, or none.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { NODE_KINDS } from '../../../../config/canvas-model/kinds/kinds.ts';
+import { shownNodeTitle } from '../../../../config/canvas-model/kinds/shown-title.ts';
 import { readCanvasNodeTitle } from '../../../../config/canvas-model/links/connected-inputs.ts';
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import { isText } from '../../../../config/contracts/json-values.ts';
@@ -17,6 +18,7 @@ import {
   text,
   where,
 } from '../../../../config/contracts/schema.ts';
+import { translateHere } from '../../../i18n/translate.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { mediaBindingFor } from '../media/media-binding.ts';
 import { ownMethod } from '../method-rows.ts';
@@ -70,7 +72,10 @@ function targetsOf(before: CanvasDocument, after: CanvasDocument, changes: Canva
     return old?.position !== moved?.position || old?.parentId !== moved?.parentId;
   };
   const ids = removedNodeIds.length > 0 ? removedNodeIds : updatedNodeIds.filter(isMoved);
-  return ids.map((id) => ({ id, title: readCanvasNodeTitle(nodesById(before).get(id)!) }));
+  return ids.map((id) => {
+    const node = nodesById(before).get(id)!;
+    return { id, title: shownNodeTitle(readCanvasNodeTitle(node), node.type, translateHere) };
+  });
 }
 
 export const canvasEdit = ownMethod({

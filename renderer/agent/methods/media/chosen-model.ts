@@ -49,10 +49,10 @@ export async function withChosenModel(
   return choice ? withData(card, choice.patch) : card;
 }
 
-/** For a card without a model. Where there is none to choose, its user has to add one. */
-export async function modelRequired(ask: Ask, kind: CloudMediaKind): Promise<Error> {
-  const models = await offeredModels(ask, kind);
-  return models.length > 0
-    ? unknownModel('no model is chosen for this card', models)
-    : failure('MEDIA_ROUTE_REQUIRED', { kind });
+/** For a card without a model. Among several one has to be named; where there is none, its user has to add one. */
+export async function onlyModel(ask: Ask, kind: CloudMediaKind): Promise<string> {
+  const [only, ...others] = await offeredModels(ask, kind);
+  if (!only) throw failure('MEDIA_ROUTE_REQUIRED', { kind });
+  if (others.length > 0) throw unknownModel('no model is chosen for this card', [only, ...others]);
+  return only.id;
 }

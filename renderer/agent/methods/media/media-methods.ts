@@ -8,18 +8,17 @@ import {
   drawingAnimationExportContract,
   resolveDrawingAnimationExportSettings,
 } from '../../../../config/contracts/drawingAnimation.ts';
-import { failure, messageOf } from '../../../../config/contracts/failure.ts';
+import { failure, failureOf, messageOf } from '../../../../config/contracts/failure.ts';
 import { isText, type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import {
   nativeImageActionSettingsDefinition,
-  nativeImageActionSettingsSchema,
   normalizeNativeImageActionSettings,
 } from '../../../../config/contracts/media/image-action-settings.ts';
 import { saidCrop } from '../../../../config/contracts/media/image-crop.ts';
 import { MEDIA_ACTIONS, type MediaActionSpec } from '../../../../config/contracts/media/media-actions.ts';
+import { isSetInWords, settingsInBrief } from '../../../../config/contracts/media/settings-in-brief.ts';
 import {
   nativeVideoActionSettingsDefinition,
-  nativeVideoActionSettingsSchema,
   normalizeNativeVideoActionSettings,
 } from '../../../../config/contracts/media/video-action-settings.ts';
 import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
@@ -154,6 +153,22 @@ function drawingSettings(node: CanvasNode, given: unknown): JsonObject {
   return { ...settings, ...(given === undefined && over && { over }) };
 }
 
+const nativeControls = (kind: string, id: string) =>
+  (kind === 'image' ? nativeImageActionSettingsDefinition(id) : nativeVideoActionSettingsDefinition(id))
+    ?.controls;
+
+/** What its id doesn't tell of an action, and what it is set to: whoever knows that needn't be refused first. */
+const toldOf = (kind: CloudMediaKind): string =>
+  actionsOf(kind)
+    .flatMap(({ id, english }) => {
+      const [first = ''] = english.toLowerCase().split(' ');
+      const name = id.includes(first.slice(0, 5)) ? id : `${id} (${english})`;
+      const set = (nativeControls(kind, id) ?? []).filter(isSetInWords);
+      if (set.length > 0) return [`${name}: ${settingsInBrief(set)}`];
+      return name === id ? [] : [name];
+    })
+    .join('; ');
+
 /** A refusal tells what there is to set. */
 function checkedSettings({ id, kind, settings: complete }: MediaActionSpec, said: JsonObject): JsonObject {
   const given = id === 'image.crop' ? saidCrop(said) : said;
@@ -164,14 +179,11 @@ function checkedSettings({ id, kind, settings: complete }: MediaActionSpec, said
     if (isVideo) return normalizeNativeVideoActionSettings(id, given);
     return complete ? complete(given) : given;
   } catch (error) {
-    const schema = isImage
-      ? nativeImageActionSettingsSchema(id)
-      : isVideo
-        ? nativeVideoActionSettingsSchema(id)
-        : undefined;
-    const hint = schema ? ` The settings of ${id} are ${JSON.stringify(schema)}` : '';
-    const text = `Not executed; no media was written. ${messageOf(error)}. Read the declared action settings schema; correct the recipe through canvas.edit if needed, then issue a corrected call within the existing request budget. Do not replay a settled or unknown operation.${hint}`;
-    throw failure('INVALID_PARAMS', { text });
+    const { field } = failureOf(error).values ?? {};
+    const fault = field ? `${id} doesn't take this ${field}` : messageOf(error);
+    const controls = nativeControls(kind, id);
+    const hint = controls ? ` Its settings are ${settingsInBrief(controls)}.` : '';
+    throw failure('INVALID_PARAMS', { text: `Nothing was made: ${fault}.${hint}` });
   }
 }
 
@@ -229,11 +241,7 @@ const generation = (kind: CloudMediaKind): AgentMethod =>
 const editing = (kind: Exclude<CloudMediaKind, '3d'>): AgentMethod =>
   ownMethod({
     method: `${kind}.edit`,
-    description: `Apply a tool to what a card shows; the result comes beside it. ${actionsOf(kind)
-      .map(({ id, english }) => `${id}: ${english}`)
-      .join(
-        '; ',
-      )}. settings are those of the action; a refusal names them all. What a model is to do goes into settings.prompt. With validateOnly the call is only checked, and nothing is made. expectedSourceAssetId is what the card has to show.${kind === 'video' ? ` ${drawingAnimationExportContract().description}` : ''}`,
+    description: `Apply a tool to what a card shows; the result comes beside it. What a model is to do goes into settings.prompt. Others are set as follows. ${toldOf(kind)}. A refusal names all settings. With validateOnly the call is only checked, and nothing is made. expectedSourceAssetId is what the card has to show.${kind === 'video' ? ` ${drawingAnimationExportContract().description}` : ''}`,
     parameters: closed({
       sourceNodeId: NODE,
       expectedSourceAssetId: NODE,

@@ -40,7 +40,7 @@ import { languageOf } from '../../intent/words.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { openCanvas, requireUnlocked } from '../canvas/canvas-write.ts';
 import { canvasBundle } from './canvas-bundle.ts';
-import { modelRequired, withChosenModel } from './chosen-model.ts';
+import { onlyModel, withChosenModel } from './chosen-model.ts';
 import {
   type ConfirmedCard,
   type GenerationConfirmation,
@@ -124,7 +124,8 @@ export async function plannedCard(
         ? { ...card, data: { ...card.data, ...words } }
         : card;
   const before = await nodeGenerationConfiguration(ask, document, prompted);
-  if (!before.route.modelId) throw await modelRequired(ask, kind);
+  if (!before.route.modelId && isNonBlank(model)) throw failure('MEDIA_ROUTE_REQUIRED', { kind });
+  if (!before.route.modelId) return plannedCard(kind, { ...given, model: await onlyModel(ask, kind) }, call);
   const ofSound = kind === 'audio' && isNew ? soundParameters(params, schemaFor(before)) : {};
   const stated = kind === 'video' ? statedSettings(before, call) : {};
   const asked = { ...stated, ...ofSound, ...objectOf(parameters) };

@@ -1,0 +1,44 @@
+// Work that nobody has to judge: done in one go, and stored by the project just as it was asked of it. A check would only read the
+// same receipts once more. What takes a look, several steps, or went wrong on the way is checked.
+import { isChange } from '../../../../config/contracts/agents/agent-tools.ts';
+import type {
+  AgentControllerRun,
+  ControllerToolResult,
+} from '../../../../config/contracts/agents/controller-runs.ts';
+import { objectOf } from '../../../../config/contracts/json-values.ts';
+import { begunCalls } from '../../actions/begun-calls.ts';
+import { unresolvedFailures } from './receipt-facts.ts';
+
+/** Of texts, cards and files it is known to the letter what they are now. */
+const EXACT =
+  /^(?:canvas\.(?:edit|apply_text_edits|arrange)|workspace\.(?:write|apply_patch|mkdir|move|remove)|file\.content\.write|asset\.import)$/;
+/** A tool of this machine does to a picture what its settings say, and no more. */
+const isExactEdit = ({ method, data }: ControllerToolResult): boolean =>
+  method === 'image.edit' && objectOf(data).backend === 'native-runtime';
+
+export function isStoredAsAsked(run: AgentControllerRun): boolean {
+  const { goalLoop, plan, requestedSkillId, creativeSkill, route, events, toolResults = [] } = run;
+  const isPlain = !goalLoop && !plan && !requestedSkillId && !creativeSkill?.skillId && !isWriting(route);
+  const changes = toolResults.filter((receipt) => isChange(receipt.method) && receipt.status !== 'failed');
+  return (
+    isPlain &&
+    changes.length > 0 &&
+    changes.every(
+      (receipt) => receipt.status === 'succeeded' && (EXACT.test(receipt.method) || isExactEdit(receipt)),
+    ) &&
+    unresolvedFailures(toolResults).length === 0 &&
+    roundsWithChanges(events) === 1
+  );
+}
+
+const isWriting = (route: AgentControllerRun['route']): boolean =>
+  ['text.planning', 'short-video-plan'].includes(route?.artifact ?? '');
+
+/** How many replies of its model have changed something. */
+function roundsWithChanges(events: AgentControllerRun['events']): number {
+  const replies = events.filter(({ type }) => type === 'provider.turn.completed');
+  const made = begunCalls(events).filter(
+    (call) => isChange(call.method) && call.heard?.status === 'succeeded',
+  );
+  return new Set(made.map(({ sequence }) => replies.findIndex((reply) => reply.sequence > sequence))).size;
+}
