@@ -30,6 +30,7 @@ import { dataNamesOf } from '../../../../config/contracts/node-data/node-data.ts
 import { customNodeRegistry } from '../../../canvas-engine/custom-nodes/custom-node-registry.ts';
 import { type CanvasOperation, planCanvasOperations } from './canvas-operations.ts';
 import { declaredNodeData } from './declared-node-data.ts';
+import { withShotTimes } from './shot-times.ts';
 
 /** The canvas while the list is carried out. Nodes are looked up for each operation, so they stay in one map. */
 interface Draft {
@@ -102,7 +103,8 @@ function draftCanvas(
   const edges = draft.joinsGroups
     ? rewireGroupEdges({ ...document, edges: draft.edges }, nodes)
     : draft.edges;
-  const changed = fitGroupsToChildren(withoutLooseEnds({ ...document, nodes, edges }));
+  const edited = fitGroupsToChildren(withoutLooseEnds({ ...document, nodes, edges }));
+  const changed = withShotTimes(document, edited, written);
   return { document: { ...changed, lastModified: Date.now() }, errors };
 }
 

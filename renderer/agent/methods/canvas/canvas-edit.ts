@@ -80,7 +80,7 @@ function targetsOf(before: CanvasDocument, after: CanvasDocument, changes: Canva
 
 export const canvasEdit = ownMethod({
   method: 'canvas.edit',
-  description: `Change the open canvas by an ordered list of operations, all of them or none: addNode {node: {id, type, title, text}, sourceNodeIds}, updateNode {nodeId, data}, moveNode {nodeId, position}, resizeNode {nodeId, size}, setParent {nodeId, parentId}, deleteNode {nodeId}, addEdge {edge: {id, sourceNodeId, targetNodeId}}, deleteEdge {edgeId}. A new card without a position gets a free place beside the one that it is linked with. Where an id stands, "$0" is the one that operation 0 has made. Node types: ${TYPES}; editors are added with plugin.instantiate. Cards show text as it is written, without Markdown. With validateOnly nothing is written.`,
+  description: `Change the open canvas by an ordered list of operations, all of them or none: addNode {node: {id, type, title, text}, sourceNodeIds}, updateNode {nodeId, data}, moveNode {nodeId, position}, resizeNode {nodeId, size}, setParent {nodeId, parentId}, deleteNode {nodeId}, addEdge {edge: {id, sourceNodeId, targetNodeId}}, deleteEdge {edgeId}. A new card without a position gets a free place beside the one that it is linked with. Where an id stands, "$0" is the one that operation 0 has made. Node types: ${TYPES}, clip (a shot of a story, which comes last; its text is its prompt); editors are added with plugin.instantiate. Cards show text as it is written, without Markdown. With validateOnly nothing is written.`,
   parameters: PARAMETERS,
   preview: previewOf,
   async execute(params, call) {

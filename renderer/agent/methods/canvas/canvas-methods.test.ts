@@ -9,6 +9,7 @@ import { boundedProviderToolContent } from '../../../../config/contracts/agents/
 import { ACTION_IDENTITY, type AgentAction } from '../../../../config/contracts/agents/run-records.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { canvas, textNode } from '../../../../local-backend/repositories/database/test-project.ts';
 import { createProjectStoreManager } from '../../../../local-backend/repositories/manager/manager.ts';
 import { createCanvasService } from '../../../../local-backend/services/projects/canvas-service.ts';
@@ -151,6 +152,27 @@ test('a list of edits is one step back, and finds what it has just made', async 
   );
   await assert.rejects(step({ action: 'undo' }), /there is nothing to undo/);
   assert.deepEqual((await step({ action: 'redo', steps: 9 })).addedNodeIds, ['B', 'x_1']);
+});
+
+test('a shot that an agent makes longer moves those after it, and a new one comes last', async (context) => {
+  const shot = (id: string, startTime: number) =>
+    card(id, { type: 'clip', data: { startTime, endTime: startTime + 6, duration: 6, clipIndex: 1 } });
+  const { call, document } = await openTestCanvas(context, canvas(shot('a', 0), shot('b', 6)));
+  const operations = [
+    { op: 'updateNode', nodeId: 'a', data: { duration: 8, prompt: 'He whispers.' } },
+    { op: 'addNode', node: { id: 'c', type: 'clip', text: 'The light goes out.' } },
+  ];
+  await call(edit, { operations });
+  const shots = (await document()).nodes.map(({ data }) => dataOf({ data: data! }));
+  assert.deepEqual(
+    shots.map(({ startTime, endTime, prompt }) => [startTime, endTime, prompt]),
+    [
+      [0, 8, 'He whispers.'],
+      [8, 14, undefined],
+      [14, 19, 'The light goes out.'],
+    ],
+  );
+  assert.equal(shots[0]?.durationSeconds, 8, 'what the next film is ordered with');
 });
 
 test('a list with faults changes nothing, and each of them is told at once', async (context) => {
