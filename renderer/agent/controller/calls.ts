@@ -231,6 +231,7 @@ export function createCallBatches(host: CallBatchesHost) {
     if (asked) return askUser(asked, calls);
     const receipts: ToolReceipt[] = [];
     const isTold = written !== undefined;
+    host.films.expect(calls);
     for (const call of calls) {
       const known = settled.find(({ callId }) => callId === call.callId);
       if (!known && steering.hasPending()) break;

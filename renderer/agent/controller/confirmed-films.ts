@@ -48,6 +48,12 @@ const STOPPED: ReceiptError = {
   message: 'The request was stopped before the user had answered. Nothing was made.',
 };
 
+/** His yes to all films of the same reply that are made with the very same. */
+const FOR_ALL = {
+  'zh-CN': { label: '全部这样生成', description: '这次还有 {count} 个视频；配置相同的不再逐个询问' },
+  en: { label: 'Make all like this', description: 'Of the {count} others, those with the same settings' },
+};
+
 const DECLINED = {
   'zh-CN': '好的，没有生成视频，也没有下单。',
   en: 'All right: no film was made, and nothing was ordered.',
@@ -65,12 +71,20 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
       .run()
       .events.some(({ type, detail }) => type === CONFIRMED && EXPLICIT.includes(textOf(detail?.source)));
 
+  /** Of the reply whose calls are carried out now: those whose film wasn't asked about yet. */
+  let ahead: readonly string[] = [];
+  const language = () => log.run().workingLanguage ?? 'zh-CN';
+  const isAgreedForAll = ({ summary }: ReadConfirmation) =>
+    log.run().events.some(({ type, detail }) => type === CONFIRMED && detail?.forAll === summary);
+
   async function confirmed(
     { kind, summary, digest }: ReadConfirmation,
     source: string,
     parameters: JsonObject,
+    isForAll = false,
   ): Promise<FilmWord> {
-    await log.event(CONFIRMED, { source, kind, summary, parameters }, ({ route }) => ({
+    const detail = { source, kind, summary, parameters, ...(isForAll && { forAll: summary }) };
+    await log.event(CONFIRMED, detail, ({ route }) => ({
       route: { ...route, generationConfigurationConfirmed: true },
     }));
     return { agreedTo: digest };
@@ -78,7 +92,7 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
 
   async function adjusted(callId: string, answer: string): Promise<FilmWord> {
     if (declinesGeneration(answer)) {
-      const text = DECLINED[log.run().workingLanguage ?? 'zh-CN'];
+      const text = DECLINED[language()];
       await ends.end('cancelled', 'run.cancelled', { callId, answer }, text);
       return { refused: STOPPED };
     }
@@ -97,8 +111,14 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
     const { kind, header, question: text, options, sources, digest } = found;
     const { requestId, sequence } = log.run();
     const id = `${requestId}:${GENERATION_QUESTION}:${sequence}`.slice(-120);
+    const { label, description } = FOR_ALL[language()];
+    const [yes, ...others] = options;
+    const forAll = { label, description: description.replace('{count}', String(ahead.length)) };
+    const offered = ahead.length > 0 ? [yes, forAll, ...others] : options;
     const asked = validateQuestionParams(id, {
-      questions: [{ id: QUESTION_ID, header, question: text, options, allowOther: true, required: true }],
+      questions: [
+        { id: QUESTION_ID, header, question: text, options: offered, allowOther: true, required: true },
+      ],
     });
     if (!asked) {
       await ends.fail('GENERATION_CONFIGURATION_QUESTION_INVALID');
@@ -148,6 +168,7 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
     params: JsonObject,
     waits?: AbortSignal,
   ): Promise<FilmWord> {
+    ahead = ahead.filter((callId) => callId !== call.callId);
     let heard = answeredBefore(call.callId);
     for (let first = !wasAdjusted() && !heard; ; first = false) {
       const found = await readNow(read, params, first).catch(faultOf);
@@ -161,9 +182,11 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
         const isOfCard = explicitSavedVideoRequest(log.run().userText) !== undefined;
         return confirmed(found, EXPLICIT[isOfCard ? 1 : 0]!, params);
       }
-      if (heard && heard.answer.trim() !== found.options[0]?.label)
+      if (isAgreedForAll(found)) return confirmed(found, 'user-confirmation', params);
+      const isForAll = heard?.answer.trim() === FOR_ALL[language()].label;
+      if (heard && !isForAll && heard.answer.trim() !== found.options[0]?.label)
         return adjusted(call.callId, heard.answer);
-      if (heard?.digest === found.digest) return confirmed(found, 'user-confirmation', params);
+      if (heard?.digest === found.digest) return confirmed(found, 'user-confirmation', params, isForAll);
       // Another model by now: he has agreed to what he saw, and to nothing else.
       const answer = await ask(call, params, found, waits);
       if (!isNonEmptyText(answer) || !isWanted()) return { refused: STOPPED };
@@ -172,6 +195,9 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
   }
 
   return Object.freeze({
+    expect(calls: readonly { readonly callId: string; readonly method: string }[]): void {
+      ahead = calls.flatMap(({ callId, method }) => (method === FILM ? callId : []));
+    },
     /** `waits` ends with whoever waits for the result of the call. */
     async wordFor(call: NormalizedToolCall, waits?: AbortSignal): Promise<FilmWord> {
       const { method, params, validation } = call;

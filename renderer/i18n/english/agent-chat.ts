@@ -179,6 +179,8 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   待检查: 'not checked yet',
   本次未指定额外参数: 'nothing else was asked for',
   单段时长: 'Length',
+  '{seconds}秒（想要 {wished}秒，这个模型能做 {lengths}秒）':
+    '{seconds} s ({wished} s was asked for; this model makes {lengths} s)',
   '；': '; ',
   '{label} 开启': '{label} on',
   '{label} 关闭': '{label} off',

@@ -35,7 +35,8 @@ export async function shotLength(
 
 const MOST_NAMED = 4;
 
-function lengthsIn({ minimum, maximum, step = 0 }: Range = {}): string {
+/** All of them where they are few. */
+export function lengthsIn({ minimum, maximum, step = 0 }: Range = {}): string {
   if (minimum === undefined || maximum === undefined) return '';
   const count = step > 0 ? Math.floor((maximum - minimum) / step) + 1 : Number.POSITIVE_INFINITY;
   if (count > MOST_NAMED) return `${minimum}–${maximum}`;

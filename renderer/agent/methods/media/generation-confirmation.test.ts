@@ -33,6 +33,9 @@ test('a film is put to its user with the figures with which it will run', () => 
     cloud.summary,
     '当前视频路由：gen4_turbo（runway）；单段时长 8秒；随机种子 7；比例 16:9；循环 关闭',
   );
+  const lengths = { id: 'duration', minimum: 5, maximum: 10, step: 5 };
+  const other = generationConfirmationFor(card({ controls: [lengths], value: { duration: 6 }, route }), t);
+  assert.match(other.summary, /单段时长 5秒（想要 6秒，这个模型能做 5, 10秒）$/);
   assert.match(cloud.question, /^请再次确认当前视频路由与参数：/);
   assert.deepEqual(
     cloud.options.map(({ label }) => label),

@@ -16,6 +16,7 @@ import {
   type GenerationModelConfiguration,
   generationModelConfirmationText,
 } from '../../../media-generation/clips/generation-model-configuration.ts';
+import { lengthsIn, nearestLength } from '../../../media-generation/clips/shot-length.ts';
 import type { NodeParameterConfiguration } from '../../../model-routes/node-parameters/node-parameters.ts';
 
 export interface ConfirmationOption {
@@ -45,9 +46,10 @@ export interface ConfirmedCard {
 
 const CONFIRM_GENERATION = '确认生成';
 const MAX_VALUE = 120;
+const LENGTH = ['durationSeconds', 'duration'];
 /** In the words of everybody, whatever their model calls them. */
 const PLAIN: readonly (readonly [ids: readonly string[], label: string, unit: string])[] = [
-  [['durationSeconds', 'duration'], '单段时长', '秒'],
+  [LENGTH, '单段时长', '秒'],
   [['width'], '宽度', 'px'],
   [['height'], '高度', 'px'],
   [['steps'], '采样步数', ''],
@@ -118,11 +120,20 @@ export function generationConfirmationFor(
 function parameterLines({ controls, value }: NodeParameterConfiguration, t: Translate): string[] {
   const known = PLAIN.flatMap(([ids, label, unit]) => {
     const given = ids.map((id) => value[id]).find(isFiniteNumber);
-    return given === undefined ? [] : [`${t(label)} ${given}${t(unit)}`];
+    if (given === undefined) return [];
+    const control = ids === LENGTH ? controls.find(({ id }) => ids.includes(id)) : undefined;
+    return [`${t(label)} ${control ? lengthLine(given, control, t) : `${given}${t(unit)}`}`];
   });
   const named = PLAIN.flatMap(([ids]) => ids);
   const others = controls.filter(({ id }) => !named.includes(id) || !isFiniteNumber(value[id]));
   return [...known, ...controlLines(others, value, t)];
+}
+
+/** A model that can't make this length makes the nearest that it can. */
+function lengthLine(wished: number, control: ModelControl, t: Translate): string {
+  const [seconds, lengths] = [nearestLength(wished, control), lengthsIn(control)];
+  if (seconds === wished || !lengths) return `${wished}${t('秒')}`;
+  return t('{seconds}秒（想要 {wished}秒，这个模型能做 {lengths}秒）', { seconds, wished, lengths });
 }
 
 const controlLines = (controls: readonly ModelControl[], value: JsonObject, t: Translate): string[] =>

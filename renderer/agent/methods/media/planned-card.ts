@@ -2,6 +2,7 @@
 // before it is made.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { besideAllNodes } from '../../../../config/canvas-model/geometry/node-placement.ts';
+import { readCanvasNodeTitle } from '../../../../config/canvas-model/links/connected-inputs.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../../../config/contracts/cloud-media/provider-protocol.ts';
 import { failure, messageOf } from '../../../../config/contracts/failure.ts';
@@ -161,6 +162,8 @@ export async function plannedCard(
   return { node, isNew, configuration, inputs, ...(bundle && { bundle }), isSaved, digest };
 }
 
+const MAX_NAMED = 60;
+
 /** How a film will be made, before anybody orders it. */
 export interface ReadConfirmation extends GenerationConfirmation {
   readonly header: string;
@@ -185,7 +188,9 @@ export async function readGenerationConfirmation(
   const t: Translate = (text, values) => translateText(language, text, values);
   return {
     ...generationConfirmationFor(planned, t, first),
-    header: t('生成配置'),
+    header: [t('生成配置'), readCanvasNodeTitle(planned.node).slice(0, MAX_NAMED)]
+      .filter(Boolean)
+      .join(' · '),
     digest: planned.digest,
     isAskedFor: planned.isSaved && wantsSavedConfiguration(userText),
   };
