@@ -305,7 +305,7 @@ const ROWS = {
     'workspace.shell_write': { says: '运行命令', offered: ['commands'], proof: 'host' },
     'file.content.read': { says: '查看文件', offered: ['reading files', 'everyday'], reads: 'window' },
     'file.content.write': { says: '编辑文件', offered: ['changing files'], proof: 'file-content' },
-    'asset.import': { says: '导入素材', offered: ['assets', 'changing files'], proof: 'own-file' },
+    'asset.import': { says: '导入素材', offered: ['assets', 'staging', 'changing files'], proof: 'own-file' },
     'asset.suggest': { says: '推荐素材', offered: ['proposals', 'assets'], proof: 'suggestion' },
     'backend.status': {
       says: '查看模型服务',

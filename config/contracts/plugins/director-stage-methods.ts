@@ -38,7 +38,7 @@ const SOURCE = closed({
 export const DIRECTOR_STAGE_METHODS = Object.freeze([
   pluginMethod(
     'scene.get',
-    'Read the authoritative mounted scene, including entities, cameras, paths, timeline, environment, selection, summary, and revision.',
+    'Read the 3D stage: its characters, props, cameras, paths and timeline, and how paths and motions are written.',
     READING,
   ),
   pluginMethod(
@@ -76,7 +76,7 @@ export const DIRECTOR_STAGE_METHODS = Object.freeze([
   ),
   pluginMethod(
     'scene.edit',
-    'Validate or atomically apply one ordered scene-operation batch covering blocking, camera, actor, prop, transform, motion, path, timeline, and environment edits.',
+    'Change the 3D stage by an ordered list of operations, all of them or none. A stage that is new holds a character "actor-main" and the camera "camera-main". With validateOnly nothing is written.',
     closed({
       surfaceNodeId,
       description: filledText,
@@ -93,12 +93,12 @@ export const DIRECTOR_STAGE_METHODS = Object.freeze([
   ),
   pluginMethod(
     'scene.history',
-    'Move the mounted editor session undo or redo history by a bounded number of steps.',
+    'Undo or redo changes of the 3D stage.',
     closed({ surfaceNodeId, action: oneOf('undo', 'redo'), steps: optional(wholeBetween(1, 20)) }),
   ),
   pluginMethod(
     'scene.snapshot',
-    'Capture the real mounted scene at the current view, a scene camera, or bounded timeline sample times; return staged JPEG evidence.',
+    'Take a picture of the 3D stage: as it is shown now, by one of its cameras, or at times of its timeline. You see it, and the user gets it with your answer; asset.import with its path puts it on the canvas.',
     closed({
       surfaceNodeId,
       cameraId: optional(filledText),

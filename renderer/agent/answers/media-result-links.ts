@@ -24,10 +24,21 @@ export interface MediaResultLink {
 const MAX_LINKS = 24;
 const MAX_DEPTH = 3;
 const FILE_METHODS = ['workspace.write', 'workspace.apply_patch', 'workspace.read'];
+/** Their pictures are files until somebody puts them on the canvas. */
+const PHOTOGRAPHS = ['scene.snapshot', 'model.capture'];
 /** They look at what is there already. */
 const READS = /^(?:media\.(?:inspect|status)|workspace\.read|file\.content\.read|canvas\.)/;
 const USABLE: readonly unknown[] = [undefined, 'succeeded', 'completed', 'ready'];
-const MEMBERS = ['output', 'outputs', 'result', 'response', 'assets', 'artifacts', 'structuredContent'];
+const MEMBERS = [
+  'output',
+  'outputs',
+  'result',
+  'response',
+  'assets',
+  'artifacts',
+  'staged',
+  'structuredContent',
+];
 const PREVIEWS: Readonly<Record<string, string>> = {
   image: '图片预览',
   video: '视频预览',
@@ -54,7 +65,8 @@ function linkOf(found: JsonObject, method: string, projectId: string): MediaResu
   const type = /^(image|video|audio)\//.exec(textOf(found.mimeType) || textOf(metadata.mimeType))?.[1];
   const kind = [mediaKindOf(name), type, family, found.kind, metadata.kind].find(isKind) ?? 'unknown';
   const { assetId, mediaUrl } = found;
-  const isFile = FILE_METHODS.includes(method) && path !== '';
+  const isPhotograph = PHOTOGRAPHS.includes(method);
+  const isFile = (isPhotograph || FILE_METHODS.includes(method)) && path !== '';
   const href =
     isText(assetId) && assetId.startsWith('asset:')
       ? assetHref(assetId, kind, name, projectId)
@@ -62,9 +74,14 @@ function linkOf(found: JsonObject, method: string, projectId: string): MediaResu
         ? workspaceResourceHref(path, nameAtEnd(path), projectId)
         : isText(mediaUrl) && MEDIA_URL.test(mediaUrl) && mediaUrl;
   if (!href) return undefined;
-  const own = method === 'media.inspect' ? PREVIEWS[kind] : MADE[kind];
+  const own = isPhotograph || method === 'media.inspect' ? PREVIEWS[kind] : MADE[kind];
   const isRead = READS.test(method);
-  return { href, label: name || (own ?? '文件预览'), kind, ...(isRead && { appendIfMissing: false }) };
+  return {
+    href,
+    label: (!isPhotograph && name) || (own ?? '文件预览'),
+    kind,
+    ...(isRead && { appendIfMissing: false }),
+  };
 }
 
 export function mediaResultLinks({

@@ -147,7 +147,8 @@ export function isMotionRenderSettled(claim: ActionClaim): boolean {
     result.status === 'succeeded' &&
     result.placedOnCanvas === true &&
     result.backend === 'motion-script-render' &&
-    sourceNodeId === params.sourceNodeId &&
+    // A drawing that was added for it had no name before.
+    sourceNodeId === (params.sourceNodeId ?? sourceNodeId) &&
     placementOf(row, assetId, nodeId) !== undefined;
   if (!isOwn) return false;
   const { document } = requireSnapshot(viewOf(store, action)).stored;

@@ -19,17 +19,19 @@ import {
   where,
   wholeBetween,
 } from '../../../../config/contracts/schema.ts';
+import { newNodeId } from '../../../canvas-engine/edits/node-factory.ts';
 import type { MotionRuntime } from '../../../drawing/motion/new-motion-project.ts';
 import { flushPersistenceScope, registerExitGuard } from '../../../persistence/persistence-registry.ts';
 import type { AgentMethod, MethodCall } from '../agent-method.ts';
-import { openCanvas } from '../canvas/canvas-write.ts';
+import { applyCanvasOperations } from '../canvas/apply-operations.ts';
+import { openCanvas, writeCanvas } from '../canvas/canvas-write.ts';
 import { ownMethod } from '../method-rows.ts';
 
 const MAX_TITLE = 100;
 const even = (least: number, most: number) =>
   where(wholeBetween(least, most), (side) => side % 2 === 0, { multipleOf: 2 });
 const PARAMETERS = {
-  sourceNodeId: textUpTo(120, 1),
+  sourceNodeId: optional(textUpTo(120, 1)),
   runtime: oneOf<MotionRuntime>('script', 'remotion', 'three'),
   title: textUpTo(MAX_TITLE, 1),
   source: where(textUpTo(60_000, 1), isNonBlank),
@@ -49,11 +51,11 @@ export function motionTitle(given: unknown): string {
   return title;
 }
 
-/** A drawing is a card like others: who has none yet is told how to add one. */
+/** A drawing is a card like others: who has none yet gets one. */
 function drawingRequired({ nodes }: CanvasDocument): Error {
   const ids = nodes.filter(isDrawingAnimationNode).map(({ id }) => id);
   const known = ids.length > 0 ? ` There are ${ids.slice(0, 20).join(', ')}.` : '';
-  const text = `MOTION_RENDER_DRAWING_NODE_REQUIRED: sourceNodeId has to name a drawing.${known} Add one by canvas.edit addNode {node: {type: "file", data: {customNodeTypeId: "${DRAWING_ANIMATION_PRESET.id}"}}}.`;
+  const text = `MOTION_RENDER_DRAWING_NODE_REQUIRED: sourceNodeId has to name a drawing.${known} Leave it out, and a new one is added.`;
   return failure('MOTION_RENDER_DRAWING_NODE_REQUIRED', { text });
 }
 
@@ -65,18 +67,34 @@ function otherScript(bound: string | undefined): Error {
   return failure('MOTION_RENDER_BINDING_CHANGED', { text: `MOTION_RENDER_BINDING_CHANGED: ${how}` });
 }
 
+/** The script is kept with it, so that it can be changed. */
+async function addDrawing(title: string, { documentHash: _, ...call }: MethodCall): Promise<string> {
+  const id = newNodeId();
+  const data = { customNodeTypeId: DRAWING_ANIMATION_PRESET.id };
+  const operations = [{ op: 'addNode', node: { id, type: 'file', title, data } }];
+  const change = {
+    action: 'agent.canvas.edit',
+    summary: 'Agent 编辑画布',
+    apply: (document: CanvasDocument) => applyCanvasOperations(document, operations),
+    resultOf: () => ({}),
+  };
+  await writeCanvas(change, call);
+  return id;
+}
+
 async function renderAgentMotion(params: RecordOf<typeof PARAMETERS>, call: MethodCall) {
   const { place, actionId, backend, signal } = call;
   const { projectId, canvasId } = place;
-  const { sourceNodeId, runtime, source, expectedMotionProjectAssetId: expected } = params;
+  const { runtime, source, expectedMotionProjectAssetId: expected } = params;
   if (!projectId || !canvasId || !actionId) throw failure('MOTION_RENDER_PROJECT_AUTHORITY_REQUIRED');
   const { document } = await openCanvas(call);
   if (document.canvasLocked) throw failure('CANVAS_LOCKED', { text: LOCKED });
-  const node = nodesById(document).get(sourceNodeId);
-  if (!node || !isDrawingAnimationNode(node)) throw drawingRequired(document);
+  const named = params.sourceNodeId === undefined ? undefined : nodesById(document).get(params.sourceNodeId);
+  const isNamed = params.sourceNodeId !== undefined;
+  if (isNamed && !(named && isDrawingAnimationNode(named))) throw drawingRequired(document);
   if (!backend.offers('renderMotionScript')) throw failure('MOTION_RENDER_DESKTOP_REQUIRED');
   const title = motionTitle(params.title);
-  const bound = dataOf(node).motionProject?.assetId;
+  const bound = named && dataOf(named).motionProject?.assetId;
   if (bound !== expected) throw otherScript(bound);
   const geometry = renderGeometry(params);
   // Packing and sending aren't needed before.
@@ -93,8 +111,9 @@ async function renderAgentMotion(params: RecordOf<typeof PARAMETERS>, call: Meth
   try {
     await flushPersistenceScope({ projectId, resource: 'canvas' });
     signal.throwIfAborted();
+    const sourceNodeId = named?.id ?? (await addDrawing(title, call));
     const { assetId: motionProjectAssetId } = await saveMotionProject(
-      { projectId, canvasId, nodeId: node.id },
+      { projectId, canvasId, nodeId: sourceNodeId },
       archive,
       { canSave: () => !signal.aborted, expectedBinding: bound ? { assetId: bound } : {} },
     );
@@ -102,7 +121,7 @@ async function renderAgentMotion(params: RecordOf<typeof PARAMETERS>, call: Meth
     const { ok, assetId, nodeId, revision, ledgerId } = await backend.renderMotionScript({
       projectId,
       canvasId,
-      sourceNodeId: node.id,
+      sourceNodeId,
       motionProjectAssetId,
       agentActionId: actionId,
     });
@@ -116,10 +135,11 @@ async function renderAgentMotion(params: RecordOf<typeof PARAMETERS>, call: Meth
         backend: 'motion-script-render',
         runtime,
         projectId,
-        sourceNodeId: node.id,
+        sourceNodeId,
         motionProjectAssetId,
         assetId,
         nodeId,
+        name: title,
         canonicalRevision: revision,
         ledgerId,
         historyRef: `project-ledger:${ledgerId}`,
@@ -131,7 +151,7 @@ async function renderAgentMotion(params: RecordOf<typeof PARAMETERS>, call: Meth
 }
 
 const DESCRIPTION = [
-  'Film a script that draws moving graphics. sourceNodeId is a drawing on the canvas. Nothing of it reaches the network. Where the drawing has a script already, pass its id as expectedMotionProjectAssetId.',
+  'Film a script that draws moving graphics, such as words that move. sourceNodeId names the drawing that keeps it; without one a new one is added. Nothing of it reaches the network. Where the drawing has a script already, pass its id as expectedMotionProjectAssetId.',
   'runtime script: a module with export default function ({ root }) { …; return { prepareFrame(time) { … }, dispose() { … } }; }. The time is in seconds; it draws with the elements that it adds to root.',
   "runtime remotion: a composition of React components in TSX, export default defineComposition({ width, height, fps, duration, component }) with the geometry of this call. What is drawn depends on the time alone. import { defineComposition, defineComponent, field, basicTransformParameters, Instance, ControlPanel, EffectStack, Canvas, GpuCanvas, Image, Video, useTime, evaluateEasing } from '@zolvar/sdk'; import { AbsoluteFill, Easing, Freeze, interpolate, interpolateColors, random, Sequence, Series, spring, useCurrentFrame, useVideoConfig } from 'remotion'.",
   "runtime three: the same, with import { ThreeCanvas } from '@zolvar/sdk/three' around the elements of a scene of three.js, such as <mesh>, moved by useTime().",
