@@ -26,6 +26,15 @@ const YES: Readonly<Record<string, string>> = {
   'model.source_download': '接受许可并下载',
 };
 
+/** Its media stay on the canvas. */
+const TIMELINE = 'project.edit';
+
+function headingOf({ isDeletion, targets, method }: WaitingApproval): string {
+  if (!isDeletion) return '等待确认';
+  if (method === TIMELINE) return '从时间线移除？画布上的素材不变';
+  return targets.length > 0 ? '确认删除 {count} 项' : '确认删除';
+}
+
 /** What the agent may only do when the user says so, with everything that it would change. The canvas stays at hand. */
 export function ApprovalCard({ questions, projectId }: ApprovalCardProps) {
   const { waiting } = useStore(questions.state);
@@ -60,7 +69,8 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
   /** Cards are called as on the canvas; a command or a file stands as it is. */
   const nameOf = ({ id: own, title }: (typeof targets)[number]) =>
     (method.startsWith('canvas.') && shownNodeTitle(title, '', t)) || title || own;
-  const yes = isDeletion ? '确认删除' : YES[method];
+  const isOfTimeline = method === TIMELINE;
+  const yes = isDeletion ? (isOfTimeline ? '确认移除' : '确认删除') : YES[method];
   return (
     <section
       ref={card}
@@ -72,7 +82,7 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
     >
       <h3 id={id} role="alert">
         <Icon icon={ApprovalIcon} size="menu" />
-        {isDeletion ? (count > 0 ? t('确认删除 {count} 项', { count }) : t('确认删除')) : t('等待确认')}
+        {t(headingOf(waiting), { count })}
       </h3>
       {waiting.hasChanged && <p>{t('设置在确认前已变化，请再次确认。')}</p>}
       {waiting.call && (

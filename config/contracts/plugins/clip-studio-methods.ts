@@ -35,10 +35,10 @@ const OPERATIONS = [
   'delete_range {fromSec, toSec, trackIds?, affectAudio?}, which closes the gap',
   'cut_silences {clipId, thresholdDb?, minSilenceSec?, padSec?, trackIds?, affectAudio?}',
   'set_speed {clipId, speed: 0.1 to 20}; what comes later moves along as after trim_clip',
-  'set_volume {clipId, volume: 0 to 2}',
+  'set_volume {clipId, volume?: 0 to 2, quieterUnderSpeech?}; with the latter music is quieter while somebody speaks',
   'add_transition {clipAId, clipBId, kind, durationSec?} between clips that touch; kind: crossfade, dip_black, dip_white, wipe, slide, zoom, push or whip',
   'remove_transition {clipAId or clipBId}',
-  'add_text {text, atSec, durationSec?, style?}',
+  'add_text {text, atSec, durationSec?, style?}, a caption at the bottom; a title has the style {position: "center", fontSizePx: 96}',
   'set_text {clipId, text}',
   'set_subtitle_style {clipId, style: {fontSizePx, position, fontFamily, color}}',
   'remove_text_clip {clipId}',
@@ -91,6 +91,7 @@ const EDIT = closed({
   value: optional(number),
   speed: optional(above(0)),
   volume: optional(atLeast(0)),
+  quieterUnderSpeech: optional(flag),
 });
 
 /** The names by which an operation says what it changes; any other one is refused. */
@@ -111,10 +112,7 @@ export type TimelineSteps = Of<typeof STEPS>;
 
 const EXPORT = closed({
   surfaceNodeId,
-  sourceNodeIds: described(
-    optional(list(filledText, 1, 20)),
-    'Existing ready media nodes for this output, only when the current canvas has no Dezu Dezuru timeline.',
-  ),
+  sourceNodeIds: described(optional(list(filledText, 1, 20)), 'Only where the canvas has no timeline yet.'),
   format: described(optional(oneOf('mp4', 'wav')), 'wav is the sound alone.'),
   width: optional(wholeBetween(144, 3840)),
   height: optional(wholeBetween(144, 3840)),
@@ -125,7 +123,7 @@ export type TimelineExport = Of<typeof EXPORT>;
 export const CLIP_STUDIO_METHODS = Object.freeze([
   pluginMethod(
     'project.get',
-    'Read the authoritative edit project with bounded summary, tracks, clips, text overlays, media identities, markers, playhead, and duration.',
+    'Read the timeline of the clip editor: its tracks, clips, texts, media and markers.',
     READING,
   ),
   pluginMethod(
@@ -149,7 +147,7 @@ export const CLIP_STUDIO_METHODS = Object.freeze([
   ),
   pluginMethod(
     'project.history',
-    'Move the mounted edit-session undo or redo history by a bounded number of steps.',
+    'Undo or redo changes of the timeline in the clip editor; canvas.history does it for the canvas.',
     STEPS,
   ),
   pluginMethod(
@@ -168,12 +166,12 @@ export const CLIP_STUDIO_METHODS = Object.freeze([
   ),
   pluginMethod(
     'project.diagnostics',
-    'Run read-only timeline checks for gaps, overlaps, missing media, caption conflicts, out-of-range captions, tiny clips, and empty tracks.',
+    'Look for gaps, overlaps, missing media, tiny clips and misplaced captions on the timeline.',
     closed({}),
   ),
   pluginMethod(
     'project.export',
-    'Render the chosen Dezu Dezuru timeline to MP4, or its sound to WAV, and add the verified output to the current canvas. If no timeline exists, provide the intended project media sourceNodeIds to create one and export it.',
+    'Make the finished film of the timeline, or its sound alone, and add it to the canvas. Where there is no timeline yet, sourceNodeIds names the cards whose media are put behind each other.',
     EXPORT,
   ),
 ]);

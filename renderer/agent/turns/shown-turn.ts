@@ -177,12 +177,16 @@ function showAnswer(conversation: AgentConversationStore, messageId: string, ans
         conversation.change(`${answerId}:${id}`, (message) => withCallOutcome(message, now, outcome));
       const data = { schema: MESSAGE_SCHEMA, toolCalls: [record] };
       add(id, { kind: 'tool', status, stageId: 'executor', requestId, data });
+      let waits = false;
       return {
         status(now: ChatMessageStatus) {
           changeCall(now);
           if (now === 'waiting-approval') change({ data: { notice: '等待确认' } });
+          waits ||= now === 'waiting-approval';
         },
         receipt({ status: ended, error }: ToolReceipt) {
+          // The word that it waited for was said.
+          if (waits) change({ data: undefined });
           const result = ended === 'succeeded' ? '工具结果已返回给 Agent' : (error?.message ?? ended);
           changeCall(messageStatus(ended), { result, status: ended, ...(error && { error: { ...error } }) });
         },

@@ -42,6 +42,8 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '始终允许（本项目的同一命令）': 'Always allow this command in this project',
   始终允许此工具: 'Always allow this tool',
   '确认删除 {count} 项': 'Delete these? ({count})',
+  '从时间线移除？画布上的素材不变': 'Take these off the timeline? What is on the canvas stays',
+  确认移除: 'Take off',
   '删除目标未核对完成。': 'It isn’t certain what would be deleted.',
   '好的，没有开始。': 'All right, it was not begun.',
   '工具操作未完成，本次执行已停止。': 'This wasn’t done, and the agent has stopped.',

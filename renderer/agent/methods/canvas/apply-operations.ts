@@ -6,7 +6,7 @@ import { placedNode } from '../../../../config/canvas-model/geometry/node-place.
 import { isPoint } from '../../../../config/canvas-model/geometry/node-placement.ts';
 import { rewireGroupEdges } from '../../../../config/canvas-model/groups/rewired-edges.ts';
 import { autoNodeSize, sameSize } from '../../../../config/canvas-model/kinds/auto-node-size.ts';
-import { nodeKind } from '../../../../config/canvas-model/kinds/kinds.ts';
+import { NODE_KINDS, nodeKind } from '../../../../config/canvas-model/kinds/kinds.ts';
 import { edgeFault } from '../../../../config/canvas-model/links/edge-validity.ts';
 import { audioDialogueDataIssue } from '../../../../config/contracts/agents/dialogue-data.ts';
 import type {
@@ -108,6 +108,9 @@ function draftCanvas(
   return { document: { ...changed, lastModified: Date.now() }, errors };
 }
 
+/** Those of earlier versions are only kept. A shot comes last in its story. */
+export const ADDED_KINDS = [...NODE_KINDS.flatMap(({ id, catalog }) => (catalog ? id : [])), 'clip'];
+
 const OF_ITS_KIND =
   'What a card shows is named by its assetId alone; leave out status, progress and slots, which follow from it.';
 
@@ -137,7 +140,7 @@ const APPLIERS: Readonly<Record<string, Applier>> = {
       return 'a node needs "id" and "type", and perhaps "position" {x, y}';
     }
     const kind = nodeKind(node.type);
-    if (!kind) return `there is no node type "${node.type}"`;
+    if (!kind) return `there is no node type "${node.type}"; there are ${ADDED_KINDS.join(', ')}`;
     if (kind.pluginId) {
       return `"${node.type}" is an editor: add it by plugin.instantiate with pluginId "${kind.pluginId}"`;
     }
@@ -213,7 +216,11 @@ function unknownMembers(type: string, data: JsonObject, stored: object = {}): st
     (name) => !names?.includes(name) && !Object.hasOwn(stored, name) && !isDeclared(name),
   );
   if (!names || strange.length === 0) return undefined;
-  return `a node of type "${type}" has no ${strange.join(', ')}; its data may hold ${names.join(', ')}`;
+  const others = NODE_KINDS.flatMap(({ id, catalog }) =>
+    catalog && strange.some((name) => dataNamesOf(id)?.includes(name)) ? id : [],
+  );
+  const elsewhere = others.length > 0 ? ` (only ${others.join(', ')} can)` : '';
+  return `a node of type "${type}" has no ${strange.join(', ')}${elsewhere}; its data may hold ${names.join(', ')}`;
 }
 
 /** They are checked with the declaration of a kind, and with the drawing. */

@@ -1,6 +1,5 @@
 // An agent changes a canvas by a list of operations: all of them, in one step back, or none.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
-import { NODE_KINDS } from '../../../../config/canvas-model/kinds/kinds.ts';
 import { shownNodeTitle } from '../../../../config/canvas-model/kinds/shown-title.ts';
 import { readCanvasNodeTitle } from '../../../../config/canvas-model/links/connected-inputs.ts';
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
@@ -22,7 +21,7 @@ import { translateHere } from '../../../i18n/translate.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { mediaBindingFor } from '../media/media-binding.ts';
 import { ownMethod } from '../method-rows.ts';
-import { applyCanvasOperations } from './apply-operations.ts';
+import { ADDED_KINDS, applyCanvasOperations } from './apply-operations.ts';
 import {
   type CanvasDifference,
   changesBetween,
@@ -47,9 +46,6 @@ const OPERATION = record({
 });
 const PARAMETERS = closed({ operations: list(OPERATION, 1, 200), validateOnly: optional(flag) });
 type Wanted = Of<typeof PARAMETERS>;
-/** Those of earlier versions are only kept. */
-const TYPES = NODE_KINDS.flatMap(({ id, catalog }) => (catalog ? [id] : [])).join(', ');
-
 async function previewOf(params: Wanted, call: MethodCall) {
   const { document } = await openCanvas(call);
   requireUnlocked(document);
@@ -80,7 +76,7 @@ function targetsOf(before: CanvasDocument, after: CanvasDocument, changes: Canva
 
 export const canvasEdit = ownMethod({
   method: 'canvas.edit',
-  description: `Change the open canvas by an ordered list of operations, all of them or none: addNode {node: {id, type, title, text}, sourceNodeIds}, updateNode {nodeId, data}, moveNode {nodeId, position}, resizeNode {nodeId, size}, setParent {nodeId, parentId}, deleteNode {nodeId}, addEdge {edge: {id, sourceNodeId, targetNodeId}}, deleteEdge {edgeId}. A new card without a position gets a free place beside the one that it is linked with. Where an id stands, "$0" is the one that operation 0 has made. Node types: ${TYPES}, clip (a shot of a story, which comes last; its text is its prompt); editors are added with plugin.instantiate. Cards show text as it is written, without Markdown. With validateOnly nothing is written.`,
+  description: `Change the open canvas by an ordered list of operations, all of them or none: addNode {node: {id, type, title, text}, sourceNodeIds}, updateNode {nodeId, data}, moveNode {nodeId, position}, resizeNode {nodeId, size}, setParent {nodeId, parentId}, deleteNode {nodeId}, addEdge {edge: {id, sourceNodeId, targetNodeId}}, deleteEdge {edgeId}. A new card without a position gets a free place beside the one that it is linked with. Where an id stands, "$0" is the one that operation 0 has made. Node types: ${ADDED_KINDS.join(', ')} (a shot, which comes last in its story; its text is its prompt); editors are added with plugin.instantiate. Cards show text as it is written, without Markdown. With validateOnly nothing is written.`,
   parameters: PARAMETERS,
   preview: previewOf,
   async execute(params, call) {

@@ -13,6 +13,7 @@ import {
 import { onNewest } from '../../../../config/contracts/on-newest.ts';
 import { closed, list, number, optional, type RecordOf, text } from '../../../../config/contracts/schema.ts';
 import { type AgentMethod, invalidParam, type MethodCall } from '../agent-method.ts';
+import { timelineView } from '../clip-studio/timeline-reads.ts';
 import { ownMethod } from '../method-rows.ts';
 import { POSITION } from '../parameter-schemas.ts';
 import { hashOf, openCanvas, requireUnlocked } from './canvas-write.ts';
@@ -25,6 +26,7 @@ interface PluginPlacement {
 }
 
 const PLUGIN_ID = /^[a-z0-9][a-z0-9-]{1,80}$/i;
+const CLIP_EDITOR = 'clip-studio';
 const MAX_SOURCES = 20;
 const SIZE = { width: 350, height: 400 };
 
@@ -44,7 +46,7 @@ export function checkPluginInstantiateParams(document: CanvasDocument, params: W
   const strange = sourceNodeIds.filter((id) => !known.has(id));
   if (strange.length > 0) throw invalidParam(`sourceNodeIds: there is no card ${strange.join(', ')}`);
   const sources = [...new Set(sourceNodeIds)];
-  const isTrim = pluginId === 'clip-studio' && validPluginClipTrim(trim, sources.length);
+  const isTrim = pluginId === CLIP_EDITOR && validPluginClipTrim(trim, sources.length);
   if (trim !== undefined && !isTrim) throw invalidParam('trim');
   return {
     pluginId,
@@ -80,11 +82,18 @@ export async function instantiatePluginNode(params: Wanted, call: MethodCall) {
   return answer;
 }
 
+/** Whoever puts media onto a timeline is about to cut them. */
+function clipsIn({ document, nodeId }: { readonly document?: CanvasDocument; readonly nodeId?: string }) {
+  const nodes = (document?.nodes ?? []).filter(({ id }) => id === nodeId);
+  const isEditor = document && nodes.some(({ data }) => data?.pluginId === CLIP_EDITOR);
+  return isEditor ? { clips: timelineView({ ...document, nodes }, { view: 'clips' }).clips } : {};
+}
+
 export const PLUGIN_NODE_METHODS: readonly AgentMethod[] = [
   ownMethod({
     method: 'plugin.instantiate',
     description:
-      'Put a plug-in on the canvas as a card, linked with the cards that it works with. Sources for "clip-studio" go onto the timeline of the clip editor; trim {start, end} in seconds takes a part of one.',
+      'Put an editor on the canvas as a card, linked with the cards that it works with. pluginId: "clip-studio" cuts films and sounds, "3d-director-stage" sets 3D scenes, others are plug-ins of the user. Sources for "clip-studio" go onto its timeline, and the answer names their clips; trim {start, end} in seconds takes a part of one.',
     parameters: closed(PARAMETERS),
     async preview(params, call) {
       const { document } = await openCanvas(call);
@@ -96,15 +105,12 @@ export const PLUGIN_NODE_METHODS: readonly AgentMethod[] = [
       };
     },
     async execute(params, call) {
-      const {
-        document: _,
-        canvasUpdate: __,
-        ...answer
-      }: JsonObject = { ...(await instantiatePluginNode(params, call)) };
+      const answered = await instantiatePluginNode(params, call);
+      const { document: _, canvasUpdate: __, ...answer }: JsonObject = { ...answered };
       const { ledgerId, revision } = answer;
       const historyRef = `project-ledger:${ledgerId}`;
       const canonicalRevision = Number(revision);
-      return { data: { ...answer, canonicalRevision, historyRef } };
+      return { data: { ...answer, ...clipsIn(answered), canonicalRevision, historyRef } };
     },
   }),
 ];

@@ -13,12 +13,13 @@ import {
   EFFECT_KINDS,
   withColours,
   withEffect,
+  withQuieting,
 } from '../../../../config/contracts/plugins/clip-project/clip-effects.ts';
 import {
   clipProjectSettings,
   fitVideoCanvasSize,
 } from '../../../../config/contracts/plugins/clip-project/project-settings.ts';
-import { CLIP, editClip, LEAST_DURATION, oneOf, type Row, resizeClip } from './operation-rows.ts';
+import { CLIP, clipOf, editClip, LEAST_DURATION, oneOf, type Row, resizeClip } from './operation-rows.ts';
 
 /** As films are exported. */
 const SPEED = { least: 0.1, most: 20 };
@@ -37,12 +38,24 @@ export const APPEARANCE_OPERATIONS: Readonly<Record<string, Row>> = {
     }),
   },
   set_volume: {
-    needs: [...CLIP, ['volume']],
+    needs: [...CLIP, ['volume', 'quieterUnderSpeech']],
     fault: ({ volume }) =>
-      isFiniteNumber(volume) && volume >= 0 && volume <= LOUDEST
+      volume === undefined || (isFiniteNumber(volume) && volume >= 0 && volume <= LOUDEST)
         ? undefined
         : `volume must be from 0 to ${LOUDEST}`,
-    apply: editClip((_, { volume }) => ({ volume })),
+    apply(timeline, operation, context) {
+      const { volume, quieterUnderSpeech: isQuieter } = operation;
+      if (isQuieter !== undefined && !clipOf(timeline, operation.trackItemId).key.startsWith('a')) {
+        throw failure('TRACK_KIND_DIFFERS', {
+          text: 'only a clip on a track of sounds makes room for speech',
+        });
+      }
+      const change = editClip(({ effects }) => ({
+        ...(volume !== undefined && { volume }),
+        ...(isQuieter !== undefined && { effects: withQuieting(effects, isQuieter === true) }),
+      }));
+      change(timeline, operation, context);
+    },
   },
   set_text: {
     needs: [...CLIP, ['text']],
