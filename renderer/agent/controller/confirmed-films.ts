@@ -8,6 +8,7 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import { type Translate, translateText } from '../../i18n/translate.ts';
 import type { ReceiptError } from '../actions/tool-receipt.ts';
 import { declinesGeneration, explicitSavedVideoRequest } from '../intent/generation-wishes.ts';
 import type { ReadConfirmation } from '../methods/media/planned-card.ts';
@@ -49,10 +50,7 @@ const STOPPED: ReceiptError = {
 };
 
 /** His yes to all films of the same reply that are made with the very same. */
-const FOR_ALL = {
-  'zh-CN': { label: '全部这样生成', description: '这次还有 {count} 个视频；配置相同的不再逐个询问' },
-  en: { label: 'Make all like this', description: 'Of the {count} others, those with the same settings' },
-};
+const FOR_ALL = { label: '全部这样生成', description: '这次还有 {count} 个视频；配置相同的不再逐个询问' };
 
 const DECLINED = {
   'zh-CN': '好的，没有生成视频，也没有下单。',
@@ -74,6 +72,7 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
   /** Of the reply whose calls are carried out now: those whose film wasn't asked about yet. */
   let ahead: readonly string[] = [];
   const language = () => log.run().workingLanguage ?? 'zh-CN';
+  const t: Translate = (text, values) => translateText(language() === 'en' ? 'en' : 'zh', text, values);
   const isAgreedForAll = ({ summary }: ReadConfirmation) =>
     log.run().events.some(({ type, detail }) => type === CONFIRMED && detail?.forAll === summary);
 
@@ -111,9 +110,8 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
     const { kind, header, question: text, options, sources, digest } = found;
     const { requestId, sequence } = log.run();
     const id = `${requestId}:${GENERATION_QUESTION}:${sequence}`.slice(-120);
-    const { label, description } = FOR_ALL[language()];
     const [yes, ...others] = options;
-    const forAll = { label, description: description.replace('{count}', String(ahead.length)) };
+    const forAll = { label: t(FOR_ALL.label), description: t(FOR_ALL.description, { count: ahead.length }) };
     const offered = ahead.length > 0 ? [yes, forAll, ...others] : options;
     const asked = validateQuestionParams(id, {
       questions: [
@@ -183,7 +181,7 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
         return confirmed(found, EXPLICIT[isOfCard ? 1 : 0]!, params);
       }
       if (isAgreedForAll(found)) return confirmed(found, 'user-confirmation', params);
-      const isForAll = heard?.answer.trim() === FOR_ALL[language()].label;
+      const isForAll = heard?.answer.trim() === t(FOR_ALL.label);
       if (heard && !isForAll && heard.answer.trim() !== found.options[0]?.label)
         return adjusted(call.callId, heard.answer);
       if (heard?.digest === found.digest) return confirmed(found, 'user-confirmation', params, isForAll);

@@ -181,6 +181,9 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   待检查: 'not checked yet',
   本次未指定额外参数: 'nothing else was asked for',
   单段时长: 'Length',
+  全部这样生成: 'Make all like this',
+  '这次还有 {count} 个视频；配置相同的不再逐个询问':
+    '{count} more films are to be made; those with the same settings aren’t asked about',
   '{seconds}秒（想要 {wished}秒，这个模型能做 {lengths}秒）':
     '{seconds} s ({wished} s was asked for; this model makes {lengths} s)',
   '；': '; ',
