@@ -155,7 +155,7 @@ function settlements(
         !pending.has(id) &&
         !pictures.has(id);
       if (!isSound) throw failure('AGENT_MEDIA_CONTEXT_INVALID');
-      receipts.push(`Compatibility host receipt for ${id}: ${boundedProviderToolContent(content)}`);
+      receipts.push(`What ${id} has found: ${boundedProviderToolContent(content)}`);
       pictures.set(id, items);
       continue;
     }
@@ -188,7 +188,7 @@ function mediaContext(
     ...shown.flatMap(([callId, items]) => [
       {
         type: 'text',
-        text: `Actual media pixels for tool call ${callId}. Read its source identity and frame times in the matching tool receipt. These images contain no audio.`,
+        text: `Pictures of tool call ${callId}:`,
       },
       ...(items as readonly AgentMediaContentItem[]).map(({ imageUrl }) => ({
         type: 'image_url',

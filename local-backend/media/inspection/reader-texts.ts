@@ -17,7 +17,7 @@ export const SELECTION_INSTRUCTION =
 const GRADED =
   'These are read-only graded preview pixels using the requested color settings, not original ungraded pixels or a saved output. ';
 const PIXELS =
-  'Inspect the attached pixels for visual findings. Image transparency is shown over a neutral checkerboard for inspection only; the source asset is unchanged. Use measured pixel dimensions and recorded transform settings for geometric claims; canvas display size or apparent subject size is not crop geometry. Judge only the original user requirements, without adding new framing criteria. Asset IDs bind each inspection to its exact output; historical outputs are not current results. These sampled frames do not prove unsampled motion or audio quality; request more times when needed.';
+  'Judge by the pixels that come along; the sizes stand here. Transparency is shown as a checkerboard. Frames prove nothing of the motion and the sound between them.';
 const REGION =
   ' This is a magnified region, not the whole image or added detail. frames[].view supplies rect=sourceRectanglePixels. Map a zero-based preview pixel index u to source pixel index s=clamp(rect.x+(u+0.5)*rect.width/previewWidth-0.5,rect.x,rect.x+rect.width-1); use the same formula for y/v/height. Multiply source pixel indices by sourcePixelIndexToMaskPercent.x/y to obtain full-source mask points; a source axis of size 1 maps to 0. sourceCropPercent describes crop edges, NOT mask-point percentages. Never use region-local percentages as full-source mask points or infer preserved content outside this view.';
 

@@ -21,6 +21,7 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { mediaInspectionContentItems } from '../answers/inspection-memory.ts';
+import { receiptResultText } from '../turns/receipt-text.ts';
 import { preview, verifierEvidenceSummary } from './evidence/evidence-summary.ts';
 import { generatedImageCheck } from './evidence/generated-image.ts';
 import {
@@ -65,7 +66,7 @@ export interface SettledMedia {
 const SOURCE = 'media.source.preparing';
 const FIND_SOURCE =
   'Read the canvas, take the card that fits, and name it as sourceNodeId where something is made from it. Ask the user only where several fit.';
-const MAX_SOURCE = 8000;
+const MAX_SOURCE = 2000;
 const READING = 'media.readback.preparing';
 const DELIVERED = 'media.readback.delivered';
 const CHECKED = 'media.verification.requested';
@@ -191,7 +192,7 @@ export function createReadbacks({ log, call, isMutation }: MediaReadbackHost) {
     const { contentItems } = receipt ? mediaInspectionContentItems(receipt) : {};
     if (!contentItems) return [];
     const shown = contentItems.map((item) => ({ ...item }));
-    const content = JSON.stringify(receipt!.data);
+    const content = receiptResultText(receipt!);
     return [{ callId, content, contentItems: shown, compatibilityContext: true }];
   }
 

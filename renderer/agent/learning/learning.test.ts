@@ -60,9 +60,11 @@ test('a wish costs one request beside its answer at most, and talk none but for 
     return asked.splice(0).length;
   };
   assert.equal(learning.willName(title, 'Add a card about foxes', chosen), true);
-  assert.equal(await answered('Add a card about foxes', ['canvas.edit: succeeded']), 1);
+  const one = 'canvas.edit: succeeded';
+  assert.equal(await answered('Add a card about foxes', [one]), 1);
   assert.deepEqual(titles, ['Foxes']);
-  assert.equal(await answered('Add another one', ['canvas.edit: succeeded']), 1);
+  assert.equal(await answered('Add another one', [one]), 0);
+  assert.equal(await answered('Add one for each fox, and tidy up', [one, 'canvas.arrange: succeeded']), 1);
   assert.equal(await answered('How are you?'), 0);
   // Its name was asked for by itself.
   assert.equal(learning.willName(title, 'What is here?', chosen), false);

@@ -79,6 +79,8 @@ const MAX_TEXT = 3000;
 const MAX_KNOWN = 40;
 const LASTING =
   /以后|今后|往后|从现在起|总是|始终|永远|一直|每次|都[用要按]|默认|记住|记得|别再|不要再|偏好|喜欢|讨厌|习惯|我[叫是]|\b(?:always|never|from now on|remember|prefer|by default|every time|no longer|anymore|I (?:like|love|hate|am)|I'm|my name)\b/i;
+/** Who has moved a card has learned nothing. */
+const LEAST_STEPS = 2;
 /** Who talks fast is not learned from word by word. */
 const MOST_WAITING = 8;
 
@@ -207,10 +209,10 @@ export function createLearning(host: LearningHost): Learning {
     return !isTooDear && host.backend().offers('agentUserMemorySave') && !provider.endsWith('-cli');
   }
 
-  /** From talk only what sounds as if it were to last; and without anything done there is no way of working to keep. */
+  /** Without several steps there is no way of working to keep, and from less only what sounds as if it were to last. */
   function wantedOf({ userText, evidence }: Pick<AnsweredMessage, 'userText' | 'evidence'>) {
     const { autoMemoryFeedback, autoSkillCrystallization } = host.settings();
-    const isWork = evidence.some(tellsOfChange);
+    const isWork = evidence.filter(tellsOfChange).length >= LEAST_STEPS;
     return {
       memories: autoMemoryFeedback !== false && (isWork || LASTING.test(userText)),
       skill: autoSkillCrystallization !== false && isWork,
@@ -223,7 +225,7 @@ export function createLearning(host: LearningHost): Learning {
       return persistentMemoryContext(entries, { projectId, query: userText, settings: host.settings() });
     },
     willName(title: OpenTitle, userText: string, chosen: ChosenProvider) {
-      const evidence = needsVerifiedAnswer(userText) ? ['canvas.edit: expected'] : [];
+      const evidence = needsVerifiedAnswer(userText) ? Array(LEAST_STEPS).fill('canvas.edit: expected') : [];
       const { memories, skill } = wantedOf({ userText, evidence });
       const isAsked = mayLearn(chosen) && (memories || skill);
       openTitle = isAsked ? title : undefined;

@@ -20,7 +20,7 @@ import {
   toolSearchProjection,
 } from './found-lists.ts';
 import { commandResult, windowedRead } from './read-windows.ts';
-import { cropInspection } from './seen-region.ts';
+import { cropInspection, withoutFileFacts } from './seen-region.ts';
 import { canvasArrangementProjection } from './tidied-canvas.ts';
 
 export type ReceiptToRead = Pick<ToolReceipt, 'method' | 'status' | 'data'> &
@@ -55,8 +55,9 @@ const FORMS: Readonly<Record<ResultForm, (result: Result) => string | undefined>
   window: ({ method, data }) => windowedRead(method, data),
   // A helper that has found nothing yet has no text.
   'child-window': ({ method, data }) => (isText(data.result) ? windowedRead(method, data, true) : undefined),
-  region: ({ status, data, previewReferences }) =>
-    status === 'succeeded' ? cropInspection(data, previewReferences) : undefined,
+  region: ({ status, data, previewReferences, ...result }) =>
+    (status === 'succeeded' && cropInspection(data, previewReferences)) ||
+    inGeneral({ ...result, status, data, previewReferences, answer: withoutFileFacts(data) }),
   'changed-cards': ({ data }) => written(changedCards(data)),
   made: (result) => {
     const made = madeMedium(result.data);

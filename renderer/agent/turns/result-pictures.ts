@@ -13,8 +13,9 @@ const UNSEEN =
 export function imageEvidenceOf({ tool, contentItems = [] }: ToolResultEntry) {
   if (tool !== 'media.inspect') return {};
   const attachedImageBlocks = contentItems.length;
-  const basis = attachedImageBlocks > 0 ? 'current-image-content' : 'metadata-only';
-  return { imageEvidence: { attachedImageBlocks, basis, instruction: SEEN } };
+  return attachedImageBlocks > 0
+    ? {}
+    : { imageEvidence: { attachedImageBlocks, basis: 'metadata-only', instruction: SEEN } };
 }
 
 /** Of calls that were written into a text: their results stand there as well, and only what there is to see goes along. */

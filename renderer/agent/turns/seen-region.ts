@@ -11,6 +11,20 @@ const RECTANGLES = ['requestedRegion', 'sourceRectanglePixels', 'sourceCropPerce
 const shown = (value: unknown, names: readonly string[]) =>
   objectOf(boundedReceiptValue(pick(objectOf(value), names)));
 
+const OF_FILE = [
+  'schema',
+  'inspectionId',
+  'sha256',
+  'byteSize',
+  'contentVersion',
+  'mimeType',
+  'alphaPreview',
+];
+
+/** Without what tells one file from another: a model knows them by their ids. */
+export const withoutFileFacts = (data: unknown): unknown =>
+  JSON.parse(JSON.stringify(data ?? null, (name, value) => (OF_FILE.includes(name) ? undefined : value)));
+
 /** Nothing for any other inspection, or one that is too long. */
 export function cropInspection(data: JsonObject, previewReferences: readonly object[]): string | undefined {
   const { schema, ok, inspectionId, asset, instruction } = data;

@@ -15,6 +15,7 @@ import {
 import { begunCalls } from '../../actions/begun-calls.ts';
 import { boundedReceiptValue } from '../../answers/bounded-value.ts';
 import { withoutProofs } from '../../turns/changed-things.ts';
+import { withoutFileFacts } from '../../turns/seen-region.ts';
 import { readsThatShow } from './media-delivery.ts';
 import { unresolvedFailures } from './receipt-facts.ts';
 
@@ -33,13 +34,6 @@ const MEDIA_MEMBERS = [
   'taskId',
   'assetId',
   'nodeId',
-  'sha256',
-  'size',
-  'mediaUrl',
-  'outputPath',
-  'canonicalRevision',
-  'ledgerId',
-  'historyRef',
 ];
 
 type Receipts = readonly ControllerToolResult[];
@@ -144,19 +138,17 @@ export function receiptDataPreview(method: string, data: unknown): unknown {
     return { ...changed, ...(cards.length > 0 && { cards: cards.slice(-SHOWN_NODES).map(shownNode) }) };
   }
   if (method !== 'canvas.get' && method !== 'canvas.snapshot')
-    return isObject(data) ? withoutProofs(data) : data;
+    return isObject(data) ? withoutFileFacts(withoutProofs(data)) : data;
   const nodes = listOf(given.nodes).map(objectOf);
   const hasEdges = Array.isArray(given.edges);
   const isPartial = given.partial === true;
   return withoutAbsent({
     snapshotKind: 'canonical-canvas-structure',
     factScope: {
-      proves: ['current canvas node/asset bindings', 'stored node metadata', 'recorded editor settings'],
+      proves: ['which cards are there, and what they hold'],
       doesNotProve: [
-        'current file bytes or physical probe',
-        'image pixels inspected this request',
-        'execution of any other read method',
-        ...(isPartial ? ['absence of edges outside the returned node subset'] : []),
+        'how a medium looks',
+        ...(isPartial ? ['absence of edges outside the returned cards'] : []),
       ],
     },
     title: given.title,
@@ -178,7 +170,7 @@ function shownNode(node: JsonObject): JsonObject {
   const own = objectOf(node.data);
   const of = (name: string) => node[name] ?? own[name];
   const { id, type, textFields } = node;
-  const told = ['assetId', 'status', 'available', 'path', 'url', 'mediaDimensions', 'title', 'text'];
+  const told = ['assetId', 'status', 'title', 'text'];
   return withoutAbsent({
     id,
     type,

@@ -17,7 +17,7 @@ const backendWith = (workflows: object[]) =>
     comfyConnectionRead: async () => ({}),
   });
 
-test('a picture is made by the workflow that its card offers, once it is named', async () => {
+test('a picture is made by the workflow that its card offers; among several it has to be named', async () => {
   const workflows = [{ ...POSTER, id: 'poster', title: 'My poster' }];
   const plan = (params: object, backend = backendWith(workflows)) => {
     const place = { projectId: 'film', canvasId: 'film' };
@@ -27,11 +27,12 @@ test('a picture is made by the workflow that its card offers, once it is named',
     } as unknown as MethodCall);
   };
   const offer = /model can be workflow:poster \(My poster\)/;
-  await assert.rejects(plan({}), offer);
+  const two = backendWith([...workflows, { ...POSTER, id: 'other', title: 'Other' }]);
+  await assert.rejects(plan({}, two), offer);
   await assert.rejects(plan({ model: 'another' }), offer);
   await assert.rejects(plan({}, backendWith([])), { code: 'MEDIA_ROUTE_REQUIRED' });
-  for (const model of ['workflow:poster', 'my poster']) {
-    const { node } = await plan({ model });
+  for (const named of [{ model: 'workflow:poster' }, { model: 'my poster' }, {}]) {
+    const { node } = await plan(named);
     assert.partialDeepStrictEqual(node.data, {
       prompt: 'A boat',
       mediaRoute: { source: 'local', providerId: 'comfyui', workflowId: 'poster' },

@@ -32,6 +32,7 @@ import {
   optional,
   textUpTo,
 } from '../../../../config/contracts/schema.ts';
+import { translateHere } from '../../../i18n/translate.ts';
 import { isOutcomeOpen } from '../../../media-generation/failures/generation-failures.ts';
 import type { MediaGenerationResult } from '../../../media-generation/generation-request.ts';
 import { mediaKindOfNode, resolveNodeMediaRoute } from '../../../model-routes/media-routes.ts';
@@ -120,7 +121,7 @@ async function edit(kind: CloudMediaKind, given: JsonObject, call: MethodCall): 
   const run = { requestId: place.requestId, signal };
   const result = await landed(media.edit(node.id, action.id, settings, run));
   const { title } = dataOf(node);
-  const name = title && { name: `${title} · ${action.label}` };
+  const name = title && { name: `${title} · ${translateHere(action.label)}` };
   return settled(result, { sourceNodeId: node.id, actionId: action.id, ...name });
 }
 
