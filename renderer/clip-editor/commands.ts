@@ -7,7 +7,7 @@ import {
 } from '../../config/contracts/plugins/clip-project/editor-records.ts';
 import { newId } from '../../config/contracts/plugins/clip-project/timeline-clips.ts';
 import { addTitle, withTrack } from './film/captions.ts';
-import { clipsUnder, type Edge, splitClips, trimClip } from './film/cutting.ts';
+import { clipsUnder, type Edge, setLength, splitClips, trimClip } from './film/cutting.ts';
 import {
   clipIn,
   clipsOf,
@@ -16,6 +16,7 @@ import {
   type FilmEdit,
   type FilmTrack,
   filmOf,
+  lengthOf,
   picturesEnd,
   soundsBehind,
   touches,
@@ -28,9 +29,9 @@ import { edgesOf } from './film/snapping.ts';
 import { chosenTransition, cutNear, setTransition } from './film/transitions.ts';
 import type { HostLink } from './host-link.ts';
 
-/** Of something that is put in. */
+/** Of something that is put in. Without a time, pictures follow the film and sounds begin with it. */
 export interface Place {
-  readonly at: number;
+  readonly at?: number;
   readonly trackId?: string;
 }
 
@@ -58,39 +59,42 @@ export function createCommands(
     return (before: Parameters<typeof trimClip>[0]) => trimClip(before, id, edge, to, options);
   }
 
-  /** On the lowest track that takes it. `listed` puts a new file among the media of the project. */
+  /** On the lowest track that takes it; answers its end. `listed` puts a new file among the media of the project. */
   function add(
     mediaId: string,
-    at: number,
-    trackId?: string,
+    { at, trackId }: Place,
     listed = (project: JsonObject) => project,
-    longest = Number.POSITIVE_INFINITY,
-  ): void {
+  ): number | undefined {
     const medium = media.get(mediaId);
-    const type = medium?.kind === 'audio' ? 'audio' : 'video';
-    if (!medium) return;
+    if (!medium) return undefined;
+    const isSound = medium.kind === 'audio';
+    const type = isSound ? 'audio' : 'video';
+    const pictures = picturesEnd(film());
+    const startTime = at ?? (isSound ? 0 : lengthOf(film()));
     const whole = Number.isFinite(medium.duration) ? onFrame(medium.duration, editor.frameRate()) : STILL;
-    const duration = Math.min(whole, longest);
+    // Behind the last picture there would be nothing but black.
+    const duration = isSound && pictures > startTime ? Math.min(whole, pictures - startTime) : whole;
+    const end = startTime + duration;
     const source = {
       id: newId('clip', undefined),
       mediaId,
-      startTime: at,
+      startTime,
       duration,
       cropStart: 0,
       cropEnd: duration,
     };
+    // Sounds are heard together: they push nobody away.
+    const takes = ({ clips }: FilmTrack) =>
+      !isSound || clips.every((clip) => endOf(clip) <= startTime || clip.startTime >= end);
     const insert: FilmEdit = (before) => {
-      const open = before.filter((track) => track.type === type && track.locked !== true);
-      // Sounds are heard together: they push nobody away.
-      const isFree = ({ clips }: FilmTrack) =>
-        clips.every((clip) => endOf(clip) <= at || clip.startTime >= at + duration);
-      const usual = type === 'audio' ? open.find(isFree) : open.at(-1);
-      const own = open.find(({ id }) => id === trackId) ?? usual;
+      const open = before.filter((track) => track.type === type && track.locked !== true && takes(track));
+      const own = open.find(({ id }) => id === trackId) ?? (isSound ? open[0] : open.at(-1));
       const target = own ? { film: before, track: own } : withTrack(before, type);
       return insertClips(target.film, [editorClip(source, target.track.id, editor.frame()) as FilmClip]);
     };
     editor.change((project) => withFilm(listed(project), insert(filmOf(project))));
     editor.choose([source.id]);
+    return end;
   }
 
   const markers = () => markersOf(editor.view.getState().project).map(({ time }) => time);
@@ -106,6 +110,13 @@ export function createCommands(
       const clips = clipsUnder(film(), now(), chosen());
       editor.edit((before) => clips.reduce((next, { id }) => trim(id, edge, now())(next), before));
     },
+    setLength: (clips: readonly FilmClip[], seconds: number) =>
+      editor.edit((before) =>
+        clips.reduce((next, clip) => {
+          const options = { sourceLength: sourceLength(clip), frame: frame() };
+          return setLength(next, clip.id, onFrame(seconds, editor.frameRate()), options);
+        }, before),
+      ),
     split: () => editor.edit((before) => splitClips(before, now(), chosen())),
     /** What the settings show: a transition first, and its clips only once it is gone. */
     remove: () =>
@@ -130,19 +141,15 @@ export function createCommands(
     add,
     /**
      * Where it was dropped, or else at the playhead, which goes on to its end: the next one follows it. A sound begins with a film
-     * that is over, and ends with it.
+     * that is over.
      */
     insert(medium: TimelineMediaEntry, place?: Place): void {
       const isSound = media.get(medium.id)?.kind === 'audio';
-      const pictures = picturesEnd(film());
-      const at = place?.at ?? (isSound && now() >= pictures - 2 * frame() ? 0 : now());
-      // Behind the last picture there would be nothing but black.
-      const longest = isSound && pictures > at ? pictures - at : undefined;
+      const isOver = now() >= picturesEnd(film()) - 2 * frame();
       const listed = (project: JsonObject) => withMedium(project, medium, editor.frameRate());
-      add(medium.id, at, place?.trackId, listed, longest);
-      const [added] = chosenClips();
+      const end = add(medium.id, place ?? { at: isSound && isOver ? 0 : now() }, listed);
       // Its last picture is still seen.
-      if (added && !isSound && !place) editor.seek(endOf(added) - frame());
+      if (end !== undefined && !isSound && !place) editor.seek(end - frame());
     },
     /** Sounds that go on behind the last picture end with it. */
     endWithPictures() {

@@ -109,7 +109,7 @@ test('a crossfade is chosen with its settings, goes before its clips do, and the
   assert.deepEqual(state(), [1, []]);
 });
 
-test('a medium lies where it is dropped, and music that outlasts the film ends with its last picture', () => {
+test('a medium lies where it is dropped, and pushes no voice away; music ends with the last picture', () => {
   const editor = createClipEditor(() => {});
   const media = { get: () => ({ kind: 'audio', duration: 9 }) } as unknown as MediaStore;
   const { insert, add, endWithPictures } = createCommands({ editor, media }, assert.fail);
@@ -117,15 +117,16 @@ test('a medium lies where it is dropped, and music that outlasts the film ends w
   const film = editorTrack('v1', 'video', { clips: [clip('one', 0), clip('two', 4)] });
   editor.load({ ...project(), timeline: { tracks: [film, ...tracks] } }, undefined, false);
   insert({ id: 'voice' } as TimelineMediaEntry, { at: 3, trackId: 'a2' });
-  add('music', 0);
+  add('music', { at: 0, trackId: 'a2' });
   const sounds = () =>
     clipsOf(editor.view.getState().film)
-      .slice(2)
+      .filter(({ mediaId }) => mediaId !== 'film')
       .map(({ mediaId, trackId, startTime, duration }) => [mediaId, trackId, startTime, duration]);
   assert.deepEqual(sounds(), [
-    ['music', 'a1', 0, 9],
+    ['music', 'a1', 0, 6],
     ['voice', 'a2', 3, 3],
   ]);
+  editor.edit((film) => removeClips(film, new Set(['two'])));
   endWithPictures();
-  assert.deepEqual(sounds()[0], ['music', 'a1', 0, 6]);
+  assert.deepEqual(sounds()[0], ['music', 'a1', 0, 2]);
 });

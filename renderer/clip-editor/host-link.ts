@@ -20,6 +20,8 @@ import { createPlayer, type Player } from './player/player.ts';
 export interface ExportState {
   readonly requestId: string;
   readonly format: string;
+  /** From 0 to 1, once it is known. */
+  readonly done?: number;
   readonly end?: { readonly ok: true } | { readonly ok: false; readonly error: string };
 }
 
@@ -107,6 +109,10 @@ export function connectToHost(host: Window) {
         callId,
         ...(result ? { ok: true, result } : { ok: false, error: `${method} is not known here` }),
       });
+    } else if (message.type === 'host.export-progress') {
+      const { requestId, done } = message;
+      const running = exporting.getState();
+      if (requestId === running?.requestId) exporting.setState({ ...running, done });
     } else if (message.type === 'host.export-result') {
       const running = exporting.getState();
       if (message.requestId !== running?.requestId) return;

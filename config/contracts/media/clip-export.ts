@@ -33,6 +33,10 @@ export const CLIP_EXPORT = record({
 });
 export type ClipExportRequest = { projectId: string } & Of<typeof CLIP_EXPORT>;
 
+/** Whose export runs. */
+export const CLIP_EXPORT_CARD = record(NODE);
+export type ClipExportCard = { projectId: string } & Of<typeof CLIP_EXPORT_CARD>;
+
 export const CLIP_FRAME = record({
   ...NODE,
   atSec: coded(

@@ -175,6 +175,7 @@ export const PLUGIN_MESSAGES: MessageTable = {
   clip_editor_failed_export: ['导出未完成。', 'The export did not finish.'],
   clip_editor_asset_added: ['{name} 已添加到画布素材', '{name} is on the canvas now.'],
   clip_editor_exporting: ['正在导出 {format}…', 'Exporting as {format}…'],
+  clip_editor_exporting_part: ['正在导出 {format}… {percent}%', 'Exporting as {format}… {percent} %'],
   clip_editor_exported: ['导出完成，时长 {seconds} 秒。', 'Exported, {seconds} seconds long.'],
   clip_editor_export_missing: ['Web LocalBackend 导出接口不可用', 'Edits can’t be exported here.'],
   clip_editor_export_not_placed: [

@@ -15,7 +15,13 @@ import { NODE_CLAIM } from '../generation-claim.ts';
 import { hasOnly, isObject, objectOf } from '../json-values.ts';
 import type { AudioVoiceCatalog, AudioVoiceQuery } from '../media/audio-voice-catalog.ts';
 import type { ClipExportResult, ClipFrame, ClipRenderedReceipt } from '../media/clip-export.ts';
-import { CLIP_EXPORT, CLIP_FRAME, RENDERED_CLIP, RENDERED_DIRECTOR_FILM } from '../media/clip-export.ts';
+import {
+  CLIP_EXPORT,
+  CLIP_EXPORT_CARD,
+  CLIP_FRAME,
+  RENDERED_CLIP,
+  RENDERED_DIRECTOR_FILM,
+} from '../media/clip-export.ts';
 import type { CodexImageReceipt, CodexImageRecovery, CodexImageRequest } from '../media/codex-image.ts';
 import type {
   CapturedFrame,
@@ -318,6 +324,22 @@ export const MEDIA = {
     answer: answers<ClipExportResult>(),
     service: 'clipExportService.export',
     timeout: 'long-media',
+  }),
+  clipExportProgress: operation({
+    channel: 'clip:export-progress',
+    route: 'POST /api/clip/export-progress',
+    scope: 'canvas',
+    input: inNamedProject(CLIP_EXPORT_CARD),
+    answer: answers<{ done: number | null }>(),
+    service: 'clipExportService.progress',
+  }),
+  clipExportCancel: operation({
+    channel: 'clip:export-cancel',
+    route: 'POST /api/clip/export-cancel',
+    scope: 'canvas',
+    input: inNamedProject(CLIP_EXPORT_CARD),
+    answer: answers<{ cancelled: boolean }>(),
+    service: 'clipExportService.cancel',
   }),
   clipFrame: operation({
     channel: 'clip:frame',

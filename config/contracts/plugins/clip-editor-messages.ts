@@ -82,6 +82,8 @@ export type HostMessageBody =
   | { type: 'host.call'; callId: string; method: string; params: object }
   | { type: 'host.persistence-request'; requestId: string }
   | { type: 'host.persistence-release'; requestId: string; ok: boolean }
+  /** How much of a film or a sound is made, from 0 to 1. */
+  | { type: 'host.export-progress'; requestId: string; done: number }
   | { type: 'host.export-result'; requestId: string; ok: true; result: object }
   | { type: 'host.export-result'; requestId: string; ok: false; error: string };
 

@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { readFile, stat, writeFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import type {
+  ClipExportCard,
   ClipExportFormat,
   ClipExportRequest,
   ClipExportResult,
@@ -45,6 +46,7 @@ import {
   storeRenderedStream,
 } from './rendered-stream.ts';
 import { execute, runFirstAble } from './run-transcoder.ts';
+import { createRunningExports, type RunningExport } from './running-exports.ts';
 import { buildSrt } from './timeline-subtitles.ts';
 
 export interface ClipExportOptions extends Omit<SourceFiles, 'repository'> {
@@ -74,6 +76,7 @@ export function createClipExportService({
   const fonts = createCaptionFonts(resourceRoot);
   const closing = new AbortController();
   const running = new Set<Promise<unknown>>();
+  const exports = createRunningExports();
 
   async function tracked<Answer>(work: Promise<Answer>): Promise<Answer> {
     const settled = work.catch(() => {}).finally(() => running.delete(settled));
@@ -86,7 +89,7 @@ export function createClipExportService({
     await requireContent(output);
   };
 
-  async function exportTimeline(given: ClipExportRequest): Promise<ClipExportResult> {
+  async function exportTimeline(given: ClipExportRequest, own: RunningExport): Promise<ClipExportResult> {
     const { projectId, nodeId } = given;
     const { document } = await openCanvas(repository, projectId, given.canvasId);
     const flat = normalizeTimeline(document, nodeId);
@@ -98,7 +101,7 @@ export function createClipExportService({
     const answer =
       format === 'jianying' || format === 'capcut'
         ? await exportDraft(sources, exportRoot, format, given.installJianyingDraft === true)
-        : await exportFile(sources, { exportRoot, projectId, format, settings: given });
+        : await exportFile(sources, { exportRoot, projectId, format, settings: given }, own);
     return { ok: true, projectId, nodeId, ...answer };
   }
 
@@ -129,11 +132,12 @@ export function createClipExportService({
   async function exportFile(
     sources: ExportSources,
     target: { exportRoot: string; projectId: string; format: FileFormat; settings: PictureSettings },
+    own: RunningExport,
   ) {
     const { exportRoot, projectId, format, settings } = target;
     const extension = format === 'premiere' ? 'xml' : format;
     const planFor = (places: RenderPlaces) => planOf(sources.timeline, format, places, settings, fonts);
-    const place = { exportRoot, projectId, extension, hasPictures: format === 'mp4' };
+    const place = { exportRoot, projectId, extension, hasPictures: format === 'mp4', own };
     return withResult(sources, place, planFor, async (temporary, plan) => {
       const outputPath = join(exportRoot, `clip-${randomUUID()}.${extension}`);
       renameSyncWithSharingRetry(temporary, outputPath);
@@ -158,11 +162,17 @@ export function createClipExportService({
   /** Carries a plan out, and takes away whatever lies in the folder for it alone. */
   async function withResult<Answer>(
     sources: ExportSources,
-    place: { exportRoot: string; projectId: string; extension: string; hasPictures: boolean },
+    place: {
+      exportRoot: string;
+      projectId: string;
+      extension: string;
+      hasPictures: boolean;
+      own?: RunningExport;
+    },
     planFor: (places: RenderPlaces) => ClipExportPlan,
     use: (file: string, plan: ClipExportPlan) => Promise<Answer>,
   ): Promise<Answer> {
-    const { exportRoot, projectId, extension, hasPictures } = place;
+    const { exportRoot, projectId, extension, hasPictures, own } = place;
     const id = randomUUID();
     const hidden = (ending: string) => join(exportRoot, `.${id}.${ending}`);
     const temporary = hidden(`tmp.${extension}`);
@@ -191,8 +201,12 @@ export function createClipExportService({
           working.add(path);
           await writeFile(path, content, { flag: 'wx' });
         }
-        const options = { signal: closing.signal, cwd: places.assetFolder };
-        await runFirstAble(ffmpegCandidates, plan.args, exec, options);
+        const signal = own ? AbortSignal.any([closing.signal, own.stop.signal]) : closing.signal;
+        const notes = hidden('progress');
+        working.add(notes);
+        if (own) own.made = { notes, seconds: plan.duration };
+        const args = own ? ['-progress', notes, ...plan.args] : plan.args;
+        await runFirstAble(ffmpegCandidates, args, exec, { signal, cwd: places.assetFolder });
       }
       await requireContent(temporary);
       return await use(temporary, plan);
@@ -268,7 +282,11 @@ export function createClipExportService({
   }
 
   return Object.freeze({
-    export: (request: ClipExportRequest) => tracked(exportTimeline(request)),
+    export: (request: ClipExportRequest) =>
+      tracked(exports.run(keyOf(request), (own) => exportTimeline(request, own))),
+    /** From 0 to 1. */
+    progress: async (card: ClipExportCard) => ({ done: (await exports.progress(keyOf(card))) ?? null }),
+    cancel: (card: ClipExportCard) => ({ cancelled: exports.stop(keyOf(card)) }),
     frame: (request: ClipFrameRequest) => tracked(frameOf(request)),
     finalizeRendered: (request: RenderedStream) => tracked(storeRendered(request)),
     /** Ends what still runs, with its processes and files. */
@@ -278,6 +296,8 @@ export function createClipExportService({
     },
   });
 }
+
+const keyOf = ({ projectId, nodeId }: ClipExportCard): string => JSON.stringify([projectId, nodeId]);
 
 function planOf(
   timeline: NormalizedClipTimeline,

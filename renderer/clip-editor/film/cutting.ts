@@ -10,10 +10,11 @@ import {
   type Film,
   type FilmClip,
   type FilmTrack,
+  touches,
   trackOf,
   withClips,
 } from './film.ts';
-import { pushed, roomOf } from './placing.ts';
+import { pullUp, pushed, roomOf, settled } from './placing.ts';
 import { joined } from './transitions.ts';
 
 export type Edge = 'start' | 'end';
@@ -69,6 +70,26 @@ export function trimClip(
   return joined(changedClip(film, id, () => whole));
 }
 
+/** What touches it goes on doing so. */
+export function setLength(
+  film: Film,
+  id: string,
+  seconds: number,
+  options: { sourceLength: number; frame: number },
+): Film {
+  const clip = clipIn(film, id);
+  if (!clip || trackOf(film, clip).locked === true) return film;
+  const { clips } = trackOf(film, clip);
+  const others = clips.filter((each) => each !== clip);
+  const alone = withClips(film, (track) => (track.id === clip.trackId ? [clip] : track.clips));
+  const changed = clipIn(trimClip(alone, id, 'end', clip.startTime + seconds, options), id)!;
+  const next = withClips(film, (track) =>
+    track.id === clip.trackId ? pushed(others, [changed]) : track.clips,
+  );
+  const isFollowed = others.some((each) => touches(clip, each));
+  return isFollowed ? pullUp(settled(film, next), id) : settled(film, next);
+}
+
 const isUnder = (clip: FilmClip, time: number) => clip.startTime + TOUCH < time && time < endOf(clip) - TOUCH;
 
 /** The chosen clips under that time, or all. */
@@ -114,5 +135,5 @@ export function setSpeed(film: Film, id: string, speed: number, frame: number): 
     const touching = track.clips.filter((each) => each !== clip);
     return pushed(touching, [changed]);
   });
-  return joined(next);
+  return settled(film, next);
 }

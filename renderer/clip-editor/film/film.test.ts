@@ -77,6 +77,28 @@ test('a clip dropped on a cut is inserted there, and what follows moves on as fa
   }
 });
 
+test('what is heard and shown over a picture goes along when that is moved or pushed, and music stays', () => {
+  const sounds: Span[] = [
+    ['line of one', 1, 2],
+    ['line of two', 5, 4],
+  ];
+  const whole = film(
+    track('v2', [['inset', 8.5, 1]]),
+    track('v1', row),
+    track('a1', sounds),
+    track('a2', [['music', 0, 10]]),
+  );
+  const startsOf = (edited: Film) =>
+    ['inset', 'line of one', 'line of two', 'music'].map(
+      (name) => clipsOf(edited).find(({ id }) => id === name)!.startTime,
+    );
+  assert.deepEqual(startsOf(setSpeed(whole, 'one', 0.5, 0.04)), [12.5, 1, 9, 0]);
+  assert.deepEqual(startsOf(moveClips(whole, new Set(['three']), -4)), [4.5, 1, 7, 0]);
+  assert.deepEqual(startsOf(moveClips(whole, new Set(['line of two']), 1)), [8.5, 1, 6, 0]);
+  const locked = film(track('v1', row), track('a1', sounds, { locked: true }));
+  assert.equal(clipsOf(setSpeed(locked, 'one', 0.5, 0.04)).at(-1)!.startTime, 5);
+});
+
 test('clips go to other tracks of their kind, and stay where a track is locked', () => {
   const both = film(track('v2', []), track('v1', row), track('a1', []));
   const moved = moveClips(both, new Set(['two']), 0, -1);

@@ -101,6 +101,17 @@ export function withFilm(project: JsonObject, film: Film): JsonObject {
 /** When the last picture is over. */
 export const picturesEnd = (film: Film): number => lengthOf(film.filter(({ type }) => type === 'video'));
 
+/** For how long nothing is seen between the first and the last picture. */
+export function blackTime(film: Film): number {
+  const pictures = clipsOf(film.filter(({ type }) => type === 'video')).toSorted(byTime);
+  let [black, end] = [0, pictures[0]?.startTime ?? 0];
+  for (const clip of pictures) {
+    if (clip.startTime > end + TOUCH) black += clip.startTime - end;
+    end = Math.max(end, endOf(clip));
+  }
+  return black;
+}
+
 /** Sounds under the pictures that are still heard after this time. */
 export const soundsBehind = (film: Film, time: number): FilmClip[] =>
   clipsOf(film.filter(({ type }) => type === 'audio')).filter(

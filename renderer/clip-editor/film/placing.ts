@@ -1,7 +1,17 @@
-// Where clips go: none lies on another of its track. What is in the way moves on, and no further than it has to.
+// Where clips go: none lies on another of its track. What is in the way moves on, and no further than it has to. What is heard and
+// written over a picture goes along with it.
 import { TOUCH } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { within } from '../../../config/contracts/values/number-grid.ts';
-import { byTime, clipIn, endOf, type Film, type FilmClip, type FilmTrack, withClips } from './film.ts';
+import {
+  byTime,
+  clipIn,
+  clipsOf,
+  endOf,
+  type Film,
+  type FilmClip,
+  type FilmTrack,
+  withClips,
+} from './film.ts';
 import { joined } from './transitions.ts';
 
 /** Dropped on another clip they go to the cut that is nearer, before it or behind it. */
@@ -29,6 +39,38 @@ export function pushed(others: readonly FilmClip[], own: readonly FilmClip[]): F
   });
 }
 
+/** To be called with every edit that may move pictures: lines and titles stay over theirs. */
+export function settled(before: Film, after: Film): Film {
+  const pictures = before.findLast(({ type, clips }) => type === 'video' && clips.length > 0);
+  const starts = new Map(clipsOf(after).map(({ id, startTime }) => [id, startTime]));
+  const by = (clip: FilmClip) => (starts.get(clip.id) ?? clip.startTime) - clip.startTime;
+  const moved = pictures?.clips.filter(by) ?? [];
+  if (moved.length === 0) return joined(after);
+  const shifts = new Map<string, number>();
+  for (const track of before) {
+    if (track === pictures) continue;
+    let at = 0;
+    for (const clip of track.clips) {
+      const middle = clip.startTime + clip.duration / 2;
+      while (moved[at] && endOf(moved[at]!) <= middle) at += 1;
+      const under = moved[at];
+      // Music that only begins over a picture isn't its own.
+      const isOwn = under && clip.startTime >= under.startTime - TOUCH && by(clip) === 0;
+      if (isOwn) shifts.set(clip.id, by(under));
+    }
+  }
+  const next = withClips(after, (track) => {
+    const along = track.clips.filter(({ id }) => shifts.has(id));
+    if (along.length === 0 || !isOpen(track)) return track.clips;
+    const others = track.clips.filter(({ id }) => !shifts.has(id));
+    return pushed(
+      others,
+      along.map((clip) => movedTo(clip, clip.startTime + shifts.get(clip.id)!)),
+    );
+  });
+  return joined(next);
+}
+
 export const movedTo = (clip: FilmClip, startTime: number): FilmClip =>
   clip.startTime === startTime ? clip : { ...clip, startTime };
 
@@ -49,7 +91,7 @@ export function moveClips(film: Film, ids: ReadonlySet<string>, by: number, trac
     const others = track.clips.filter((clip) => !moving.includes(clip));
     return coming.length > 0 ? placed(others, coming) : others;
   });
-  return joined(next);
+  return settled(film, next);
 }
 
 function neighbour(film: Film, { trackId }: FilmClip, steps: number): FilmTrack | undefined {
@@ -63,7 +105,7 @@ export function insertClips(film: Film, clips: readonly FilmClip[]): Film {
     const coming = clips.filter(({ trackId }) => trackId === track.id);
     return coming.length > 0 && isOpen(track) ? placed(track.clips, coming) : track.clips;
   });
-  return joined(next);
+  return settled(film, next);
 }
 
 export function removeClips(film: Film, ids: ReadonlySet<string>): Film {
@@ -85,20 +127,21 @@ export function closeGaps(film: Film, ids: ReadonlySet<string>): Film {
       return next;
     });
   });
-  return joined(next);
+  return settled(film, next);
 }
 
 /** What follows a clip on its track comes up to its end. */
 export function pullUp(film: Film, id: string): Film {
   const clip = clipIn(film, id);
   if (!clip) return film;
-  return withClips(film, (track) => {
+  const next = withClips(film, (track) => {
     const later = track.clips.filter((each) => track.id === clip.trackId && each.startTime > clip.startTime);
     const gap = later.length > 0 ? later[0]!.startTime - endOf(clip) : 0;
     return gap <= TOUCH
       ? track.clips
       : track.clips.map((each) => (later.includes(each) ? movedTo(each, each.startTime - gap) : each));
   });
+  return settled(film, next);
 }
 
 /** How far the clips next to it leave room. */

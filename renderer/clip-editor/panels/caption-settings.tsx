@@ -4,6 +4,7 @@ import { captionLook, withLook } from '../film/captions.ts';
 import { changedClips, type FilmClip, type FilmEdit } from '../film/film.ts';
 import { CAPTION_FONTS } from '../player/caption-faces.ts';
 import { useStudio } from '../studio.ts';
+import { LengthField } from './length-field.tsx';
 import { ValueSlider } from './value-slider.tsx';
 
 const POSITIONS = [
@@ -28,6 +29,7 @@ export function CaptionSettings({ clips }: { clips: readonly FilmClip[] }) {
           {look.text}
         </button>
       )}
+      <LengthField clips={clips} />
       <SegmentedChoice
         label="位置"
         value={look.position}
@@ -50,7 +52,9 @@ export function CaptionSettings({ clips }: { clips: readonly FilmClip[] }) {
           onChange={(event) => editor.edit(edit({ fontFamily: event.target.value }))}
         >
           {CAPTION_FONTS.map((name) => (
-            <option key={name}>{name}</option>
+            <option key={name} value={name}>
+              {t(name)}
+            </option>
           ))}
         </select>
       </label>

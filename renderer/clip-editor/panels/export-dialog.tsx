@@ -3,9 +3,9 @@ import { useStore } from 'zustand';
 import type { ClipExportFormat } from '../../../config/contracts/plugins/clip-editor-messages.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
-import { Spinner } from '../../ui/controls/spinner.tsx';
+import { TaskProgressBar } from '../../ui/controls/task-progress-bar.tsx';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
-import { endOf, lengthOf, picturesEnd, soundsBehind } from '../film/film.ts';
+import { blackTime, endOf, lengthOf, picturesEnd, soundsBehind } from '../film/film.ts';
 import { useStudio, useView } from '../studio.ts';
 import { shortTime } from '../timeline/time-text.ts';
 import './export-dialog.css';
@@ -101,8 +101,17 @@ function FilmLength() {
   const film = useView((view) => view.film);
   const end = picturesEnd(film);
   const sounds = soundsBehind(film, end);
+  const black = blackTime(film);
   return (
     <>
+      {black > 0 && (
+        <p>
+          {t('片段之间有 {time} 的黑场。', { time: shortTime(black, true) })}{' '}
+          <Button size="s" onClick={commands.closeGaps}>
+            {t('合上空隙')}
+          </Button>
+        </p>
+      )}
       {sounds.length > 0 && (
         <p>
           {t('画面结束后，声音还有 {time}。', {
@@ -123,7 +132,7 @@ function FilmLength() {
 function ExportProgress() {
   const { exporting } = useStudio();
   const t = useTranslate();
-  const end = useStore(exporting)?.end;
+  const { end, done } = useStore(exporting) ?? {};
   if (end?.ok === false) {
     return (
       <p role="alert" className="ui-error">
@@ -132,9 +141,13 @@ function ExportProgress() {
     );
   }
   return (
-    <p role="status" className="film-export-progress">
-      {!end && <Spinner />}
-      {t(end ? '已导出，放在画布上，剪辑台卡片的旁边。' : '正在导出…可以继续剪辑，导出的是现在的样子。')}
-    </p>
+    <div className="film-export-progress">
+      {!end && (
+        <TaskProgressBar label="导出进度" {...(done !== undefined && { value: Math.round(done * 100) })} />
+      )}
+      <p role="status">
+        {t(end ? '已导出，放在画布上，剪辑台卡片的旁边。' : '正在导出…可以继续剪辑，导出的是现在的样子。')}
+      </p>
+    </div>
   );
 }

@@ -13,6 +13,7 @@ import { changedClips, endOf, type FilmClip, type FilmEdit, trackOf } from '../f
 import { EFFECTS, effectValue } from '../player/effects.ts';
 import { useStudio, useView } from '../studio.ts';
 import { shortTime } from '../timeline/time-text.ts';
+import { LengthField } from './length-field.tsx';
 import { ValueSlider } from './value-slider.tsx';
 
 type Change = (clip: FilmClip) => object;
@@ -37,6 +38,7 @@ export function MediaSettings({ clips }: { clips: readonly FilmClip[] }) {
           {shortTime(first!.startTime, true)} – {shortTime(endOf(first!), true)}
         </p>
       )}
+      <LengthField clips={clips} />
       {sounding.length > 0 && <SoundSettings clips={sounding} edit={edit} />}
       {seen.length > 0 && <PictureSettings clips={seen} edit={edit} />}
     </section>

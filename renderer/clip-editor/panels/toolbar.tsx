@@ -1,6 +1,7 @@
 import {
   Blend,
   Download,
+  FilePlus,
   FoldHorizontal,
   Pause,
   Play,
@@ -14,11 +15,13 @@ import {
   ZoomIn,
   ZoomOut,
 } from 'lucide-react';
+import { useRef } from 'react';
 import { useStore } from 'zustand';
 import { within } from '../../../config/contracts/values/number-grid.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { addFiles } from '../dropped-files.ts';
 import { lengthOf } from '../film/film.ts';
 import { SCALE, useStudio, useView } from '../studio.ts';
 import { frameTime } from '../timeline/time-text.ts';
@@ -52,6 +55,8 @@ export function Toolbar({ onExport }: { onExport: () => void }) {
           onClick={commands.remove}
         />
         <IconButton icon={FoldHorizontal} label="合上空隙" disabled={isStill} onClick={commands.closeGaps} />
+        <span className="film-toolbar-line" />
+        <FileButton disabled={isReadOnly} />
       </div>
       <Transport />
       <div>
@@ -74,6 +79,33 @@ export function Toolbar({ onExport }: { onExport: () => void }) {
         </Button>
       </div>
     </div>
+  );
+}
+
+function FileButton({ disabled }: { disabled: boolean }) {
+  const studio = useStudio();
+  const picker = useRef<HTMLInputElement>(null);
+  return (
+    <>
+      <IconButton
+        icon={FilePlus}
+        label="添加文件"
+        disabled={disabled}
+        onClick={() => picker.current?.click()}
+      />
+      <input
+        ref={picker}
+        type="file"
+        hidden
+        multiple
+        accept="video/*,audio/*,image/*"
+        onChange={({ target }) => {
+          const files = [...(target.files ?? [])];
+          target.value = '';
+          void addFiles(studio, files);
+        }}
+      />
+    </>
   );
 }
 

@@ -1,7 +1,6 @@
 import type { StoreApi } from 'zustand/vanilla';
 import type { Place } from '../commands.ts';
 import type { ClipEditor } from '../editor.ts';
-import { lengthOf } from '../film/film.ts';
 import { onFrame } from '../film/placing.ts';
 
 interface Laid {
@@ -9,10 +8,10 @@ interface Laid {
   readonly scale: StoreApi<{ value: number }>;
 }
 
-/** On the track under the pointer and at its time; elsewhere behind the film. */
+/** On the track under the pointer and at its time. */
 export function placeUnder({ editor, scale }: Laid, target: Element | null, x: number): Place {
   const lane = target?.closest<HTMLElement>('[data-track]');
-  if (!lane) return { at: lengthOf(editor.view.getState().film) };
+  if (!lane) return {};
   const at = (x - lane.getBoundingClientRect().left) / scale.getState().value;
   return { at: onFrame(at, editor.frameRate()), trackId: lane.dataset.track! };
 }

@@ -95,13 +95,14 @@ export function Timeline() {
   );
 }
 
-/** The whole film is seen, also when it grows, until somebody chooses what he wants to see. */
+/** The whole film is seen, also when it grows or shrinks much, until somebody chooses what he wants to see. */
 function useFittedFilm(width: number): void {
   const { scale } = useStudio();
   const length = useView(({ project }) => lengthOf(filmOf(project)));
   useEffect(() => {
     const { value, isChosen } = scale.getState();
-    if (isChosen || length === 0 || width <= 0 || length * value < width) return;
+    const isFitting = length * value < width && (length * value > width / 2 || value >= SCALE.usual);
+    if (isChosen || length === 0 || width <= 0 || isFitting) return;
     scale.setState({ value: within((width - REST / 4) / length, SCALE.least, SCALE.usual) });
   }, [length, width, scale]);
 }

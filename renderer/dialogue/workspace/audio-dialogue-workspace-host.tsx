@@ -1,5 +1,9 @@
 import { lazy, Suspense, useEffect, useRef, useState } from 'react';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import {
+  readCanvasNodeText,
+  resolveConnectedInputSources,
+} from '../../../config/canvas-model/links/connected-inputs.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
@@ -73,6 +77,7 @@ export function AudioDialogueWorkspaceHost(props: AudioDialogueWorkspaceHostProp
         models={models.filter(({ category }) => category === 'audio')}
         modelId={mediaModelId}
         connectedInputs={connectedInputs(nodeId)}
+        script={linkedText(document, nodeId)}
         disabled={disabled}
         onSaved={onSaved}
         onClose={() => setOpen(null)}
@@ -80,3 +85,9 @@ export function AudioDialogueWorkspaceHost(props: AudioDialogueWorkspaceHostProp
     </Suspense>
   );
 }
+
+const linkedText = (document: CanvasDocument, nodeId: string): string =>
+  resolveConnectedInputSources(document, nodeId)
+    .filter(({ node }) => node.type === 'text')
+    .map(({ node }) => readCanvasNodeText(node))
+    .join('\n\n');

@@ -33,7 +33,7 @@ interface OpenMenu {
 
 /** Where a dialogue of several voices is written, cast, spoken and cut. */
 export function AudioDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
-  const { projectId, disabled } = props;
+  const { projectId, disabled, script } = props;
   const t = useTranslate();
   const root = useRef<HTMLDivElement>(null);
   const anchor = useRef<HTMLElement | null>(null);
@@ -41,7 +41,7 @@ export function AudioDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
   const [selected, setSelected] = useState('');
   const [menu, setMenu] = useState<OpenMenu | null>(null);
   const [isImporting, setImporting] = useState(false);
-  const [pasted, setPasted] = useState('');
+  const [pasted, setPasted] = useState(script);
   const work = useDialogueWorkspace(props);
   const { draft, editing, takes, run, playback, catalog, voices, models, modelId, model } = work;
   const player = useLinePlayer((error) => run.tellError(failureOf(error)));
@@ -117,7 +117,8 @@ export function AudioDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
     setImporting(false);
   };
   /** A script that was only pasted isn't dropped: its lines are shown first. */
-  const close = () => (isEmpty && !disabled && pasted.trim() !== '' ? takePasted() : work.close());
+  const isPasted = pasted.trim() !== '' && pasted !== script;
+  const close = () => (isEmpty && !disabled && isPasted ? takePasted() : work.close());
   const menuLine = menu?.lineId === undefined ? undefined : draft.lines.find(({ id }) => id === menu.lineId);
   const menuRoleId = menu?.roleId ?? menuLine?.roleId;
   const menuTake = menuLine && takes.displayed(menuLine);

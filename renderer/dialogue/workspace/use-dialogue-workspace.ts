@@ -47,6 +47,8 @@ export interface AudioDialogueWorkspaceProps {
   /** Of the node. */
   modelId: string;
   connectedInputs: ConnectedInputs | undefined;
+  /** The text that is linked to the node: what a new dialogue is made of. */
+  script: string;
   /** The canvas is locked. */
   disabled: boolean;
   onSaved: (document: CanvasDocument, groupId: string) => void;

@@ -37,6 +37,13 @@ export const CLIP_EDITOR_ENGLISH: Readonly<Record<string, string>> = {
   逐帧移动: 'Frame by frame',
   从播放头处开始或结束: 'Start or end at the playhead',
 
+  '时长（秒）': 'Length in seconds',
+  Fabrio磐黑: 'Plain',
+  Fabrio疾风: 'Narrow',
+  Fabrio砚宋: 'Serif',
+  Fabrio竹楷: 'Handwritten',
+  Fabrio童趣: 'Playful',
+  添加文件: 'Add files',
   '选中了 {count} 个片段': '{count} clips selected',
   方式: 'Kind',
   经过黑场: 'Through black',
@@ -70,6 +77,8 @@ export const CLIP_EDITOR_ENGLISH: Readonly<Record<string, string>> = {
   在剪映里继续: 'Goes on in Jianying',
   'CapCut 草稿': 'CapCut draft',
   '在 CapCut 里继续': 'Goes on in CapCut',
+  导出进度: 'How much is exported',
+  '片段之间有 {time} 的黑场。': 'The film is black for {time} between its clips.',
   '画面结束后，声音还有 {time}。': 'The sound goes on for {time} after the last picture.',
   随画面结束: 'End with the picture',
   '时长 {time}。做好后放在画布上，剪辑台卡片的旁边。':

@@ -180,6 +180,7 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     send,
     // Its user may have closed the editor meanwhile.
     tell: (text) => (isDisposed ? void showToast(text) : tell({ text })),
+    isShown: () => !isDisposed,
     language: host.language,
     failed: (error) => {
       failed('export', error);

@@ -21,12 +21,14 @@ test('a film is made of what was cut before, edits are stored meanwhile, and the
         done.push('export');
         return made.promise;
       },
+      clipExportProgress: async () => ({ done: null }),
     } as unknown as LocalBackend,
     stored: edits.flush,
     language: 'en',
     node: () => node,
     send: () => false,
     tell: () => {},
+    isShown: () => true,
     failed: placed.reject,
   });
   const save = (name: string) => edits.enqueue(async () => void done.push(name));

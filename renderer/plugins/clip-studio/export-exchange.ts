@@ -33,10 +33,13 @@ interface ExportHost {
   node(): CanvasNode | undefined;
   send(message: HostMessageBody): boolean;
   tell(text: Said): void;
+  /** Its user still sees the editor. */
+  isShown(): boolean;
   failed(error: unknown): void;
 }
 
 const DISTANCE = 80;
+const LOOK_MS = 700;
 const KINDS: Readonly<Record<string, 'video' | 'audio'>> = { mp4: 'video', wav: 'audio' };
 
 export function createExportExchange(host: ExportHost) {
@@ -44,10 +47,36 @@ export function createExportExchange(host: ExportHost) {
   const open = new Map<string, AbortController>();
   // Of their own: an export takes minutes, and edits are stored at once.
   const exports = createQueue();
+  const place = (nodeId: string) => ({ projectId: canvas.projectId, nodeId });
+
+  /** Tells how far the export is, until it is stopped. */
+  function follow({ requestId, request }: EditorExport, nodeId: string): () => void {
+    const format = request.format.toUpperCase();
+    tell(finding('clip_editor_exporting', { format }));
+    if (!backend.offers('clipExportProgress')) return () => {};
+    let isOver = false;
+    const look = async () => {
+      const { done } = await backend.clipExportProgress(place(nodeId)).catch(() => ({ done: null }));
+      if (isOver) return;
+      if (done !== null) {
+        send({ type: 'host.export-progress', requestId, done });
+        // Whoever has closed the editor is told of the end only.
+        if (host.isShown()) {
+          tell(finding('clip_editor_exporting_part', { format, percent: Math.floor(done * 100) }));
+        }
+      }
+      timer = setTimeout(look, LOOK_MS);
+    };
+    let timer = setTimeout(look, LOOK_MS);
+    return () => {
+      isOver = true;
+      clearTimeout(timer);
+    };
+  }
 
   return Object.freeze({
     take(message: EditorExport): void {
-      const { requestId, request } = message;
+      const { requestId } = message;
       if (open.has(requestId)) return;
       const controller = new AbortController();
       open.set(requestId, controller);
@@ -56,20 +85,27 @@ export function createExportExchange(host: ExportHost) {
           await stored();
           const source = node();
           if (!source) throw failure('plugin_node_gone');
-          tell(finding('clip_editor_exporting', { format: request.format.toUpperCase() }));
+          const unfollow = follow(message, source.id);
           const release = registerExitGuard('window_work_under_way');
+          const stop = () => void backend.clipExportCancel(place(source.id)).catch(() => {});
+          controller.signal.addEventListener('abort', stop);
           const made = await exportBrevloTimeline(
             message,
             controller.signal,
             canvas,
             backend,
             source,
-          ).finally(release);
+          ).finally(() => {
+            release();
+            unfollow();
+            controller.signal.removeEventListener('abort', stop);
+          });
           const { duration, ...result } = made;
           send({ type: 'host.export-result', requestId, ok: true, result });
           tell(finding('clip_editor_exported', { seconds: Math.round(duration * 10) / 10 }));
         })
         .catch((error) => {
+          if (controller.signal.aborted) return;
           const told = messageFor(error, language);
           send({ type: 'host.export-result', requestId, ok: false, error: told });
           failed(error);
