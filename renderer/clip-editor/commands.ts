@@ -6,7 +6,7 @@ import {
   editorClip,
 } from '../../config/contracts/plugins/clip-project/editor-records.ts';
 import { newId } from '../../config/contracts/plugins/clip-project/timeline-clips.ts';
-import { addTitle, withTrack } from './film/captions.ts';
+import { addSubtitles, addTitle, withTrack } from './film/captions.ts';
 import { clipsUnder, type Edge, setLength, splitClips, trimClip } from './film/cutting.ts';
 import {
   clipIn,
@@ -168,6 +168,24 @@ export function createCommands(
       if (!clipIn(film(), id)) return;
       editor.choose([id]);
       editor.write(id);
+    },
+    /** Of all that is said in the film. They are chosen then, to be read over or put into another language. */
+    subtitles() {
+      const lines = film()
+        .filter(({ type, muted }) => type === 'audio' && muted !== true)
+        .flatMap(({ clips }) => clips)
+        .flatMap(({ mediaId, startTime, duration }) => {
+          const text = media.get(mediaId)?.words;
+          return text ? [{ startTime, duration, text }] : [];
+        });
+      if (lines.length === 0) return say('影片里还没有配音台词。');
+      let ids: readonly string[] = [];
+      editor.edit((before) => {
+        const added = addSubtitles(before, lines, editor.frame());
+        ids = added.ids;
+        return added.film;
+      });
+      editor.choose(ids);
     },
     chooseAll: () => editor.choose(clipsOf(film()).map(({ id }) => id)),
     copy() {

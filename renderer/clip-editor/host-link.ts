@@ -84,9 +84,9 @@ export function connectToHost(host: Window) {
     } else if (message.sessionId !== sessionId) {
       return;
     } else if (message.type === 'host.asset') {
-      const { mediaId, name } = message;
+      const { mediaId, name, words } = message;
       const source = 'file' in message ? message.file : { url: message.address, type: message.mimeType };
-      const isPlayable = await media.add(mediaId, name, source).then(
+      const isPlayable = await media.add(mediaId, name, source, words).then(
         () => true,
         (error) => {
           console.warn(`[clip-editor] ${name} can't be played`, error);

@@ -74,9 +74,10 @@ export type HostMessageBody =
       /** The attributes by which the style sheet of the workspace chooses its colours and faces. */
       look?: Readonly<Record<string, string>>;
     }
-  | { type: 'host.asset'; mediaId: string; name: string; file: Blob }
+  /** `words` are what is said in a sound, where that is known. */
+  | { type: 'host.asset'; mediaId: string; name: string; words?: string; file: Blob }
   /** Of a large one, which is read there piece by piece. */
-  | { type: 'host.asset'; mediaId: string; name: string; address: string; mimeType: string }
+  | { type: 'host.asset'; mediaId: string; name: string; words?: string; address: string; mimeType: string }
   /** Its file has come before. Dropped, it belongs at this point of the page, in its pixels. */
   | { type: 'host.insert'; medium: TimelineMediaEntry; point?: Point }
   | { type: 'host.call'; callId: string; method: string; params: object }

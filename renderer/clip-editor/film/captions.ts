@@ -81,3 +81,18 @@ export function addTitle(
   const title = editorCaption(clip, target.track.id, frame) as FilmClip;
   return { film: insertClips(target.film, [title]), id };
 }
+
+export interface SpokenLine {
+  readonly startTime: number;
+  readonly duration: number;
+  readonly text: string;
+}
+
+/** On a track of their own, at the bottom: another language gets another track. */
+export function addSubtitles(film: Film, lines: readonly SpokenLine[], frame: FrameSize) {
+  const { film: wider, track } = withTrack(film, 'text');
+  const captions = lines.map(({ text, ...span }) =>
+    editorCaption({ id: newId('subtitle', undefined), ...span, subtitle: text }, track.id, frame),
+  ) as FilmClip[];
+  return { film: insertClips(wider, captions), ids: captions.map(({ id }) => id) };
+}

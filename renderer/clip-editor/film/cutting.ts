@@ -129,9 +129,11 @@ export function setSpeed(film: Film, id: string, speed: number, frame: number): 
   const next = withClips(film, (track) => {
     const clip = track.clips.find((each) => each.id === id);
     if (!clip) return track.clips;
-    const source = clip.duration * speedOf(clip);
-    const duration = Math.max(frame, Math.round(source / speed / frame) * frame);
-    const changed = { ...clip, speed, duration, outPoint: finite(clip.inPoint) + duration * speed };
+    const inPoint = finite(clip.inPoint);
+    // Not what its length in frames comes to: tried at several speeds, the part would grow beyond its source.
+    const outPoint = finite(clip.outPoint, inPoint + clip.duration * speedOf(clip));
+    const duration = Math.max(frame, Math.round((outPoint - inPoint) / speed / frame) * frame);
+    const changed = { ...clip, speed, duration, outPoint };
     const touching = track.clips.filter((each) => each !== clip);
     return pushed(touching, [changed]);
   });

@@ -153,8 +153,9 @@ test('a transition stays between clips that touch, follows the last part of a cl
   ]);
 });
 
-test('a slower clip lasts longer, and shows the same part of its source', () => {
-  const slowed = setSpeed(film(track('v1', row)), 'one', 0.5, 0.04);
+test('a slower clip lasts longer, and shows the same part of its source, however often one tries', () => {
+  const speeds = [0.95, 0.85, 0.7, 0.55, 0.5];
+  const slowed = speeds.reduce((now, speed) => setSpeed(now, 'one', speed, 0.04), film(track('v1', row)));
   assert.deepEqual(spansOf(slowed), [
     ['one', 0, 8],
     ['two', 8, 4],

@@ -4,6 +4,7 @@ import { captionLook, withLook } from '../film/captions.ts';
 import { changedClips, type FilmClip, type FilmEdit } from '../film/film.ts';
 import { CAPTION_FONTS } from '../player/caption-faces.ts';
 import { useStudio } from '../studio.ts';
+import { shortTime } from '../timeline/time-text.ts';
 import { LengthField } from './length-field.tsx';
 import { ValueSlider } from './value-slider.tsx';
 
@@ -24,6 +25,7 @@ export function CaptionSettings({ clips }: { clips: readonly FilmClip[] }) {
   return (
     <section>
       <h2>{t('文字')}</h2>
+      {clips.length > 1 && clips.map((clip) => <CaptionText key={clip.id} clip={clip} />)}
       {clips.length === 1 && (
         <button type="button" className="film-text-preview" onClick={() => editor.write(first!.id)}>
           {look.text}
@@ -67,5 +69,28 @@ export function CaptionSettings({ clips }: { clips: readonly FilmClip[] }) {
         />
       </label>
     </section>
+  );
+}
+
+/** Several are written below each other, as for another language. */
+function CaptionText({ clip }: { clip: FilmClip }) {
+  const { editor } = useStudio();
+  const t = useTranslate();
+  const frame = editor.frame();
+  const { text } = captionLook(clip, frame);
+  return (
+    <textarea
+      key={text}
+      className="ui-input ui-textarea"
+      rows={2}
+      aria-label={t('{time} 的字幕', { time: shortTime(clip.startTime, true) })}
+      defaultValue={text}
+      onFocus={() => editor.seek(clip.startTime)}
+      onBlur={({ target }) => {
+        const next = target.value.trim();
+        if (next && next !== text)
+          editor.edit(changedClips([clip], (each) => withLook(each, { text: next }, frame)));
+      }}
+    />
   );
 }

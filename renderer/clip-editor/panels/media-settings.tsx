@@ -38,7 +38,7 @@ export function MediaSettings({ clips }: { clips: readonly FilmClip[] }) {
           {shortTime(first!.startTime, true)} – {shortTime(endOf(first!), true)}
         </p>
       )}
-      <LengthField clips={clips} />
+      {clips.every(({ duration }) => duration === first!.duration) && <LengthField clips={clips} />}
       {sounding.length > 0 && <SoundSettings clips={sounding} edit={edit} />}
       {seen.length > 0 && <PictureSettings clips={seen} edit={edit} />}
     </section>

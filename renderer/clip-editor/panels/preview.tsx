@@ -14,7 +14,8 @@ export function Preview() {
   const surface = useRef<HTMLCanvasElement>(null);
   const [room, setRoom] = useState<FrameSize>({ width: 0, height: 0 });
   const writing = useView((view) => view.writing);
-  const isEmpty = useView(({ film }) => lengthOf(film) === 0);
+  // Until it has come the film is read-only.
+  const isEmpty = useView(({ film, isReadOnly }) => !isReadOnly && lengthOf(film) === 0);
   useView((view) => view.project.settings);
   const frame = editor.frame();
   const by = Math.min(room.width / frame.width, room.height / frame.height);

@@ -10,6 +10,8 @@ export interface Medium {
   /** Nothing of a large one, which is read from its address piece by piece. */
   readonly file?: Blob;
   readonly url: string;
+  /** What is said in it, where that is known. */
+  readonly words?: string;
   /** In seconds; a picture has no end. */
   readonly duration: number;
   readonly width: number;
@@ -31,11 +33,17 @@ export function createMediaStore() {
       await promise.finally(stop);
     },
     /** Fails for a file that can't be played here. */
-    async add(id: string, name: string, source: Blob | { url: string; type: string }): Promise<Medium> {
+    async add(
+      id: string,
+      name: string,
+      source: Blob | { url: string; type: string },
+      words?: string,
+    ): Promise<Medium> {
       const file = source instanceof Blob ? source : undefined;
       const url = source instanceof Blob ? URL.createObjectURL(source) : source.url;
       try {
-        const medium = { id, name, url, ...(file && { file }), ...(await measured(url, source.type)) };
+        const known = { id, name, url, ...(file && { file }), ...(words && { words }) };
+        const medium = { ...known, ...(await measured(url, source.type)) };
         const before = store.getState().get(id);
         store.setState(new Map(store.getState()).set(id, medium), true);
         if (before) URL.revokeObjectURL(before.url);

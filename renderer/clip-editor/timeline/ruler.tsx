@@ -1,4 +1,4 @@
-import { Film, Music, Plus, Type } from 'lucide-react';
+import { Captions, Film, Music, Plus, Type } from 'lucide-react';
 import type { PointerEvent } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import { MenuButton } from '../../ui/surfaces/menu.tsx';
@@ -69,7 +69,11 @@ function NewTrack() {
       size="s"
       look="quiet"
       disabled={isReadOnly}
-      entries={KINDS.map((kind) => ({ ...kind, onSelect: () => commands.addTrack(kind.id) }))}
+      entries={[
+        ...KINDS.map((kind) => ({ ...kind, onSelect: () => commands.addTrack(kind.id) })),
+        '-',
+        { id: 'subtitles', label: '台词字幕', icon: Captions, onSelect: commands.subtitles },
+      ]}
     />
   );
 }

@@ -71,6 +71,7 @@ import {
 import { createMethodRelay, createPreviewView, ownParams } from './method-relay.ts';
 import { createPersistenceExchange } from './persistence-exchange.ts';
 import { snapshotTimeline } from './timeline-snapshot.ts';
+import { wordsSaid } from './words-said.ts';
 
 export interface BrevloEditorState {
   readonly boot: 'loading' | 'ready' | 'error';
@@ -158,7 +159,7 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     frame.postMessage({ channel: BREVLO_MESSAGE_CHANNEL, sessionId: editSessionId, ...message }, '*');
     return true;
   }
-  const media = createMediaDelivery(projectId, send);
+  const media = createMediaDelivery(projectId, send, (assetId) => wordsSaid(canvas.getDocument(), assetId));
   const { delivered } = media;
   const persistence = createPersistenceExchange(send);
   const relay = createMethodRelay(send);

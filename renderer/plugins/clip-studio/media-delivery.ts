@@ -18,7 +18,12 @@ const LARGE = 128 * 1024 * 1024;
 
 type Medium = Pick<TimelineMediaEntry, 'id' | 'assetId' | 'name' | 'type'>;
 
-export function createMediaDelivery(projectId: string, send: (message: HostMessageBody) => boolean) {
+export function createMediaDelivery(
+  projectId: string,
+  send: (message: HostMessageBody) => boolean,
+  /** What is said in a sound. */
+  wordsOf: (assetId: string) => string | undefined,
+) {
   const delivered = new Map<string, DeliveredMedia>();
   /** What the page in the frame has. */
   const sent = new Set<string>();
@@ -51,7 +56,8 @@ export function createMediaDelivery(projectId: string, send: (message: HostMessa
       const file = stream
         ? { address: stream.url, mimeType: stream.mimeType }
         : { file: await readProjectAssetBlob({ projectId, assetKey: assetId }) };
-      if (send({ type: 'host.asset', mediaId, name, ...file }))
+      const words = wordsOf(assetId);
+      if (send({ type: 'host.asset', mediaId, name, ...(words && { words }), ...file }))
         note(medium, stream ? stream.size : file.file!.size);
     } catch (error) {
       sent.delete(version);
