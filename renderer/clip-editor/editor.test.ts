@@ -130,3 +130,30 @@ test('a medium lies where it is dropped, and pushes no voice away; music ends wi
   endWithPictures();
   assert.deepEqual(sounds()[0], ['music', 'a1', 0, 2]);
 });
+
+test('what is said becomes subtitles, and those of another language take the place of the first', () => {
+  const editor = createClipEditor(() => {});
+  const words = new Map([['one', 'Good morning.']]);
+  const media = { get: (id: string) => ({ words: words.get(id) }) } as unknown as MediaStore;
+  const { subtitles } = createCommands({ editor, media }, () => {});
+  const said = ['one', 'music'].map((mediaId, at) => ({ ...clip(mediaId, 3 * at), mediaId, trackId: 'a1' }));
+  editor.load(
+    { ...project(), timeline: { tracks: [editorTrack('a1', 'audio', { clips: said })] } },
+    undefined,
+    false,
+  );
+  subtitles();
+  subtitles();
+  const texts = editor.view.getState().film.filter(({ type }) => type === 'text');
+  assert.deepEqual(
+    texts.map(({ clips, hidden }) => [
+      clips.map(({ startTime, duration, text }) => [startTime, duration, text]),
+      hidden,
+    ]),
+    [
+      [[[0, 2, 'Good morning.']], false],
+      [[[0, 2, 'Good morning.']], true],
+    ],
+  );
+  assert.deepEqual([...editor.view.getState().chosen], [texts[0]!.clips[0]!.id]);
+});

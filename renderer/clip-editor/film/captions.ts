@@ -88,11 +88,15 @@ export interface SpokenLine {
   readonly text: string;
 }
 
-/** On a track of their own, at the bottom: another language gets another track. */
+/** On a track of their own, at the bottom. Another language gets another track, and hides the one that it would lie on. */
 export function addSubtitles(film: Film, lines: readonly SpokenLine[], frame: FrameSize) {
   const { film: wider, track } = withTrack(film, 'text');
   const captions = lines.map(({ text, ...span }) =>
     editorCaption({ id: newId('subtitle', undefined), ...span, subtitle: text }, track.id, frame),
   ) as FilmClip[];
-  return { film: insertClips(wider, captions), ids: captions.map(({ id }) => id) };
+  const times = new Set(lines.map(({ startTime }) => startTime));
+  const isSaidBefore = ({ type, clips }: FilmTrack) =>
+    type === 'text' && clips.length > 0 && clips.every(({ startTime }) => times.has(startTime));
+  const alone = wider.map((each) => (isSaidBefore(each) ? { ...each, hidden: true } : each));
+  return { film: insertClips(alone, captions), ids: captions.map(({ id }) => id) };
 }
