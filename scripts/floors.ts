@@ -10,6 +10,10 @@ interface Floor {
   readonly hint: string;
   /** What it does without, though that stands lower. */
   readonly without?: readonly string[];
+  /** It is loaded once the window stands. */
+  readonly isLater?: true;
+  /** Folders of a floor that is there at once, which come later themselves: a door (`*-door.tsx`) imports them then. */
+  readonly laterFolders?: readonly string[];
 }
 
 interface Building {
@@ -129,12 +133,14 @@ export const PAGE: Building = {
       rooms: ['agent'],
       holds: "the agent's conversations, turns and tools; no React",
       hint: 'It works without React: what draws its conversation belongs in renderer/agent-chat, which hands it what it needs of the page.',
+      isLater: true,
       without: ['canvas-view', 'nodes', 'dialogue', ...REACT],
     },
     {
       rooms: ['agent-chat'],
       holds: 'the conversation as people see it',
       hint: 'It draws a conversation, whatever surrounds it: rules belong in renderer/agent, the column beside the canvas in renderer/shell.',
+      isLater: true,
     },
     {
       rooms: ['generation'],
@@ -150,6 +156,7 @@ export const PAGE: Building = {
       rooms: ['shell'],
       holds: 'the window around the canvas: sidebar, projects, stage',
       hint: 'The phone has a window of its own: what both show belongs in renderer/shell.',
+      laterFolders: ['catalog', 'conversations', 'home', 'model-files', 'project-detail', 'settings'],
     },
     {
       rooms: ['mobile'],
@@ -230,30 +237,48 @@ export const SERVICES: Building = {
 /** Folders below a room. What is imported is told by the steps up, so that each depth has a rule of its own. */
 const DEEPEST = 4;
 
+const LATER =
+  'This is loaded once the window stands, and would come with it again: load it by import() in a file that is called *-door.tsx.';
+
 const among = (rooms: readonly string[]) => (rooms.length === 1 ? rooms[0] : `{${rooms.join(',')}}`);
 
 function rulesOf({ folder, outside, outsideHint, floors }: Building) {
-  const forbid = (includes: string, patterns: readonly { group: readonly string[]; message: string }[]) => ({
-    includes: [includes],
+  const forbid = (
+    includes: readonly string[],
+    patterns: readonly { group: readonly string[]; message: string }[],
+  ) => ({
+    includes,
     linter: {
       rules: { style: { noRestrictedImports: { level: 'error', options: { patterns } } } },
     },
   });
   const everywhere = { group: outside, message: outsideHint };
-  const ofFloor = ({ rooms, hint, without = [] }: Floor, index: number) => {
+  const laterRooms = floors.filter(({ isLater }) => isLater).flatMap(({ rooms }) => rooms);
+  const ofFloor = ({ rooms, hint, without = [], laterFolders }: Floor, index: number) => {
     const isRoom = (name: string) => floors.some((floor) => floor.rooms.includes(name));
     const closed = [...floors.slice(index + 1).flatMap((floor) => floor.rooms), ...without.filter(isRoom)];
     const packages = without.filter((name) => !isRoom(name));
     return Array.from({ length: DEEPEST + 1 }, (_, depth) => {
-      const group = [
-        ...(closed.length > 0 ? [`${'../'.repeat(depth + 1)}${among(closed)}/**`] : []),
-        ...packages,
-      ];
+      const room = '../'.repeat(depth);
+      const group = [...(closed.length > 0 ? [`${room}../${among(closed)}/**`] : []), ...packages];
       const files = `${folder}/${among(rooms)}/${'*/'.repeat(depth)}*`;
-      return forbid(files, [everywhere, ...(group.length > 0 ? [{ group, message: hint }] : [])]);
-    });
+      const usual = [everywhere, ...(group.length > 0 ? [{ group, message: hint }] : [])];
+      if (!laterFolders) return [forbid([files], usual)];
+      const later = [
+        `${room}../${among(laterRooms)}/**`,
+        `${room || './'}${among(laterFolders)}/**`,
+        `!**/*-door.tsx`,
+      ];
+      const except = [`${among(laterFolders)}/**`, '**/*-door.tsx'].map(
+        (path) => `!${folder}/${among(rooms)}/${path}`,
+      );
+      return [
+        forbid([files], usual),
+        forbid([files, ...except], [...usual, { group: later, message: LATER }]),
+      ];
+    }).flat();
   };
-  return [forbid(`${folder}/**`, [everywhere]), ...floors.flatMap(ofFloor)];
+  return [forbid([`${folder}/**`], [everywhere]), ...floors.flatMap(ofFloor)];
 }
 
 const ROOT = join(import.meta.dirname, '..');

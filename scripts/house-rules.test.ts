@@ -76,6 +76,8 @@ const forbidden: [file: string, from: string][] = [
   ['renderer/canvas-view/a.ts', '../drawing/preview/thing.ts'],
   ['renderer/drawing/editor/a.ts', '../../nodes/thing.ts'],
   ['renderer/nodes/text/a.ts', '../../shell/thing.ts'],
+  ['renderer/shell/stage/a.ts', '../../agent/conversations/thing.ts'],
+  ['renderer/shell/a.ts', './home/thing.ts'],
 ];
 
 test('every room has its floor, and the lint rules and the README say what the list says', () => {
@@ -116,6 +118,10 @@ test('allowed imports pass and an import circle fails', () => {
     'renderer/drawing/editor/thing.tsx': importing('../../canvas-view/thing.tsx'),
     'renderer/nodes/text/thing.tsx': importing('../../drawing/editor/thing.tsx'),
     'renderer/shell/a.tsx': importing('../nodes/text/thing.tsx'),
+    // What comes later may use what comes later.
+    'renderer/agent-chat/thing.ts': thing,
+    'renderer/shell/home/thing.ts': importing('../../agent-chat/thing.ts'),
+    'renderer/shell/home-door.tsx': importing('./home/thing.ts'),
     // A folder inside a room may be called as a room higher up.
     'renderer/nodes/shell/thing.ts': thing,
     'renderer/nodes/text/a.ts': importing('../shell/thing.ts'),

@@ -4,6 +4,7 @@ import type { ComposerReference } from '../../config/contracts/agents/composer-r
 import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
+import { keepCopiesWhenHidden, shareConversations } from '../chat/open-conversations.ts';
 import {
   isPersistencePreparing,
   onPersistencePreparationChange,
@@ -24,7 +25,6 @@ import {
 } from './conversations/message-preparation.ts';
 import { holdPendingQueue, type MessageQueue } from './conversations/message-queue.ts';
 import { chosenMediaNote } from './conversations/message-settings.ts';
-import { keepCopiesWhenHidden, shareConversations } from './conversations/open-conversations.ts';
 import { createQueueOwners, type QueueOwners } from './conversations/queue-owners.ts';
 import { importAgentAttachments } from './conversations/references/attachments.ts';
 import { createMentionables } from './conversations/references/mentionables.ts';

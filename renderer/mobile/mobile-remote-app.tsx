@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
-import { loadConversations } from '../agent/conversations/open-conversations.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
+import { loadConversations } from '../chat/open-conversations.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { AppearanceRoot } from '../settings/appearance-root.tsx';
 import { type AppearanceStore, createAppearanceStore } from '../settings/appearance-store.ts';

@@ -1,7 +1,6 @@
 import { PanelLeft, PanelLeftClose, Plus, Search, Settings } from 'lucide-react';
-import { type CSSProperties, type KeyboardEvent, lazy, Suspense, useEffect, useRef, useState } from 'react';
+import { type CSSProperties, type KeyboardEvent, Suspense, useEffect, useRef, useState } from 'react';
 import { nodesById } from '../../config/canvas-model/document/document-index.ts';
-import { archivedChats } from '../agent/conversations/archived-chats.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { requestBackup } from '../persistence/backup-request.ts';
 import type { AppearanceStore } from '../settings/appearance-store.ts';
@@ -13,21 +12,21 @@ import { useCanvasAppearancePreferences } from './appearance/use-canvas-appearan
 import { BrandMark } from './brand-mark.tsx';
 import { WorkspaceBrowserImport } from './browser-import/workspace-browser-import.tsx';
 import { FeedbackDialog, useFeedbackRequest } from './feedback-dialog.tsx';
-import { beginCreation } from './home/begin-creation.ts';
-import { HomePage } from './home/home-page.tsx';
 import { clampSidebarWidth, SIDEBAR_MAX, SIDEBAR_MIN } from './layout/responsive-layout.ts';
+import { useCompletionNotices } from './layout/use-completion-notices.ts';
+import { useSettingsDialogRouter } from './layout/use-settings-dialog-router.ts';
 import { useShellShortcuts } from './layout/use-shell-shortcuts.ts';
 import { NAVIGATE_EVENT, useShellView } from './layout/use-shell-view.ts';
+import type { ProjectDetailTarget } from './layout/views.ts';
 import { ModelFilesDoor } from './model-files/model-files-door.tsx';
+import { HomePage, ProjectDetailPage, SourceCatalogPages, WorkspaceSettings } from './pages-door.tsx';
 import { PhonePairing, PhonePairingButton } from './phone/phone-pairing-button.tsx';
-import { ProjectDetailPage, type ProjectDetailTarget } from './project-detail/project-detail-page.tsx';
+import { beginCreation } from './projects/begin-creation.ts';
 import { CANVAS_OPEN_EVENT } from './projects/canvas-directory.ts';
 import { goToNode } from './projects/go-to-node.ts';
 import { ProjectFileInputs, projectFileEntries } from './projects/project-file-menu.tsx';
 import type { ProjectFiles } from './projects/project-files.ts';
 import { GlobalSearchDialog, useGlobalSearch } from './search/global-search-dialog.tsx';
-import { useCompletionNotices } from './settings/use-completion-notices.ts';
-import { useSettingsDialogRouter } from './settings/use-settings-dialog-router.ts';
 import { type Expansion, Sidebar } from './sidebar/sidebar.tsx';
 import type { SidebarOperations } from './sidebar/sidebar-operations.ts';
 import { SidebarPages } from './sidebar/sidebar-pages.tsx';
@@ -47,14 +46,6 @@ export interface AppShellProps {
   /** Something else stands in its place now. */
   onCanvasLeft(): void;
 }
-
-const WorkspaceSettings = lazy(async () => ({
-  default: (await import('./settings/workspace-settings.tsx')).WorkspaceSettings,
-}));
-
-const SourceCatalogPages = lazy(async () => ({
-  default: (await import('./catalog/source-catalog-pages.tsx')).SourceCatalogPages,
-}));
 
 /** The frame around the work: the sidebar in the form that the window has room for, and the stage. */
 export function AppShell({ workspace, operations, appearance, files, onCanvasLeft }: AppShellProps) {
@@ -177,15 +168,17 @@ export function AppShell({ workspace, operations, appearance, files, onCanvasLef
       )}
       {mode === 'full' && <SidebarEdge navigation={navigation} />}
       {wasHome.current && (
-        <HomePage
-          hidden={!isHome || detail !== null}
-          workspace={workspace}
-          onOpenProject={openProject}
-          onStartCreation={async (start) => {
-            await beginCreation(workspace, start);
-            showCanvas();
-          }}
-        />
+        <Suspense fallback={isHome && !detail && <div className="catalog-loading" />}>
+          <HomePage
+            hidden={!isHome || detail !== null}
+            workspace={workspace}
+            onOpenProject={openProject}
+            onStartCreation={async (start) => {
+              await beginCreation(workspace, start);
+              showCanvas();
+            }}
+          />
+        </Suspense>
       )}
       {view !== 'workspace' && !isHome && !detail && (
         <Suspense fallback={<div className="catalog-loading" />}>
@@ -198,18 +191,19 @@ export function AppShell({ workspace, operations, appearance, files, onCanvasLef
         </Suspense>
       )}
       {detail && (
-        <ProjectDetailPage
-          target={detail}
-          chats={archivedChats}
-          projectTitle={
-            projects.find(({ projectId }) => projectId === detail.projectId)?.title || detail.projectId
-          }
-          onBack={() => setDetail(null)}
-          onBackToProject={() => {
-            setDetail(null);
-            void operations.handleOpenCanvas({ projectId: detail.projectId }, detail.canvasId);
-          }}
-        />
+        <Suspense fallback={<div className="catalog-loading" />}>
+          <ProjectDetailPage
+            target={detail}
+            projectTitle={
+              projects.find(({ projectId }) => projectId === detail.projectId)?.title || detail.projectId
+            }
+            onBack={() => setDetail(null)}
+            onBackToProject={() => {
+              setDetail(null);
+              void operations.handleOpenCanvas({ projectId: detail.projectId }, detail.canvasId);
+            }}
+          />
+        </Suspense>
       )}
       <WorkspaceStage
         hidden={isCanvasHidden}

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
-import { loadConversations } from '../agent/conversations/open-conversations.ts';
 import { isPairedPage } from '../backend/bridge-session.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
+import { loadConversations } from '../chat/open-conversations.ts';
 import { type Translate, translateText } from '../i18n/translate.ts';
 import { saveFile } from '../media/save-file.ts';
 import { createPreviewPublisher } from '../model/preview/preview-publisher.ts';

@@ -3,8 +3,8 @@ import type { AgentChatMessage, AgentConversation } from '../../../config/contra
 import { failure, renamed } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
+import { showConversation } from '../../chat/open-conversations.ts';
 import { type ConversationCover, conversationCover } from './conversation-cover.ts';
-import { showConversation } from './open-conversations.ts';
 import { changeStoredConversation, deleteStoredConversation } from './stored-conversations.ts';
 
 type Chat = Pick<AgentConversation, 'id' | 'projectId'>;

@@ -4,8 +4,8 @@ import { failure, messageOf } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { bridgeFetch } from '../../backend/bridge-session.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import { loadConversations } from '../../chat/open-conversations.ts';
 import { holdPendingQueue, normalizeQueuedMessages } from './message-queue.ts';
-import { loadConversations } from './open-conversations.ts';
 
 type Members = Partial<Pick<AgentConversation, 'title' | 'status' | 'archivedAt'>>;
 

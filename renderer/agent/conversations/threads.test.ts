@@ -6,10 +6,10 @@ import type { AgentConversation } from '../../../config/contracts/agents/chat-me
 import { canvas } from '../../../local-backend/repositories/database/test-project.ts';
 import { openTestManager } from '../../../local-backend/repositories/manager/test-film.ts';
 import { testBackend } from '../../backend/test-backend.ts';
+import { loadConversations } from '../../chat/open-conversations.ts';
 import { archivedChats } from './archived-chats.ts';
 import { branchOf } from './conversation-branch.ts';
 import { allQueue } from './message-queue.ts';
-import { loadConversations } from './open-conversations.ts';
 import { createThreads } from './threads.ts';
 import type { UnsavedConversation, UnsavedCopies } from './unsaved-copies.ts';
 

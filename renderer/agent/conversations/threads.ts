@@ -7,6 +7,7 @@ import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { pick } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import { followConversations, takeWantedConversation } from '../../chat/open-conversations.ts';
 import { withExitGuard } from '../../persistence/persistence-registry.ts';
 import { branchOf } from './conversation-branch.ts';
 import {
@@ -19,7 +20,6 @@ import { type AgentConversationStore, createConversationStore } from './conversa
 import { BODY_MISSING } from './conversation-writer.ts';
 import { DRAFT_KEYS, isBlankDraft } from './merged-conversation.ts';
 import { allQueue } from './message-queue.ts';
-import { followConversations, takeWantedConversation } from './open-conversations.ts';
 import { putConversationAway, tellNotArchived } from './put-away.ts';
 import type { UnsavedConversation, UnsavedCopies } from './unsaved-copies.ts';
 

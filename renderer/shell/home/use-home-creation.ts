@@ -8,13 +8,8 @@ import { getLocalBackend } from '../../backend/local-backend.ts';
 import { COMPOSER_REQUEST_EVENT, type ComposerRequest } from '../../chat/composer-request.ts';
 import { readSharedAgentProviderSettings } from '../../settings/agent-provider-settings.ts';
 import { readApplicationSettings, writeApplicationSettings } from '../../settings/stored-settings.ts';
+import type { CreationStart } from '../projects/begin-creation.ts';
 import { projectCreateErrorMessage } from './home-texts.ts';
-
-export interface CreationStart {
-  readonly prompt: string;
-  readonly files: readonly File[];
-  readonly agentProviderId?: string;
-}
 
 export type StartCreation = (start: CreationStart) => Promise<void>;
 export type HomeCreation = ReturnType<typeof useHomeCreation>;

@@ -1,27 +1,20 @@
 import { ChevronRight, PanelsTopLeft } from 'lucide-react';
 import { useState } from 'react';
+import { archivedChats } from '../../agent/conversations/archived-chats.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { Tabs } from '../../ui/controls/tabs.tsx';
 import { CanvasCover } from '../catalog/projects/canvas-cover.tsx';
 import '../catalog/catalog-page.css';
-import { type ArchivedChats, ArchivedChatsPanel } from './archived-chats.tsx';
+import type { ProjectDetailTarget } from '../layout/views.ts';
+import { ArchivedChatsPanel } from './archived-chats.tsx';
 import { CanvasAssetsLibrary } from './canvas-assets-library.tsx';
 import './project-detail-page.css';
-
-export interface ProjectDetailTarget {
-  projectId: string;
-  canvasId: string;
-  /** The name of the canvas. */
-  title: string;
-}
 
 export interface ProjectDetailPageProps {
   target: ProjectDetailTarget;
   projectTitle: string;
-  /** Nothing as long as the window has no conversations. */
-  chats?: ArchivedChats;
   /** To the canvas that the window works on. */
   onBack: () => void;
   /** To the canvas that this page shows. */
@@ -35,7 +28,7 @@ const TABS = [
 
 /** One canvas away from the canvas itself: its media and its chats. */
 export function ProjectDetailPage(props: ProjectDetailPageProps) {
-  const { target, projectTitle, chats, onBack, onBackToProject } = props;
+  const { target, projectTitle, onBack, onBackToProject } = props;
   const t = useTranslate();
   const [tab, setTab] = useState('assets');
   const { projectId, canvasId, title } = target;
@@ -76,7 +69,7 @@ export function ProjectDetailPage(props: ProjectDetailPageProps) {
         {tab === 'assets' ? (
           <CanvasAssetsLibrary projectId={projectId} projectTitle={projectTitle} canvasId={canvasId} />
         ) : (
-          <ArchivedChatsPanel projectId={projectId} canvasId={canvasId} chats={chats} />
+          <ArchivedChatsPanel projectId={projectId} canvasId={canvasId} chats={archivedChats} />
         )}
       </section>
     </main>

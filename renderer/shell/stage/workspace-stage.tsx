@@ -1,16 +1,14 @@
 import { MessageSquare } from 'lucide-react';
-import { type ReactNode, useCallback, useState } from 'react';
+import { lazy, type ReactNode, Suspense, useCallback, useState } from 'react';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { nodeTypeLabel } from '../../../config/canvas-model/kinds/node-catalog.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
-import { loadConversations } from '../../agent/conversations/open-conversations.ts';
-import { continueEditedMotionScene } from '../../agent/skills/motion-agent-handoff.ts';
-import { usePreviewChatMinimize } from '../../agent-chat/preview-chat-minimize.tsx';
 import { CanvasView } from '../../canvas-view/canvas-view.tsx';
 import { useFromCanvas } from '../../canvas-view/cards/use-canvas-document.ts';
 import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
 import { ChatPresenceContext } from '../../chat/add-to-chat.ts';
+import { loadConversations } from '../../chat/open-conversations.ts';
 import { DrawingAnimationEditorHost } from '../../drawing/editor/drawing-animation-editor-host.tsx';
 import { BatchBanners } from '../../generation/batch-banners.tsx';
 import { hasShots, ShotList } from '../../generation/shot-list.tsx';
@@ -32,14 +30,13 @@ import { nodeMenuEntries } from '../../nodes/node-menu.ts';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
 import type { CanvasLook } from '../appearance/canvas-appearance-settings.tsx';
-import { ContextSurface, type ContextView } from '../context/context-surface.tsx';
+import type { ContextView } from '../context/context-surface.tsx';
 import { useWorkspaceLayout } from '../layout/use-workspace-layout.ts';
 import { isPaneVisible, layoutAfterToggle } from '../layout/workspace-layout.ts';
 import { createPhoneCardHost } from '../phone/phone-card-host.ts';
 import { useDesktopNodeActions } from '../phone/use-remote-desktop-node-actions.ts';
 import { useStagePlugins } from '../plugins/use-stage-plugins.tsx';
 import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
-import { StoryReviewPanel } from '../story/story-review-panel.tsx';
 import { StoryViewSwitch } from '../story/story-view-switch.tsx';
 import {
   useCanvasFocusRequests,
@@ -52,20 +49,25 @@ import {
 import { useOpenCanvas } from '../use-workspace.ts';
 import type { Workspace } from '../workspace.ts';
 import { CanvasSaveToast } from './canvas-save-toast.tsx';
+import { ConversationsDoor, continueWithAgent } from './conversations-door.tsx';
 import { useCurrentSurfaceDelivery } from './current-surface-delivery.ts';
 import { ResourcePreviewTabs, useResourcePreviewTabs } from './resource-preview-tabs.tsx';
 import { createSharedClipboard } from './shared-clipboard.ts';
-import { useStageAgents } from './stage-agents.ts';
-import { StageChat } from './stage-chat.tsx';
 import { StageDialogue } from './stage-dialogue.tsx';
 import { StageHeader } from './stage-header.tsx';
 import { StagePreview } from './stage-preview.tsx';
 import { useStoryViewPreference } from './story-view-preference.ts';
-import { useChatDoors } from './use-chat-doors.ts';
-import { useModelAutoAdaptation } from './use-model-auto-adaptation.ts';
+import { usePreviewChatMinimize } from './use-preview-chat-minimize.ts';
 import { useViewportNavigation } from './viewport-navigation.ts';
 import { SaveTrouble, WorkspaceAuthoritySurface } from './workspace-authority-surface.tsx';
 import './workspace-stage.css';
+
+const StoryReviewPanel = lazy(async () => ({
+  default: (await import('../story/story-review-panel.tsx')).StoryReviewPanel,
+}));
+const ContextSurface = lazy(async () => ({
+  default: (await import('../context/context-surface.tsx')).ContextSurface,
+}));
 
 export interface WorkspaceStageProps {
   /** Another page stands in its place; the canvas goes on living. */
@@ -101,7 +103,6 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
       ? createPhoneCardHost(workspace.open)
       : generation.cardHost,
   );
-  const agents = useStageAgents(workspace, cardHost);
   useDesktopNodeActions(workspace.open, cardHost);
   const isFilm = useFromCanvas(canvas, hasShots);
   const { storyView, storyReviewNodeId, setStoryView } = useStoryViewPreference(projectId);
@@ -154,17 +155,6 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   useProjectMemoryPresence(projectId, true, loadConversations);
   const isOpen = status !== 'booting' && status !== 'unavailable';
   const plugins = useStagePlugins(workspace, cardHost, isOpen);
-  useChatDoors({
-    threads: agents(projectId, canvasId),
-    canvas,
-    canvasId,
-    isOpen,
-    showChat() {
-      chat.restore();
-      if (!hasChat) layout.dispatch({ type: 'focus/both' });
-    },
-  });
-  useModelAutoAdaptation({ projectId, canvasId, threads: agents(projectId, canvasId) });
   useProjectModels(canvas, canvasId, isOpen);
   useComfyRuntimeWarmup(canvas, isOpen);
   useAwaitedRuns(generation, canvas, canvasId, isOpen);
@@ -228,35 +218,39 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
               connectionsShown={canvasLook.connectionsShown}
             />
             {isOpen && storyView !== 'canvas' && (
-              <StoryReviewPanel
-                canvas={canvas}
-                view={storyView}
-                nodeId={storyReviewNodeId}
-                onFocus={showNode}
-                onRegenerate={generateNode}
-              />
+              <Suspense fallback={null}>
+                <StoryReviewPanel
+                  canvas={canvas}
+                  view={storyView}
+                  nodeId={storyReviewNodeId}
+                  onFocus={showNode}
+                  onRegenerate={generateNode}
+                />
+              </Suspense>
             )}
             <BatchBanners projectId={projectId} />
             {contextView && (
-              <ContextSurface
-                projectId={projectId}
-                status={status}
-                view={contextView}
-                onView={setContextView}
-                titleOfNode={nameOfNode}
-                onShowNode={showNode}
-                onClose={() => setContextView(null)}
-                shots={
-                  isFilm && (
-                    <ShotList
-                      canvas={canvas}
-                      clips={clips}
-                      onShow={showNode}
-                      onShowCanvas={() => setStoryView('canvas')}
-                    />
-                  )
-                }
-              />
+              <Suspense fallback={null}>
+                <ContextSurface
+                  projectId={projectId}
+                  status={status}
+                  view={contextView}
+                  onView={setContextView}
+                  titleOfNode={nameOfNode}
+                  onShowNode={showNode}
+                  onClose={() => setContextView(null)}
+                  shots={
+                    isFilm && (
+                      <ShotList
+                        canvas={canvas}
+                        clips={clips}
+                        onShow={showNode}
+                        onShowCanvas={() => setStoryView('canvas')}
+                      />
+                    )
+                  }
+                />
+              </Suspense>
             )}
             <ResourcePreviewTabs
               className="stage-preview"
@@ -277,20 +271,26 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
               }
             />
           </WorkspaceAuthoritySurface>
-          {isOpen && hasChat && !chat.minimized && (
-            <StageChat
-              key={`${projectId}:${canvasId}`}
-              threads={agents(projectId, canvasId)}
-              share={layout.conversationShare}
-              onMinimize={chat.previewOpen ? chat.minimize : undefined}
-            />
-          )}
+          <ConversationsDoor
+            workspace={workspace}
+            cardHost={cardHost}
+            canvas={canvas}
+            canvasId={canvasId}
+            isOpen={isOpen}
+            isChatShown={hasChat && !chat.minimized}
+            share={layout.conversationShare}
+            onMinimize={chat.previewOpen ? chat.minimize : undefined}
+            showChat={() => {
+              chat.restore();
+              if (!hasChat) layout.dispatch({ type: 'focus/both' });
+            }}
+          />
         </div>
         {comfyNodes.dialog}
         <CustomNodeTypesDialog open={isManagingTypes} onClose={() => setManagingTypes(false)} />
         <CanvasSaveToast canvas={canvas} canvasId={canvasId} />
         <StageDialogue key={projectId} canvas={canvas} onShow={focusNodes} />
-        <DrawingAnimationEditorHost continueWithAgent={continueEditedMotionScene}>
+        <DrawingAnimationEditorHost continueWithAgent={continueWithAgent}>
           <SaveTrouble status={status} saveFailure={saveFailure} nodeCount={nodeCount} />
           <CanvasSaveToast canvas={canvas} canvasId={canvasId} />
         </DrawingAnimationEditorHost>

@@ -1,9 +1,8 @@
 // The agent's conversations of a window. They go on while nobody looks at them.
 
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import { type AgentThreads, createAgentServices } from '../../agent/agentService.ts';
-import { showConversation } from '../../agent/conversations/open-conversations.ts';
 import { savedProviderCatalogProblem } from '../../agent/turns/saved-provider.ts';
 import { readChosenProvider } from '../../agent-chat/provider-choice.ts';
 import type { CardHostOperations } from '../../canvas-view/cards/canvas-cards.ts';
@@ -11,26 +10,13 @@ import { createAgentMedia } from '../../generation/agent-media.ts';
 import { flushPersistenceScope } from '../../persistence/persistence-registry.ts';
 import { readSharedAgentProviderSettings } from '../../settings/agent-provider-settings.ts';
 import { CANVAS_OPEN_EVENT } from '../projects/canvas-directory.ts';
+import { bringIntoSight } from '../stage/bring-into-sight.ts';
 import type { Workspace } from '../workspace.ts';
-import { bringIntoSight } from './bring-into-sight.ts';
 
 export type StageAgents = (projectId: string, canvasId: string) => AgentThreads;
 
 export function useStageAgents(workspace: Workspace, cardHost: CardHostOperations): StageAgents {
   const [agents] = useState(() => createStageAgents(workspace, cardHost));
-  useEffect(() => {
-    // Whoever opens a canvas may name the conversation that he wants to see there.
-    const onOpen = (event: Event) => {
-      const {
-        projectId = workspace.open.getState().canvas.projectId,
-        canvasId,
-        threadId,
-      } = (event as CustomEvent).detail ?? {};
-      if (threadId) void showConversation(projectId, canvasId, threadId);
-    };
-    window.addEventListener(CANVAS_OPEN_EVENT, onOpen);
-    return () => window.removeEventListener(CANVAS_OPEN_EVENT, onOpen);
-  }, [workspace]);
   return agents;
 }
 

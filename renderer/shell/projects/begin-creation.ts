@@ -2,7 +2,12 @@
 import { failure } from '../../../config/contracts/failure.ts';
 import { holdComposerRequest } from '../../chat/composer-request.ts';
 import type { Workspace } from '../workspace.ts';
-import type { CreationStart } from './use-home-creation.ts';
+
+export interface CreationStart {
+  readonly prompt: string;
+  readonly files: readonly File[];
+  readonly agentProviderId?: string;
+}
 
 export async function beginCreation(
   { catalog, active }: Workspace,

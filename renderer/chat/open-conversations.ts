@@ -1,6 +1,6 @@
 // The conversations that this window has open: they are saved before it closes, read again when another one has written, and let
 // go when nobody has looked at their project for a while.
-import type { ConversationPort } from '../../persistence/conversation-port.ts';
+import type { ConversationPort } from '../persistence/conversation-port.ts';
 
 /** Those of one canvas. */
 export interface OpenConversations {
