@@ -42,7 +42,7 @@ test('talk hears what is added to it, and keeps what it had said', async () => {
   await sees('补充已应用');
   await sees('Once upon a time.');
   assert.equal(endpoint.requests.length, asked + 2);
-  assert.match(wordsOf(asked + 1).at(-1)!, /^Apply the latest user steering[\s\S]*Shorter, please/);
+  assert.match(wordsOf(asked + 1).at(-1)!, /^The user has added this[\s\S]*Shorter, please/);
 });
 
 test('a call that was asked for before the last word is not made', async () => {

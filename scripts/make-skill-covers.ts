@@ -22,6 +22,7 @@ import {
   Palette,
   Pencil,
   PenLine,
+  Plug,
   Presentation,
   ScanSearch,
   Scissors,
@@ -75,6 +76,7 @@ const LOOKS: readonly (readonly [word: string, icon: LucideIcon, hue: number])[]
   ['koc', Heart, 350],
   ['ui-motion', AppWindow, 240],
   ['deconstruct', ScanSearch, 155],
+  ['model-adapter', Plug, 105],
 ];
 
 function cover(name: string): string {

@@ -189,7 +189,7 @@ interface ToolRow {
   readonly reads?: ResultForm;
 }
 
-const FOR_MEDIA = ['canvas.get', 'media.inspect', 'model.catalog', 'model.product_configuration'] as const;
+const FOR_MEDIA = ['canvas.get', 'media.inspect', 'model.catalog'] as const;
 
 const ROWS = {
   'core-canvas': {

@@ -50,7 +50,7 @@ export interface SteeringTarget {
 export type SteeredRun = Pick<RunLog, 'run' | 'event'>;
 
 const APPLY =
-  'Apply the latest user steering in this same request. Preserve completed tool receipts and original constraints unless explicitly revised. Do not repeat completed host actions.';
+  'The user has added this to the request at work. It goes before what was said earlier; what is done stays done.';
 
 const SETTLED = '[Already settled host receipts; do not repeat]';
 
@@ -135,7 +135,9 @@ export function createSteering(
     async apply() {
       const told = await steering.apply((inputs) => onHeard(inputs.map(({ id }) => id)));
       if (told === undefined) return undefined;
-      return [told, SETTLED, JSON.stringify(verifierEvidenceSummary(log.run().toolResults ?? []))].join('\n');
+      const { toolResults = [] } = log.run();
+      const settled = [SETTLED, JSON.stringify(verifierEvidenceSummary(toolResults))];
+      return [told, ...(toolResults.length > 0 ? settled : [])].join('\n');
     },
   });
 }

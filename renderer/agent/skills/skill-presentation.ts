@@ -43,6 +43,10 @@ export const SKILL_PRESENTATIONS: Readonly<Record<string, { title: string; summa
   'education-studio': { title: '教学演示', summary: '围绕教学目标制作课程、科普与评量内容。' },
   'nimbra-visual-design': { title: 'Nimbra 视觉设计', summary: '完成字体包装、技术视觉与手绘融合设计。' },
   'koc-video': { title: '达人种草视频', summary: '制作创作者口吻的种草、开箱与测评视频。' },
+  'model-adapter-builder': {
+    title: '接入本地模型',
+    summary: '为这台电脑上还没有程序可用的模型编写并验证运行程序。',
+  },
   'ui-motion': { title: '界面与品牌动效', summary: '制作真实界面演示、品牌动效与交互动效。' },
   'video-deconstruct': { title: '视频拆解', summary: '按镜头、节奏、声音与视觉证据拆解参考视频。' },
 };

@@ -23,7 +23,7 @@ export function changedCards({ document, ...data }: JsonObject): JsonObject {
     .map(objectOf)
     .map((node) => withoutAbsent({ ...pick(node, OF_CARD), title: objectOf(node.data).title }));
   const changed = Object.entries(withoutProofs(data)).filter(
-    ([, value]) => !Array.isArray(value) || value.length > 0,
+    ([name, value]) => (!Array.isArray(value) || value.length > 0) && name !== 'updatedNodeIds',
   );
   return { ...Object.fromEntries(changed), ...(cards.length > 0 && { cards }) };
 }

@@ -148,6 +148,9 @@ export const CATALOG_PAGES_ENGLISH: Readonly<Record<string, string>> = {
   '制作创作者口吻的种草、开箱与测评视频。': 'Unboxings and reviews in a creator’s own voice.',
   界面与品牌动效: 'Interface and brand motion',
   '制作真实界面演示、品牌动效与交互动效。': 'Shows interfaces, brands and interactions in motion.',
+  接入本地模型: 'Models of your own',
+  '为这台电脑上还没有程序可用的模型编写并验证运行程序。':
+    'Writes and tries the program that a model on this computer still lacks.',
   视频拆解: 'Taking a film apart',
   '按镜头、节奏、声音与视觉证据拆解参考视频。': 'Shots, rhythm, sound and pictures of a film, one by one.',
   '正在导入 {current} / {total}': 'Importing {current} of {total}',
