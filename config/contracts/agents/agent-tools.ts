@@ -169,6 +169,7 @@ export type ResultForm =
   | 'region'
   | 'changed-cards'
   | 'made'
+  | 'exported'
   | 'model-index'
   | 'settings'
   | 'whole'
@@ -417,7 +418,7 @@ const ROWS = {
   },
   'plugin:clip-studio': {
     'project.edit': { says: '编辑时间线', offered: ['cutting', 'everyday'], proof: 'ledger' },
-    'project.export': { says: '导出作品', offered: ['cutting'], proof: 'export' },
+    'project.export': { says: '导出作品', offered: ['cutting', 'films'], proof: 'export', reads: 'exported' },
     'project.get': { says: '查看工程', offered: ['cutting'] },
     'project.snapshot': { says: '查看工程', offered: ['cutting'] },
     'project.history': { says: '查看工程', offered: ['cutting'], proof: 'ledger' },

@@ -73,16 +73,16 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
   let ahead: readonly string[] = [];
   const language = () => log.run().workingLanguage ?? 'zh-CN';
   const t: Translate = (text, values) => translateText(language() === 'en' ? 'en' : 'zh', text, values);
-  const isAgreedForAll = ({ summary }: ReadConfirmation) =>
-    log.run().events.some(({ type, detail }) => type === CONFIRMED && detail?.forAll === summary);
+  const isAgreedForAll = ({ terms }: ReadConfirmation) =>
+    log.run().events.some(({ type, detail }) => type === CONFIRMED && detail?.forAll === terms);
 
   async function confirmed(
-    { kind, summary, digest }: ReadConfirmation,
+    { kind, summary, terms, digest }: ReadConfirmation,
     source: string,
     parameters: JsonObject,
     isForAll = false,
   ): Promise<FilmWord> {
-    const detail = { source, kind, summary, parameters, ...(isForAll && { forAll: summary }) };
+    const detail = { source, kind, summary, parameters, ...(isForAll && { forAll: terms }) };
     await log.event(CONFIRMED, detail, ({ route }) => ({
       route: { ...route, generationConfigurationConfirmed: true },
     }));

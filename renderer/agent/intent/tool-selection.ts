@@ -75,11 +75,15 @@ function scorer(query: string): (tool: CatalogTool) => number {
   };
 }
 
+/** What fits far worse than the best would only be in the way. */
+const CLOSE = 0.3;
+
 function byScore(tools: readonly CatalogTool[], query: string, least: number): CatalogTool[] {
   const scoreOf = scorer(query);
-  return tools
-    .map((tool) => ({ tool, score: scoreOf(tool) }))
-    .filter(({ score }) => score >= least)
+  const scored = tools.map((tool) => ({ tool, score: scoreOf(tool) }));
+  const best = Math.max(0, ...scored.map(({ score }) => score));
+  return scored
+    .filter(({ score }) => score >= Math.max(least, best * CLOSE))
     .sort((one, other) => other.score - one.score || (one.tool.method < other.tool.method ? -1 : 1))
     .map(({ tool }) => tool);
 }

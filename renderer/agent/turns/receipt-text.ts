@@ -1,7 +1,7 @@
 // What a model reads of a result. Each form says when there was more, and how to read it.
 import { agentTool, type ResultForm } from '../../../config/contracts/agents/agent-tools.ts';
 import { redactConfigurationValue } from '../../../config/contracts/configuration/credentials.ts';
-import { isObject, isText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { isObject, isText, type JsonObject, objectOf, pick } from '../../../config/contracts/json-values.ts';
 import { utf8Length } from '../../../config/contracts/values/utf8-length.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import {
@@ -47,6 +47,12 @@ const written = (data: unknown): string =>
   );
 
 /** Nothing for a result that the form doesn't fit. */
+/** How long it is, and where it lies. */
+const exportedFilm = (data: JsonObject): JsonObject => ({
+  ...pick(data, ['ok', 'name', 'nodeId', 'assetId']),
+  ...pick(objectOf(data.probe), ['width', 'height', 'duration']),
+});
+
 const FORMS: Readonly<Record<ResultForm, (result: Result) => string | undefined>> = {
   whole: ({ data }) => written(data),
   canvas: ({ data, previewReferences }) =>
@@ -63,6 +69,7 @@ const FORMS: Readonly<Record<ResultForm, (result: Result) => string | undefined>
     const made = madeMedium(result.data);
     return made ? written(made) : inGeneral(result, true);
   },
+  exported: ({ status, data }) => (status === 'succeeded' ? written(exportedFilm(data)) : undefined),
   'model-index': ({ data }) => {
     const isIndex = data.projection === 'model-catalog-index';
     return isIndex && utf8Length(JSON.stringify(data)) <= MAX_INDEX ? written(data) : undefined;

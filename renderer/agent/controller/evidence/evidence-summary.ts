@@ -46,6 +46,8 @@ export function verifierEvidenceSummary(receipts: Receipts): JsonObject {
   const latest = new Map<string, JsonObject>();
   for (const [index, receipt] of receipts.entries()) {
     const { method = UNKNOWN, data } = receipt;
+    // Which tools there are proves nothing.
+    if (method === 'tool.search') continue;
     const { assetId } = objectOf(objectOf(data).asset);
     const key = method === 'media.inspect' && typeof assetId === 'string' ? `${method}:${assetId}` : method;
     const dataPreview = preview(receiptDataPreview(method, data), PREVIEW);

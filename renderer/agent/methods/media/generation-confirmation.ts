@@ -29,6 +29,8 @@ export interface GenerationConfirmation {
   readonly kind: 'model-product' | 'nimbra-bundle' | 'generic';
   readonly summary: string;
   readonly question: string;
+  /** The same for another film that is made with the very same, whatever was asked for. */
+  readonly terms: string;
   /** Where the settings come from. */
   readonly sources: JsonObject;
   readonly options: readonly ConfirmationOption[];
@@ -81,7 +83,7 @@ export function generationConfirmationFor(
     const { selection, authorityDigest: configurationRevision } = configuration;
     const sources = { sourceNodeId, selection: { ...selection }, configurationRevision };
     const options = [confirm('使用上方当前配置继续'), adjust('调整参数', '说明希望修改的设置或可选 LoRA')];
-    return { kind: 'model-product', summary, question, sources, options };
+    return { kind: 'model-product', summary, terms: summary, question, sources, options };
   }
   if (bundle) {
     const options = [
@@ -93,7 +95,7 @@ export function generationConfirmationFor(
     ];
     const question = generationModelConfirmationText(bundle, first, t);
     const summary = describeGenerationModelConfiguration(bundle, t);
-    return { kind: 'nimbra-bundle', summary, question, sources: bundle.sources, options };
+    return { kind: 'nimbra-bundle', summary, terms: summary, question, sources: bundle.sources, options };
   }
   const { route } = configuration;
   const parameters = parameterLines(configuration, t);
@@ -113,16 +115,21 @@ export function generationConfirmationFor(
     adjust('调整参数', '说明需要修改的时长、画幅或其他参数'),
   ];
   const sources = { route: route.modelId ? { ...route } : null, sourceNodeId };
-  return { kind: 'generic', summary, question, sources, options };
+  const terms = [route.providerId, route.modelId, ...parameterLines(configuration, t, false)].join('\n');
+  return { kind: 'generic', summary, terms, question, sources, options };
 }
 
 /** What the card itself says goes with it: whoever confirms sees what will run. */
-function parameterLines({ controls, value }: NodeParameterConfiguration, t: Translate): string[] {
+function parameterLines(
+  { controls, value }: NodeParameterConfiguration,
+  t: Translate,
+  tellsWish = true,
+): string[] {
   const known = PLAIN.flatMap(([ids, label, unit]) => {
     const given = ids.map((id) => value[id]).find(isFiniteNumber);
     if (given === undefined) return [];
     const control = ids === LENGTH ? controls.find(({ id }) => ids.includes(id)) : undefined;
-    return [`${t(label)} ${control ? lengthLine(given, control, t) : `${given}${t(unit)}`}`];
+    return [`${t(label)} ${control ? lengthLine(given, control, t, tellsWish) : `${given}${t(unit)}`}`];
   });
   const named = PLAIN.flatMap(([ids]) => ids);
   const others = controls.filter(({ id }) => !named.includes(id) || !isFiniteNumber(value[id]));
@@ -130,9 +137,9 @@ function parameterLines({ controls, value }: NodeParameterConfiguration, t: Tran
 }
 
 /** A model that can't make this length makes the nearest that it can. */
-function lengthLine(wished: number, control: ModelControl, t: Translate): string {
+function lengthLine(wished: number, control: ModelControl, t: Translate, tellsWish: boolean): string {
   const [seconds, lengths] = [nearestLength(wished, control), lengthsIn(control)];
-  if (seconds === wished || !lengths) return `${wished}${t('秒')}`;
+  if (seconds === wished || !lengths || !tellsWish) return `${lengths ? seconds : wished}${t('秒')}`;
   return t('{seconds}秒（想要 {wished}秒，这个模型能做 {lengths}秒）', { seconds, wished, lengths });
 }
 
