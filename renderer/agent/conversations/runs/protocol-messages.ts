@@ -46,7 +46,10 @@ export function projectProtocolMessages(
   { requestId, status, stageId, attempt, data }: RunCard,
   parentId: string,
 ): AgentChatMessage[] {
-  const calls = data.toolCalls as readonly ToolCallRecord[];
+  // What the workspace looks up by itself before a check is nothing that the agent does.
+  const calls = (data.toolCalls as readonly ToolCallRecord[]).filter(
+    ({ callId, method }) => isChange(method) || !callId.startsWith(`${requestId}:`),
+  );
   const own = withoutAbsent({
     role: 'assistant',
     requestId,

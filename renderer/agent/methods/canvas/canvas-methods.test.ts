@@ -193,7 +193,7 @@ test('a list with faults changes nothing, and each of them is told at once', asy
       '[2] 引用 $2',
       '[3] deleteNode',
       '[4] explode',
-      'has no color; its data may hold title',
+      'has no color (only group can); its data may hold title',
       'plugin.instantiate',
     ].every((part) => error.message.includes(part));
   await assert.rejects(preview(edit, { operations }), tellsAll);
@@ -331,7 +331,7 @@ test('a new card keeps its text, or is refused where it can hold none', async (c
   await assert.rejects(add('group'), /"group" holds no text/);
 });
 
-test('on a canvas of 500 cards a model finds the right one, and what it adds stands free', async (context) => {
+test('on a canvas of 500 cards a model finds the right one, and then changes it and adds to it at once', async (context) => {
   const cards = Array.from({ length: 500 }, (_, at) => ({
     ...textNode(`card_${at}_${'x'.repeat(12)}`, {
       title: `Scene ${at}`,
@@ -351,11 +351,14 @@ test('on a canvas of 500 cards a model finds the right one, and what it adds sta
   const note = await canvasNote(backend, { projectId: 'film', canvasId: 'film' });
   assert.ok(note.length < 4500 && note.includes('Scene 30'), note.slice(0, 400));
 
-  const operations = [
-    { op: 'addNode', node: { type: 'text', text: 'New' }, sourceNodeIds: [cards[333]!.id] },
-  ];
+  // With its next reply, which knows no more than what was found.
+  const [{ nodeId, contentHash }] = matches as [{ nodeId: string; contentHash: string }];
+  const edits = [{ exact: 'dark', replacement: 'bright' }];
+  await call(method('canvas.apply_text_edits'), { nodeId, expectedContentHash: contentHash, edits });
+  const operations = [{ op: 'addNode', node: { type: 'text', text: 'New' }, sourceNodeIds: [nodeId] }];
   const { addedNodeIds } = await call(edit, { operations });
   const after = (await document()).nodes;
+  assert.equal(after[333]!.data.text, 'Then the lighthouse goes bright.');
   const fresh = after.find(({ id }) => id === (addedNodeIds as string[])[0])!;
   const isUnder = (other: CanvasNode) =>
     other !== fresh &&

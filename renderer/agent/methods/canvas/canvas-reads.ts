@@ -182,6 +182,8 @@ const canvasReadText = reading({
 
 const MAX_FOUND = 40;
 const AROUND = 60;
+/** Whoever has found the one that he meant can change it at once. */
+const MAX_TO_CHANGE = 5;
 
 /** The first place of a word in each text of a card. */
 function placesOf(node: CanvasNode, word: string) {
@@ -192,18 +194,23 @@ function placesOf(node: CanvasNode, word: string) {
     if (start < 0) return [];
     const preview = text.slice(Math.max(0, start - AROUND), start + word.length + AROUND);
     const { id: nodeId, type } = node;
-    return [{ nodeId, type, title: textOf(data.title).slice(0, SHOWN_TITLE), field, start, preview }];
+    return [{ nodeId, type, title: textOf(data.title).slice(0, SHOWN_TITLE), field, start, preview, text }];
   });
 }
 
 const canvasGrepText = reading({
   method: 'canvas.grep_text',
-  description: 'Find the cards whose title or text holds some words, whatever their case.',
+  description:
+    'Find the cards whose title or text holds some words, whatever their case. Of a few it tells the contentHash, too, with which canvas.apply_text_edits changes them at once.',
   parameters: { query: textUpTo(200, 1) },
   read: async ({ query }, call) => {
     const { document } = await openCanvas(call);
     const matches = document.nodes.flatMap((node) => placesOf(node, query.toLowerCase()));
-    return { query, matchCount: matches.length, matches: matches.slice(0, MAX_FOUND) };
+    const isFew = matches.length <= MAX_TO_CHANGE;
+    const shown = matches
+      .slice(0, MAX_FOUND)
+      .map(({ text: whole, ...match }) => ({ ...match, ...(isFew && { contentHash: sha256Hex(whole) }) }));
+    return { query, matchCount: matches.length, matches: shown };
   },
 });
 

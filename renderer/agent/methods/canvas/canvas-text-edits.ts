@@ -50,7 +50,7 @@ async function previewOf({ nodeId, field = 'text', expectedContentHash, edits }:
 export const canvasTextEdits = ownMethod({
   method: 'canvas.apply_text_edits',
   description:
-    'Change passages of a text on the canvas. Read it first with canvas.read_text and pass on its contentHash. An edit is {start, end, text}, with places in the text as it was read, or {exact, replacement, prefix, suffix}, which finds its place by the words.',
+    'Change passages of a text on the canvas. Pass on the contentHash of canvas.read_text or canvas.grep_text. An edit is {start, end, text}, with places in the text as it was read, or {exact, replacement, prefix, suffix}, which finds its place by the words.',
   parameters: closed(PARAMETERS),
   preview: previewOf,
   async execute(params, call) {
