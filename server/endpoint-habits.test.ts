@@ -4,7 +4,7 @@ import { after, before, test } from 'node:test';
 import { AGENT_FINAL_OUTPUT_SCHEMA } from '../config/contracts/agents/final-verdict.ts';
 import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
 import { type ChatEndpoint, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
-import { HABITS, type HabitName } from '../stand-ins/chat-endpoint/habits.ts';
+import { HABITS, type Habit, type HabitName } from '../stand-ins/chat-endpoint/habits.ts';
 import { dataOf, namesOf, saidIn, streamRun } from './test-agent-stream.ts';
 import { startTestServer, type TestServer } from './test-server.ts';
 
@@ -53,7 +53,8 @@ const reading = (...cards: string[]) => ({
 for (const habit of Object.keys(HABITS) as HabitName[]) {
   test(`an endpoint that ${habit} is talked to like any other`, async () => {
     endpoint.behave(habit);
-    const turn = await turnsWith(habit);
+    const { settings }: Habit = HABITS[habit];
+    const turn = await turnsWith(habit, settings);
     assert.equal(
       saidIn(await turn({ systemPrompt: 'Be brief.', tools: TOOLS })).trim(),
       'Hello from the stand-in.',

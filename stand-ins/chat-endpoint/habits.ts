@@ -14,12 +14,18 @@ export interface Habit {
   isWhole?: true;
   /** What stands between its frames, and behind the last one. */
   between?: string;
+  /** What its user has set for it. */
+  settings?: { contextLength: number; maxOutputTokens: number };
 }
 
 const refusal = (status: number, message: string) => ({ status, body: { error: { message } } });
 const rolesOf = ({ messages }: Any): string[] => messages.map(({ role }: Any) => role);
 const withCalls = (change: (call: Any) => Any) => (delta: Any) =>
   delta.tool_calls ? { ...delta, tool_calls: delta.tool_calls.map(change) } : delta;
+
+const WINDOW = 8192;
+/** As models count in English; other languages and code take more. */
+const CHARACTERS_PER_TOKEN = 4;
 
 const TAKEN = ['model', 'messages', 'stream', 'tools', 'max_tokens'];
 
@@ -79,6 +85,14 @@ export const HABITS = {
         { type: 'extra_forbidden', loc: ['body', extra], msg: 'Extra inputs are not permitted' },
       ];
       return extra ? { status: 422, body: { detail } } : undefined;
+    },
+  },
+  'reads 8,192 tokens': {
+    settings: { contextLength: WINDOW, maxOutputTokens: 1024 },
+    refuses({ messages, tools = [], max_completion_tokens: answer = 0 }) {
+      const asked = Math.ceil(JSON.stringify({ messages, tools }).length / CHARACTERS_PER_TOKEN);
+      const said = `This model's maximum context length is ${WINDOW} tokens. However, you requested ${asked + answer} tokens.`;
+      return asked + answer > WINDOW ? refusal(400, said) : undefined;
     },
   },
   'answers in one piece': { isWhole: true },

@@ -16,7 +16,13 @@ import {
   transcriptUsage,
 } from './context-budgets.ts';
 import { createTranscriptFile, type StoredTranscript } from './transcript-file.ts';
-import { callsOf, type TurnInput, turnMessages, withoutPixels } from './turn-messages.ts';
+import {
+  callsOf,
+  type TurnInput,
+  turnMessages,
+  withoutLargePictures,
+  withoutPixels,
+} from './turn-messages.ts';
 
 export interface TurnOpening extends TurnInput, ContextLimits {
   /** Whose conversation it is: no provider gets to read that of another. */
@@ -90,7 +96,10 @@ export function createHttpConversationStore(file: string): HttpConversationStore
       const revision = record?.revision ?? 0;
       const whole = turnMessages(record?.messages ?? [], revision, opening);
       const limits = inheritedLimits(record, opening);
-      const compaction = compactMessages(whole, limits);
+      const seeing = compactMessages(whole, limits);
+      const compaction = seeing.overBudget
+        ? compactMessages(whole.map(withoutLargePictures), limits)
+        : seeing;
       assertContextFits(compaction);
       const previous = record?.historyArchive && { historyArchive: record.historyArchive };
       const historyArchive = compaction.compacted

@@ -42,6 +42,8 @@ const CONTEXT_ID = /^[A-Za-z0-9._:-]{1,160}$/;
 const MAX_LISTED_SLOTS = 64;
 const OMITTED =
   '[Media pixels omitted from stored transcript. Re-inspect the project asset for further pixel findings.]';
+const TOO_LARGE =
+  '[The pictures are left out here: they are more than you can read at once, and would be each time. Go by the receipts, and say where it matters that you have not seen them.]';
 const MISSING =
   'This placeholder closes a missing tool slot from the previous persisted provider exchange. It does not report an invocation or failure in the new provider request. Follow the latest user request and use its actual execution receipts. Fresh authorized reads are new calls, not retries of these historical slots. Do not repeat a mutating call with an unknown outcome; inspect current state before deciding whether any retry is safe.';
 const SLOTS =
@@ -237,3 +239,7 @@ export function withoutPixels(message: ChatMessage): ChatMessage {
   const texts = message.content.map((part) => objectOf(part).text).filter(isText);
   return { ...message, content: [...texts, OMITTED].join('\n') };
 }
+
+/** For a model that can't read them beside all else. What only tells how to look at them goes with them. */
+export const withoutLargePictures = (message: ChatMessage): ChatMessage =>
+  Array.isArray(message.content) ? { ...message, content: TOO_LARGE } : message;

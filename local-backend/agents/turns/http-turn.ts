@@ -80,20 +80,29 @@ function attemptsFor({ dispatchRoot }: AgentRunRequest, error: unknown): number 
 
 /** What both ways of asking share: the conversation is held, and let go of in any case. */
 async function withOpenTurn<Answer>(
-  { plan, namespace, request, turn, conversationId, fitted }: HttpRun,
+  run: HttpRun,
   { transcripts, sessions }: HttpTurnServices,
   work: (opened: HttpProviderTurn, transport: ProviderHttpTransport) => Promise<Answer>,
 ): Promise<Answer> {
+  const { plan, namespace, request, turn, conversationId } = run;
   const { requestId, signal } = turn;
-  const opened = await beginHttpProviderConversationTurn({
-    namespace,
-    requestId,
-    ...(conversationId && { conversationId }),
-    request,
-    plan,
-    store: transcripts,
-    sessions,
-    toolTokens: fitted.toolTokens,
+  const begin = () =>
+    beginHttpProviderConversationTurn({
+      namespace,
+      requestId,
+      ...(conversationId && { conversationId }),
+      request,
+      plan,
+      store: transcripts,
+      sessions,
+      toolTokens: run.fitted.toolTokens,
+    });
+  const opened = await begin().catch((error) => {
+    const isJudge = request.outputSchema !== undefined && run.fitted.tools.length > 0;
+    if (!isJudge || failureOf(error).code !== 'AGENT_ACTIVE_CONTEXT_TOO_LARGE') throw error;
+    // A small model judges by what it is told, rather than not at all.
+    run.fitted = { tools: [], isBrief: true, toolTokens: 0 };
+    return begin();
   });
   const { projectId, threadKey = '', dispatchRoot } = request;
   const admit = () =>

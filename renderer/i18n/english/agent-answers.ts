@@ -224,6 +224,9 @@ export const AGENT_ANSWERS_ENGLISH: Readonly<Record<string, string>> = {
   '（{status}；服务诊断：{words}）': ' ({status}; {words})',
   '（服务诊断：{words}）': ' ({words})',
   '（{status}）': ' ({status})',
+  '当前用户要求与最新工具回执或图片超过可用上下文预算；本轮未再次发送模型请求。已完成或结果未知的操作仍须保留，不得自动重发。':
+    'This is more than the model can read at once, so it was not asked. What was done stays. Say it in fewer words, or choose a model that reads more.',
+  '这个模型不能使用工具，只用文字回答。': 'This model can’t use tools: it only answers in words.',
   图片预览: 'Picture',
   视频预览: 'Film',
   音频预览: 'Sound',
