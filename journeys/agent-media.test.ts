@@ -138,11 +138,18 @@ test('a picture is made on a new card and edited; a film is confirmed first, and
   // He has agreed to another model.
   await asked('gen4.5');
   assert.equal(orders(), 1);
+  // What is still to be changed is changed there: that is a yes, too.
+  await page.locator(`${QUESTION} textarea`).fill('the boat sails\nhome');
+  await page.locator(`${QUESTION} .param-chip ::-p-text(时长)`).click();
   await takeShot(page, 'agent-film');
-  await page.locator(`${QUESTION} label ::-p-text(确认生成)`).click();
+  await page.locator('.param-option ::-p-text(5s)').click();
+  await page.keyboard.press('Escape');
+  await page.waitForSelector(`${QUESTION} .param-chip ::-p-text(时长：5s)`);
   await page.click('[data-action-ui-id="chat.question-answer"]', { count: 2 });
   await sees('The film is there.');
   assert.ok(heardOf(endpoint, 'longer').ok, JSON.stringify(heardOf(endpoint, 'longer')));
+  const ordered = JSON.parse(provider.seen.findLast(({ method }) => method === 'POST')!.body);
+  assert.deepEqual([ordered.promptText, ordered.duration], ['the boat sails\nhome', 5]);
   assert.equal(orders(), 2);
   assert.ok((await nodes()).some(({ type, data }) => type === 'video' && data.assetId));
 

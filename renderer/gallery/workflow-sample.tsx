@@ -1,9 +1,10 @@
 import { useState } from 'react';
 import { listOf, textOf } from '../../config/contracts/json-values.ts';
+import type { ParamHint } from '../agent/controller/question-settings.ts';
 import { ApprovalControl } from '../agent-chat/approval-control.tsx';
 import { AttachmentPreview } from '../agent-chat/parts/file-views.tsx';
 import { ParamChip, ParamField } from '../agent-chat/parts/param-field.tsx';
-import type { ParamHint } from '../agent-chat/parts/param-values.ts';
+
 import { EditablePromptBlock } from '../agent-chat/parts/prompt-block.tsx';
 import { useSampleText } from './sample-text.ts';
 

@@ -1,11 +1,12 @@
 import { Check, ChevronDown, type LucideIcon } from 'lucide-react';
 import { type CSSProperties, type ReactNode, useId, useRef, useState } from 'react';
+import type { ParamHint } from '../../agent/controller/question-settings.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { SettingsSwitch } from '../../ui/controls/switch.tsx';
 import { Popover } from '../../ui/surfaces/popover.tsx';
 import './param-field.css';
-import { filledShare, isLongParam, type ParamHint, paramControl, withParamElement } from './param-values.ts';
+import { filledShare, isLongParam, paramControl, withParamElement } from './param-values.ts';
 
 export const uiId = (key: string) => `tool-confirm-param-${key}`;
 

@@ -1,14 +1,6 @@
 // The parameters of a workflow travel as texts; which control edits one follows from its hint and from what it was.
 import { isBoolean, isWholeNumber, parsedJson } from '../../../config/contracts/json-values.ts';
-
-export interface ParamHint {
-  readonly type: 'enum' | 'range' | 'boolean' | 'string';
-  readonly values?: readonly string[];
-  readonly min?: number;
-  readonly max?: number;
-  readonly multiline?: boolean;
-  readonly description?: string;
-}
+import type { ParamHint } from '../../agent/controller/question-settings.ts';
 
 export type ParamControl =
   | { readonly kind: 'array' | 'array-enum'; readonly elements: readonly string[] }

@@ -1,5 +1,10 @@
 import { type FormEvent, useId, useRef, useState } from 'react';
 import { useStore } from 'zustand';
+import {
+  answerWithSettings,
+  type QuestionSetting,
+  type SettingEdits,
+} from '../../agent/controller/question-settings.ts';
 import type { ControllerQuestion } from '../../agent/controller/questions.ts';
 import type { UserQuestions } from '../../agent/controller/user-questions.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -7,6 +12,7 @@ import { Button } from '../../ui/controls/button.tsx';
 import { useRestoreFocus } from '../../ui/surfaces/focus.ts';
 import './question-card.css';
 import { QuestionIcon, QuestionSelectionCheck, QuestionWaitingFlow } from './question-pieces.tsx';
+import { QuestionSettings } from './question-settings.tsx';
 
 /** What the agent can't go on without. */
 export function QuestionCard({ questions }: { questions: UserQuestions }) {
@@ -16,6 +22,7 @@ export function QuestionCard({ questions }: { questions: UserQuestions }) {
       <OpenQuestions
         key={waiting.callId}
         questions={waiting.questions}
+        settings={waiting.settings ?? []}
         onAnswer={(text) => questions.answer(waiting.callId, text)}
       />
     )
@@ -24,13 +31,15 @@ export function QuestionCard({ questions }: { questions: UserQuestions }) {
 
 interface OpenQuestionsProps {
   questions: readonly ControllerQuestion[];
+  settings: readonly QuestionSetting[];
   onAnswer(text: string): void;
 }
 
-function OpenQuestions({ questions, onAnswer }: OpenQuestionsProps) {
+function OpenQuestions({ questions, settings, onAnswer }: OpenQuestionsProps) {
   const t = useTranslate();
   const form = useRef<HTMLFormElement>(null);
   useRestoreFocus(true, form);
+  const [edits, setEdits] = useState<SettingEdits>({});
   const [answers, setAnswers] = useState<Readonly<Record<string, readonly string[]>>>({});
   const given = ({ id }: ControllerQuestion) => (answers[id] ?? []).filter((text) => text.trim() !== '');
   const isComplete = questions.every((question) => !question.required || given(question).length > 0);
@@ -41,7 +50,9 @@ function OpenQuestions({ questions, onAnswer }: OpenQuestionsProps) {
       const answer = given(question).join(', ');
       return questions.length === 1 ? answer : `${question.question}: ${answer}`;
     });
-    onAnswer(lines.join('\n'));
+    const answer = lines.join('\n');
+    const isOffered = questions[0]?.options.some(({ label }) => label === answer);
+    onAnswer(isOffered ? answerWithSettings(answer, settings, edits) : answer);
   };
   return (
     <form ref={form} className="chat-question" onSubmit={onSubmit} data-action-ui-id="chat.question">
@@ -54,6 +65,23 @@ function OpenQuestions({ questions, onAnswer }: OpenQuestionsProps) {
           onChange={(next) => setAnswers({ ...answers, [question.id]: next })}
         />
       ))}
+      {settings.length > 0 && (
+        <QuestionSettings
+          settings={settings}
+          edits={edits}
+          onChange={(next) => {
+            setEdits(next);
+            // Whoever sets it up as he wants it means to have it so.
+            const [
+              {
+                id,
+                options: [yes],
+              } = questions[0]!,
+            ] = questions;
+            if (yes && !answers[id]) setAnswers({ ...answers, [id]: [yes.label] });
+          }}
+        />
+      )}
       <footer>
         <Button type="submit" size="s" look="primary" disabled={!isComplete} actionId="chat.question-answer">
           {t('回答')}

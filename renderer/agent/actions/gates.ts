@@ -30,8 +30,8 @@ export interface JudgedRequest {
   settled(call: NormalizedToolCall): Promise<ControllerToolResult | undefined>;
   /** With a prompt as its model has to be told, or why that can't be had. */
   prompted(call: NormalizedToolCall): Promise<{ readonly params: JsonObject | null } | Refusal>;
-  /** What the user has said to it already, by the digest of what he saw. */
-  agreed(call: NormalizedToolCall): Promise<{ readonly agreedTo?: string } | Refusal>;
+  /** What the user has said to it already, by the digest of what he saw, and the call as he has changed it. */
+  agreed(call: NormalizedToolCall): Promise<Pick<Passed, 'agreedTo' | 'call'> | Refusal>;
 }
 
 /** A call before the gates, and how far it has come. */

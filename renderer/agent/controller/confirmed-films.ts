@@ -16,6 +16,7 @@ import type { NormalizedToolCall } from '../turns/tool-calls.ts';
 import type { Asking } from './asking.ts';
 import type { ToolCalls } from './calls.ts';
 import { GENERATION_QUESTION } from './next-step.ts';
+import { settingsInAnswer } from './question-settings.ts';
 import { type ControllerQuestionRequest, validateQuestionParams } from './questions.ts';
 import type { RequestEnd } from './request-end.ts';
 import type { RunLog } from './run-log.ts';
@@ -35,7 +36,8 @@ export interface ConfirmedFilmsHost {
 }
 
 /** With which settings the call may be made, or why it may not. */
-export type FilmWord = { readonly agreedTo?: string } | { readonly refused: ReceiptError };
+export type FilmWord =
+  { readonly agreedTo?: string; readonly call?: NormalizedToolCall } | { readonly refused: ReceiptError };
 
 const QUESTION_ID = 'video-generation-config';
 const FILM = 'video.generate';
@@ -79,14 +81,14 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
   async function confirmed(
     { kind, summary, terms, digest }: ReadConfirmation,
     source: string,
-    parameters: JsonObject,
+    call: NormalizedToolCall,
     isForAll = false,
   ): Promise<FilmWord> {
-    const detail = { source, kind, summary, parameters, ...(isForAll && { forAll: terms }) };
+    const detail = { source, kind, summary, parameters: call.params, ...(isForAll && { forAll: terms }) };
     await log.event(CONFIRMED, detail, ({ route }) => ({
       route: { ...route, generationConfigurationConfirmed: true },
     }));
-    return { agreedTo: digest };
+    return { agreedTo: digest, call };
   }
 
   async function adjusted(callId: string, answer: string): Promise<FilmWord> {
@@ -107,7 +109,7 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
     found: ReadConfirmation,
     waits?: AbortSignal,
   ): Promise<string | undefined> {
-    const { kind, header, question: text, options, sources, digest } = found;
+    const { kind, header, question: text, options, sources, digest, settings } = found;
     const { requestId, sequence } = log.run();
     const id = `${requestId}:${GENERATION_QUESTION}:${sequence}`.slice(-120);
     const [yes, ...others] = options;
@@ -126,6 +128,7 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
       kind: GENERATION_QUESTION,
       configurationSummary: text,
       configurationDigest: digest,
+      settings,
       generationEnvelope: { callId, method, params },
     } as const;
     const event = { type: 'generation.configuration.requested', detail: { kind, summary: text, sources } };
@@ -162,13 +165,14 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
 
   async function confirmVideoConfiguration(
     read: ReadFilm,
-    call: NormalizedToolCall,
-    params: JsonObject,
+    asked: NormalizedToolCall,
     waits?: AbortSignal,
   ): Promise<FilmWord> {
-    ahead = ahead.filter((callId) => callId !== call.callId);
+    ahead = ahead.filter((callId) => callId !== asked.callId);
+    let call = asked;
     let heard = answeredBefore(call.callId);
     for (let first = !wasAdjusted() && !heard; ; first = false) {
+      const params = objectOf(call.params);
       const found = await readNow(read, params, first).catch(faultOf);
       if (!isWanted()) return { refused: STOPPED };
       if (!('digest' in found)) {
@@ -178,13 +182,23 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
       // His request itself may say so, and counts once.
       if (first && found.isAskedFor && !wasExplicit()) {
         const isOfCard = explicitSavedVideoRequest(log.run().userText) !== undefined;
-        return confirmed(found, EXPLICIT[isOfCard ? 1 : 0]!, params);
+        return confirmed(found, EXPLICIT[isOfCard ? 1 : 0]!, call);
       }
-      if (isAgreedForAll(found)) return confirmed(found, 'user-confirmation', params);
-      const isForAll = heard?.answer.trim() === t(FOR_ALL.label);
-      if (heard && !isForAll && heard.answer.trim() !== found.options[0]?.label)
-        return adjusted(call.callId, heard.answer);
-      if (heard?.digest === found.digest) return confirmed(found, 'user-confirmation', params, isForAll);
+      if (isAgreedForAll(found)) return confirmed(found, 'user-confirmation', call);
+      if (heard) {
+        const isForAll = heard.answer.startsWith(t(FOR_ALL.label));
+        const yes = isForAll ? t(FOR_ALL.label) : found.options[0]!.label;
+        const edits = settingsInAnswer(heard.answer, yes, found.settings);
+        const changed = edits && found.changed(edits);
+        if (!changed) return adjusted(call.callId, heard.answer);
+        if (heard.digest === found.digest) {
+          const isSame = Object.keys(edits).length === 0;
+          if (!isSame) call = { ...call, params: changed };
+          const now = isSame ? found : await readNow(read, changed, false).catch(faultOf);
+          if (!('digest' in now)) return { refused: now };
+          return confirmed(now, 'user-confirmation', call, isForAll);
+        }
+      }
       // Another model by now: he has agreed to what he saw, and to nothing else.
       const answer = await ask(call, params, found, waits);
       if (!isNonEmptyText(answer) || !isWanted()) return { refused: STOPPED };
@@ -200,7 +214,7 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
     async wordFor(call: NormalizedToolCall, waits?: AbortSignal): Promise<FilmWord> {
       const { method, params, validation } = call;
       const isAsked = readFilm && method === FILM && params && validation.ok;
-      return isAsked ? confirmVideoConfiguration(readFilm, call, params, waits) : {};
+      return isAsked ? confirmVideoConfiguration(readFilm, call, waits) : {};
     },
   });
 }

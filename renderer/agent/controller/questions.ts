@@ -16,6 +16,7 @@ import {
   textOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
+import { type QuestionSetting, settingsOf } from './question-settings.ts';
 
 export interface ControllerQuestionOption {
   readonly label: string;
@@ -54,6 +55,7 @@ export interface ControllerQuestionRequest {
   readonly options: readonly string[];
   readonly questions: readonly ControllerQuestion[];
   readonly kind?: HostQuestionKind;
+  readonly settings?: readonly QuestionSetting[];
 }
 
 export const QUESTION_METHOD = 'agent.question';
@@ -88,12 +90,14 @@ export function normalizeQuestionRequest(
   const questions = (given as JsonObject[]).map(normalized);
   const [first] = questions;
   const kind = HOST_KINDS.find((known) => known === value.kind);
+  const settings = kind ? settingsOf(value.settings) : [];
   return {
     callId,
     question: first!.question,
     options: first!.options.map(({ label }) => label),
     questions,
     ...(kind && { kind }),
+    ...(settings.length > 0 && { settings }),
   };
 }
 

@@ -87,6 +87,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '语言模型设置…': 'Language models…',
   参数取值: 'Value',
   '{label}说明': 'About {label}',
+  本次运行参数: 'Settings of this run',
   '修改后会立即应用到本次运行参数。': 'A change holds for this run at once.',
   '对话正在载入，请稍后重试退出。': 'A conversation is being opened. Close the window when it is there.',
   '对话任务或附件导入仍在进行，请完成后重试退出。':

@@ -32,6 +32,7 @@ import {
 import type { NodeParameterConfiguration } from '../../../model-routes/node-parameters/node-parameters.ts';
 import { schemaFor } from '../../../model-routes/node-parameters/parameter-schema.ts';
 import { createNodeParameterPlatformRequest } from '../../../model-routes/node-parameters/platform-request.ts';
+import type { QuestionSetting, SettingEdits } from '../../controller/question-settings.ts';
 import {
   fillGenerationPrompt,
   videoParametersFromText,
@@ -42,6 +43,7 @@ import type { MethodCall } from '../agent-method.ts';
 import { openCanvas, requireUnlocked } from '../canvas/canvas-write.ts';
 import { canvasBundle } from './canvas-bundle.ts';
 import { onlyModel, withChosenModel } from './chosen-model.ts';
+import { filmSettings, paramsWithSettings } from './film-settings.ts';
 import {
   type ConfirmedCard,
   type GenerationConfirmation,
@@ -171,6 +173,10 @@ export interface ReadConfirmation extends GenerationConfirmation {
   readonly digest: string;
   /** The user's own words ask for just that. */
   readonly isAskedFor: boolean;
+  /** What he may change before he says yes. */
+  readonly settings: readonly QuestionSetting[];
+  /** The call with his changes. Nothing where the model doesn't take one of them. */
+  changed(edits: SettingEdits): JsonObject | undefined;
 }
 
 /** `first` is false where the user was asked before. */
@@ -193,5 +199,7 @@ export async function readGenerationConfirmation(
       .join(' · '),
     digest: planned.digest,
     isAskedFor: planned.isSaved && wantsSavedConfiguration(userText),
+    settings: filmSettings(planned, t),
+    changed: (edits) => paramsWithSettings(params, edits, planned, t),
   };
 }
