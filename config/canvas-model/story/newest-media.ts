@@ -1,18 +1,13 @@
 // A clip shows the film that its card had when it was put on the timeline. By now the card may show another one, or the clip may
 // be longer than its film, which then stands still at its end.
 import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
-import {
-  isFiniteNumber,
-  isNonEmptyText,
-  isObject,
-  type JsonObject,
-  listOf,
-} from '../../contracts/json-values.ts';
+import { isNonEmptyText, isObject, type JsonObject, listOf } from '../../contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../contracts/media/clip-caption-presentation.ts';
 import { dataOf } from '../../contracts/node-data/node-data.ts';
 import { mediumIdOf, TOUCH } from '../../contracts/plugins/clip-project/clip-timeline.ts';
 import { allClips, endOf, workingCopy } from '../../contracts/plugins/clip-project/timeline-clips.ts';
 import { nodesById, remembered } from '../document/document-index.ts';
+import { cardMedium } from '../kinds/card-medium.ts';
 import { currentProjectMediaAssetId } from '../kinds/media-references.ts';
 import { clipEditorState, withClipEditorState, withOwnProject } from './clip-editor-state.ts';
 import { withLaterMoved } from './story-clips.ts';
@@ -62,15 +57,15 @@ function mediumOf(
 ): JsonObject {
   const known = library.find((each) => each.assetId === assetId);
   if (known) return { ...known, sourceNodeId: card.id };
-  const { videoUrl, audioUrl, imageUrl, url, path, duration, title, clipTitle } = dataOf(card);
+  const { name = before.name, path = before.path, duration = before.duration } = cardMedium(card) ?? {};
   const { subtitleImport: _, ...rest } = before;
   return {
     ...rest,
     id: mediumIdOf(assetId),
-    name: title || clipTitle || before.name,
-    path: [path, videoUrl, audioUrl, imageUrl, url].find(isNonEmptyText) ?? before.path,
+    name,
+    path,
     assetId,
-    duration: isFiniteNumber(duration) && duration > 0 ? duration : before.duration,
+    duration,
     available: true,
     sourceNodeId: card.id,
   };

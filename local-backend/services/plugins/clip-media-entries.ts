@@ -1,6 +1,8 @@
 // The media of cards, as the clip editor takes them in: what each is, where it lies, how long it lasts, and the subtitles that
 // belong to it.
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { cardMedium, UNKNOWN_SECONDS } from '../../../config/canvas-model/kinds/card-medium.ts';
+import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import {
   isFiniteNumber,
@@ -41,19 +43,10 @@ export interface ProjectAssets {
   getAsset(projectId: string, assetId: string): Promise<ProjectAsset | null | undefined>;
 }
 
-const UNKNOWN_SECONDS = 5;
 const SHORTEST_SECONDS = 0.04;
 /** Nobody speaks a single line for so long. */
 const LONG_SOUND_SECONDS = 30;
-const KINDS: readonly unknown[] = ['image', 'audio', 'video'] satisfies ClipMediaKind[];
-const KIND_OF_NODE: Readonly<Record<string, ClipMediaKind>> = {
-  audio: 'audio',
-  audio_edit: 'audio',
-  image: 'image',
-  image_edit: 'image',
-  video: 'video',
-  clip: 'video',
-};
+const KINDS = ['image', 'audio', 'video'] as const;
 
 /** In the order of the sources. A card without a file adds none. */
 export async function clipMediaEntries(
@@ -71,7 +64,7 @@ export async function clipMediaEntries(
   for (const sourceId of sourceIds) {
     const node = nodes.get(sourceId);
     if (!node) throw new Error('plugin_source_node_not_found');
-    const assetId = [node.data.assetId, node.assetId].find(isNonEmptyText);
+    const assetId = currentProjectMediaAssetId(node);
     if (!assetId) continue;
     const asset = await repository.getAsset(projectId, assetId);
     const entry = entryOf(node, assetId, asset);
@@ -94,35 +87,28 @@ export async function clipMediaEntries(
 
 function entryOf(node: CanvasNode, assetId: string, asset: ProjectAsset | null | undefined): ClipMediaEntry {
   const { data } = node;
-  const kind = mediaKind(node, asset);
+  const medium = cardMedium(node);
+  const kind = KINDS.find((each) => each === asset?.kind) ?? medium?.type;
   if (!kind || (asset && !isPresentAsset(asset))) throw new Error('plugin_source_asset_unavailable');
-  const first = (...texts: unknown[]) => textOf(texts.find(isNonEmptyText));
   const measured = measuredDuration(node, asset);
   const duration = Math.max(SHORTEST_SECONDS, isFiniteNumber(measured) ? measured : UNKNOWN_SECONDS);
   const isMusic = data.voiceGenerationMode === 'music' || duration >= LONG_SOUND_SECONDS;
+  // A shot is called the same everywhere, whatever its file is called.
+  const names = node.type === 'clip' ? [medium?.name, asset?.label] : [asset?.label, medium?.name];
   return {
     sourceNodeId: node.id,
     assetId,
     kind,
     ...(kind === 'audio' && { isMusic }),
     ...(isNonBlank(data.subtitle) && { subtitle: data.subtitle }),
-    path: first(asset?.artifactPath, data.videoUrl, data.audioUrl, data.imageUrl, data.url),
-    // A shot is called the same everywhere, whatever its file is called.
-    name:
-      (node.type === 'clip' && first(data.title, data.clipTitle)) ||
-      first(asset?.label, data.title, data.filename, data.name) ||
-      `${kind}-${node.id}`,
+    path: textOf(asset?.artifactPath) || (medium?.path ?? ''),
+    name: names.find(isNonEmptyText) ?? `${kind}-${node.id}`,
     duration,
   };
 }
 
-function mediaKind({ type }: CanvasNode, asset: ProjectAsset | null | undefined): ClipMediaKind | undefined {
-  if (KINDS.includes(asset?.kind)) return asset!.kind as ClipMediaKind;
-  return Object.hasOwn(KIND_OF_NODE, type) ? KIND_OF_NODE[type] : undefined;
-}
-
-const measuredDuration = ({ data }: CanvasNode, asset: ProjectAsset | null | undefined): unknown =>
-  asset?.duration ?? objectOf(asset?.metadata).duration ?? data.duration;
+const measuredDuration = (node: CanvasNode, asset: ProjectAsset | null | undefined): unknown =>
+  asset?.duration ?? objectOf(asset?.metadata).duration ?? cardMedium(node)?.duration;
 
 function requireWithin({ end }: PluginClipTrim, kind: ClipMediaKind, duration: unknown): void {
   const isWithin = kind !== 'image' && isFiniteNumber(duration) && duration > 0 && end <= duration;

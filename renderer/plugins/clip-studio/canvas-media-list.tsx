@@ -1,16 +1,14 @@
 import { PanelLeftClose, Plus } from 'lucide-react';
 import { useMemo } from 'react';
-import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
+import { cardMedium } from '../../../config/canvas-model/kinds/card-medium.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import type { CanvasDocument, Point } from '../../../config/contracts/canvas-document.ts';
-import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
-import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import {
   mediumIdOf,
   type TimelineMediaEntry,
 } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { AssetRowThumbnail } from '../../canvas-view/assets/asset-row-thumbnail.tsx';
-import { assetRowKindOfNode, assetRowLabelOfNode } from '../../canvas-view/assets/asset-rows.ts';
+import { assetRowLabelOfNode } from '../../canvas-view/assets/asset-rows.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
@@ -74,19 +72,11 @@ function mediaOf({ nodes }: CanvasDocument, projectId: string): TimelineMediaEnt
   );
   const media = new Map<string, TimelineMediaEntry>();
   for (const node of inOrder) {
-    const type = assetRowKindOfNode(node);
-    const assetId = type && currentProjectMediaAssetId(node);
-    if (!type || type === 'file' || !assetId || media.has(assetId)) continue;
-    const { duration } = dataOf(node);
-    media.set(assetId, {
-      id: mediumIdOf(assetId),
-      assetId,
-      name: assetRowLabelOfNode(node),
-      type,
-      path: mediumPath(projectId, assetId),
-      duration: isFiniteNumber(duration) ? duration : 0,
-      available: true,
-    });
+    const medium = cardMedium(node);
+    if (!medium?.assetId || media.has(medium.assetId)) continue;
+    const { assetId, type, duration = 0, name = assetRowLabelOfNode(node) } = medium;
+    const path = mediumPath(projectId, assetId);
+    media.set(assetId, { id: mediumIdOf(assetId), assetId, name, type, path, duration, available: true });
   }
   return [...media.values()];
 }

@@ -1,4 +1,5 @@
 // What the operations on a timeline have in common: how each is described, and how it finds the clip that it is about.
+import { UNKNOWN_SECONDS } from '../../../../config/canvas-model/kinds/card-medium.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../../config/contracts/media/clip-caption-presentation.ts';
@@ -9,7 +10,7 @@ import {
   type FoundClip,
   isLocked,
 } from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
-import { type CanvasMediaSource, UNKNOWN_SECONDS } from './canvas-media-source.ts';
+import type { CanvasMediaSource } from './canvas-media-source.ts';
 import { moveAlong } from './film-track.ts';
 import type { TimelineOperation } from './normalize-operation.ts';
 
