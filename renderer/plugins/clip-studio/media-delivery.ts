@@ -18,6 +18,8 @@ const LARGE = 128 * 1024 * 1024;
 
 type Medium = Pick<TimelineMediaEntry, 'id' | 'assetId' | 'name' | 'type'>;
 
+export type MediaDelivery = ReturnType<typeof createMediaDelivery>;
+
 export function createMediaDelivery(
   projectId: string,
   send: (message: HostMessageBody) => boolean,

@@ -1,3 +1,5 @@
+export type Queue = ReturnType<typeof createQueue>;
+
 /** Work of one editor, each piece on what the one before it left. A failure stops nobody else. */
 export function createQueue() {
   let last: Promise<unknown> = Promise.resolve();
