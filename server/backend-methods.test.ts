@@ -119,6 +119,8 @@ const TESTED_ELSEWHERE = [
   'canvasExecutionCancel',
   'canvasExecutionRecover',
   'clipExport',
+  'clipExportProgress',
+  'clipExportCancel',
   'clipFrame',
   'mediaInspect',
   'mediaDeriveLastFrame',

@@ -3,7 +3,7 @@ import type { CanvasNode } from '../../contracts/canvas-document.ts';
 import { isObject, type JsonObject } from '../../contracts/json-values.ts';
 import { defaultClipState } from '../../contracts/plugins/clip-project/clip-timeline.ts';
 import { canonicalPluginStateJSON } from '../../contracts/values/plugin-state-json.ts';
-import { sha256Hex } from '../../contracts/values/sha256.ts';
+import { sha256BytesHex } from '../../contracts/values/sha256.ts';
 import { nodeMatchesPlugin } from './plugin-identity.ts';
 
 /** Nothing for a card that was never edited, or that belongs to another plug-in. */
@@ -33,7 +33,7 @@ const LEGACY_TYPES: Readonly<Record<string, string>> = {
 export async function pluginStateHash(state: unknown): Promise<string> {
   const text = canonicalPluginStateJSON(state);
   if (text === undefined) throw new Error('PLUGIN_STATE_NOT_SERIALIZABLE');
-  return sha256Hex(text);
+  return sha256BytesHex(new TextEncoder().encode(text));
 }
 
 /** A new one with every call. */

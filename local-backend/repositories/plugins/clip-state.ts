@@ -1,6 +1,7 @@
 // The state of a clip editor, which its card holds. There is one way to write it: whoever does names the canvas and the state
 // that they started from, and learns what stands now when either has changed.
 import { buildCanvasDelta, type CanvasDelta } from '../../../config/canvas-model/document/canvas-delta.ts';
+import { remembered } from '../../../config/canvas-model/document/document-index.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { isNodeId } from '../../../config/contracts/identifiers.ts';
 import {
@@ -213,4 +214,8 @@ function baselineFor(
   };
 }
 
-const stateHash = (state: JsonObject): string => sha256(canonicalPluginStateJSON(state)!);
+const stateHashes = new WeakMap<JsonObject, string>();
+
+/** What is stored is never changed in its place, and each edit asks for the same digests several times. */
+const stateHash = (state: JsonObject): string =>
+  remembered(stateHashes, state, () => sha256(canonicalPluginStateJSON(state)!));
