@@ -25,8 +25,8 @@ interface Loaded {
 const AHEAD = 1.5;
 const DRIFT = 0.15;
 const STILL_DRIFT = 0.002;
-/** The film waits for a picture no longer than this. */
-const PATIENCE_MS = 1200;
+/** The film waits for a picture no longer than this. While it stands, the one before is better than none. */
+const PATIENCE_MS = { playing: 1200, still: 5000 };
 /** Of browsers. */
 const RATE = { least: 0.0625, most: 16 };
 
@@ -170,7 +170,7 @@ export function createPlayer(editor: ClipEditor, media: MediaStore) {
     const seen = Math.min(time, Math.max(0, length - 0.5 / editor.frameRate()));
     if (speed > 0) mixer.listen(passed);
     const isReady = align(seen, speed);
-    const isWaiting = !isReady && now - waited < PATIENCE_MS;
+    const isWaiting = !isReady && now - waited < PATIENCE_MS[speed === 0 ? 'still' : 'playing'];
     if (isReady) waited = now;
     if (!isWaiting) paint(seen);
     if (speed !== 0) {
