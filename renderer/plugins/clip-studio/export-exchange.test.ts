@@ -14,7 +14,11 @@ test('a film is made of what was cut before, edits are stored meanwhile, and the
   const edits = createQueue();
   const node = { id: 'editor', type: 'file', position: { x: 0, y: 0 }, data: {} } as unknown as CanvasNode;
   const exports = createExportExchange({
-    canvas: { projectId: 'film', writeInStore: async () => placed.resolve() } as unknown as EditorCanvas,
+    canvas: {
+      projectId: 'film',
+      getDocument: () => ({ nodes: [node], edges: [] }),
+      writeInStore: async () => placed.resolve(),
+    } as unknown as EditorCanvas,
     backend: {
       offers: () => true,
       clipExport() {

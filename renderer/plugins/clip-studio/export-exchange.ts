@@ -1,5 +1,6 @@
 // Makes what the clip editor exports, and puts it on the canvas beside the editor's card. Its user goes on cutting meanwhile, or
 // closes the editor.
+import { placeDerived } from '../../../config/canvas-model/geometry/node-placement.ts';
 import { clipEditorState } from '../../../config/canvas-model/story/clip-editor-state.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure, failureOf, finding } from '../../../config/contracts/failure.ts';
@@ -38,7 +39,6 @@ interface ExportHost {
   failed(error: unknown): void;
 }
 
-const DISTANCE = 80;
 const LOOK_MS = 700;
 const KINDS: Readonly<Record<string, 'video' | 'audio'>> = { mp4: 'video', wav: 'audio' };
 
@@ -155,7 +155,7 @@ async function exportBrevloTimeline(
     sourcePath: outputPath,
     label: `${filmName(clipEditorState(node) ?? {})}${/\.\w+$/.exec(outputPath)?.[0] ?? ''}`,
     sourceNodeId: nodeId,
-    position: { x: node.position.x + (node.size?.width ?? 0) + DISTANCE, y: node.position.y },
+    position: placeDerived(canvas.getDocument(), node),
     metadata: { exportFormat: format, sha256, renderMode, probe, duration: probe.duration },
   };
   try {

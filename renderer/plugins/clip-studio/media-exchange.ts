@@ -1,5 +1,11 @@
 // What the user adds in the clip editor comes onto the canvas.
-import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import {
+  canvasModeOf,
+  nodeBoxSize,
+  nodePosition,
+} from '../../../config/canvas-model/geometry/node-geometry.ts';
+import { findPlaceOfResult, rectsInMode } from '../../../config/canvas-model/geometry/node-placement.ts';
+import type { CanvasDocument, CanvasNode, Point } from '../../../config/contracts/canvas-document.ts';
 import {
   isObject,
   type JsonObject,
@@ -22,7 +28,15 @@ export interface ImportedMedia {
 export type EditorAsset = Extract<BrevloEditorMessage, { type: 'editor.asset' }>;
 
 const SIZE = { width: 240, height: 150 };
-const DISTANCE = 280;
+const DISTANCE = 40;
+
+/** Below the card of the editor, where there is room. */
+function placeBelow(document: CanvasDocument, node: CanvasNode): Point {
+  const mode = canvasModeOf(document);
+  const { x, y } = nodePosition(node, mode);
+  const below = { x, y: y + nodeBoxSize(node, mode).height + DISTANCE };
+  return findPlaceOfResult(below, SIZE, rectsInMode(document, mode));
+}
 
 /** Onto the canvas, beside the card of the editor. */
 export async function importBrevloEditorAsset(
@@ -36,7 +50,7 @@ export async function importBrevloEditorAsset(
     nodeId: randomUUID(),
     kind: mediaType,
     file: new File([blob], name, { type: blob.type }),
-    position: { x: node.position.x - DISTANCE, y: node.position.y },
+    position: placeBelow(canvas.getDocument(), node),
     size: SIZE,
   };
   const written = await canvas.writeInStore(async (basis) => {
