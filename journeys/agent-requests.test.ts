@@ -1,6 +1,9 @@
 // A request that changes something is taken to a verified answer, hears what is added meanwhile, and goes on after a crash. An
 // endpoint on this machine plays the model.
 import assert from 'node:assert/strict';
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { AgentControllerRun } from '../config/contracts/agents/controller-runs.ts';
@@ -391,6 +394,26 @@ test('another provider that was chosen meanwhile goes on with it, under an id of
   assert.deepEqual([run?.provider, run?.continuedFrom?.requestId], ['other-test', source?.requestId]);
   assert.equal(run?.toolResults?.length, 1);
   assert.equal(endpoint.requests.at(-1)?.body.model, 'other-model');
+});
+
+test('a request that came along from another machine goes on when its user says so', async () => {
+  endpoint.play(retitle('Away', 'away'), { pieces: ['Away ', SILENCE] });
+  await say('Change the title to Away');
+  await until(() => endpoint.requests.at(-1)?.body.messages.some(isResultOf('away')), 'the second turn');
+  await setup.stopServer('SIGKILL');
+  await page.close();
+  // Whoever comes after this one is there, too.
+  process.env.HOME = mkdtempSync(join(tmpdir(), 'fabrio-elsewhere-'));
+  await setup.startServer();
+  const asked = endpoint.requests.length;
+  page = await setup.open();
+  await openChat(page);
+  await page.waitForSelector('.agent-chat ::-p-text(这次请求不是在这台电脑上开始的，不会自动继续。)');
+  assert.equal(endpoint.requests.length, asked);
+  endpoint.play({ pieces: ['Home again.'] });
+  await page.locator('.agent-chat ::-p-text(继续这次请求)').click();
+  await sees('Home again.');
+  await until(async () => (await runs())[0]?.status === 'completed', 'the end of the request');
 });
 
 test('six conversations of one project are at work at once, and each comes to its end', async () => {
