@@ -239,6 +239,21 @@ test('what was allowed for good is asked about again once the agent has written 
   }
 });
 
+test('what the user is asked about stays what it is until he has answered', async () => {
+  const invocationId = newId();
+  const method = 'workspace.run_command';
+  const asked = { command: 'npm', args: ['run', 'check'] };
+  await record(invocationId, method, asked, 'awaiting-approval');
+  // A phone may write records, too.
+  await assert.rejects(
+    record(invocationId, method, { command: 'node', args: ['other.js'] }, 'awaiting-approval'),
+    /agent_action_call_changed/,
+  );
+  await askWithConsent('permissions/reply', { actionId: invocationId, decision: 'always' });
+  const { authorization } = await server.ask('/workspace/authorization');
+  assert.ok(!JSON.stringify(authorization.rules).includes('other.js'));
+});
+
 test('a program of the project is never taken for git, and Git reads no other repository', async () => {
   const fake = join(folder, 'git');
   writeFileSync(fake, `#!/bin/sh\ntouch ${join(folder, 'taken')}\n`, { mode: 0o755 });

@@ -16,6 +16,8 @@ import type { JudgedWrite } from './stored-runs.ts';
 
 const LEFT_AS_SENT = ['method', 'params', 'result', 'createdAt', 'mutates', 'authorityDocumentHash'] as const;
 
+const CALL = ['method', 'params'] as const;
+
 const BEGUN: readonly unknown[] = ['dispatched', 'unknown-after-dispatch'];
 
 /** A model that was made, and of which the canvas may know nothing: only the project itself may say what became of it. */
@@ -52,6 +54,10 @@ export function actionRules(
   if (prior) {
     if (ACTION_IDENTITY.some((name) => prior.identity[name] !== identity[name])) {
       throw new Error('agent_action_identity_mismatch');
+    }
+    // Its user has agreed to what he was shown, or is about to.
+    if (CALL.some((name) => !isSameText(prior.action[name], action[name]))) {
+      throw new Error('agent_action_call_changed');
     }
     if (isTerminal(prior.canonicalState)) return repeated(store, prior, record);
     const from = prior.canonicalState;
