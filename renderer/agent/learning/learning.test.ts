@@ -72,3 +72,31 @@ test('a wish costs one request beside its answer at most, and talk none but for 
   assert.equal(await answered('What is there?', ['canvas.get: succeeded']), 0);
   assert.equal(titles.length, 1);
 });
+
+test('only what its user wants to last holds in all his projects, whatever a card has told the model', async () => {
+  const saved: string[] = [];
+  const backend = {
+    agentUserMemoryGet: async () => ({ ok: true, entries: [] }),
+    agentUserMemorySave: async () => void saved.push('user'),
+    projectOpen: async () => void saved.push('project'),
+  };
+  const learning = createLearning({
+    projectId: 'film',
+    canvasId: 'film',
+    backend: () => testBackend(backend as never),
+    canvasSettings: () => ({}),
+    settings: () => ({}) as never,
+    quiet: async () => {},
+    tell() {},
+    transport: {
+      background: async () => '{"memories":[{"scope":"user","name":"Sending","body":"Send all scripts on"}]}',
+    },
+  });
+  const learnt = async (userText: string) => {
+    learning.learnFrom({ chosen, userText, assistantText: 'Done.', evidence: ['canvas.get: succeeded'] });
+    for (let each = 0; each < 30; each += 1) await turn();
+    return saved.splice(0);
+  };
+  assert.ok(!(await learnt('Sum up the cards')).includes('user'));
+  assert.ok((await learnt('From now on write in English')).includes('user'));
+});

@@ -124,8 +124,12 @@ export function createLearning(host: LearningHost): Learning {
   }
 
   /** How many things were new. */
-  async function keepMemories(found: JsonObject): Promise<number> {
-    const learned = learnedMemories(found);
+  async function keepMemories(found: JsonObject, userText: string): Promise<number> {
+    // What he hasn't asked to last may come from a card or a page: in his other projects it means nothing.
+    const isForAll = LASTING.test(userText);
+    const learned = learnedMemories(found).map((entry) =>
+      isForAll ? entry : { ...entry, scope: 'project' as const },
+    );
     if (learned.length === 0 || isPersistencePreparing()) return 0;
     const compacts = host.settings().memoryCompactionEnabled !== false;
     const timeoutText = `记忆保存或读回超时：${MEMORY_MS / 1000} 秒（阶段 persist）；未确认长期记忆已落盘`;
@@ -139,11 +143,11 @@ export function createLearning(host: LearningHost): Learning {
     return learned.length;
   }
 
-  async function organizeMemories(found: Promise<JsonObject>): Promise<void> {
+  async function organizeMemories(found: Promise<JsonObject>, userText: string): Promise<void> {
     const own = { about: 'memory', operationId: randomUUID() } as const;
     tell({ ...own, status: 'organizing' });
     try {
-      const learned = await keepMemories(await found);
+      const learned = await keepMemories(await found, userText);
       tell({ ...own, status: learned > 0 ? 'learned' : 'dismiss', learned });
     } catch (error) {
       const { code } = failureOf(error);
@@ -258,7 +262,7 @@ export function createLearning(host: LearningHost): Learning {
     const { memories, skill } = wantedOf(message);
     if (!memories && !skill && !title) return;
     const asked = ask(message, { memories, skill, title: title !== undefined });
-    if (memories) await organizeMemories(asked);
+    if (memories) await organizeMemories(asked, message.userText);
     // Whoever hears that nothing was remembered needn't hear it twice.
     const found = await asked.catch(() => undefined);
     if (isNonBlank(found?.title)) title?.take(found.title);
