@@ -3,6 +3,8 @@ import { randomBytes } from 'node:crypto';
 import { finding } from '../config/contracts/failure.ts';
 import { isFiniteNumber, type JsonObject, listOf } from '../config/contracts/json-values.ts';
 
+import { createElapsedClock } from '../local-backend/processes/elapsed-clock.ts';
+
 export interface IntegrationScopedToken {
   readonly scopes: readonly string[];
   readonly expiresAt: number;
@@ -15,7 +17,7 @@ const MAX_TOKENS = 256;
 const DAY_MS = 86_400_000;
 const LIFETIME = { usual: DAY_MS, shortest: 60_000, longest: 30 * DAY_MS };
 
-export function createIntegrationTokens(now: () => number = Date.now) {
+export function createIntegrationTokens(now: () => number = createElapsedClock()) {
   const tokens = new Map<string, IntegrationScopedToken>();
   function prune(): void {
     for (const [token, { expiresAt }] of tokens) if (expiresAt <= now()) tokens.delete(token);

@@ -14,6 +14,7 @@ import {
   textOf,
 } from '../../config/contracts/json-values.ts';
 import { digest } from '../files/desktop-configuration.ts';
+import { createElapsedClock } from '../processes/elapsed-clock.ts';
 import {
   describeCommand,
   evaluateWorkspaceCommand,
@@ -83,7 +84,7 @@ export function createWorkspaceCommandDecisionAuthority({
   files,
   readAction,
   audit,
-  now = Date.now,
+  now = createElapsedClock(),
 }: CommandDecisionOptions) {
   const held = new Map<string, HeldDecision>();
 

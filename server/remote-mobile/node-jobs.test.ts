@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { createElapsedClock } from '../../local-backend/processes/elapsed-clock.ts';
 import { createRemoteNodeJobs } from './node-jobs.ts';
 
 function queue() {
@@ -49,6 +50,29 @@ test('what nobody takes up, or nobody answers for, says so', () => {
     (jobs.read(lost) as { error: string }).error,
     '桌面端操作状态未知。请先在电脑端核对结果。',
   );
+});
+
+test('what a phone has given up is done by nobody later, whatever becomes of the clock', () => {
+  let [wall, steady] = [1e12, 0];
+  const clock = createElapsedClock(
+    () => wall,
+    () => steady,
+  );
+  const jobs = createRemoteNodeJobs({ publish: () => undefined as never }, clock);
+  const changes = {
+    'set back': () => {
+      wall -= 3_600_000;
+      steady += 20_000;
+    },
+    'the machine sleeps': () => {
+      wall += 20_000;
+    },
+  };
+  for (const [name, change] of Object.entries(changes)) {
+    const id = jobs.submit(COMMAND);
+    change();
+    assert.deepEqual([jobs.pending(), jobs.claim(id)], [[], null], name);
+  }
 });
 
 test('a phone can neither flood the desktop nor ask for what it does not know', () => {

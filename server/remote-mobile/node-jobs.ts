@@ -12,6 +12,7 @@ import {
   type RemoteNodeActionView,
 } from '../../config/contracts/remote/remote-node-actions.ts';
 import { required } from '../../config/contracts/schema.ts';
+import { createElapsedClock } from '../../local-backend/processes/elapsed-clock.ts';
 import type { ProjectEventBus } from '../../local-backend/services/projects/project-event-bus.ts';
 
 export interface RemoteNodeJobs {
@@ -43,7 +44,7 @@ const FIELDS = Object.keys(REMOTE_NODE_ACTION_COMMAND.members) as (keyof RemoteN
 
 export function createRemoteNodeJobs(
   eventBus: Pick<ProjectEventBus, 'publish'>,
-  now: () => number = Date.now,
+  now: () => number = createElapsedClock(),
 ): RemoteNodeJobs {
   const jobs = new Map<string, Job>();
 
