@@ -2,7 +2,6 @@
 import { randomBytes } from 'node:crypto';
 import { finding } from '../config/contracts/failure.ts';
 import { isFiniteNumber, type JsonObject, listOf } from '../config/contracts/json-values.ts';
-
 import { createElapsedClock } from '../local-backend/processes/elapsed-clock.ts';
 
 export interface IntegrationScopedToken {
