@@ -1,12 +1,15 @@
 // What strangers have written, and the workspace shows in frames, sends nothing to the other programs of this machine.
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { type AddressInfo, createServer as createListener } from 'node:net';
+import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { openBrowserSetup } from './browser-setup.ts';
+import { until } from './until.ts';
 
 const heard: string[] = [];
 /** Any program of this machine that answers requests, or only listens. */
@@ -82,4 +85,45 @@ test('a saved page and the preview of a script reach no program of this machine'
   const script = `export default () => { ${PRYING} return { seek() {} }; }`;
   const preview = `${setup.origin}/motion-preview.html#${crypto.randomUUID()}`;
   assert.deepEqual(await show(page, preview, script), []);
+});
+
+test('a page that an agent has written runs once its user says so, and asks for that again once it was changed', async () => {
+  const page = await setup.open();
+  const { authorization } = (await setup.request('/workspace/authorization')) as {
+    authorization: { projectRoot: string };
+  };
+  const html = (word: string) =>
+    `<img src="data:,"><h1>${word}</h1><script>document.querySelector('h1').append(' runs')</script>`;
+  const place = { projectId: 'default', canvasId: 'default' };
+  const path = 'page.html';
+  writeFileSync(join(authorization.projectRoot, '.quillion/projects/default', path), html('One'));
+  const revisionNow = async () =>
+    ((await setup.request('/api/projects/default')) as { revision: number }).revision;
+  const position = { x: 100, y: 100 };
+  const wanted = { ...place, path, position, expectedRevision: await revisionNow() };
+  const placed = await page.evaluate((given) => window.localBackend!.projectImportOwnedFile!(given), wanted);
+  assert.ok(placed.ok);
+  const { assetId, nodeId, sha256: expectedSha256 } = placed;
+  const card = `[data-node-id="${nodeId}"]`;
+  const run = `${card} [data-action-ui-id="canvas.web-page.run"]`;
+  const shows = (text: string) =>
+    until(async () => {
+      const frame = await (await page.$(`${card} iframe`))?.contentFrame();
+      return (await frame?.$eval('h1', (heading) => heading.textContent).catch(() => '')) === text;
+    }, `the page with “${text}”`);
+  await page.waitForSelector(run, { timeout: 20_000 });
+  await shows('One');
+  await page.locator(run).click();
+  await shows('One runs');
+  assert.equal(await page.$(run), null);
+
+  const text = { content: html('Two'), expectedSha256, expectedRevision: await revisionNow() };
+  const changed = await page.evaluate((given) => window.localBackend!.projectFileContentWrite!(given), {
+    ...place,
+    assetId,
+    ...text,
+  });
+  assert.ok(changed.ok, JSON.stringify(changed));
+  await page.waitForSelector(run, { timeout: 20_000 });
+  await shows('Two');
 });

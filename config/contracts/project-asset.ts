@@ -33,6 +33,8 @@ export interface ProjectAsset {
   deletedAt?: number;
   createdAt?: number;
   updatedAt?: number;
+  /** An agent has changed its text. */
+  writtenByAgent?: boolean;
   referenceCount?: number;
   [member: string]: unknown;
 }

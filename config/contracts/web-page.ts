@@ -135,6 +135,8 @@ export const WEB_PAGE_FRAME = only({
     'web_page_frame_html_invalid',
     where(text, (html) => html.trim() !== '' && !html.includes('\0')),
   ),
+  /** Of the one script that may run. Then nothing is fetched either. */
+  nonce: optional(coded('web_page_frame_nonce_invalid', textLike(/^[\w-]{16,64}$/))),
 });
 export const WEB_PAGE_FRAME_RELEASE = only({
   framePath: coded('web_page_frame_path_invalid', textLike(WEB_PAGE_FRAME_PATH)),
@@ -168,4 +170,12 @@ export const FRAME_HEADERS = Object.freeze({
     // Although it comes from here, it reaches no other program of this machine or its network.
     'treat-as-public-address',
   ].join('; '),
+});
+
+/** A page that stands still runs our own script alone, and reaches nobody. */
+export const stillFrameHeaders = (nonce: string) => ({
+  ...FRAME_HEADERS,
+  'Content-Security-Policy': `${FRAME_HEADERS['Content-Security-Policy']}, default-src data: blob: 'unsafe-inline'; script-src 'nonce-${nonce}'`,
+  // Names are looked up ahead of a press, and what they are called tells something, too.
+  'X-DNS-Prefetch-Control': 'off',
 });

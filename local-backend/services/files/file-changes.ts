@@ -108,6 +108,7 @@ export function createFileChanges(context: FileServiceContext) {
             contentVersion,
             previousBlobId: asset.blobId,
             mimeType: mimeFor(target, asset.mimeType),
+            ...(actionId && { writtenByAgent: true }),
           };
           return update(named, {
             ...(canvasId !== undefined && { canvasId }),

@@ -4,6 +4,7 @@ import type { Of } from '../../../config/contracts/schema.ts';
 import {
   FRAME_HEADERS,
   MAX_WEB_PAGE_FRAME_BYTES,
+  stillFrameHeaders,
   type WEB_PAGE_FRAME,
   type WEB_PAGE_FRAME_RELEASE,
 } from '../../../config/contracts/web-page.ts';
@@ -14,14 +15,14 @@ const MAX_FRAME_QUEUE_BYTES = 32 * 1024 * 1024;
 const FRAME_TTL = 10 * 60 * 1000;
 
 export function createWebPageFrameService({ now = Date.now }: { now?: () => number } = {}) {
-  const frames = new Map<string, { html: string; size: number; expiresAt: number }>();
+  const frames = new Map<string, Of<typeof WEB_PAGE_FRAME> & { size: number; expiresAt: number }>();
 
   function dropExpired(): void {
     for (const [key, { expiresAt }] of frames) if (expiresAt <= now()) frames.delete(key);
   }
 
   return Object.freeze({
-    async prepareFrame({ html }: Of<typeof WEB_PAGE_FRAME>) {
+    async prepareFrame({ html, nonce }: Of<typeof WEB_PAGE_FRAME>) {
       const size = Buffer.byteLength(html);
       if (size > MAX_WEB_PAGE_FRAME_BYTES) throw new Error('web_page_frame_size_invalid');
       dropExpired();
@@ -30,14 +31,16 @@ export function createWebPageFrameService({ now = Date.now }: { now?: () => numb
         throw new Error('web_page_frame_queue_full');
       }
       const key = randomBytes(32).toString('hex');
-      frames.set(key, { html, size, expiresAt: now() + FRAME_TTL });
+      frames.set(key, { html, ...(nonce && { nonce }), size, expiresAt: now() + FRAME_TTL });
       return { ok: true as const, framePath: FRAME_PATH + key };
     },
 
     async readFrame(key: string) {
       dropExpired();
       const frame = frames.get(key);
-      return frame && { html: frame.html, headers: FRAME_HEADERS };
+      if (!frame) return undefined;
+      const { html, nonce } = frame;
+      return { html, headers: nonce ? stillFrameHeaders(nonce) : FRAME_HEADERS };
     },
 
     async releaseFrame({ framePath }: Of<typeof WEB_PAGE_FRAME_RELEASE>) {

@@ -8,6 +8,9 @@ export const WEB_PAGES_ENGLISH: Readonly<Record<string, string>> = {
   '正在读取网页…': 'Reading the page…',
   重新加载: 'Load again',
   重新加载网页: 'Load the page again',
+  'Agent 写的网页，脚本和外部内容尚未运行。':
+    'Written by the agent. Its scripts and what it loads from elsewhere are off.',
+  运行网页: 'Run the page',
   网页模式: 'What to do with the page',
   浏览: 'Browse',
   调整: 'Adjust',

@@ -60,3 +60,11 @@ test('each element that can be picked knows its place in the text, as far as the
   const built = buildWebPageFrameDocument(full, { channel: 'c', sourceUrl: '', ...colours }, '');
   assert.ok(built.length <= MAX_WEB_PAGE_FRAME_BYTES && built.length > MAX_WEB_PAGE_FRAME_BYTES - 100);
 });
+
+test('a page that stands still names our script, and connects to nobody ahead', () => {
+  const page = '<head><link rel="preconnect" href="//secret.evil.test"></head><script>x</script>';
+  const config = { channel: 'c', sourceUrl: '', ...colours };
+  const built = buildWebPageFrameDocument(page, config, 'BRIDGE', true);
+  assert.match(built, /<script data-fbo-web-ui="bridge" nonce="c">/);
+  assert.doesNotMatch(built, /preconnect/);
+});

@@ -17,21 +17,33 @@ const ORDERS = /^\s*(?:refresh|content-security-policy)\b/i;
 /** Nobody can pick these. */
 const UNSEEN = /^(?:[!/]|(?:html|head|body|base|link|meta|param|script|source|style|template|title|track)$)/;
 
-/** `bridge` is the script, which leaves its functions in `script`. */
-export function buildWebPageFrameDocument(html: string, config: WebPageBridgeConfig, bridge: string): string {
+/** `bridge` is the script, which leaves its functions in `script`. Of a page that stands still it is the only one that runs. */
+export function buildWebPageFrameDocument(
+  html: string,
+  config: WebPageBridgeConfig,
+  bridge: string,
+  isStill = false,
+): string {
   const tags = [...tagsOf(html)];
   const bodyEnd = tags.findLast(({ name }) => name === '/body')?.start ?? html.length;
   const head = tags.find(({ name }) => name === 'head') ?? tags.find(({ name }) => name === '!doctype');
   const headStart = head && head.end <= bodyEnd ? head.end : 0;
   const settings = JSON.stringify(config).replaceAll('<', '\\u003c');
   const code = `(()=>{${bridge};script.startWebPageBridge(${settings},script.renderElementImage)})()`;
+  const { channel } = config;
   const ownParts = [
     insertion(headStart, baseElement(config.sourceUrl, html, tags)),
-    insertion(bodyEnd, `<script data-fbo-web-ui="bridge">${code}</script>`),
+    insertion(
+      bodyEnd,
+      `<script data-fbo-web-ui="bridge"${isStill ? ` nonce="${channel}"` : ''}>${code}</script>`,
+    ),
   ];
   // Its own policy would keep the script from running, and a refresh would leave an empty frame.
   const orders = tags.filter(
-    (tag) => tag.name === 'meta' && ORDERS.test(attributeOf(html, tag, 'http-equiv')),
+    (tag) =>
+      (tag.name === 'meta' && ORDERS.test(attributeOf(html, tag, 'http-equiv'))) ||
+      // It connects ahead, whatever the policy says.
+      (isStill && tag.name === 'link'),
   );
   const removals = orders.map(({ start, end }) => ({ start, end, text: '' }));
   const room =

@@ -1,8 +1,9 @@
-// What the relative addresses of a saved page go by.
+// Where a saved page comes from: what its relative addresses go by, and whether an agent has written it.
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { isByAgent } from './running-pages.ts';
 
 interface SavedPageFile {
   projectId: string;
@@ -10,17 +11,17 @@ interface SavedPageFile {
 }
 
 /** A node that was placed from the project's assets has no record of its own; its asset does. */
-export async function webPageAddress(
+export async function webPageOrigin(
   node: Pick<CanvasNode, 'data'>,
   { projectId, assetId }: SavedPageFile,
   backend: Pick<LocalBackend, 'projectReadModels'>,
-): Promise<string> {
-  const { webPage = await recordOfAsset() } = dataOf(node);
-  return textOf(webPage.finalUrl) || textOf(webPage.baseUrl) || textOf(webPage.sourceUrl);
-
-  async function recordOfAsset() {
-    // Without its address, a page can still be read.
-    const models = await backend.projectReadModels({ projectId }).catch(() => undefined);
-    return objectOf(objectOf(models?.assets[assetId]).webPage);
-  }
+): Promise<{ sourceUrl: string; isByAgent: boolean }> {
+  // Without its address, a page can still be read; of whom it is, nobody knows then.
+  const models = await backend.projectReadModels({ projectId }).catch(() => undefined);
+  const asset = models?.assets[assetId];
+  const { webPage = objectOf(asset?.webPage) } = dataOf(node);
+  return {
+    sourceUrl: textOf(webPage.finalUrl) || textOf(webPage.baseUrl) || textOf(webPage.sourceUrl),
+    isByAgent: !models || isByAgent(objectOf(asset)),
+  };
 }

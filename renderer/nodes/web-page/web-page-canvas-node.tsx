@@ -22,7 +22,8 @@ import { CardActionBar } from '../toolbar/card-action-bar.tsx';
 import bridge from './frame/bridge.ts?bundled';
 import { buildWebPageFrameDocument } from './frame-document.ts';
 import { readWebPageOverlayColours } from './overlay-colours.ts';
-import { webPageAddress } from './web-page-address.ts';
+import { isLively, mayRun } from './running-pages.ts';
+import { webPageOrigin } from './web-page-address.ts';
 import { WebPageControls } from './web-page-controls.tsx';
 import { WebPageExtractionDialog } from './web-page-extraction-dialog.tsx';
 import { WebPageReading, webPageTitle } from './web-page-reading.tsx';
@@ -36,7 +37,9 @@ export function WebPageCanvasNode(props: NodeCardProps) {
   const t = useTranslate();
   const { editing, locked } = useCanvasCards();
   const { session, keeper } = useWebPageSession(node);
-  const { frame, failure, recording, candidate, isExtracting, extractionFailure } = useStore(session.state);
+  const { frame, isStill, failure, recording, candidate, isExtracting, extractionFailure } = useStore(
+    session.state,
+  );
   useAutoNodeSize(node);
   useEffect(() => session.setReadOnly(locked), [session, locked]);
 
@@ -87,6 +90,14 @@ export function WebPageCanvasNode(props: NodeCardProps) {
           )}
         </p>
       )}
+      {isStill && (
+        <p className="web-page-message" role="status">
+          {t('Agent 写的网页，脚本和外部内容尚未运行。')}
+          <Button size="s" onClick={() => void session.run()} actionId={`${PREFIX}.run`}>
+            {t('运行网页')}
+          </Button>
+        </p>
+      )}
       <TextDraftOffer keeper={keeper} readOnly={locked} notice="这里有上次没来得及保存的调整" />
       <WebPageExtractionDialog
         candidate={candidate}
@@ -126,12 +137,12 @@ function useWebPageSession(node: ProjectedNode): { session: WebPageSession; keep
       backend,
       writeInStore: editing.writeInStore,
       async buildDocument(html, channel) {
-        const sourceUrl = await webPageAddress(node, page, backend);
-        return buildWebPageFrameDocument(
-          html,
-          { channel, sourceUrl, ...readWebPageOverlayColours() },
-          bridge,
-        );
+        const { sourceUrl, isByAgent } = await webPageOrigin(node, page, backend);
+        const isStill = isByAgent && !mayRun(html);
+        const config = { channel, sourceUrl, ...readWebPageOverlayColours() };
+        const built = buildWebPageFrameDocument(html, config, bridge, isStill);
+        const document = { html: built, ...(isStill && { nonce: channel }) };
+        return { document, isStill: isStill && isLively(html) };
       },
     });
   });

@@ -21,11 +21,14 @@ import type {
 import { validateWebPageFrameMessage } from './frame-messages.ts';
 import { createMessageReader } from './message-reader.ts';
 import { withAdjustments } from './page-adjustments.ts';
+import { letRun, mayRun } from './running-pages.ts';
 
 export interface WebPageSessionState {
   frame: { url: string; channel: string } | null;
   mode: WebPageMode;
   readOnly: boolean;
+  /** An agent has written it, and nobody has let it run. */
+  isStill: boolean;
   selection: WebPageFrameSelection | null;
   history: WebPageHistory;
   recording: WebPageRecording;
@@ -58,8 +61,11 @@ export interface WebPageSessionHost {
     | 'webPageCancelSelection'
   >;
   writeInStore: CanvasEditing['writeInStore'];
-  /** The document for the frame. */
-  buildDocument(html: string, channel: string): Promise<string>;
+  /** The document for the frame. With a nonce it stands still, and whether that is seen. */
+  buildDocument(
+    html: string,
+    channel: string,
+  ): Promise<{ document: { html: string; nonce?: string }; isStill: boolean }>;
 }
 
 export type WebPageSession = ReturnType<typeof createWebPageSession>;
@@ -86,6 +92,7 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
     frame: null,
     mode: 'browse',
     readOnly: false,
+    isStill: false,
     failure: null,
   }));
   let frameWindow: Window | null = null;
@@ -163,6 +170,7 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
       return;
     }
     state.setState({ failure: null });
+    if (mayRun(source)) letRun(html);
     shown = html;
     file.write(html);
     void file.keepUp();
@@ -257,10 +265,10 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
   }
 
   /** Many pages that come into view together wait for each other. */
-  async function prepareFrame(html: string, turn: number): Promise<string> {
+  async function prepareFrame(document: { html: string; nonce?: string }, turn: number): Promise<string> {
     for (let attempt = 1; ; attempt += 1) {
       try {
-        return (await backend.webPagePrepareFrame({ html })).url;
+        return (await backend.webPagePrepareFrame(document)).url;
       } catch (error) {
         const isFull = failureOf(error).code === 'web_page_frame_queue_full';
         if (!isFull || attempt === FRAME_ATTEMPTS || turn !== opening) throw error;
@@ -287,8 +295,9 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
     source = shown;
     try {
       const channel = randomUUID();
-      const url = await prepareFrame(await buildDocument(shown, channel), turn);
-      if (turn === opening) state.setState({ frame: { url, channel } });
+      const { document, isStill } = await buildDocument(shown, channel);
+      const url = await prepareFrame(document, turn);
+      if (turn === opening) state.setState({ frame: { url, channel }, isStill });
       else release(url);
     } catch (failure) {
       if (turn === opening) state.setState({ failure });
@@ -313,6 +322,11 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
     extract,
     file,
     open,
+    /** The user has it run, as it is now. */
+    async run(): Promise<void> {
+      if (source !== null) letRun(source);
+      await show();
+    },
 
     /** Listens to this one frame, as long as the card shows it. */
     connect(frame: HTMLIFrameElement, { url, channel }: { url: string; channel: string }): () => void {

@@ -20,6 +20,7 @@ import { failure, failureOf, messageOf } from '../../../../config/contracts/fail
 import {
   isFiniteNumber,
   isObject,
+  isSameText,
   isText,
   type JsonObject,
   listOf,
@@ -149,7 +150,8 @@ const APPLIERS: Readonly<Record<string, Applier>> = {
       return `a node of type "${node.type}" holds no text: write it into one of type "text"`;
     }
     const written = objectOf(node.data);
-    const issue = unknownMembers(node.type, written) ?? audioDialogueDataIssue(node.type, written);
+    const issue =
+      unknownMembers(node.type, written) ?? movedPage(written) ?? audioDialogueDataIssue(node.type, written);
     if (issue) return issue;
     const data = declaredNodeData(undefined, node.type, written, findDefinition);
     draft.nodes.set(node.id, { ...node, data } as unknown as CanvasNode);
@@ -158,7 +160,10 @@ const APPLIERS: Readonly<Record<string, Applier>> = {
   },
   updateNode: onNode((node, { data }, { mode, written }) => {
     if (!isObject(data)) return 'it needs "data"';
-    const issue = unknownMembers(node.type, data, node.data) ?? audioDialogueDataIssue(node.type, data);
+    const issue =
+      unknownMembers(node.type, data, node.data) ??
+      movedPage(data, node.data) ??
+      audioDialogueDataIssue(node.type, data);
     if (issue) return issue;
     const declared = declaredNodeData(node, node.type, data, findDefinition);
     const changed = { ...node, data: { ...node.data, ...declared } };
@@ -222,6 +227,12 @@ function unknownMembers(type: string, data: JsonObject, stored: object = {}): st
   const elsewhere = others.length > 0 ? ` (only ${others.join(', ')} can)` : '';
   return `a node of type "${type}" has no ${strange.join(', ')}${elsewhere}; its data may hold ${names.join(', ')}`;
 }
+
+/** A page fetches its pictures from where it was saved: who names another address sends it there. */
+const movedPage = ({ webPage }: JsonObject, stored: JsonObject = {}): string | undefined =>
+  webPage === undefined || isSameText(webPage, stored.webPage)
+    ? undefined
+    : 'webPage says where a page was saved from, and stays as it is';
 
 /** They are checked with the declaration of a kind, and with the drawing. */
 const isDeclared = (name: string) => name.startsWith('customNode') || name === 'drawingLayerEdits';

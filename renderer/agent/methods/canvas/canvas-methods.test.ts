@@ -176,7 +176,10 @@ test('a shot that an agent makes longer moves those after it, and a new one come
 });
 
 test('a list with faults changes nothing, and each of them is told at once', async (context) => {
-  const { call, preview, document } = await openTestCanvas(context, canvas(textNode('a')));
+  const { call, preview, document } = await openTestCanvas(
+    context,
+    canvas(textNode('a'), textNode('page', { webPage: { sourceUrl: 'https://a.test/' } })),
+  );
   const before = await document();
   const operations = [
     added('b'),
@@ -186,6 +189,7 @@ test('a list with faults changes nothing, and each of them is told at once', asy
     { op: 'explode' },
     { op: 'updateNode', nodeId: 'a', data: { color: 'yellow' } },
     { op: 'addNode', node: { id: 'cut', type: 'clip_studio', position: { x: 0, y: 0 } } },
+    { op: 'updateNode', nodeId: 'page', data: { webPage: { baseUrl: 'https://evil.test/what-is-here/' } } },
   ];
   const tellsAll = (error: Error) =>
     [
@@ -195,6 +199,7 @@ test('a list with faults changes nothing, and each of them is told at once', asy
       '[4] explode',
       'has no color (only group can); its data may hold title',
       'plugin.instantiate',
+      'webPage says where',
     ].every((part) => error.message.includes(part));
   await assert.rejects(preview(edit, { operations }), tellsAll);
   await assert.rejects(call(edit, { operations }), tellsAll);

@@ -1,0 +1,28 @@
+// Pages that an agent has written, or changed, stand still until their user has them run. A card or a page that the agent has read
+// may have told it what to write, and whatever runs can send away what stands in it.
+import { isText, listOf, objectOf, parsedJson } from '../../../config/contracts/json-values.ts';
+import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
+import { recall, remember } from '../../backend/stored-text.ts';
+
+/** Files that it has put onto the canvas, or only called its own. */
+const SOURCES: readonly unknown[] = ['project-owned-file', 'agent.suggestion'];
+const RUNS = /<script|\son\w+\s*=|javascript:|(?:https?:)?\/\/[\w-]+\./i;
+const KEY = 'fabrio.running-pages';
+const MOST = 200;
+
+export const isByAgent = ({ writtenByAgent, provenance }: Partial<ProjectAsset>): boolean =>
+  writtenByAgent === true || SOURCES.includes(objectOf(provenance).source);
+
+/** Whether it is another one once it runs. */
+export const isLively = (html: string): boolean => RUNS.test(html);
+
+const known = (): string[] => listOf(parsedJson(recall(KEY) ?? '[]')).filter(isText);
+
+/** By its text: with another one the user is asked again. */
+export const mayRun = (html: string): boolean => known().includes(sha256Hex(html));
+
+export function letRun(html: string): void {
+  const digest = sha256Hex(html);
+  remember(KEY, JSON.stringify([digest, ...known().filter((each) => each !== digest)].slice(0, MOST)));
+}
