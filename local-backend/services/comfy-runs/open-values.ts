@@ -1,6 +1,6 @@
 /*
- * What a shipped workflow leaves open, since it can't know the machine that it will run on: the model files that are there,
- * and the seed of a picture that nobody asked to see again.
+ * What a workflow leaves open: the model files, since a shipped one can't know the machine that it will run on, and the seed
+ * of a picture that nobody asked to see again.
  */
 import {
   type ComfyInputIssue,
@@ -8,6 +8,7 @@ import {
   comfyInputField,
   type NodeCatalogue,
 } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
+import type { ComfyInputValue } from '../../../config/contracts/comfy/comfy-run.ts';
 import type { WorkflowRule } from '../../../config/contracts/comfy/frozen-manifest.ts';
 import {
   isAnyModelFile,
@@ -16,7 +17,7 @@ import {
 } from '../../../config/contracts/comfy/open-model-file.ts';
 import type { RuntimeModelBinding } from '../../../config/contracts/comfy/product-execution.ts';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
-import { isNonEmptyText } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber, isNonEmptyText, objectOf } from '../../../config/contracts/json-values.ts';
 import { resolveGenerationSeed } from '../../../config/contracts/models/media-controls.ts';
 
 /** Where nobody has chosen: the first file that ComfyUI offers and that is for pictures. */
@@ -35,6 +36,7 @@ export const namingMissingFile = (issue: ComfyInputIssue): ComfyInputIssue =>
   isAnyModelFile(issue.value) ? { ...issue, code: 'model_file_missing', model: issue.value } : issue;
 
 const SEEDS = ['seed', 'noise_seed'];
+const MAX_SEED = 2 ** 32 - 1;
 
 /** A seed of 0 asks for another picture each time. A workflow that nobody has reviewed names its seeds as ComfyUI does. */
 export function drawSeed(prompt: ComfyPromptGraph, rule: WorkflowRule | undefined): void {
@@ -47,5 +49,26 @@ export function drawSeed(prompt: ComfyPromptGraph, rule: WorkflowRule | undefine
   for (const { node_id, parameter } of places) {
     const inputs = prompt[node_id]?.inputs;
     if (inputs?.[parameter] === 0) inputs[parameter] = resolveGenerationSeed(0, {}, Math.random);
+  }
+}
+
+/**
+ * Whoever has the same made again wants to see another one: ComfyUI's own page, too, goes on to new seeds after each run.
+ * One that somebody has chosen stays.
+ */
+export function drawOtherSeeds(
+  prompt: ComfyPromptGraph,
+  schema: NodeCatalogue,
+  chosen: readonly Pick<ComfyInputValue, 'node_id' | 'parameter'>[],
+): void {
+  for (const [id, { class_type, inputs }] of Object.entries(prompt)) {
+    for (const [name, value] of Object.entries(inputs)) {
+      const options = objectOf(comfyInputField(schema, class_type, name)?.[1]);
+      const isSeed = SEEDS.includes(name) || options.control_after_generate === true;
+      const isChosen = chosen.some(({ node_id, parameter }) => node_id === id && parameter === name);
+      if (!isSeed || isChosen || typeof value !== 'number') continue;
+      const maximum = Math.min(isFiniteNumber(options.max) ? options.max : MAX_SEED, MAX_SEED);
+      if (maximum >= 1) inputs[name] = resolveGenerationSeed(0, { maximum }, Math.random);
+    }
   }
 }

@@ -56,6 +56,8 @@ test('where the user has told ComfyUI of folders, only ComfyUI knows what is mis
 
 /** Prepares a run of a workflow of the user's own. */
 function preparing(graph: ComfyPromptGraph, schema: object) {
+  const sent = new Set<string>();
+  const isFirstOfItsKind = async (_: string, digest: string) => sent.size < sent.add(digest).size;
   const detail = { id: 'user:own.json', source: 'user', source_sha256: 'a'.repeat(64), graph };
   const { prepare } = createRunPreparation({
     workflowCatalog: {
@@ -69,6 +71,7 @@ function preparing(graph: ComfyPromptGraph, schema: object) {
     audioSource: { prepare: async () => ({}) },
     endpoints: { json: async () => schema },
     connectedInputs: async () => ({ values: [], unusedSourceReferences: [] }),
+    runRepository: { isFirstOfItsKind },
   } as unknown as PreparationCollaborators);
   const endpoint = { mode: 'local-comfyui', origin: 'http://127.0.0.1:8188' };
   return (more: object = {}, runId?: string) =>
@@ -90,14 +93,36 @@ test('what ComfyUI has left in a workflow that it saved is no reason to refuse i
   );
 });
 
-test('a workflow without a seed makes another picture each time; a seed that it has stays', async () => {
+test('a workflow keeps its seed for the first picture and draws another for each further one, unless somebody chose it', async () => {
   const sampler = (seed: number) => ({ class_type: 'KSampler', inputs: { seed } });
-  const schema = { KSampler: { input: { required: { seed: ['INT', {}] } } } };
-  const prepare = preparing({ 1: sampler(0), 2: sampler(7) }, schema);
-  const seeds = async (runId?: string) =>
-    Object.values((await prepare({}, runId)).prompt).map(({ inputs }) => Number(inputs.seed));
-  assert.deepEqual(await seeds(), [0, 7]);
-  const [first, kept] = await seeds('one');
-  const [second] = await seeds('two');
-  assert.deepEqual([first! > 0, first !== second, kept], [true, true, 7]);
+  const noise = { class_type: 'Grain', inputs: { grains: 3, dice: 5 } };
+  const schema = {
+    KSampler: { input: { required: { seed: ['INT', {}] } } },
+    Grain: {
+      input: { required: { grains: ['INT', {}], dice: ['INT', { control_after_generate: true, max: 2 }] } },
+    },
+  };
+  const workflowGraph = { 1: sampler(7), 2: sampler(8), 3: noise };
+  const prepare = preparing(workflowGraph, schema);
+  const values = async (more?: object, runId?: string) =>
+    Object.values((await prepare(more, runId)).prompt).flatMap(({ inputs }) => Object.values(inputs));
+  const own = [7, 8, 3, 5];
+  // Whoever only looks, or has the graph before his eyes, uses nothing up.
+  for (const more of [undefined, { workflowGraph }]) assert.deepEqual(await values(more), own);
+  assert.deepEqual(await values({}, 'one'), own);
+  const [first, second, grains, dice] = await values({}, 'two');
+  assert.ok(first !== 7 && second !== 8 && grains === 3 && [1, 2].includes(dice as number));
+  const chosen = { inputValues: [{ node_id: '1', parameter: 'seed', value: 7 }] };
+  const [kept, drawn] = await values(chosen, 'three');
+  assert.ok(kept === 7 && drawn !== 8);
+  assert.deepEqual(await values({ workflowGraph }, 'four'), own);
+});
+
+test('a seed of 0 asks for another picture each time', async () => {
+  const graph = { 1: { class_type: 'KSampler', inputs: { seed: 0 } } };
+  const prepare = preparing(graph, { KSampler: { input: { required: { seed: ['INT', {}] } } } });
+  const seedOf = async (runId?: string) => Number((await prepare({}, runId)).prompt[1]!.inputs.seed);
+  assert.equal(await seedOf(), 0);
+  const [first, second] = [await seedOf('one'), await seedOf('two')];
+  assert.ok(first > 0 && second > 0 && first !== second);
 });

@@ -56,9 +56,10 @@ import {
   type StagingCollaborators,
   stageSelectedSource,
 } from './inputs/source-staging.ts';
-import { chooseModelFiles, drawSeed, namingMissingFile } from './open-values.ts';
+import { chooseModelFiles, drawOtherSeeds, drawSeed, namingMissingFile } from './open-values.ts';
 import type { AudioPreparation, createAudioSource } from './outputs/audio-source.ts';
 import type { RunEndpoints } from './run-endpoints.ts';
+import type { ComfyRunRepository } from './run-repository.ts';
 
 /** A workflow as its catalogue tells of it, with its graph. */
 export interface RunWorkflow extends WorkflowDetail {
@@ -101,6 +102,7 @@ export interface PreparationCollaborators extends Pick<StagingCollaborators, 'pr
     preparePayload(request: JsonObject, options?: { materializeSeeds?: boolean }): Promise<CompiledRequest>;
   };
   audioSource: Pick<ReturnType<typeof createAudioSource>, 'prepare'>;
+  runRepository: Pick<ComfyRunRepository, 'isFirstOfItsKind'>;
   soundEffectModel?: () => SoundEffectModel | undefined;
   /** In all folders that the user has named, of which ComfyUI is told when it starts. */
   readModelFiles?(): Promise<readonly { filePath?: unknown }[]>;
@@ -109,6 +111,8 @@ export interface PreparationCollaborators extends Pick<StagingCollaborators, 'pr
 const MAX_VALUES = 50;
 const MAX_INHERITED = 25;
 const MODEL_FILE = /^.+\.(?:safetensors|ckpt|gguf|pth|onnx)$/i;
+
+const digestOf = (prompt: ComfyPromptGraph): string => sha256(JSON.stringify(prompt));
 
 export function applyInputValues(graph: ComfyPromptGraph, values: unknown): ComfyPromptGraph {
   const prompt = clone(graph);
@@ -261,6 +265,12 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
       const issues = inspectPromptInputs(prompt, schema, staged)
         .filter((issue) => !(isOwn && isLeftOver(issue, detail.graph)))
         .map(namingMissingFile);
+      // A graph that somebody has before his eyes runs as he sees it.
+      const mayVary = isOwn && !request.productExecution && request.workflowGraph === undefined;
+      if (runId && mayVary && issues.length === 0) {
+        const isFirst = await collaborators.runRepository.isFirstOfItsKind(projectId, digestOf(prompt));
+        if (!isFirst) drawOtherSeeds(prompt, schema, given as ComfyInputValue[]);
+      }
       const isAvailable = (name: string) =>
         runtimeModelBindings.some(({ configuredName }) => configuredName === name) ||
         choices.has(name) ||
@@ -272,7 +282,7 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
         issues: [...issues, ...inspectNimbraDialogueOutputs(prompt, schema)],
         modelStatus: names.map((name) => ({ name, available: isAvailable(name) })),
         runtimeModelBindings,
-        snapshotSha256: sha256(JSON.stringify(prompt)),
+        snapshotSha256: digestOf(prompt),
         sourceReferences: sourceReferences(request, selected, connected.values),
         unusedSourceReferences: connected.unusedSourceReferences,
         audio: {

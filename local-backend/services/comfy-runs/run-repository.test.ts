@@ -83,3 +83,14 @@ test('a project without runs is opened only when it may have left some under ano
   await createComfyRunRepository(root).create('former', run);
   assert.deepEqual(await looks(), [[1, 1], 2]);
 });
+
+test('what was sent to ComfyUI before the last start is known', async (t) => {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-runs-'));
+  t.after(() => rmSync(root, { recursive: true, force: true }));
+  const run = { runId, projectId: 'film', status: 'succeeded', snapshotSha256: 'a' } as ComfyRunReceipt;
+  await createComfyRunRepository(root).create('film', run);
+  const runs = createComfyRunRepository(root);
+  t.after(runs.dispose);
+  const asked = ['a', 'b', 'b'].map((digest) => runs.isFirstOfItsKind('film', digest));
+  assert.deepEqual(await Promise.all(asked), [false, true, false]);
+});

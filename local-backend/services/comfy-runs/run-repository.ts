@@ -56,9 +56,11 @@ export function createComfyRunRepository(
   });
   const writes = new Map<string, Promise<unknown>>();
   /** Finished runs never change their state again, so lists of the others needn't read them. */
-  const finished = createFilesOfProjects();
+  const finished = createSetsOfProjects();
   /** The same for those that no node waits for any more. */
-  const settled = createFilesOfProjects();
+  const settled = createSetsOfProjects();
+  /** By its digest, each graph that went to ComfyUI. */
+  const sent = createSetsOfProjects();
   /** By project without runs: among which runs left behind it has looked for its own. */
   const searched = new Map<string, string>();
 
@@ -139,6 +141,7 @@ export function createComfyRunRepository(
       names.map(async (name) => {
         const run = await read(join(folder, name)).catch(() => undefined);
         if (!run) return undefined;
+        if (run.snapshotSha256) sent(projectId).add(run.snapshotSha256);
         if (isTerminalRun(run)) finished(projectId).add(name);
         if (isTerminalRun(run) && !awaitsItsNode(run)) settled(projectId).add(name);
         return run;
@@ -186,6 +189,14 @@ export function createComfyRunRepository(
     async listAwaited(projectId: string): Promise<ComfyRunReceipt[]> {
       const known = settled(projectId);
       return (await readAll(projectId, (name) => !known.has(name))).filter(awaitsItsNode);
+    },
+    /** Whether a graph goes to ComfyUI for the first time. It counts as sent from now on. */
+    async isFirstOfItsKind(projectId: string, snapshotSha256: string): Promise<boolean> {
+      const known = finished(projectId);
+      await readAll(projectId, (name) => !known.has(name));
+      const isFirst = !sent(projectId).has(snapshotSha256);
+      sent(projectId).add(snapshotSha256);
+      return isFirst;
     },
     /** For a prompt that ComfyUI has surely not taken. */
     async discardRejectedSubmission(projectId: string, runId: string): Promise<void> {
@@ -244,7 +255,7 @@ function withUnread(stored: unknown, read: unknown, next: unknown): unknown {
   return Object.fromEntries(names.map((name) => [name, withUnread(stored[name], read[name], next[name])]));
 }
 
-function createFilesOfProjects(): (projectId: string) => Set<string> {
+function createSetsOfProjects(): (projectId: string) => Set<string> {
   const projects = new Map<string, Set<string>>();
   return (projectId) => {
     const names = projects.get(projectId) ?? new Set();

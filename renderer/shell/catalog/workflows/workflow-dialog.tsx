@@ -6,7 +6,7 @@ import { objectOf } from '../../../../config/contracts/json-values.ts';
 import type { Said } from '../../../../config/contracts/messages/said.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
-import { shownWorkflow } from '../../../model-routes/catalog/shown-workflow.ts';
+import { shownWorkflow, unusableBecause } from '../../../model-routes/catalog/shown-workflow.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { TextArea, TextField } from '../../../ui/controls/field.tsx';
 import { SettingsSwitch } from '../../../ui/controls/switch.tsx';
@@ -100,8 +100,9 @@ function WorkflowDetails(props: WorkflowDialogProps & { onTitle(title: string): 
       const found = (await getLocalBackend().workflowDetail({ id: workflowId })) as WorkflowDetail;
       if (!isNewest()) return;
       take(found);
+      const reason = unusableBecause(found);
       if (found.executable) void preflight();
-      else setNotice(null);
+      else setNotice(reason ? { role: 'status', text: reason } : null);
     } catch (error) {
       if (!isNewest()) return;
       setNotice(null);

@@ -9,7 +9,7 @@ import { toBase64 } from '../../../backend/binary-read.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { useFilePicker } from '../../../canvas-view/assets/use-file-picker.tsx';
 import { useTranslate } from '../../../i18n/language.tsx';
-import { shownWorkflow } from '../../../model-routes/catalog/shown-workflow.ts';
+import { shownWorkflow, unusableBecause } from '../../../model-routes/catalog/shown-workflow.ts';
 import { tellModelCatalogChanged } from '../../../settings/model-catalog-event.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { CatalogPager, CatalogSearchField } from '../../../ui/controls/catalog.tsx';
@@ -95,7 +95,7 @@ export function WorkflowLibrary({ workspace }: { workspace: Workspace }) {
   const wanted = search.trim().toLowerCase();
   const shown = (workflows ?? [])
     .filter(({ source }) => source === (view === 'mine' ? 'user' : 'bundled'))
-    .map((workflow) => shownWorkflow(workflow, t))
+    .map((workflow) => ({ ...shownWorkflow(workflow, t), reason: unusableBecause(workflow) }))
     .filter(({ title, description }) => `${title}\n${description}`.toLowerCase().includes(wanted));
   const pages = useCatalogPage(shown, `${view} ${wanted}`);
   const opened = useRef('');
@@ -190,7 +190,9 @@ export function WorkflowLibrary({ workspace }: { workspace: Workspace }) {
                 <h2 dir="auto" title={workflow.title}>
                   {workflow.title}
                 </h2>
-                <p className="catalog-card-text">{workflow.description}</p>
+                <p className="catalog-card-text">
+                  {workflow.reason ? t(workflow.reason) : workflow.description}
+                </p>
                 <p>
                   {t('{count} 个节点', { count: workflow.nodeCount })}
                   {workflow.models.length > 0 &&
