@@ -1,5 +1,7 @@
-// Workflows of one's own run as they are: from a card, again from it, and by the agent, each with the sizes that it says.
+// Workflows of one's own run as they are: from a card, again from it, and by the agent, each with the sizes that it says, also
+// by a ComfyUI that its user has started himself and starts anew meanwhile.
 import assert from 'node:assert/strict';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -9,7 +11,7 @@ import type { ComfyPromptGraph } from '../config/contracts/comfy/prompt-graph.ts
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { textToImage } from '../server/test-comfy-canvas.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
-import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
+import { comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
 import { openCatalogPage } from './catalog-pages.ts';
 import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
@@ -31,6 +33,7 @@ function words(): ComfyPromptGraph {
 }
 const loaded = { class_type: 'LoadImage', inputs: { image: 'example.png' } };
 const { save } = words();
+const PORT = 8188;
 const PROMPT = '[data-action-ui-id="canvas.image-node.prompt"]';
 
 /** What each workflow is made of, and the size of its pictures. */
@@ -89,6 +92,18 @@ const runs = async (): Promise<ComfyRunReceipt[]> => {
 /** The pictures that lie on the canvas. */
 const pictures = async () =>
   (await nodesOf(page)).filter(({ type, data }) => type === 'image' && data.assetId);
+/** Has the chosen card generate; answers the picture that comes of it. */
+async function nextPicture(what: string) {
+  const before = (await pictures()).map(({ id }) => id);
+  await press('image-node.generate');
+  const made = await until(
+    async () => (await pictures()).find(({ id }) => !before.includes(id)),
+    `the picture of ${what}`,
+    async () => (await runs()).slice(0, 1).map(({ status, error, failure }) => ({ status, error, failure })),
+  );
+  return made!.data;
+}
+
 test('a workflow is imported, and runs from a card as often as one likes', options, async () => {
   await press('add-node-menu');
   await press('add.image');
@@ -99,6 +114,7 @@ test('a workflow is imported, and runs from a card as often as one likes', optio
   for (const [name, { graph }] of Object.entries(WORKFLOWS)) {
     const file = join(setup.folder, `${name}.json`);
     writeFileSync(file, JSON.stringify(graph));
+    await page.waitForSelector('[data-action-ui-id="catalog.workflow.import"]:enabled');
     await input.uploadFile(file);
     await page.waitForSelector(`[data-workflow-id="user:${name}.json"]`);
   }
@@ -119,21 +135,18 @@ test('a workflow is imported, and runs from a card as often as one likes', optio
         await page.locator(`[role="menu"] ::-p-text(${name})`).click();
         if (name === 'my words') await page.type(PROMPT, 'a yellow hill');
       }
-      const before = (await pictures()).map(({ id }) => id);
       await takeShot(page, `own-${name.replaceAll(' ', '-')}-${time}`);
-      await press('image-node.generate');
-      const made = await until(
-        async () => (await pictures()).find(({ id }) => !before.includes(id)),
-        `the picture of ${name} ${time}`,
-        async () =>
-          (await runs()).slice(0, 1).map(({ status, error, failure }) => ({ status, error, failure })),
-      );
-      const { width, height, title } = made!.data;
+      const { width, height, title } = await nextPicture(`${name} ${time}`);
       titles.add(title);
       assert.deepEqual([width, height], makes, `${name} ${time}`);
     }
   }
   assert.equal(titles.size, 8, 'each has a name of its own');
+  const seeds = (await runs()).flatMap(({ workflowId, executionSnapshot: { sampler } = {} }) =>
+    workflowId === 'user:my words.json' ? [sampler?.inputs.seed] : [],
+  );
+  assert.equal(seeds.at(-1), 7, 'the first picture is the one that the workflow makes');
+  assert.equal(new Set(seeds).size, 2, 'the next one is another');
 });
 
 test('the agent takes the workflow that it is told to, with the sizes that it says', options, async () => {
@@ -156,3 +169,35 @@ test('the agent takes the workflow that it is told to, with the sizes that it sa
   for (const name of ['EmptyLatentImage', 'ImageScale'])
     assert.ok(errorMessage.includes(`is "${name} · width"`), errorMessage);
 });
+
+test(
+  'a ComfyUI that its user starts anew in the middle of a picture makes the next one',
+  options,
+  async (t) => {
+    let byHand: ChildProcess;
+    const startByHand = async () => {
+      byHand = spawn(join(comfy.root, 'python_embeded', 'python.exe'), [
+        join(comfy.root, 'ComfyUI', 'main.py'),
+        '--cpu',
+      ]);
+      await until(
+        async () => (await fetch(`http://127.0.0.1:${PORT}/queue`)).ok,
+        'the ComfyUI started by hand',
+      );
+    };
+    t.after(() => byHand.kill('SIGKILL'));
+    await startByHand();
+    await page.evaluate(
+      (localComfyUrl) => window.localBackend!.comfyConnectionWrite!({ localComfyUrl }),
+      `http://127.0.0.1:${PORT}`,
+    );
+    await comfyBehaviour(PORT, { stepMs: 600_000 });
+    await press('image-node.generate');
+    await until(async () => (await runs())[0]!.status === 'running', 'the picture that is begun', runs);
+    byHand!.kill('SIGKILL');
+    await startByHand();
+    await page.waitForSelector('::-p-text(ComfyUI 在生成过程中退出了，请重新生成。)');
+    await takeShot(page, 'own-restarted');
+    await nextPicture('the ComfyUI that was started anew');
+  },
+);

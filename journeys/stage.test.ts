@@ -156,6 +156,44 @@ test('what is set and dragged on the stage is stored while other cards move, and
   assert.equal(await page.$eval('.stage', (element) => element.getAttribute('data-scene-object-count')), '3');
 });
 
+test('what is typed in haste or only half is there when the stage opens again', async () => {
+  const { position } = await figure();
+  await page.click(`[data-scene-entity="${FIGURE}"]`);
+  const field = await page.waitForSelector('.stage-number input[aria-label="X"]');
+  await field!.click({ count: 3 });
+  for (const digit of '234') {
+    await page.keyboard.type(digit);
+    await page.keyboard.press('Tab');
+  }
+  const isPlaced = async (...place: number[]) => (await figure()).position.join() === place.join();
+  await until(() => isPlaced(2, 3, 4), 'all three numbers', figure);
+  // The keyboard takes back what one sees here. What stands in a field counts without leaving it.
+  await page.focus('.plugin-editor-host');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('z');
+  await page.keyboard.up('Control');
+  await until(() => isPlaced(2, 3, position[2]), 'the last number taken back', figure);
+  await field!.click({ count: 3 });
+  await page.keyboard.type('1');
+  await until(() => isPlaced(1, 3, position[2]), 'the number without a press', figure);
+
+  await page.click(stage('add-path'));
+  await told(/添加镜头路径完成/);
+  const course = await page.waitForSelector('.stage-source');
+  const whole = await course!.evaluate((text) => (text as HTMLTextAreaElement).value);
+  await course!.type('orb');
+  await page.click(action('canvas.plugin-editor-chrome.close'));
+  await page.waitForSelector('.stage', { hidden: true });
+  await page.reload();
+  await openStage(page);
+  await page.locator('.stage ::-p-text(镜头路径 1)').click();
+  const left = await page.waitForSelector('.stage-source');
+  const text = await left!.evaluate((area) => (area as HTMLTextAreaElement).value);
+  assert.equal(text.length, whole.length + 3, text);
+  await page.click(stage('remove'));
+  await told(/移除完成/);
+});
+
 test('a camera path is played and becomes a film, and a picture is taken once', async () => {
   await page.click(stage('add-path'));
   await told(/添加镜头路径完成/);
@@ -234,6 +272,67 @@ test('a scene that a program wrote shows what is sound in it, and the check name
   if (process.env.SHOTS)
     copyFileSync(join(setup.projectsRoot, sheet), `${process.env.SHOTS}/stage-sheet.jpg`);
   assert.deepEqual(await comparisons(), [[1, 'strong'], 'COMPARE_FOREGROUND_EMPTY', 'INVALID_PATH']);
+});
+
+test('a film whose camera jumps at each second has every jump in its place, to the frame', async () => {
+  const SECONDS = 10;
+  const seconds = Array.from({ length: SECONDS }, (_, index) => index);
+  const changed = await setup.edit('/api/canvas/update-node', ({ nodes }) => {
+    const { id, data } = nodes.find(({ data: each }) => each.pluginId === '3d-director-stage')!;
+    const views = seconds.map((index) => {
+      const position = [(index % 2 ? 2 : -6) + index / 5, 1 + (index % 3), 3 + (index % 2) * 4];
+      return { id: `view-${index}`, label: '', duration: 1000, points: [{ position }, { position }] };
+    });
+    const clips = seconds.map((index) => ({
+      id: `clip-${index}`,
+      pathId: `view-${index}`,
+      start: index * 1000,
+      duration: 1000,
+      enabled: true,
+    }));
+    const legacyPluginState = {
+      ...(data.legacyPluginState as Answer),
+      camPaths: views,
+      camTimeline: { tracks: [{ id: 'cuts', kind: 'camera', clips }] },
+    };
+    return { nodeId: id, patch: { data: { ...data, legacyPluginState } } };
+  });
+  assert.ok(changed.ok, JSON.stringify(changed));
+  await page.waitForSelector('.stage-track [title="view-9"]');
+  const films = async () =>
+    (await ask(`/api/projects/${projectId}`)).document.nodes.filter(({ type }: Answer) => type === 'video');
+  const before = (await films()).map(({ id }: Answer) => id);
+  await page.click(stage('export'));
+  const film = await until(
+    async () => (await films()).find(({ id }: Answer) => !before.includes(id)),
+    'the film',
+    () => statusOf(page),
+  );
+  const [width, height] = [32, 18];
+  const seen = [
+    '-fps_mode',
+    'passthrough',
+    '-vf',
+    `scale=${width}:${height},format=gray`,
+    '-f',
+    'rawvideo',
+    '-',
+  ];
+  const pixels = execFileSync('ffmpeg', ['-v', 'error', '-i', film.data.path, ...seen]);
+  const size = width * height;
+  const frames = Array.from({ length: pixels.length / size }, (_, at) =>
+    pixels.subarray(at * size, (at + 1) * size),
+  );
+  const changes = frames.map((frame, at) =>
+    frame.reduce((sum, value, pixel) => sum + Math.abs(value - (frames[at - 1] ?? frame)[pixel]!), 0),
+  );
+  const jumps = changes.flatMap((change, at) => (change > size ? [at] : []));
+  assert.equal(frames.length, SECONDS * 25);
+  assert.deepEqual(
+    jumps,
+    seconds.slice(1).map((second) => second * 25),
+    JSON.stringify(changes),
+  );
 });
 
 test('on a locked canvas one looks around and plays, and changes nothing', async () => {

@@ -34,12 +34,12 @@ const MADE = [
   '画面录制（无音轨）',
   '3D 模型',
 ];
-/** The film of a timeline that nobody has named. */
-const FILM = '成片';
+/** The films and pictures of a timeline and of a stage that nobody has named. */
+const FILMS = ['成片', '导演台'];
 const GIVEN_PARTS = new RegExp(
   [
     `^(?:${SOURCES.join('|')})(?=-| · )`,
-    `^${FILM}(?=\\.\\w+$)`,
+    `^(?:${FILMS.join('|')})(?=\\.\\w+$)`,
     `(?<=[- ])(?:${MADE.join('|')})(?=$|[-.]| · )`,
   ].join('|'),
   'g',
@@ -52,7 +52,9 @@ const GIVEN = [
   '背景音乐',
   '音效',
   '代码绘图',
+  '绘图动画',
   '字幕动效',
+  '脚本动效',
   '剧本',
   '网页文字',
   '恢复音频（原参数未知）',

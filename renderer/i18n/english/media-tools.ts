@@ -95,6 +95,7 @@ export const MEDIA_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   分离音轨: 'Separate the sound',
   下载视频: 'Download the film',
   字幕动效: 'Animated subtitles',
+  脚本动效: 'Film of a script',
   提示词特效: 'Effects from a prompt',
   提示词转场与特效: 'Transition or effect from a prompt',
   确认处理: 'Start',

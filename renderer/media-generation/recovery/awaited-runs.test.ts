@@ -23,7 +23,7 @@ test('a run that ComfyUI has forgotten keeps no node busy, neither now nor whene
   });
 
   const followed = awaitComfyRun({ backend, projectId: 'p', runId: 'forgotten' });
-  await assert.rejects(followed, { code: 'COMFY_RUN_OUTCOME_UNKNOWN' });
+  await assert.rejects(followed, { code: 'COMFY_RUN_EXECUTION_FAILED' });
   waits.length = 0;
   const failures: string[] = [];
   await settleAwaitedRuns(

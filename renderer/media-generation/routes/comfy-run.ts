@@ -28,6 +28,8 @@ export interface FollowedRun {
 
 /** Requests that last longer are cut off on their way. */
 const SLICE_MS = 120_000;
+/** As the server has it for a ComfyUI that it started itself. */
+const EXITED = { exceptionType: 'ComfyRuntimeExited', exceptionMessage: '' };
 
 /** A run as its node shows it; its queue, percentage and end come from the list of what is at work. */
 export const comfyRunUpdate = (runId: string, stage = 'comfy-submitted'): MediaOperationUpdate => ({
@@ -54,7 +56,8 @@ export async function awaitComfyRun(
       throw Object.assign(comfyRunExecutionError({ projectId, runId, status: 'unknown' }), { cause: error });
     });
     if (run.status === 'succeeded') return run;
-    if (isTerminalRun(run) || isForgottenRun(run) || left === 0) throw comfyRunExecutionError(run);
+    if (isForgottenRun(run)) throw comfyRunExecutionError({ ...run, status: 'failed', failure: EXITED });
+    if (isTerminalRun(run) || left === 0) throw comfyRunExecutionError(run);
   }
 }
 

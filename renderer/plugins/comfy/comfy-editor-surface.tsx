@@ -7,9 +7,11 @@ import { scopedToCanvas } from '../../backend/canvas-scope.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
+import { textDraftsOf } from '../../persistence/text-drafts.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { pluginEditorResource } from '../editing/editor-resource.ts';
+import { createHalfWritten } from '../editing/half-written.ts';
 import type { PluginEditorProps } from '../editor-host/plugin-editor-views.ts';
 import { editorSurfaceHost } from '../page-plugins.ts';
 import {
@@ -24,18 +26,20 @@ import { RunPanel } from './run-panel.tsx';
 import { NodeInspector } from './workflow-inspector.tsx';
 import { comfyUploadInputCandidates } from './workflow-node-state.ts';
 import { WorkflowPicker } from './workflow-picker.tsx';
+import type { WrittenParameters } from './written-parameters.ts';
 import './comfy-editor-surface.css';
 
 /** Edits and runs the workflow of a card. */
 export function ComfyEditorSurface(props: PluginEditorProps) {
-  const { canvas, editSessionId, node, readOnly, onUnsavedChange } = props;
+  const { canvas, editSessionId, node, readOnly } = props;
   const nodeId = node.id;
   const [editor, setEditor] = useState<ComfyEditor | null>(null);
   useEffect(() => {
     const backend = getLocalBackend();
     const scoped = scopedToCanvas(backend, canvas);
-    const created = createComfyEditor({ canvas, backend: scoped, nodeId, editSessionId });
     const place = { projectId: canvas.projectId, canvasId: canvas.canvasId, nodeId };
+    const halfWritten = createHalfWritten<WrittenParameters>(textDraftsOf(window), place);
+    const created = createComfyEditor({ canvas, backend: scoped, nodeId, editSessionId, halfWritten });
     const releases = [
       mountComfyWorkflowSurface(editorSurfaceHost, place, created),
       registerPersistenceParticipant({
@@ -51,18 +55,14 @@ export function ComfyEditorSurface(props: PluginEditorProps) {
       created.dispose();
     };
   }, [canvas, nodeId, editSessionId]);
-  return (
-    editor && (
-      <ComfyPanels editor={editor} canvas={canvas} readOnly={readOnly} onUnsavedChange={onUnsavedChange} />
-    )
-  );
+  return editor && <ComfyPanels editor={editor} canvas={canvas} readOnly={readOnly} />;
 }
 
-type ComfyPanelsProps = Pick<PluginEditorProps, 'canvas' | 'readOnly' | 'onUnsavedChange'> & {
+type ComfyPanelsProps = Pick<PluginEditorProps, 'canvas' | 'readOnly'> & {
   editor: ComfyEditor;
 };
 
-function ComfyPanels({ editor, canvas, readOnly, onUnsavedChange }: ComfyPanelsProps) {
+function ComfyPanels({ editor, canvas, readOnly }: ComfyPanelsProps) {
   const t = useTranslate();
   const state = useStore(editor.state);
   // What is connected changes with the canvas.
@@ -131,7 +131,6 @@ function ComfyPanels({ editor, canvas, readOnly, onUnsavedChange }: ComfyPanelsP
             editor={editor}
             state={state}
             readOnly={readOnly}
-            onDraftChange={onUnsavedChange}
           />
         ) : (
           graph.nodes.length > 0 && <p>{t('选择一个节点以查看其参数。')}</p>

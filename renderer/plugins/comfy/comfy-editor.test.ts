@@ -39,7 +39,14 @@ for (const [end, told] of [
       comfyRunWait: () => ended.promise,
       comfyOutputPromote: async () => ({ ok: true, outputs: [] }),
     });
-    const editor = createComfyEditor({ canvas, backend, nodeId: 'flow', editSessionId: 'first' });
+    const halfWritten = { texts: new Map(), keep() {} };
+    const editor = createComfyEditor({
+      canvas,
+      backend,
+      nodeId: 'flow',
+      editSessionId: 'first',
+      halfWritten,
+    });
     await editor.recoverComfyRun();
     editor.dispose();
     await settled();

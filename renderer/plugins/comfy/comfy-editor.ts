@@ -30,6 +30,7 @@ import { withExitGuard } from '../../persistence/persistence-registry.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
 import { commitPluginSurfaceState, type PluginStateCommitted } from '../editing/commit-plugin-state.ts';
 import type { EditorCanvas } from '../editing/editor-canvas.ts';
+import type { HalfWritten } from '../editing/half-written.ts';
 import { createQueue } from '../editing/queue.ts';
 import {
   awaitComfyRunAndPromote,
@@ -50,7 +51,7 @@ import {
   comfyWorkflowNodeState,
   type InputKind,
 } from './workflow-node-state.ts';
-import { createWrittenParameters } from './written-parameters.ts';
+import { createWrittenParameters, type WrittenParameters } from './written-parameters.ts';
 
 export interface ComfyEditorState {
   readonly graph: ComfyWorkflowGraph;
@@ -92,6 +93,8 @@ interface ComfyEditorHost {
   backend: LocalBackend;
   nodeId: string;
   editSessionId: string;
+  /** Parameters that no workflow can hold yet. */
+  halfWritten: HalfWritten<WrittenParameters>;
 }
 
 const PLUGIN = 'comfyui';
@@ -100,7 +103,8 @@ const RESULT_GAP = 80;
 const EMPTY_GRAPH = parseComfyWorkflowGraph({});
 const INPUT_KINDS: readonly string[] = ['image', 'audio', 'video', 'text'] satisfies InputKind[];
 
-export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: ComfyEditorHost) {
+export function createComfyEditor(host: ComfyEditorHost) {
+  const { canvas, backend, nodeId, editSessionId, halfWritten } = host;
   const { projectId, canvasId } = canvas;
   const node = () => nodesById(canvas.getDocument()).get(nodeId);
   const nodeState = () => readPluginNodeState(node(), PLUGIN) ?? defaultPluginNodeData(PLUGIN);
@@ -197,6 +201,7 @@ export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: Co
   );
 
   const written = createWrittenParameters({
+    waiting: halfWritten,
     save: (id, patch) => saveComfyWorkflow((graph) => updateWorkflowNode(graph, id, patch)),
     onFailure: tellFailure,
     onUnreadable: (selectedId) => state.setState({ selectedId }),
@@ -282,6 +287,7 @@ export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: Co
     state.setState({ error: null, preflight: undefined });
     await written.settle();
     const { isConfirmed, bindings, graph, workflowId } = state.getState();
+    if (graph.apiProjection !== 'trusted') throw failure('workflow_executable_snapshot_required');
     if (!isConfirmed) throw failure('comfy_editor_parameters_unconfirmed');
     const bound = new Set(bindings.map(({ sourceNodeId }) => sourceNodeId));
     const count = upstream().filter((connected) => !bound.has(connected.node.id)).length;
@@ -363,7 +369,8 @@ export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: Co
     const isOfNode = ({ canvasId: of, sourceNodeId, sourceNodeIds }: ComfyRunReceipt) =>
       (of === undefined || of === canvasId) &&
       (sourceNodeId === undefined ? sourceNodeIds?.includes(nodeId) === true : sourceNodeId === nodeId);
-    const { recovered } = await backend.comfyRunRecover({ projectId });
+    // A ComfyUI that rests is nothing to be told of before anybody runs something.
+    const { recovered } = await backend.comfyRunRecover({ projectId }).catch(() => ({ recovered: [] }));
     const run = recovered.find(isOfNode) ?? (await backend.comfyRunList({ projectId })).runs.find(isOfNode);
     if (isDisposed || shownRun || !run?.runId) return;
     if (!run.promptId && run.submissionPhase !== 'prepared') return;

@@ -16,14 +16,12 @@ interface NodeInspectorProps {
   editor: ComfyEditor;
   state: ComfyEditorState;
   readOnly: boolean;
-  /** Told whether something is written that can't be stored yet. */
-  onDraftChange: (isWritten: boolean) => void;
 }
 
 const written = (value: unknown) => JSON.stringify(value, null, 2);
 
 /** The parameters of one node: in fields, and as the text that ComfyUI gets. */
-export function NodeInspector({ node, editor, state, readOnly, onDraftChange }: NodeInspectorProps) {
+export function NodeInspector({ node, editor, state, readOnly }: NodeInspectorProps) {
   const t = useTranslate();
   const { graph, objectInfo, busy } = state;
   const hasWidgets = graph.apiProjection !== 'trusted';
@@ -49,10 +47,8 @@ export function NodeInspector({ node, editor, state, readOnly, onDraftChange }: 
   const { parameters, widgets } = text;
   const isHalfWritten =
     parsedJson(parameters) === undefined || (hasWidgets && parsedJson(widgets) === undefined);
-  useEffect(() => {
-    onDraftChange(isHalfWritten);
-    return () => onDraftChange(false);
-  }, [isHalfWritten, onDraftChange]);
+  // Where there are no fields, the text is what is left to look at.
+  const [wasHalfWritten] = useState(isHalfWritten);
   const write = (change: Partial<WrittenParameters>) => {
     const next = { ...text, ...change };
     setText(next);
@@ -98,7 +94,7 @@ export function NodeInspector({ node, editor, state, readOnly, onDraftChange }: 
           ))}
         </div>
       )}
-      <details>
+      <details open={wasHalfWritten}>
         <summary>{t('以 JSON 编辑')}</summary>
         <TextArea
           label="节点参数"

@@ -7,6 +7,7 @@ function open() {
   const saved: [string, NodePatch][] = [];
   const shown: string[] = [];
   const written = createWrittenParameters({
+    waiting: { texts: new Map(), keep() {} },
     save: async (id, patch) => saved.push([id, patch]),
     onFailure: (error) => assert.fail(String(error)),
     onUnreadable: (id) => shown.push(id),

@@ -3,6 +3,7 @@
 import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, parsedJson } from '../../../config/contracts/json-values.ts';
 import type { NodePatch } from '../../model-routes/workflow-graph/graph-edits.ts';
+import type { HalfWritten } from '../editing/half-written.ts';
 
 export interface WrittenParameters {
   readonly parameters: string;
@@ -11,6 +12,7 @@ export interface WrittenParameters {
 }
 
 interface WrittenHost {
+  waiting: HalfWritten<WrittenParameters>;
   save(nodeId: string, patch: NodePatch): Promise<unknown>;
   onFailure(error: unknown): void;
   /** The node whose text keeps the workflow from being read. */
@@ -28,12 +30,20 @@ export function patchOf({ parameters, widgets }: WrittenParameters): NodePatch {
   return { inputs, widgetValues };
 }
 
-export function createWrittenParameters({ save, onFailure, onUnreadable }: WrittenHost) {
-  const waiting = new Map<string, WrittenParameters>();
+export function createWrittenParameters({ waiting: kept, save, onFailure, onUnreadable }: WrittenHost) {
+  const { texts: waiting } = kept;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   async function store(refuse: (nodeId: string, error: unknown) => void): Promise<void> {
     clearTimeout(timer);
+    try {
+      await storeEach(refuse);
+    } finally {
+      kept.keep();
+    }
+  }
+
+  async function storeEach(refuse: (nodeId: string, error: unknown) => void): Promise<void> {
     for (const [nodeId, text] of [...waiting]) {
       let patch: NodePatch;
       try {
@@ -71,6 +81,7 @@ export function createWrittenParameters({ save, onFailure, onUnreadable }: Writt
     forget(): void {
       clearTimeout(timer);
       waiting.clear();
+      kept.keep();
     },
   });
 }

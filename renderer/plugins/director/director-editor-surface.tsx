@@ -3,7 +3,9 @@ import type { DIRECTOR_STAGE_METHODS } from '../../../config/contracts/plugins/d
 import { scopedToCanvas } from '../../backend/canvas-scope.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
+import { textDraftsOf } from '../../persistence/text-drafts.ts';
 import { pluginEditorResource } from '../editing/editor-resource.ts';
+import { createHalfWritten } from '../editing/half-written.ts';
 import type { PluginEditorProps } from '../editor-host/plugin-editor-views.ts';
 import { editorSurfaceHost } from '../page-plugins.ts';
 import { createDirectorEditor, type DirectorEditor } from './director-editor.ts';
@@ -28,11 +30,14 @@ const METHOD_ORDER = [
 
 /** The 3D stage of a card. */
 export function DirectorEditorSurface(props: PluginEditorProps) {
-  const { canvas, editSessionId, node, readOnly, onUnsavedChange } = props;
+  const { canvas, editSessionId, node, readOnly } = props;
   const nodeId = node.id;
   const canvasRef = useRef<HTMLCanvasElement>(null);
   const viewport = useRef<DirectorViewport | null>(null);
   const [editor, setEditor] = useState<DirectorEditor | null>(null);
+  const [writtenPaths] = useState(() =>
+    createHalfWritten<string>(textDraftsOf(window), { ...canvas, nodeId }),
+  );
   useEffect(() => {
     const { projectId, canvasId } = canvas;
     const backend = getLocalBackend();
@@ -113,7 +118,7 @@ export function DirectorEditorSurface(props: PluginEditorProps) {
         canvasRef={canvasRef}
         viewport={() => viewport.current}
         readOnly={readOnly}
-        onUnsavedChange={onUnsavedChange}
+        writtenPaths={writtenPaths}
       />
     )
   );

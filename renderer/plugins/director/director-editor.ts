@@ -50,6 +50,9 @@ export interface DirectorEditorState {
   readonly isRecording: boolean;
 }
 
+/** What depends on how the stage is now is said once it is its turn: the edit before it may still be on its way. */
+export type SceneOperations = readonly JsonObject[] | ((scene: DirectorScene) => readonly JsonObject[]);
+
 interface DirectorEditorHost {
   canvas: EditorCanvas;
   backend: LocalBackend;
@@ -96,7 +99,7 @@ export function createDirectorEditor(host: DirectorEditorHost) {
   let isDisposed = false;
 
   const card = { canvas, backend, nodeId };
-  const title = (): string => textOf(node()?.data.title) || state.getState().scene.title || 'Stage';
+  const title = (): string => textOf(node()?.data.title) || state.getState().scene.title || '导演台';
   const tell = (status: Said) => {
     if (!isDisposed) state.setState({ status });
   };
@@ -192,7 +195,7 @@ export function createDirectorEditor(host: DirectorEditorHost) {
     }
   }
 
-  const edit = (operations: readonly JsonObject[], description: string): Promise<string[]> => {
+  const edit = (wanted: SceneOperations, description: string): Promise<string[]> => {
     let changed: string[] = [];
     return manual(() =>
       inTurn(async () => {
@@ -203,6 +206,7 @@ export function createDirectorEditor(host: DirectorEditorHost) {
         }
         tell({ code: 'stage_working', values: { work: description } });
         const expectedRevision = canvas.getRevision();
+        const operations = typeof wanted === 'function' ? wanted(state.getState().scene) : wanted;
         const { execution, canonicalData } = await commitSceneEdit({
           ...context(NEVER),
           params: { operations, description, expectedRevision },

@@ -1,5 +1,4 @@
 import { ClipboardCheck, Grid3x3, Trash2, Video } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
 import { LEAD_NAME } from '../../../config/canvas-model/plugins/plugin-node-state.ts';
 import {
   DIRECTOR_POSE_ALIASES,
@@ -22,19 +21,22 @@ import { TextField } from '../../ui/controls/field.tsx';
 import { ColourField } from '../../ui/controls/inline-fields.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { SettingsSwitch } from '../../ui/controls/switch.tsx';
+import type { HalfWritten } from '../editing/half-written.ts';
 import type { EditScene } from './director-panels.tsx';
+import { MOTIONS } from './motion-names.ts';
 import { DirectorNumberField } from './number-field.tsx';
-import { PathSource, type WrittenPaths } from './path-source.tsx';
+import { PathSource } from './path-source.tsx';
 import { BODY_TYPE_NAMES } from './stage/human-rig.ts';
 import { PROP_TYPES } from './stage/prop-catalogue.ts';
+import { useWrittenField } from './use-written-field.ts';
 
 interface DirectorInspectorProps {
   scene: DirectorScene;
   selectedId: string | null;
   readOnly: boolean;
   onEdit: EditScene;
-  writtenPaths: WrittenPaths;
-  onUnsavedChange: (isUnsaved: boolean) => void;
+  /** The courses of cameras that are not on the stage yet, by their paths. */
+  writtenPaths: HalfWritten<string>;
   runSurface: (method: string, params: JsonObject, label: string) => void;
   /** From where one looks at the stage now. */
   viewpoint: () => { position: Vector; lookAt: Vector } | undefined;
@@ -68,14 +70,6 @@ const POSES: Readonly<Record<string, string>> = {
   aim: '瞄准',
   sword: '持剑',
   spell: '施法',
-};
-const MOTIONS: Readonly<Record<string, string>> = {
-  'motion-walk': '行走',
-  'motion-run': '奔跑',
-  'motion-wave': '挥手',
-  'motion-nod': '点头',
-  'motion-bow': '鞠躬',
-  'motion-jump': '跳跃',
 };
 const BODIES: Readonly<Record<string, string>> = {
   mannequin: '标准',
@@ -136,7 +130,8 @@ export function DirectorInspector(props: DirectorInspectorProps) {
 interface VectorFieldsProps {
   label: string;
   value: Vector;
-  onCommit: (value: Vector) => void;
+  /** Each number is written into the place that the thing has by then. */
+  onCommit: (change: (value: Vector) => Vector) => Promise<unknown>;
 }
 
 function VectorFields({ label, value, onCommit }: VectorFieldsProps) {
@@ -150,7 +145,7 @@ function VectorFields({ label, value, onCommit }: VectorFieldsProps) {
             key={axis}
             label={axis}
             value={value[index]!}
-            onCommit={(next) => onCommit(value.with(index, next) as unknown as Vector)}
+            onCommit={(next) => onCommit((now) => now.with(index, next) as unknown as Vector)}
           />
         ))}
       </div>
@@ -159,38 +154,32 @@ function VectorFields({ label, value, onCommit }: VectorFieldsProps) {
 }
 
 function NameField({ id, name, onEdit }: { id: string; name: string; onEdit: EditScene }) {
-  const [draft, setDraft] = useState(name);
-  useEffect(() => setDraft(name), [name]);
-  const commit = () => {
-    if (draft.trim() !== '' && draft !== name)
-      void onEdit([{ type: 'rename', id, name: draft.trim() }], '重命名');
-    else setDraft(name);
-  };
-  return <TextField label="名称" value={draft} onValueChange={setDraft} onBlur={commit} onEnter={commit} />;
+  const field = useWrittenField(name, async (text) => {
+    const next = text.trim();
+    if (next !== '' && next !== name) await onEdit([{ type: 'rename', id, name: next }], '重命名');
+  });
+  return (
+    <TextField
+      label="名称"
+      value={field.value}
+      onValueChange={field.write}
+      onFocus={field.enter}
+      onBlur={field.leave}
+      onEnter={field.leave}
+    />
+  );
 }
 
-const SETTLED_MS = 400;
-
-/** While one drags through the colours, only the last one is worth an edit. */
-function ColourChoice({
-  label,
-  value,
-  onCommit,
-}: {
+interface ColourChoiceProps {
   label: string;
   value: string;
-  onCommit: (value: string) => void;
-}) {
-  const [draft, setDraft] = useState(value);
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  useEffect(() => setDraft(value), [value]);
-  useEffect(() => () => clearTimeout(timer.current), []);
-  const input = (next: string) => {
-    setDraft(next);
-    clearTimeout(timer.current);
-    timer.current = setTimeout(() => onCommit(next), SETTLED_MS);
-  };
-  return <ColourField label={label} value={draft} onInput={input} />;
+  onCommit: (value: string) => Promise<unknown>;
+}
+
+/** While one drags through the colours, only the last one is worth an edit. */
+function ColourChoice({ label, value, onCommit }: ColourChoiceProps) {
+  const field = useWrittenField(value, onCommit);
+  return <ColourField label={label} value={field.value} onInput={field.write} />;
 }
 
 function RemoveButton({ id, onEdit }: { id: string; onEdit: EditScene }) {
@@ -216,10 +205,15 @@ type Placed = Pick<
 function PlacementFields({ entity, onEdit }: { entity: Placed; onEdit: EditScene }) {
   const t = useTranslate();
   const { id, position, rotationY, uniformScale = 1, visible } = entity;
-  const transform = (change: JsonObject) => void onEdit([{ type: 'set_transform', id, ...change }], '变换');
+  const transform = (change: JsonObject) => onEdit([{ type: 'set_transform', id, ...change }], '变换');
+  const move = (change: (value: Vector) => Vector) =>
+    onEdit(({ actors, props }) => {
+      const now = [...actors, ...props].find((each) => each.id === id) ?? entity;
+      return [{ type: 'set_transform', id, position: change(now.position) }];
+    }, '变换');
   return (
     <>
-      <VectorFields label="位置" value={position} onCommit={(next) => transform({ position: next })} />
+      <VectorFields label="位置" value={position} onCommit={move} />
       <div className="stage-vector">
         <DirectorNumberField
           label="朝向"
@@ -252,7 +246,7 @@ function ActorFields({ actor, scene, onEdit }: DirectorInspectorProps & { actor:
   )?.id;
   const track = scene.camTimeline?.tracks.find((each) => each.kind === 'anim' && each.targetId === id);
   const [clip] = track?.clips ?? [];
-  const look = (change: JsonObject) => void onEdit([{ type: 'set_appearance', id, ...change }], '外观');
+  const look = (change: JsonObject) => onEdit([{ type: 'set_appearance', id, ...change }], '外观');
   const play = (motionId: string) => {
     const removal = clip ? [{ type: 'remove_clip', id: clip.id }] : [];
     const addition =
@@ -291,7 +285,7 @@ function ActorFields({ actor, scene, onEdit }: DirectorInspectorProps & { actor:
         label="体型"
         value={bodyType}
         options={BODY_TYPE_NAMES.map((each) => ({ value: each, label: BODIES[each] ?? each }))}
-        onChange={(next) => look({ bodyType: next })}
+        onChange={(next) => void look({ bodyType: next })}
       />
       <DirectorNumberField label="身高" value={height} onCommit={(next) => look({ height: next })} />
       <ColourChoice label="颜色" value={color} onCommit={(next) => look({ color: next })} />
@@ -325,12 +319,12 @@ function PropFields({ prop, onEdit }: DirectorInspectorProps & { prop: DirectorP
 }
 
 function PathFields(props: DirectorInspectorProps & { path: DirectorCameraPath }) {
-  const { path, scene, onEdit, writtenPaths, onUnsavedChange } = props;
+  const { path, scene, onEdit, writtenPaths } = props;
   const t = useTranslate();
   const { id, label, source, duration } = path;
   const clip = scene.camTimeline?.tracks.flatMap(({ clips }) => clips).find(({ pathId }) => pathId === id);
-  const change = (next: JsonObject) =>
-    clip && void onEdit([{ type: 'set_clip', id: clip.id, ...next }], '时间线');
+  const change = async (next: JsonObject) =>
+    clip && onEdit([{ type: 'set_clip', id: clip.id, ...next }], '时间线');
   return (
     <>
       <NameField id={id} name={label} onEdit={onEdit} />
@@ -356,14 +350,7 @@ function PathFields(props: DirectorInspectorProps & { path: DirectorCameraPath }
           {t('{points} 个控制点 · {seconds} 秒', { points: path.points.length, seconds: duration / 1000 })}
         </p>
       ) : (
-        <PathSource
-          key={id}
-          id={id}
-          source={source}
-          written={writtenPaths}
-          onEdit={onEdit}
-          onUnsavedChange={onUnsavedChange}
-        />
+        <PathSource key={id} id={id} source={source} written={writtenPaths} onEdit={onEdit} />
       )}
       <RemoveButton id={id} onEdit={onEdit} />
     </>
@@ -372,12 +359,24 @@ function PathFields(props: DirectorInspectorProps & { path: DirectorCameraPath }
 
 function CameraFields({ scene, onEdit, viewpoint }: DirectorInspectorProps) {
   const t = useTranslate();
-  const change = (next: JsonObject) => void onEdit([{ type: 'set_camera', ...next }], '摄像机');
+  const change = (next: JsonObject) => onEdit([{ type: 'set_camera', ...next }], '摄像机');
   return (
     <>
       <p>▣ {t('主摄像机')}</p>
-      <VectorFields label="位置" value={scene.cameraPos} onCommit={(position) => change({ position })} />
-      <VectorFields label="注视点" value={scene.cameraTarget} onCommit={(lookAt) => change({ lookAt })} />
+      <VectorFields
+        label="位置"
+        value={scene.cameraPos}
+        onCommit={(next) =>
+          onEdit((now) => [{ type: 'set_camera', position: next(now.cameraPos) }], '摄像机')
+        }
+      />
+      <VectorFields
+        label="注视点"
+        value={scene.cameraTarget}
+        onCommit={(next) =>
+          onEdit((now) => [{ type: 'set_camera', lookAt: next(now.cameraTarget) }], '摄像机')
+        }
+      />
       <DirectorNumberField label="视角" value={scene.fov} onCommit={(fov) => change({ fov })} />
       <Button
         size="s"
@@ -385,7 +384,7 @@ function CameraFields({ scene, onEdit, viewpoint }: DirectorInspectorProps) {
         actionId="canvas.director-stage.use-view"
         onClick={() => {
           const seen = viewpoint();
-          if (seen) change(seen);
+          if (seen) void change(seen);
         }}
       >
         {t('使用当前视角')}
@@ -397,7 +396,7 @@ function CameraFields({ scene, onEdit, viewpoint }: DirectorInspectorProps) {
 function PlaceFields({ scene, onEdit }: DirectorInspectorProps) {
   const t = useTranslate();
   const { environment = {}, scenePreset = 'film_studio' } = scene;
-  const change = (next: JsonObject) => void onEdit([{ type: 'set_environment', ...next }], '场景');
+  const change = (next: JsonObject) => onEdit([{ type: 'set_environment', ...next }], '场景');
   return (
     <>
       <h3>{t('布景')}</h3>
@@ -406,7 +405,7 @@ function PlaceFields({ scene, onEdit }: DirectorInspectorProps) {
         value={SETS.some(({ value }) => value === scenePreset) ? scenePreset : 'room'}
         options={SETS}
         actionUiId="canvas.director-stage.set"
-        onChange={(next) => change({ scenePreset: next })}
+        onChange={(next) => void change({ scenePreset: next })}
       />
       <ColourChoice
         label="天空"
@@ -418,7 +417,7 @@ function PlaceFields({ scene, onEdit }: DirectorInspectorProps) {
         <SettingsSwitch
           label="地面网格"
           checked={environment.showGround !== false}
-          onChange={(showGround) => change({ showGround })}
+          onChange={(showGround) => void change({ showGround })}
         />
       </span>
     </>

@@ -1,14 +1,14 @@
 import { Camera, ChevronDown, Download, Film, Redo2, Undo2, UserPlus } from 'lucide-react';
 import { LEAD_NAME } from '../../../config/canvas-model/plugins/plugin-node-state.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { type DirectorScene, PRIMARY_CAMERA } from '../../../config/contracts/plugins/director/scene.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { SegmentedChoice } from '../../ui/controls/segmented-choice.tsx';
+import type { SceneOperations } from './director-editor.ts';
 import type { DirectorView } from './stage/director-viewport.ts';
 
-export type EditScene = (operations: readonly JsonObject[], description: string) => Promise<string[]>;
+export type EditScene = (operations: SceneOperations, description: string) => Promise<string[]>;
 
 const VIEWS = [
   { value: 'director', label: '导演视图' },

@@ -2,6 +2,7 @@ import { Pause, Play } from 'lucide-react';
 import { type DirectorScene, timelineLength } from '../../../config/contracts/plugins/director/scene.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { MOTIONS } from './motion-names.ts';
 
 interface DirectorTimelinePanelProps {
   scene: DirectorScene;
@@ -12,6 +13,7 @@ interface DirectorTimelinePanelProps {
   onPlaying: (playing: boolean) => void;
 }
 
+const KINDS = { camera: '摄像机', object: '位置', anim: '动作' };
 const STEP_MS = 40;
 const LEAST_SHARE = 3;
 
@@ -27,6 +29,11 @@ export function DirectorTimelinePanel(props: DirectorTimelinePanelProps) {
   const length = timelineLength(scene);
   const tracks = scene.camTimeline?.tracks ?? [];
   const paths = scene.camPaths?.length ?? 0;
+  const nameOf = (id: string) => {
+    const all = [...(scene.camPaths ?? []), ...(scene.customMotions ?? [])];
+    const own = all.find((each) => each.id === id);
+    return own ? own.label || id : t(MOTIONS[id] ?? id);
+  };
   const share = (ms: number) => (ms / length) * 100;
   return (
     <section className="stage-timeline" aria-label={t('摄像机时间线')}>
@@ -55,19 +62,19 @@ export function DirectorTimelinePanel(props: DirectorTimelinePanelProps) {
       <ul>
         {tracks.map(({ id, kind, clips }) => (
           <li key={id}>
-            <span>{kind === 'camera' ? t('摄像机') : kind}</span>
+            <span>{t(KINDS[kind])}</span>
             <div className="stage-track">
               {clips.map((clip) => (
                 <span
                   key={clip.id}
                   data-enabled={clip.enabled}
-                  title={clip.pathId}
+                  title={nameOf(clip.pathId)}
                   style={{
                     insetInlineStart: `${share(clip.start)}%`,
                     width: `${Math.max(LEAST_SHARE, share(clip.duration))}%`,
                   }}
                 >
-                  {clip.pathId}
+                  {nameOf(clip.pathId)}
                 </span>
               ))}
             </div>

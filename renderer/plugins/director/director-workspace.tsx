@@ -4,18 +4,20 @@ import { useStore } from 'zustand';
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
+import type { HalfWritten } from '../editing/half-written.ts';
 import type { DirectorEditor } from './director-editor.ts';
 import { DirectorInspector } from './director-inspector.tsx';
 import { DirectorScenePanel, DirectorTopBar } from './director-panels.tsx';
 import { DirectorTimelinePanel } from './director-timeline.tsx';
 import type { DirectorViewport, GizmoMode } from './stage/director-viewport.ts';
+import { useStageKeys } from './use-stage-keys.ts';
 
 interface DirectorWorkspaceProps {
   editor: DirectorEditor;
   canvasRef: RefObject<HTMLCanvasElement | null>;
   viewport: () => DirectorViewport | null;
   readOnly: boolean;
-  onUnsavedChange: (isUnsaved: boolean) => void;
+  writtenPaths: HalfWritten<string>;
 }
 
 const GIZMOS: readonly { mode: GizmoMode; label: string; icon: typeof Move }[] = [
@@ -32,14 +34,13 @@ const firstPath = (label: string) => `campath "${label}"
 
 /** The whole screen of the stage. */
 export function DirectorWorkspace(props: DirectorWorkspaceProps) {
-  const { editor, canvasRef, viewport, readOnly, onUnsavedChange } = props;
+  const { editor, canvasRef, viewport, readOnly, writtenPaths } = props;
   const t = useTranslate();
   const { scene, status, selectedId, view, gizmo, timeMs, playing, isRecording } = useStore(editor.state);
   const { edit, runSurface } = editor;
   const isFixed = readOnly || isRecording;
   /** Two things of one millisecond need two names. */
   const lastId = useRef(0);
-  const writtenPaths = useRef(new Map<string, string>());
   const newId = (kind: string) => {
     lastId.current = Math.max(Date.now(), lastId.current + 1);
     return `${kind}_${lastId.current}`;
@@ -70,10 +71,13 @@ export function DirectorWorkspace(props: DirectorWorkspaceProps) {
     ];
     void add(operations, id, '添加镜头路径');
   };
+  const stage = useRef<HTMLDivElement>(null);
+  useStageKeys(stage, (action) => !isFixed && void editor.step(action));
   const snapshot = () => void runSurface('scene.snapshot', { maxDim: 1280 }, '场景快照');
 
   return (
     <div
+      ref={stage}
       className="stage"
       data-plugin-editor="3d-director-stage"
       data-scene-object-count={scene.actors.length + scene.props.length + (scene.codeModels?.length ?? 0)}
@@ -142,7 +146,6 @@ export function DirectorWorkspace(props: DirectorWorkspaceProps) {
         readOnly={isFixed}
         onEdit={edit}
         writtenPaths={writtenPaths}
-        onUnsavedChange={onUnsavedChange}
         runSurface={(method, params, label) => void runSurface(method, params, label)}
         viewpoint={() => viewport()?.viewpoint()}
       />

@@ -1,28 +1,21 @@
-import { useEffect, useRef, useState } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
+import { useWrittenField } from './use-written-field.ts';
 
 interface DirectorNumberFieldProps {
   label: string;
   value: number;
   disabled?: boolean;
-  onCommit: (value: number) => void;
+  onCommit: (value: number) => Promise<unknown>;
 }
 
 const shown = (value: number): string => String(Number(value.toFixed(3)));
 
-/** Takes the number when one has finished typing it. */
 export function DirectorNumberField({ label, value, disabled = false, onCommit }: DirectorNumberFieldProps) {
   const t = useTranslate();
-  const [draft, setDraft] = useState(shown(value));
-  const isGivenUp = useRef(false);
-  useEffect(() => setDraft(shown(value)), [value]);
-  const commit = () => {
-    const next = draft.trim() === '' ? Number.NaN : Number(draft);
-    if (!isGivenUp.current && Number.isFinite(next) && next !== value && shown(value) !== shown(next))
-      onCommit(next);
-    else setDraft(shown(value));
-    isGivenUp.current = false;
-  };
+  const field = useWrittenField(shown(value), async (text) => {
+    const next = text.trim() === '' ? Number.NaN : Number(text);
+    if (Number.isFinite(next) && shown(next) !== shown(value)) await onCommit(next);
+  });
   return (
     <label className="stage-number">
       <span>{t(label)}</span>
@@ -30,14 +23,15 @@ export function DirectorNumberField({ label, value, disabled = false, onCommit }
         type="number"
         step={0.1}
         aria-label={t(label)}
-        value={draft}
+        value={field.value}
         disabled={disabled}
-        onChange={({ target }) => setDraft(target.value)}
-        onBlur={commit}
+        onChange={({ target }) => field.write(target.value)}
+        onFocus={field.enter}
+        onBlur={field.leave}
         onKeyDown={(event) => {
           if (event.key !== 'Enter' && event.key !== 'Escape') return;
           event.stopPropagation();
-          isGivenUp.current = event.key === 'Escape';
+          if (event.key === 'Escape') field.giveUp();
           event.currentTarget.blur();
         }}
       />

@@ -55,6 +55,8 @@ export type DirectorViewport = ReturnType<typeof createDirectorViewport>;
 const MAX_PIXEL_RATIO = 2;
 /** After a last change the picture is read once, not with every step of a drag. */
 const QUIET_MS = 150;
+/** The next picture of a film may take longer than that. */
+const FILMED_MS = 2000;
 
 function hasWebGL(): boolean {
   const canvas = document.createElement('canvas');
@@ -136,8 +138,12 @@ export function createDirectorViewport({ canvas, resources, onSelect, onTransfor
       frame = 0;
       draw();
     });
+    describeAfter(QUIET_MS);
+  }
+
+  function describeAfter(delayMs: number): void {
     clearTimeout(quiet);
-    quiet = setTimeout(describe, QUIET_MS);
+    quiet = setTimeout(describe, delayMs);
   }
 
   const rendererInfo = () => ({
@@ -274,6 +280,10 @@ export function createDirectorViewport({ canvas, resources, onSelect, onTransfor
     resize,
     /** What one sees now, no longer than that on its longer side. */
     capture(longestSide = Number.POSITIVE_INFINITY): HTMLCanvasElement {
+      // What is drawn now needn't be drawn again for the screen.
+      cancelAnimationFrame(frame);
+      frame = 0;
+      describeAfter(FILMED_MS);
       draw();
       const { width, height } = canvas;
       const scale = Math.min(1, longestSide / Math.max(width, height));
