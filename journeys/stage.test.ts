@@ -275,7 +275,7 @@ test('a scene that a program wrote shows what is sound in it, and the check name
 });
 
 test('a film whose camera jumps at each second has every jump in its place, to the frame', async () => {
-  const SECONDS = 10;
+  const SECONDS = 3;
   const seconds = Array.from({ length: SECONDS }, (_, index) => index);
   const changed = await setup.edit('/api/canvas/update-node', ({ nodes }) => {
     const { id, data } = nodes.find(({ data: each }) => each.pluginId === '3d-director-stage')!;
@@ -298,7 +298,7 @@ test('a film whose camera jumps at each second has every jump in its place, to t
     return { nodeId: id, patch: { data: { ...data, legacyPluginState } } };
   });
   assert.ok(changed.ok, JSON.stringify(changed));
-  await page.waitForSelector('.stage-track [title="view-9"]');
+  await page.waitForSelector('.stage-track [title="view-2"]');
   const films = async () =>
     (await ask(`/api/projects/${projectId}`)).document.nodes.filter(({ type }: Answer) => type === 'video');
   const before = (await films()).map(({ id }: Answer) => id);

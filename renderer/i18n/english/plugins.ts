@@ -1,7 +1,7 @@
 /** Plug-ins: their cards, and the editors that open over the canvas. */
 export const PLUGINS_ENGLISH: Readonly<Record<string, string>> = {
-  '{name}编辑器': '{name} editor',
-  '{name}编辑器操作': 'Actions of the {name} editor',
+  '{name}编辑器': '{name}',
+  '{name}编辑器操作': 'Actions of the {name}',
   恢复冷启动草稿: 'Bring back the saved draft',
   '画布已锁定，无法恢复草稿': 'The canvas is locked: the draft can’t be brought back',
   另存为: 'Copy to a new card',
@@ -12,7 +12,7 @@ export const PLUGINS_ENGLISH: Readonly<Record<string, string>> = {
   展开编辑器: 'Full screen',
   收回画布: 'Back to the canvas',
   关闭插件编辑器: 'Close the editor',
-  '关闭{name}编辑器': 'Close the {name} editor',
+  '关闭{name}编辑器': 'Close the {name}',
   '保存失败，请检查本地服务后重试': 'Not saved. Check the local service and try again',
   '画布编辑已锁定；编辑器只读': 'The canvas is locked: look, but change nothing',
   读取中: 'Reading',

@@ -182,7 +182,14 @@ function ColourChoice({ label, value, onCommit }: ColourChoiceProps) {
   return <ColourField label={label} value={field.value} onInput={field.write} />;
 }
 
-function RemoveButton({ id, onEdit }: { id: string; onEdit: EditScene }) {
+interface RemoveButtonProps {
+  id: string;
+  onEdit: EditScene;
+  /** Before it is gone. */
+  onRemove?: () => void;
+}
+
+function RemoveButton({ id, onEdit, onRemove }: RemoveButtonProps) {
   const t = useTranslate();
   return (
     <Button
@@ -190,7 +197,10 @@ function RemoveButton({ id, onEdit }: { id: string; onEdit: EditScene }) {
       look="danger"
       icon={Trash2}
       actionId="canvas.director-stage.remove"
-      onClick={() => void onEdit([{ type: 'remove', id }], '移除')}
+      onClick={() => {
+        onRemove?.();
+        void onEdit([{ type: 'remove', id }], '移除');
+      }}
     >
       {t('移除')}
     </Button>
@@ -352,7 +362,15 @@ function PathFields(props: DirectorInspectorProps & { path: DirectorCameraPath }
       ) : (
         <PathSource key={id} id={id} source={source} written={writtenPaths} onEdit={onEdit} />
       )}
-      <RemoveButton id={id} onEdit={onEdit} />
+      <RemoveButton
+        id={id}
+        onEdit={onEdit}
+        // What is still written there would bring the path back.
+        onRemove={() => {
+          writtenPaths.texts.delete(id);
+          writtenPaths.keep();
+        }}
+      />
     </>
   );
 }
