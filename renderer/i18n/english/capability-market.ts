@@ -156,7 +156,6 @@ export const CAPABILITY_MARKET_ENGLISH: Readonly<Record<string, string>> = {
   开始绘图: 'Draw it',
   开始制作动画: 'Make the animation',
   '正在准备…': 'Preparing…',
-  '时长（秒）': 'Seconds',
   画风参考: 'Pictures in this style',
   制作剪纸动画: 'Make a paper-cut animation',
   只做字幕: 'Subtitles only',

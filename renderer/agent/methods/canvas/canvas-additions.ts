@@ -201,17 +201,3 @@ function providersOf(reference: string, asking: CanvasNode, nodes: NodesById): C
   if (named) return [named];
   return [...nodes.values()].filter((node) => node !== asking && identitiesOf(node).includes(reference));
 }
-
-/** Whether an edge only tells what a node was made from. */
-export function isArtifactProvenanceEdge(edge: CanvasEdge, nodes: NodesById): boolean {
-  if (edge.semanticType !== 'derivation' || edge.purpose === 'input' || edge.purpose === 'association') {
-    return false;
-  }
-  const [source, target] = [nodes.get(edge.sourceNodeId), nodes.get(edge.targetNodeId)];
-  if (!source || !target) return false;
-  if (canvasEdgePurpose(edge, nodes) === 'provenance') return true;
-  const provided = identitiesOf(source);
-  return dependencyReferences(target).some(
-    (reference) => reference === source.id || provided.includes(reference),
-  );
-}

@@ -12,6 +12,7 @@ import { failure, failureOf, messageOf } from '../../../../config/contracts/fail
 import { isText, type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import {
   nativeImageActionSettingsDefinition,
+  nativeImageActionSettingsSchema,
   normalizeNativeImageActionSettings,
 } from '../../../../config/contracts/media/image-action-settings.ts';
 import { saidCrop } from '../../../../config/contracts/media/image-crop.ts';
@@ -19,6 +20,7 @@ import { MEDIA_ACTIONS, type MediaActionSpec } from '../../../../config/contract
 import { isSetInWords, settingsInBrief } from '../../../../config/contracts/media/settings-in-brief.ts';
 import {
   nativeVideoActionSettingsDefinition,
+  nativeVideoActionSettingsSchema,
   normalizeNativeVideoActionSettings,
 } from '../../../../config/contracts/media/video-action-settings.ts';
 import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
@@ -170,6 +172,9 @@ const toldOf = (kind: CloudMediaKind): string =>
     })
     .join('; ');
 
+/** Their members can't be told in a few words. */
+const LISTS: readonly string[] = ['array', 'object'];
+
 /** A refusal tells what there is to set. */
 function checkedSettings({ id, kind, settings: complete }: MediaActionSpec, said: JsonObject): JsonObject {
   const given = id === 'image.crop' ? saidCrop(said) : said;
@@ -183,7 +188,10 @@ function checkedSettings({ id, kind, settings: complete }: MediaActionSpec, said
     const { field } = failureOf(error).values ?? {};
     const fault = field ? `${id} doesn't take this ${field}` : messageOf(error);
     const controls = nativeControls(kind, id);
-    const hint = controls ? ` Its settings are ${settingsInBrief(controls)}.` : '';
+    const brief = controls?.every(({ type }) => !LISTS.includes(type)) && settingsInBrief(controls);
+    const whole = () =>
+      JSON.stringify(isImage ? nativeImageActionSettingsSchema(id) : nativeVideoActionSettingsSchema(id));
+    const hint = controls ? ` Its settings are ${brief || whole()}.` : '';
     throw failure('INVALID_PARAMS', { text: `Nothing was made: ${fault}.${hint}` });
   }
 }
