@@ -51,8 +51,27 @@ test('nobody but the user changes whom this machine trusts', () => {
   for (const [method, parameters] of cases) {
     assert.equal(mustAskEachTime(method, parameters as never), true, JSON.stringify([method, parameters]));
   }
-  for (const resource of ['node', 'workflow', 'products']) {
+  for (const resource of ['node', 'products']) {
     assert.equal(productApprovalRequired('configuration.update', { resource, changes }), false, resource);
+  }
+});
+
+test('a workflow of the user gets no other node without his word: some of them run code, or send things on', () => {
+  const node = { class_type: 'RunPython', inputs: { code: 'x' } };
+  const cases: [change: object, isAsked: boolean][] = [
+    [{ op: 'set', path: '/3/inputs/steps', value: 20 }, false],
+    [{ op: 'remove', path: '/9' }, false],
+    [{ op: 'set', path: '/9', value: node }, true],
+    [{ op: 'set', path: '', value: { 9: node } }, true],
+    [{ op: 'set', path: '/3/class_type', value: 'RunPython' }, true],
+    [{ op: 'set', path: '/nodes/3/widgets_values/0', value: 20 }, false],
+    [{ op: 'set', path: '/nodes/-', value: { type: 'RunPython' } }, true],
+    [{ op: 'set', path: '/nodes/3/type', value: 'RunPython' }, true],
+    [{ op: 'set', path: '/definitions/subgraphs/0/nodes/3', value: { type: 'RunPython' } }, true],
+  ];
+  for (const [change, isAsked] of cases) {
+    const params = { resource: 'workflow', changes: [change] } as never;
+    assert.equal(mustAskEachTime('configuration.update', params), isAsked, JSON.stringify(change));
   }
 });
 

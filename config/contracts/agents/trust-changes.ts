@@ -9,7 +9,7 @@ export interface TrustChange {
 }
 
 /** Configuration that says how something of the user's own is made. All other names programs, addresses, folders or services. */
-const OF_WORK: readonly unknown[] = ['node', 'workflow', 'products'];
+const OF_WORK: readonly unknown[] = ['node', 'products'];
 const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> = {
   'connector.register': programOf,
   'plugin.install_cli': programOf,
@@ -25,7 +25,10 @@ const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> =
       ['args', launchArgs],
     ]),
   'configuration.update': ({ resource, changes }) =>
-    OF_WORK.includes(resource) ? [] : listOf(changes).filter(isObject).map(changeOf),
+    listOf(changes)
+      .filter(isObject)
+      .filter((change) => (resource === 'workflow' ? bringsNode(change) : !OF_WORK.includes(resource)))
+      .map(changeOf),
   // Whoever downloads a model accepts its licence.
   'model.source_download': ({ installRecipeId, repoId, filename }) =>
     told([
@@ -69,6 +72,13 @@ const changeOf = ({ op, path, value }: JsonObject, index: number): TrustChange =
   id: String(index),
   title: [path, op === 'remove' ? '✕' : JSON.stringify(value)].join(' '),
 });
+
+/** Into a workflow, in either of its forms. Some nodes run code, or send things on; the values of those that are there stay free. */
+function bringsNode({ op, path }: JsonObject): boolean {
+  const segments = textOf(path).split('/').slice(1);
+  const [, member, more] = segments.slice(segments.lastIndexOf('nodes') + 1);
+  return op !== 'remove' && (!member || (more === undefined && ['class_type', 'type'].includes(member)));
+}
 
 /** Nothing for any other call. */
 export function trustChanges(method: string, params: JsonObject = {}): TrustChange[] {
