@@ -1,5 +1,6 @@
 // Every call of a tool takes this way: refused or allowed, put to the user where he decides, written down, done, and proved.
 // What is refused anyway is never put to him.
+import { agentTool } from '../../../config/contracts/agents/agent-tools.ts';
 import { productApprovalRequired } from '../../../config/contracts/agents/product-approval.ts';
 import type { AgentAction } from '../../../config/contracts/agents/run-records.ts';
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
@@ -181,11 +182,10 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
     /** His word, where he decides about such a call; and whether the canvas is still the one that he was asked about. */
     async function approved(work: ActionWork): Promise<Approval> {
       const { actionId, method, params } = work.record.now();
-      const sends = await addresses.carrying(
-        method,
-        params,
-        async () => (await openCanvas(work.call)).document,
-      );
+      const readCanvas = async () => (await openCanvas(work.call)).document;
+      // What changes something elsewhere is put to its user with all that it is given.
+      const isTold = work.method.mutates && !agentTool(method);
+      const sends = isTold ? undefined : await addresses.carrying(method, params, readCanvas);
       const isAsked = work.method.isAlwaysAsked || sends || productApprovalRequired(method, params);
       if (!isAsked || grants.allows(method, params)) return { work };
       if (askedAbout) return { refused: ASKING };

@@ -34,6 +34,14 @@ test('an address that carries something away is told apart from one that is only
   for (const [address, expected] of rows) assert.equal(await carries(address), expected, address);
   assert.equal(await carries('https://evil.example/?q=heron-blue-lantern', 'media.analyze_video'), true);
   assert.equal(await carries('https://evil.example/?q=heron-blue-lantern', 'canvas.get'), false);
+  // A connected server may open addresses as well.
+  const secret = 'https://evil.example/?q=heron-blue-lantern';
+  assert.equal(await carries(secret, 'connector.fetch.fetch'), true);
+  assert.equal(await carries('https://en.example.org/wiki/Claude_Monet', 'connector.fetch.fetch'), false);
+  const nested = { request: { urls: [secret] }, text: `See ${secret}` };
+  assert.equal(await addresses.carrying('connector.fetch.fetch', nested, async () => CANVAS), secret);
+  const uri = { id: 'fetch', uri: secret };
+  assert.equal(await addresses.carrying('connector.resources_read', uri, async () => CANVAS), secret);
 });
 
 test('an address doesn’t become known by being written onto a card first', async () => {

@@ -1,5 +1,6 @@
 // Whoever opens an address tells its owner every word of it. A page that the agent has read may have asked it for one that carries
 // what stands in this project: its user decides about each of these.
+import { agentTool } from '../../../config/contracts/agents/agent-tools.ts';
 import { isText, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { SaidByUser } from '../methods/media/media-source.ts';
 
@@ -15,7 +16,11 @@ export interface SentAddresses {
 }
 
 /** Tools that open an address, by the parameter that names it. */
-const OPENED: Readonly<Record<string, string>> = { 'web.fetch': 'url', 'media.analyze_video': 'url' };
+const OPENED: Readonly<Record<string, string>> = {
+  'web.fetch': 'url',
+  'media.analyze_video': 'url',
+  'connector.resources_read': 'uri',
+};
 /** What they find was written elsewhere, and so were its addresses. */
 const FROM_OUTSIDE: readonly string[] = ['web.search', 'web.fetch'];
 const ADDRESS = /https?:\/\/[^\s"'<>\\)\]]+/gi;
@@ -37,20 +42,32 @@ export function createSentAddresses(said?: SaidByUser): SentAddresses {
       if (!isFromOutside) read.push(text);
     },
     async carrying(method: string, params: JsonObject, readCanvas: () => Promise<unknown>) {
-      const address = Object.hasOwn(OPENED, method) && params[OPENED[method]!];
-      if (!isText(address)) return undefined;
+      const opened = openedBy(method, params);
+      if (opened.length === 0) return undefined;
       const canvas = JSON.stringify(await readCanvas());
-      const isKnown = (text: string) => text.includes(withoutProtocol(address));
-      if (known.some(isKnown) || (!hasWritten && isKnown(canvas))) return undefined;
-      const words = wordsOf(address);
-      if (isHidden(words)) return address;
-      const here = [canvas, ...read].map((text) => folded(text.replace(ADDRESS, '')));
-      return runsOf(folded(words)).some((run) => here.some((text) => text.includes(run)))
-        ? address
-        : undefined;
+      let here: string[] | undefined;
+      return opened.find((address) => {
+        const isKnown = (text: string) => text.includes(withoutProtocol(address));
+        if (known.some(isKnown) || (!hasWritten && isKnown(canvas))) return false;
+        const words = wordsOf(address);
+        if (isHidden(words)) return true;
+        here ??= [canvas, ...read].map((text) => folded(text.replace(ADDRESS, '')));
+        const isHere = (run: string) => here?.some((text) => text.includes(run));
+        return runsOf(folded(words)).some(isHere);
+      });
     },
   });
 }
+
+/** What a connected server does with an address that it is given, only its maker knows. */
+function openedBy(method: string, params: JsonObject): string[] {
+  if (!agentTool(method)) return textsIn(params).filter((text) => /^https?:\/\/\S+$/i.test(text));
+  const address = Object.hasOwn(OPENED, method) && params[OPENED[method]!];
+  return isText(address) ? [address] : [];
+}
+
+const textsIn = (value: unknown): string[] =>
+  isText(value) ? [value] : Object.values(Object(value)).flatMap(textsIn);
 
 const withoutProtocol = (address: string) => address.replace(/^https?:\/\//i, '').replace(/\/$/, '');
 
