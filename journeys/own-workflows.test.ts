@@ -118,6 +118,12 @@ test('a workflow is imported, and runs from a card as often as one likes', optio
     await input.uploadFile(file);
     await page.waitForSelector(`[data-workflow-id="user:${name}.json"]`);
   }
+  // What ComfyUI saves for its own page alone is offered at no card, and says why.
+  const saved = join(setup.folder, 'my layout.json');
+  writeFileSync(saved, JSON.stringify({ nodes: [{ id: 1, type: 'KSampler' }], links: [] }));
+  await page.waitForSelector('[data-action-ui-id="catalog.workflow.import"]:enabled');
+  await input.uploadFile(saved);
+  await page.waitForSelector('[data-workflow-id="user:my layout.json"] ::-p-text(导出（API）)');
   await page.locator('[data-action-ui-id^="shell.sidebar.canvas."]').click();
   const titles = new Set<unknown>();
   for (const [name, { makes }] of Object.entries(WORKFLOWS)) {
