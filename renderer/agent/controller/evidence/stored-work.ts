@@ -9,9 +9,9 @@ import { objectOf } from '../../../../config/contracts/json-values.ts';
 import { begunCalls } from '../../actions/begun-calls.ts';
 import { unresolvedFailures } from './receipt-facts.ts';
 
-/** Of texts, cards and files it is known to the letter what they are now. */
+/** Of texts, cards, files, timelines and stages it is known to the letter what they are now. */
 const EXACT =
-  /^(?:canvas\.(?:edit|apply_text_edits|arrange)|workspace\.(?:write|apply_patch|mkdir|move|remove)|file\.content\.write|asset\.import)$/;
+  /^(?:canvas\.(?:edit|apply_text_edits|arrange|history|split-script)|(?:project|scene)\.(?:edit|history)|project\.export|plugin\.instantiate|workspace\.(?:write|apply_patch|mkdir|move|remove)|file\.content\.write|asset\.import)$/;
 /** A tool of this machine does to a picture what its settings say, and no more. */
 const isExactEdit = ({ method, data }: ControllerToolResult): boolean =>
   method === 'image.edit' && objectOf(data).backend === 'native-runtime';
@@ -27,18 +27,21 @@ export function isStoredAsAsked(run: AgentControllerRun): boolean {
       (receipt) => receipt.status === 'succeeded' && (EXACT.test(receipt.method) || isExactEdit(receipt)),
     ) &&
     unresolvedFailures(toolResults).length === 0 &&
-    roundsWithChanges(events) === 1
+    roundsWithChanges(events) <= 1
   );
 }
 
 const isWriting = (route: AgentControllerRun['route']): boolean =>
   ['text.planning', 'short-video-plan'].includes(route?.artifact ?? '');
 
+/** It only makes room for the work. */
+const EDITOR = 'plugin.instantiate';
+
 /** How many replies of its model have changed something. */
 function roundsWithChanges(events: AgentControllerRun['events']): number {
   const replies = events.filter(({ type }) => type === 'provider.turn.completed');
   const made = begunCalls(events).filter(
-    (call) => isChange(call.method) && call.heard?.status === 'succeeded',
+    (call) => isChange(call.method) && call.method !== EDITOR && call.heard?.status === 'succeeded',
   );
   return new Set(made.map(({ sequence }) => replies.findIndex((reply) => reply.sequence > sequence))).size;
 }

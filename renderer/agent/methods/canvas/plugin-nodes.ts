@@ -13,6 +13,7 @@ import {
 import { onNewest } from '../../../../config/contracts/on-newest.ts';
 import { closed, list, number, optional, type RecordOf, text } from '../../../../config/contracts/schema.ts';
 import { type AgentMethod, invalidParam, type MethodCall } from '../agent-method.ts';
+import { readMethodAuthorityDocument } from '../clip-studio/clip-card.ts';
 import { timelineView } from '../clip-studio/timeline-reads.ts';
 import { ownMethod } from '../method-rows.ts';
 import { POSITION } from '../parameter-schemas.ts';
@@ -83,10 +84,13 @@ export async function instantiatePluginNode(params: Wanted, call: MethodCall) {
 }
 
 /** Whoever puts media onto a timeline is about to cut them. */
-function clipsIn({ document, nodeId }: { readonly document?: CanvasDocument; readonly nodeId?: string }) {
-  const nodes = (document?.nodes ?? []).filter(({ id }) => id === nodeId);
-  const isEditor = document && nodes.some(({ data }) => data?.pluginId === CLIP_EDITOR);
-  return isEditor ? { clips: timelineView({ ...document, nodes }, { view: 'clips' }).clips } : {};
+async function clipsIn(
+  surfaceNodeId: unknown,
+  { documentHash: _, ...call }: MethodCall,
+): Promise<JsonObject> {
+  const { document } = await readMethodAuthorityDocument({ surfaceNodeId }, call);
+  const { clips = [] } = timelineView(document, { view: 'clips' });
+  return { clips };
 }
 
 export const PLUGIN_NODE_METHODS: readonly AgentMethod[] = [
@@ -105,12 +109,16 @@ export const PLUGIN_NODE_METHODS: readonly AgentMethod[] = [
       };
     },
     async execute(params, call) {
-      const answered = await instantiatePluginNode(params, call);
-      const { document: _, canvasUpdate: __, ...answer }: JsonObject = { ...answered };
+      const {
+        document: _,
+        canvasUpdate: __,
+        ...answer
+      }: JsonObject = { ...(await instantiatePluginNode(params, call)) };
       const { ledgerId, revision } = answer;
       const historyRef = `project-ledger:${ledgerId}`;
       const canonicalRevision = Number(revision);
-      return { data: { ...answer, ...clipsIn(answered), canonicalRevision, historyRef } };
+      const clips = answer.pluginId === CLIP_EDITOR ? await clipsIn(answer.nodeId, call) : {};
+      return { data: { ...answer, ...clips, canonicalRevision, historyRef } };
     },
   }),
 ];
