@@ -5,7 +5,7 @@ import type { JsonObject } from '../../contracts/json-values.ts';
 import { clipStateFromBrevloProject } from '../../contracts/plugins/clip-project/clip-state-from-project.ts';
 import { brevloProjectFromState } from '../../contracts/plugins/clip-project/project-from-clip-state.ts';
 import { clipEditorState } from './clip-editor-state.ts';
-import { countFrozenClips, countOutdatedClips, withNewestMedia } from './newest-media.ts';
+import { countFrozenClips, countOutdatedClips, withNewestMedia, withSourceCards } from './newest-media.ts';
 
 const box = { position: { x: 0, y: 0 }, size: { width: 1, height: 1 } };
 const card = (id: string, assetId: string, duration: number): CanvasNode => ({
@@ -85,4 +85,17 @@ test('both films of a card stay where both were put, and a clip that outlasts it
   const { document, cut } = film(both, [medium('a'), medium('a2')], card('a', 'asset:a2', 5));
   assert.equal(withNewestMedia(document, cut), cut);
   assert.equal(countFrozenClips(cut), 1);
+});
+
+test('a medium that was put in by hand is followed, too, when its card is made anew', () => {
+  const { document, cut } = film(
+    [clip('one', 'a', 0)],
+    [medium('a', { sourceNodeId: undefined })],
+    card('line', 'asset:a', 5),
+  );
+  const state = withSourceCards(document, clipEditorState(cut)!);
+  const known = { ...cut, data: { ...cut.data, legacyPluginState: state } } as CanvasNode;
+  const changed = { ...document, nodes: [card('line', 'asset:b', 3), known] };
+  assert.deepEqual([countOutdatedClips(document, known), countOutdatedClips(changed, known)], [0, 1]);
+  assert.equal(withSourceCards(changed, state), state);
 });

@@ -71,6 +71,20 @@ function mediumOf(
   };
 }
 
+/** Notes whose media they are while their cards still show them: that is how a line is found that is spoken anew. */
+export function withSourceCards({ nodes }: CanvasDocument, state: JsonObject): JsonObject {
+  const library = listOf(state.mediaLibrary).filter(isObject);
+  const isUnknown = ({ sourceNodeId, assetId }: JsonObject) =>
+    sourceNodeId === undefined && isNonEmptyText(assetId);
+  if (!library.some(isUnknown)) return state;
+  const cards = new Map(nodes.toReversed().map((node) => [currentProjectMediaAssetId(node), node.id]));
+  const mediaLibrary = library.map((each) => {
+    const sourceNodeId = isUnknown(each) ? cards.get(String(each.assetId)) : undefined;
+    return sourceNodeId ? { ...each, sourceNodeId } : each;
+  });
+  return { ...state, mediaLibrary };
+}
+
 /** How many clips of a timeline stand still at their end, since their film is shorter. */
 export function countFrozenClips(node: CanvasNode): number {
   const state = clipEditorState(node);

@@ -1,6 +1,7 @@
 // The project of an open clip editor: the editor is given it, tells what its user makes of it, and all of that is stored, together
 // with what others do to the card meanwhile.
 import { readPluginNodeState } from '../../../config/canvas-model/plugins/plugin-node-state.ts';
+import { withSourceCards } from '../../../config/canvas-model/story/newest-media.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure, thrown } from '../../../config/contracts/failure.ts';
 import {
@@ -142,7 +143,8 @@ export function createKeptProject(host: ProjectHost) {
       tell({ save: 'saving' });
       const own = withImportedMedia(reported, imported);
       const merged = await agree(own, (holder) => joinedProject(own, basis, current, key, holder));
-      const edited = withEditorStep(current, clipStateFromBrevloProject(merged, current));
+      const state = withSourceCards(canvas.getDocument(), clipStateFromBrevloProject(merged, current));
+      const edited = withEditorStep(current, state);
       const answer = await commit(current, edited, payload);
       if (answer.ok) {
         const isLatest = lastProject === reported;
