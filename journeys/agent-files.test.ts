@@ -186,6 +186,6 @@ test('a command that was running when the application was taken away never runs 
   const next = await setup.start();
   await openChat(next);
   await seenInChat(next, 'Nobody knows how the check ended.');
-  assert.match(JSON.stringify(endpoint.requests.at(-1)?.body.messages.at(-1)), /outcome-unknown/);
+  assert.equal(heardOf(endpoint, 'taken away').status, 'outcome-unknown');
   assert.equal(runs(), before + 4);
 });

@@ -28,6 +28,7 @@ test('a model hears which card was made, whether it has seen it, and what not to
   const open = { status: 'outcome-unknown', error };
   assert.match(heard({ ...open, data }).recovery, /Look for the order/);
   assert.equal('recovery' in heard({ ...open, data: {} }), false);
+  assert.equal(heard(open).status, 'outcome-unknown');
   // Nobody has said why.
   const { code, message } = heard({ status: 'failed' }).error;
   assert.deepEqual([code, message !== ''], ['failed', true]);

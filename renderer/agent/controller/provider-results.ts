@@ -36,8 +36,10 @@ export function toolResultEntry(receipt: ToolReceipt | undefined, call: AskedCal
   }
   const code = entry.errorCode || 'TOOL_FAILED';
   const error = { code, message: (entry.errorMessage || code).slice(0, MAX_MESSAGE) };
+  // It may have been done all the same: who takes it for a failure does it twice.
+  const isOpen = receipt.status === 'outcome-unknown' && { status: receipt.status };
   // What may have been paid for isn't made again: its record says what can be done instead.
-  return { callId, content: JSON.stringify({ ok, error, ...(recovery && { recovery }) }) };
+  return { callId, content: JSON.stringify({ ok, ...isOpen, error, ...(recovery && { recovery }) }) };
 }
 
 /** For a provider that waits for it. */
