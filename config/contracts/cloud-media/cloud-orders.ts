@@ -1,5 +1,5 @@
 // What is on record of an order to a cloud provider: from before it leaves until its card knows what became of it.
-import { type Of, record, text } from '../schema.ts';
+import { number, type Of, optional, record, text } from '../schema.ts';
 
 /** The card that something is ordered for, and the name of the order. */
 export const ORDER_PLACE = record({ orderId: text, projectId: text, canvasId: text, nodeId: text });
@@ -11,6 +11,8 @@ export const CLOUD_ORDER = record({
   modelId: text,
   kind: text,
   createdAt: text,
+  /** When it was first found to be too old. */
+  oldSince: optional(number),
 });
 export type CloudOrder = Of<typeof CLOUD_ORDER>;
 

@@ -103,3 +103,22 @@ test('what was surely not taken leaves no record; of anything else it is said wh
   context.mock.timers.enable({ apis: ['Date'], now: Date.now() + 31 * 24 * 3600 * 1000 });
   assert.deepEqual(await orders.list('film'), []);
 });
+
+test('what was paid for outlives a clock that was wrong for a while', async (context) => {
+  const folder = folderOf(context);
+  const provider = await openTestProvider(context, (_, response) =>
+    answerJson(response, { data: [{ b64_json: 'cG5n' }] }),
+  );
+  const request = orderOf('fox');
+  await open(folder, provider).submit(request);
+  const now = Date.now();
+  const day = 24 * 3600 * 1000;
+  context.mock.timers.enable({ apis: ['Date'], now });
+  const countAfter = async (days: number) => {
+    context.mock.timers.setTime(now + days * day);
+    return (await open(folder, provider).list('film')).length;
+  };
+  assert.deepEqual([await countAfter(400), await countAfter(1)], [0, 1]);
+  assert.ok((await open(folder, provider).answer(request.order!)).response._media);
+  assert.deepEqual([await countAfter(31), await countAfter(33), await countAfter(2)], [0, 0, 0]);
+});

@@ -31,6 +31,8 @@ const ORDER = '.order.json';
 const ANSWER = '.answer.json';
 /** After this long nobody will ask for it any more: its project is gone, or its card. */
 const KEPT_MS = 30 * 24 * 3600 * 1000;
+/** A clock that is wrong for a while makes everything old: what was paid for goes only when it still is a day later. */
+const DOUBT_MS = 24 * 3600 * 1000;
 /** What a provider answers when it has taken nothing, or when the task has ended already. */
 const REFUSED = /^media_provider_(?:http_(?:3\d\d|4(?!08|99)\d\d)|rejected|access_denied|credential)/i;
 const ENDED = /(?:^|: )MEDIA_PROVIDER_TASK_(?!ID_MISSING)\w+$/i;
@@ -112,10 +114,14 @@ export function createCloudOrders(
     const orders: CloudOrder[] = [];
     for (const name of names) {
       if (!name.endsWith(ORDER)) continue;
-      const order = await storedOrder(join(folder, name));
+      const path = join(folder, name);
+      const order = await storedOrder(path);
       if (!order) continue;
-      if (Date.now() - Date.parse(order.createdAt) > KEPT_MS) await settle(order);
-      else orders.push(order);
+      const now = Date.now();
+      const { createdAt, oldSince = Number.POSITIVE_INFINITY } = order;
+      if (now - Date.parse(createdAt) <= KEPT_MS) orders.push(order);
+      else if (now - oldSince > DOUBT_MS) await settle(order);
+      else if (oldSince > now) await atomicJson(path, { ...order, oldSince: now } satisfies CloudOrder);
     }
     return orders.sort((one, other) => one.createdAt.localeCompare(other.createdAt));
   }
