@@ -76,6 +76,13 @@ test(
     await page.bringToFront();
     await page.click(action('canvas.plugin-editor-chrome.close'));
     await page.waitForSelector('.comfy-editor', { hidden: true });
+    // All that was done in it is one step on the canvas.
+    await page.keyboard.down('Control');
+    await page.keyboard.press('z');
+    await page.keyboard.up('Control');
+    await until(async () => !(await card()).data.legacyPluginState?.apiPrompt?.sampler, 'the card as it was');
+    await page.click(action('canvas.redo'));
+    await until(async () => (await stepsOfCard()) === 3, 'the steps again');
     const draft = structuredClone((await card()).data.legacyPluginState);
     draft.apiPrompt.sampler.inputs.steps = 9;
     draft.workflow.sampler.inputs.steps = 9;

@@ -179,6 +179,8 @@ export function createComfyEditor(host: ComfyEditorHost) {
           pluginId: PLUGIN,
           based: readPluginNodeState(node(), PLUGIN),
           state: next,
+          // All that is done in one opening is one step back on the canvas; an agent's is proved by its own.
+          payload: { editSession: editSessionId },
           ...(authority && {
             expectedRevision: authority.expectedRevision,
             summary: '编辑工作流',

@@ -2,6 +2,8 @@ import { AppWindow, MessageSquarePlus } from 'lucide-react';
 import type { SyntheticEvent } from 'react';
 import { findBuiltinPluginManifest } from '../../../../config/canvas-model/kinds/builtin-plugins.ts';
 import { barePluginId, normalizePluginId } from '../../../../config/canvas-model/plugins/plugin-identity.ts';
+import { readPluginNodeState } from '../../../../config/canvas-model/plugins/plugin-node-state.ts';
+import { listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../../canvas-view/cards/node-kind-view.ts';
@@ -45,7 +47,12 @@ export function PluginLauncherCard(props: NodeCardProps) {
         <AppWindow aria-hidden="true" size={40} strokeWidth={1.25} />
       )}
       <p title={t(description)}>{t(description)}</p>
-      {barePluginId(pluginId) === 'comfyui' && <NodeOperationStatus node={node} />}
+      {barePluginId(pluginId) === 'comfyui' && (
+        <>
+          <WorkflowName node={node} />
+          <NodeOperationStatus node={node} />
+        </>
+      )}
       <Button
         className="nodrag"
         look="primary"
@@ -78,6 +85,17 @@ export function PluginLauncherCard(props: NodeCardProps) {
       </>
     ),
   });
+}
+
+function WorkflowName({ node }: Pick<NodeCardProps, 'node'>) {
+  const t = useTranslate();
+  const { workflowName, apiPrompt, workflow } = readPluginNodeState(node, 'comfyui') ?? {};
+  const count = listOf(objectOf(workflow).nodes).length || Object.keys(objectOf(apiPrompt)).length;
+  return (
+    count > 0 && (
+      <strong>{`${t(textOf(workflowName) || '未命名工作流')} · ${t('{count} 个节点', { count })}`}</strong>
+    )
+  );
 }
 
 const keepHere = (event: SyntheticEvent) => event.stopPropagation();
