@@ -57,7 +57,7 @@ test('where the user has told ComfyUI of folders, only ComfyUI knows what is mis
 /** Prepares a run of a workflow of the user's own. */
 function preparing(graph: ComfyPromptGraph, schema: object) {
   const sent = new Set<string>();
-  const isFirstOfItsKind = async (_: string, digest: string) => sent.size < sent.add(digest).size;
+  const isRepeated = async (_: string, digest: string) => sent.size === sent.add(digest).size;
   const detail = { id: 'user:own.json', source: 'user', source_sha256: 'a'.repeat(64), graph };
   const { prepare } = createRunPreparation({
     workflowCatalog: {
@@ -71,7 +71,7 @@ function preparing(graph: ComfyPromptGraph, schema: object) {
     audioSource: { prepare: async () => ({}) },
     endpoints: { json: async () => schema },
     connectedInputs: async () => ({ values: [], unusedSourceReferences: [] }),
-    runRepository: { isFirstOfItsKind },
+    runRepository: { isRepeated },
   } as unknown as PreparationCollaborators);
   const endpoint = { mode: 'local-comfyui', origin: 'http://127.0.0.1:8188' };
   return (more: object = {}, runId?: string) =>

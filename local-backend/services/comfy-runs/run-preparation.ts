@@ -102,7 +102,7 @@ export interface PreparationCollaborators extends Pick<StagingCollaborators, 'pr
     preparePayload(request: JsonObject, options?: { materializeSeeds?: boolean }): Promise<CompiledRequest>;
   };
   audioSource: Pick<ReturnType<typeof createAudioSource>, 'prepare'>;
-  runRepository: Pick<ComfyRunRepository, 'isFirstOfItsKind'>;
+  runRepository: Pick<ComfyRunRepository, 'isRepeated'>;
   soundEffectModel?: () => SoundEffectModel | undefined;
   /** In all folders that the user has named, of which ComfyUI is told when it starts. */
   readModelFiles?(): Promise<readonly { filePath?: unknown }[]>;
@@ -268,8 +268,8 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
       // A graph that somebody has before his eyes runs as he sees it.
       const mayVary = isOwn && !request.productExecution && request.workflowGraph === undefined;
       if (runId && mayVary && issues.length === 0) {
-        const isFirst = await collaborators.runRepository.isFirstOfItsKind(projectId, digestOf(prompt));
-        if (!isFirst) drawOtherSeeds(prompt, schema, given as ComfyInputValue[]);
+        const isRepeated = await collaborators.runRepository.isRepeated(projectId, digestOf(prompt));
+        if (isRepeated) drawOtherSeeds(prompt, schema, given as ComfyInputValue[]);
       }
       const isAvailable = (name: string) =>
         runtimeModelBindings.some(({ configuredName }) => configuredName === name) ||

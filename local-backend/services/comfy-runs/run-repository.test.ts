@@ -84,13 +84,17 @@ test('a project without runs is opened only when it may have left some under ano
   assert.deepEqual(await looks(), [[1, 1], 2]);
 });
 
-test('what was sent to ComfyUI before the last start is known', async (t) => {
+test('a graph is repeated when it has brought something or is about to, also before the last start', async (t) => {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-runs-'));
   t.after(() => rmSync(root, { recursive: true, force: true }));
-  const run = { runId, projectId: 'film', status: 'succeeded', snapshotSha256: 'a' } as ComfyRunReceipt;
-  await createComfyRunRepository(root).create('film', run);
+  const before = createComfyRunRepository(root);
+  const states = { made: 'succeeded', working: 'running', broken: 'failed' } as const;
+  for (const [index, [snapshotSha256, status]] of Object.entries(states).entries()) {
+    const run = { runId: runId.replace(/0$/, String(index)), projectId: 'film', status, snapshotSha256 };
+    await before.create('film', run as ComfyRunReceipt);
+  }
   const runs = createComfyRunRepository(root);
   t.after(runs.dispose);
-  const asked = ['a', 'b', 'b'].map((digest) => runs.isFirstOfItsKind('film', digest));
-  assert.deepEqual(await Promise.all(asked), [false, true, false]);
+  const asked = ['made', 'working', 'broken', 'new', 'new'].map((digest) => runs.isRepeated('film', digest));
+  assert.deepEqual(await Promise.all(asked), [true, true, false, false, true]);
 });

@@ -10,6 +10,7 @@ import {
   awaitsItsNode,
   type ComfyRunOutput,
   type ComfyRunReceipt,
+  isForgottenRun,
   isTerminalRun,
   readComfyRun,
 } from '../../../config/contracts/comfy/comfy-run.ts';
@@ -59,8 +60,10 @@ export function createComfyRunRepository(
   const finished = createSetsOfProjects();
   /** The same for those that no node waits for any more. */
   const settled = createSetsOfProjects();
-  /** By its digest, each graph that went to ComfyUI. */
-  const sent = createSetsOfProjects();
+  /** The graphs that brought something, by their digests. */
+  const fruitful = createSetsOfProjects();
+  /** The same for those that go to ComfyUI at this moment, and are on no record yet. */
+  const leaving = createSetsOfProjects();
   /** By project without runs: among which runs left behind it has looked for its own. */
   const searched = new Map<string, string>();
 
@@ -141,7 +144,7 @@ export function createComfyRunRepository(
       names.map(async (name) => {
         const run = await read(join(folder, name)).catch(() => undefined);
         if (!run) return undefined;
-        if (run.snapshotSha256) sent(projectId).add(run.snapshotSha256);
+        if (run.status === 'succeeded') fruitful(projectId).add(run.snapshotSha256 ?? '');
         if (isTerminalRun(run)) finished(projectId).add(name);
         if (isTerminalRun(run) && !awaitsItsNode(run)) settled(projectId).add(name);
         return run;
@@ -158,6 +161,7 @@ export function createComfyRunRepository(
       await bringAlong(projectId);
       if (existsSync(path)) throw new Error('comfy_run_exists');
       await writeRun(path, record, record, usage.isUse(record));
+      leaving(projectId).delete(record.snapshotSha256 ?? '');
       return clone(record);
     },
     async get(projectId: string, runId: string): Promise<ComfyRunReceipt> {
@@ -190,13 +194,17 @@ export function createComfyRunRepository(
       const known = settled(projectId);
       return (await readAll(projectId, (name) => !known.has(name))).filter(awaitsItsNode);
     },
-    /** Whether a graph goes to ComfyUI for the first time. It counts as sent from now on. */
-    async isFirstOfItsKind(projectId: string, snapshotSha256: string): Promise<boolean> {
+    /** Whether the graph, which goes to ComfyUI now, would only bring again what it has brought or is about to. */
+    async isRepeated(projectId: string, snapshotSha256: string): Promise<boolean> {
       const known = finished(projectId);
-      await readAll(projectId, (name) => !known.has(name));
-      const isFirst = !sent(projectId).has(snapshotSha256);
-      sent(projectId).add(snapshotSha256);
-      return isFirst;
+      const open = (await readAll(projectId, (name) => !known.has(name))).filter(
+        (run) => !isTerminalRun(run) && !isForgottenRun(run),
+      );
+      const isKnown =
+        open.some((run) => run.snapshotSha256 === snapshotSha256) ||
+        [fruitful, leaving].some((digests) => digests(projectId).has(snapshotSha256));
+      if (!isKnown) leaving(projectId).add(snapshotSha256);
+      return isKnown;
     },
     /** For a prompt that ComfyUI has surely not taken. */
     async discardRejectedSubmission(projectId: string, runId: string): Promise<void> {
