@@ -1,4 +1,4 @@
-// The workspace windows: each opens unseen, is shown once its page has come up, and outlives its page's crashes.
+// The workspace windows: each opens unseen, is shown once the frame of its page stands, and outlives its page's crashes.
 
 import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
@@ -172,7 +172,10 @@ export function createDesktopWorkspaceWindows(
   return Object.freeze({ createWindow, windows, getMainWindow: () => mainWindow });
 }
 
-/** Shows the window once it has painted, its page's start is decided, and somebody wants to see it. */
+/**
+ * Shows the window once it has painted, its page has a frame or its start is decided, and somebody wants to see it. The project
+ * may still be read then.
+ */
 function attachReveal(
   window: AppWindow,
   startup: Promise<RendererStartup>,
@@ -200,6 +203,19 @@ function attachReveal(
     await reveal();
     if (backgroundThrottling) await window.page.setBackgroundThrottling(true);
   };
+  if (showFallback) {
+    window.page.on('dom-ready', () => {
+      window.page.evaluate(FRAME_PROBE).then(
+        () => {
+          painted = true;
+          ready = true;
+          return reveal();
+        },
+        // Another page has taken its place, or tells of a failure.
+        () => {},
+      );
+    });
+  }
   startup
     .then(
       () => {
@@ -217,6 +233,17 @@ function attachReveal(
     reveal();
   };
 }
+
+const FRAME_PROBE = `new Promise((resolve) => {
+  const look = () => {
+    if (!document.querySelector('#root[data-app-frame-ready]')) return false;
+    observer.disconnect();
+    resolve();
+    return true;
+  };
+  const observer = new MutationObserver(look);
+  if (!look()) observer.observe(document, { childList: true, subtree: true, attributeFilter: ['data-app-frame-ready'] });
+})`;
 
 /** Where the page comes from: its built files, or in development the address that serves them. */
 export function desktopRendererSource(

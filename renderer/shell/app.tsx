@@ -18,7 +18,7 @@ import { confirmAction, showAlert } from '../ui/notices/alerts.ts';
 import { showToast } from '../ui/notices/toasts.ts';
 import { createActionRunner } from './action-runner.ts';
 import { AppShell } from './app-shell.tsx';
-import { watchApplicationStartup } from './application-readiness.ts';
+import { watchApplicationStartup, watchFrame } from './application-readiness.ts';
 import { PhoneLayoutLink } from './phone/phone-layout-link.tsx';
 import { createProjectBackups } from './projects/project-backups.ts';
 import { isCancelled, projectFailure } from './projects/project-failure.ts';
@@ -34,6 +34,7 @@ export function App() {
   useWorkspacePersistenceHandshake(loadConversations);
   useEffect(() => stop, [stop]);
   useEffect(watchApplicationStartup, []);
+  useEffect(() => watchFrame(application.workspace), [application.workspace]);
   useEffect(() => (isHosted() ? undefined : guardUnsavedWork(window)), []);
   return (
     <AppearanceRoot store={application.appearance}>

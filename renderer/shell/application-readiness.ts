@@ -1,11 +1,31 @@
-// The moment the first screen has finished loading. The host shows its window then, and late work starts.
+// Two moments of a start. Once its frame stands, with the names of what is open, the host shows the window. Once the first screen
+// has finished loading, late work starts.
 import { getLocalBackend } from '../backend/local-backend.ts';
+import type { Workspace } from './workspace.ts';
 
 export const APPLICATION_READY_EVENT = 'quillion:application-ready';
 
 /** A screen that still loads shows an element of this class. */
 const LOADING = '.context-page-loading';
 const READY = 'data-app-startup-ready';
+const FRAME_READY = 'data-app-frame-ready';
+
+/** Marks the page once nothing in its frame will move any more. Answers how to stop watching. */
+export function watchFrame({ catalog, directory, open }: Workspace): () => void {
+  const check = () => {
+    const { projectId } = open.getState().canvas;
+    const isListed = catalog.state.getState().projectCatalogState !== 'loading';
+    if (!isListed || !directory.state.getState().lists[projectId]?.canvases) return;
+    stop();
+    document.getElementById('root')?.setAttribute(FRAME_READY, 'true');
+  };
+  const offs = [catalog.state.subscribe(check), directory.state.subscribe(check)];
+  const stop = () => {
+    for (const off of offs) off();
+  };
+  check();
+  return stop;
+}
 
 /** Marks the page ready once no screen loads any more. Answers how to stop watching. */
 export function watchApplicationStartup(): (() => void) | undefined {

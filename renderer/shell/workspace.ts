@@ -241,8 +241,10 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
     page.addEventListener('focus', readLists);
     rememberProject(page, activeId());
     followCanvas();
-    void connect();
+    // The names first: they take a moment, and would move the frame around a canvas that is there already.
     void catalog.load();
+    void directory.request(activeId()).catch(() => {});
+    void connect();
     return () => {
       clearInterval(timer);
       page.removeEventListener('hashchange', takeSession);

@@ -1,5 +1,6 @@
 import type { AgentThreads } from '../../agent/agentService.ts';
 import { AgentChatPanel } from '../../agent-chat/agent-chat-panel.tsx';
+import { ChatPlace } from '../stage/chat-place.tsx';
 
 export interface StageChatProps {
   /** Of the open canvas. */
@@ -13,8 +14,8 @@ export interface StageChatProps {
 /** The conversations beside the canvas. */
 export function StageChat({ threads, share, onMinimize }: StageChatProps) {
   return (
-    <aside className="shell-chat" style={{ flexBasis: `${share * 100}%` }}>
+    <ChatPlace share={share}>
       <AgentChatPanel threads={threads} onMinimize={onMinimize} />
-    </aside>
+    </ChatPlace>
   );
 }

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import type { CardHostOperations } from '../../canvas-view/cards/canvas-cards.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
+import { ChatPlace } from '../stage/chat-place.tsx';
 import type { Workspace } from '../workspace.ts';
 import { useStageAgents } from './stage-agents.ts';
 import { StageChat } from './stage-chat.tsx';
@@ -14,6 +15,8 @@ export interface StageConversationsProps {
   canvasId: string;
   /** The canvas can be worked on. */
   isOpen: boolean;
+  /** It is on its way: the chat keeps its place meanwhile. */
+  isOpening: boolean;
   isChatShown: boolean;
   /** Of the room that canvas and chat have together. */
   share: number;
@@ -30,7 +33,8 @@ export function StageConversations(props: StageConversationsProps & { onListenin
   useChatDoors({ threads, canvas, canvasId, isOpen, showChat });
   useModelAutoAdaptation({ projectId, canvasId, threads });
   useEffect(onListening, [onListening]);
-  if (!isOpen || !props.isChatShown) return null;
+  if (!props.isChatShown) return null;
+  if (!isOpen) return props.isOpening && <ChatPlace share={props.share} />;
   return (
     <StageChat
       key={`${projectId}:${canvasId}`}

@@ -96,7 +96,8 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
       .backend()
       .projectList()
       .catch(() => undefined);
-    if (thisLoad !== newestLoad) return;
+    // Before the first list, an older one is better than none.
+    if (thisLoad !== newestLoad && (hasLoaded || !Array.isArray(answer))) return;
     if (!Array.isArray(answer)) {
       if (!hasLoaded) state.setState({ projects: [], projectCatalogState: 'error' });
       return;
@@ -109,7 +110,7 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
     });
     const isMissing = !found.some(({ projectId }) => projectId === activeId());
     // The list was answered: a project that neither opens nor stands in it is gone.
-    if (isMissing && ['error', 'unavailable'].includes(host.authorityStatus())) {
+    if (isMissing && thisLoad === newestLoad && ['error', 'unavailable'].includes(host.authorityStatus())) {
       await leaveFor(projects()).catch(() => {});
     }
   }

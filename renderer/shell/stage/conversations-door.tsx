@@ -6,6 +6,7 @@ import type { DrawingAnimationEditorHostProps } from '../../drawing/editor/drawi
 import { onApplicationReady } from '../application-readiness.ts';
 import type { StageConversationsProps } from '../conversations/stage-conversations.tsx';
 import { CANVAS_OPEN_EVENT } from '../projects/canvas-directory.ts';
+import { ChatPlace } from './chat-place.tsx';
 import { holdAgentRequests } from './held-requests.ts';
 
 const StageConversations = lazy(async () => ({
@@ -16,7 +17,7 @@ const StageConversations = lazy(async () => ({
 const REST_MS = 1000;
 
 export function ConversationsDoor(props: StageConversationsProps) {
-  const { workspace, isOpen, isChatShown, share } = props;
+  const { workspace, isOpen, isOpening, isChatShown, share } = props;
   const [isWanted, setWanted] = useState(false);
   if (isOpen && isChatShown && !isWanted) setWanted(true);
   const passOn = useRef<() => void>(undefined);
@@ -40,13 +41,10 @@ export function ConversationsDoor(props: StageConversationsProps) {
     window.addEventListener(CANVAS_OPEN_EVENT, onOpen);
     return () => window.removeEventListener(CANVAS_OPEN_EVENT, onOpen);
   }, [workspace]);
-  if (!isWanted) return null;
+  const place = isChatShown && (isOpen || isOpening) && <ChatPlace share={share} />;
+  if (!isWanted) return place;
   return (
-    <Suspense
-      fallback={
-        isOpen && isChatShown && <aside className="shell-chat" style={{ flexBasis: `${share * 100}%` }} />
-      }
-    >
+    <Suspense fallback={place}>
       <StageConversations {...props} onListening={onListening} />
     </Suspense>
   );

@@ -277,6 +277,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
             canvas={canvas}
             canvasId={canvasId}
             isOpen={isOpen}
+            isOpening={status === 'booting'}
             isChatShown={hasChat && !chat.minimized}
             share={layout.conversationShare}
             onMinimize={chat.previewOpen ? chat.minimize : undefined}
