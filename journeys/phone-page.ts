@@ -1,6 +1,6 @@
 // A phone in the same network: a browser of its own, with a small screen and a thumb. Its page comes over plain HTTP from an
 // address that is not this machine's own, so it has to do without what browsers keep for secure pages.
-import type { Browser, Page } from 'puppeteer-core';
+import type { Browser, NetworkConditions, Page } from 'puppeteer-core';
 import type { RemoteMobileStatus } from '../config/contracts/remote/remote-mobile-status.ts';
 import { freePort } from '../local-backend/processes/free-port.ts';
 import { openHiddenBrowser } from '../scripts/hidden-browser.ts';
@@ -11,8 +11,8 @@ export const PHONE_HOST = 'phone.test';
 
 export interface Phone {
   browser: Browser;
-  /** Opens what the pairing code says. */
-  open(link: string): Promise<Page>;
+  /** Opens what the pairing code says, over a line that may be slow. */
+  open(link: string, line?: NetworkConditions): Promise<Page>;
   close(): Promise<void>;
 }
 
@@ -29,11 +29,12 @@ export async function openPhone(language = 'zh-CN'): Promise<Phone> {
   const browser = await openHiddenBrowser({ args: ['--force-prefers-reduced-motion', atDoor] }, language);
   return {
     browser,
-    async open(link) {
+    async open(link, line) {
       const page = await browser.newPage();
       page.setDefaultTimeout(PATIENCE_MS);
       await page.setViewport(SCREEN);
       await showTextChanges(page);
+      if (line) await page.emulateNetworkConditions(line);
       await page.goto(atPhoneHost(link));
       return page;
     },

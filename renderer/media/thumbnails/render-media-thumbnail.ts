@@ -3,7 +3,8 @@ import { decodeWaveform, subscribeWaveform } from '../waveforms.ts';
 import type { ThumbnailKind } from './thumbnail-request.ts';
 
 const MAX_SIDE = 384;
-const LIMIT_MS = 12_000;
+/** Without a sign of life: a slow line may take longer. */
+const SILENCE_MS = 12_000;
 const WAVE = { width: 210, height: 58, colour: '#818792' };
 
 export async function renderMediaThumbnail(
@@ -42,7 +43,13 @@ function loaded(
       end.abort();
       resolve(isLoaded);
     };
-    const timer = setTimeout(() => settle(false), LIMIT_MS);
+    const giveUpLater = () => setTimeout(() => settle(false), SILENCE_MS);
+    let timer = giveUpLater();
+    const goOn = () => {
+      clearTimeout(timer);
+      timer = giveUpLater();
+    };
+    element.addEventListener('progress', goOn, { signal: end.signal });
     element.addEventListener(event, () => settle(true), { signal: end.signal });
     element.addEventListener('error', () => settle(false), { signal: end.signal });
     signal.addEventListener('abort', () => settle(false), { signal: end.signal });
