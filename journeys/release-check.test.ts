@@ -53,6 +53,7 @@ test('every page is visited, and what is missing is named', async () => {
   assert.equal(report.rendererInteraction.projectCreated, true);
   assert.equal(report.bridge.status, 'ready');
   assert.deepEqual(report.missingFiles, []);
+  assert.deepEqual(report.renderer.consoleErrors, []);
   const missing = Object.fromEntries(
     report.plans.map(({ name, missing: names }: { name: string; missing: string[] }) => [name, names]),
   );

@@ -54,5 +54,7 @@ export async function ensureStorageRoot(path: string): Promise<string> {
 /** Holds everything that a run makes which only looks over the build; nothing in any other run. */
 export function releaseCheckFolder(args: readonly string[]): string | undefined {
   if (!args.includes('--release-smoke')) return undefined;
-  return join(tmpdir(), 'Fabrio-release-smoke', String(process.pid));
+  // Users may share the folder for what is temporary, but can't write into each other's.
+  const owner = process.getuid ? `-${process.getuid()}` : '';
+  return join(tmpdir(), `Fabrio-release-smoke${owner}`, String(process.pid));
 }

@@ -16,6 +16,8 @@ const REPORT = 'release-smoke-report.json';
 
 const STATUS_MS = 3000;
 const LEAST_SURFACES = 10;
+/** Says the browser by itself. The canvas is drawn all the same, and nobody could do anything about it. */
+const WITHOUT_GRAPHICS_CARD = 'No available adapters.';
 
 export interface ReleaseSmokeOptions {
   app: Pick<DesktopApp, 'path' | 'isPackaged' | 'version' | 'quit' | 'exit'>;
@@ -42,7 +44,7 @@ export async function runReleaseSmoke(options: ReleaseSmokeOptions): Promise<obj
   try {
     // It stays open all the while: without one the browser may give up its helpers.
     window = await options.createWindow({ show: false, showFallback: false, backgroundThrottling: false });
-    const renderer = await window.rendererStartup;
+    const startup = await window.rendererStartup;
     const settings = agentProviderSettings.publicState();
     const providerProbe = await probeOptionalProvider(agentProviderSettings);
     const server = await runtimeAuthority.ensure({ kind: 'agent-bridge' });
@@ -60,6 +62,8 @@ export async function runReleaseSmoke(options: ReleaseSmokeOptions): Promise<obj
       ffprobe: options.resolveMediaBinary('ffprobe'),
     };
     const missingFiles = options.missingFiles();
+    const isFault = ({ message }: { message: string }) => message !== WITHOUT_GRAPHICS_CARD;
+    const renderer = { ...startup, consoleErrors: startup.consoleErrors.filter(isFault) };
     const report = {
       schemaVersion: 1,
       packaged: app.isPackaged,
