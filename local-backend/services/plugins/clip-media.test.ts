@@ -68,6 +68,7 @@ test('shots, lines and music make a film at once, and what is already in it isnâ
       ['a2', 'song 0'],
     ];
     assert.deepEqual(placed(first.document), expected);
+    assert.equal(clipStateOf(first.document.nodes.at(-1)!).totalDuration, 9, 'the song ends with the film');
 
     // The next day one shot is another one, and a third is new.
     const anew = { ...fox, assetId: 'asset:fox-2', duration: 8 };

@@ -60,10 +60,11 @@ export function attachClipMedia(
     if (entry.trim === undefined && (isAdded || renewed.has(media.id))) continue;
     const usual = entry.kind === 'audio' ? 'a1' : 'v1';
     const { start, end } = entry.trim ?? { start: 0, end: entry.duration };
-    const isThere = Object.entries(state.tracks).some(
-      ([each, clips]) =>
-        (entry.isMusic ? each.startsWith('a') : each === usual) &&
-        clips.some((clip) => isSamePart(clip, media.id, start, end)),
+    // Of music less may have been taken.
+    const isThere = Object.entries(state.tracks).some(([each, clips]) =>
+      entry.isMusic
+        ? each.startsWith('a') && clips.some(({ mediaId }) => mediaId === media.id)
+        : each === usual && clips.some((clip) => isSamePart(clip, media.id, start, end)),
     );
     if (isThere) continue;
     const key = entry.isMusic ? musicTrack(state) : usual;
@@ -77,6 +78,8 @@ export function attachClipMedia(
       addedClips += 1;
     }
   }
+
+  endWithPictures(state, musicTracks);
 
   const edges = sourceIds.filter(
     (id) =>
@@ -98,6 +101,21 @@ export function attachClipMedia(
     addedDependencies: edges.length,
     idempotent: renewed.size + addedMedia.length + addedClips + edges.length === 0,
   };
+}
+
+/** Behind the last picture there would be nothing but black. */
+function endWithPictures({ tracks }: DezuDezuruTimeline, keys: ReadonlySet<string>): void {
+  const pictures = Object.entries(tracks).filter(([key]) => key.startsWith('v'));
+  const end = endOfClips(pictures.flatMap(([, clips]) => clips));
+  for (const key of keys) {
+    tracks[key] = tracks[key]!.map((clip) => {
+      const over = finite(clip.startTime) + finite(clip.duration) - end;
+      const duration = finite(clip.duration) - over;
+      return end === 0 || over <= 0 || duration <= 0
+        ? clip
+        : { ...clip, duration, cropEnd: finite(clip.cropStart) + duration };
+    });
+  }
 }
 
 /** An empty one besides that of the spoken lines. */
