@@ -125,6 +125,8 @@ export function createCommands(
         return joint ? setTransition(before, joint, { type: 'cut' }) : removeClips(before, chosen());
       }),
     closeGaps: () => editor.edit((before) => closeGaps(before, chosen())),
+    /** Whatever is chosen. */
+    joinPictures: () => editor.edit((before) => closeGaps(before, new Set())),
     nudge: (frames: number, tracks: number) =>
       editor.edit((before) => moveClips(before, chosen(), frames * frame(), tracks)),
     crossfade() {

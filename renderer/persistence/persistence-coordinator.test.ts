@@ -117,3 +117,13 @@ test('a flush of one resource leaves the others alone', async () => {
   await flushPersistenceScope({ projectId: 'q' });
   assert.deepEqual(flushed, ['b']);
 });
+
+test('who has closed while others were saving is not asked any more', async () => {
+  let leave = () => {};
+  participate({ flush: () => leave() });
+  leave = registerPersistenceParticipant({
+    scope: { projectId: 'p' },
+    flush: () => assert.fail('it is gone'),
+  });
+  await flushPersistenceScope({ projectId: 'p' });
+});

@@ -139,6 +139,7 @@ export async function flushPersistenceScope(
     checkpointed = drafts.length > 0;
     if (prepared || checkpointed) await yieldToPage();
   }
-  for (const participant of members()) await participant.flush?.();
+  // Whoever has closed meanwhile has saved before, and can't be asked any more.
+  for (const participant of members()) if (participants.has(participant)) await participant.flush?.();
   return options.checkpointDrafts ? { checkpointed } : undefined;
 }
