@@ -55,7 +55,9 @@ test('a way of working becomes a skill when the user says so', async () => {
   endpoint.learn({
     skill: { name: 'shot-list', description: 'Lists shots', files: [{ path: 'SKILL.md', content }] },
   });
-  endpoint.play(toolCall('canvas.get', {}, 'look'), { pieces: ['Here is the list.'] });
+  const shot = (title: string) =>
+    toolCall('canvas.edit', { operations: [{ op: 'addNode', node: { type: 'text', title } }] }, title);
+  endpoint.play(shot('One'), shot('Two'), { pieces: ['Here is the list.'] });
   await sayInChat(page, 'List my shots');
   await seenInChat(page, 'Here is the list.');
   await toast('发现可复用能力');

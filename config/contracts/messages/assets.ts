@@ -15,7 +15,7 @@ const MODEL_UNREADABLE: Sentence = ['无法识别这个 3D 模型文件。', 'Th
 export const ASSET_MESSAGES: MessageTable = {
   assets_placed: [
     '批量放置 {nodes} 个节点，新建 {assets} 个资产',
-    'Nodes placed: {nodes}. New files stored: {assets}.',
+    'Cards added: {nodes}. New files: {assets}.',
   ],
   assets_importing: ['正在导入 {count} 个文件…', 'Importing files: {count}…'],
   asset_catalog_unavailable: ['无法读取项目资产，请重试', 'The assets can’t be read. Try again.'],

@@ -54,6 +54,12 @@ const WRITES = rule('翻译|润色|改写', word('write', 'translate', 'rewrite'
 const PLACES =
   /卡片|节点|便签|画布|文件|文档|脚本|剧本|\b(?:cards?|canvas|board|nodes?|notes?|files?|documents?|scripts?)\b/i;
 
+/** A poem, a translation: once it is said, it is there. */
+export function isDoneInWords(text: string): boolean {
+  const plain = maskRequestQuotedContent(text);
+  return !PLACES.test(plain) && affirmedClauseMatch(plain, WRITES) && !affirmedClauseMatch(plain, CHANGES);
+}
+
 export function needsVerifiedAnswer(text: string, namesSkill = false): boolean {
   if (GOAL.test(text)) return true;
   if (forbidsToolUse(text) || isInspectionOnlyRequest(text)) return false;
@@ -62,8 +68,6 @@ export function needsVerifiedAnswer(text: string, namesSkill = false): boolean {
   const artifact = decision.kind === 'owned-route' ? decision.route.artifact : 'workflow';
   const plain = maskRequestQuotedContent(text);
   return (
-    !READS.includes(artifact) ||
-    affirmedClauseMatch(plain, CHANGES) ||
-    (PLACES.test(plain) && affirmedClauseMatch(plain, WRITES))
+    !READS.includes(artifact) || affirmedClauseMatch(plain, CHANGES) || affirmedClauseMatch(plain, WRITES)
   );
 }

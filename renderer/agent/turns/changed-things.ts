@@ -10,7 +10,20 @@ import {
 
 const PROOFS = ['projectId', 'canonicalRevision', 'ledgerId', 'historyRef', 'hostReceipt'];
 const OF_CARD = ['id', 'type', 'position', 'size', 'parentId'];
-const OF_MEDIUM = ['ok', 'nodeId', 'assetId', 'sourceNodeId', 'actionId', 'name', 'model', 'runId', 'taskId'];
+/** Of a medium: where its file lies, and by which way it came. */
+const OF_FILE = [
+  'backend',
+  'status',
+  'placedOnCanvas',
+  'promptId',
+  'comfyHistoryRef',
+  'sha256',
+  'size',
+  'mediaUrl',
+  'outputPath',
+  'outputs',
+  'response',
+];
 
 /** Of any result. */
 export const withoutProofs = (data: JsonObject): JsonObject =>
@@ -33,5 +46,6 @@ export function madeMedium(data: JsonObject): JsonObject | undefined {
   if (data.status !== 'succeeded' || data.placedOnCanvas !== true || !data.nodeId) return undefined;
   const { transform } = objectOf(data.response);
   const { settings, outputDimensions: dimensions } = objectOf(transform);
-  return withoutAbsent({ ...pick(data, OF_MEDIUM), settings, dimensions });
+  const told = Object.entries(withoutProofs(data)).filter(([name]) => !OF_FILE.includes(name));
+  return withoutAbsent({ ...Object.fromEntries(told), settings, dimensions });
 }

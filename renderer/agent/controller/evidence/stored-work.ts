@@ -1,12 +1,15 @@
-// Work that nobody has to judge: done in one go, and stored by the project just as it was asked of it. A check would only read the
-// same receipts once more. What takes a look, several steps, or went wrong on the way is checked.
+// Work that nobody has to judge: said in words, or done in one go and stored by the project just as it was asked of it. A check
+// would only read the same once more. What takes a look, several steps, or went wrong on the way is checked.
 import { isChange } from '../../../../config/contracts/agents/agent-tools.ts';
 import type {
   AgentControllerRun,
   ControllerToolResult,
 } from '../../../../config/contracts/agents/controller-runs.ts';
+import { selectCommittedDrawing } from '../../../../config/contracts/agents/drawing-readback.ts';
+import { effectiveControllerUserText } from '../../../../config/contracts/agents/steering.ts';
 import { objectOf } from '../../../../config/contracts/json-values.ts';
 import { begunCalls } from '../../actions/begun-calls.ts';
+import { isDoneInWords } from '../../intent/request-engine.ts';
 import { unresolvedFailures } from './receipt-facts.ts';
 
 /** Of texts, cards, files, timelines and stages it is known to the letter what they are now. */
@@ -17,19 +20,17 @@ const isExactEdit = ({ method, data }: ControllerToolResult): boolean =>
   method === 'image.edit' && objectOf(data).backend === 'native-runtime';
 
 export function isStoredAsAsked(run: AgentControllerRun): boolean {
-  const { goalLoop, plan, requestedSkillId, creativeSkill, route, events, toolResults = [] } = run;
+  const { goalLoop, plan, requestedSkillId, creativeSkill, route, toolResults = [] } = run;
   const isPlain = !goalLoop && !plan && !requestedSkillId && !creativeSkill?.skillId && !isWriting(route);
-  const changes = toolResults.filter((receipt) => isChange(receipt.method) && receipt.status !== 'failed');
-  return (
-    isPlain &&
-    changes.length > 0 &&
-    changes.every(
-      (receipt) => receipt.status === 'succeeded' && (EXACT.test(receipt.method) || isExactEdit(receipt)),
-    ) &&
-    unresolvedFailures(toolResults).length === 0 &&
-    roundsWithChanges(events) <= 1
-  );
+  if (!isPlain || unresolvedFailures(toolResults).length > 0) return false;
+  const changes = toolResults.filter(({ method, status }) => isChange(method) && status !== 'failed');
+  if (changes.length === 0) return isDoneInWords(effectiveControllerUserText(run));
+  const isSeen = toolResults.some(({ method }) => method === 'media.inspect');
+  return !isSeen && !selectCommittedDrawing(run) && changes.every(isExact) && roundsWithChanges(run) <= 1;
 }
+
+const isExact = (receipt: ControllerToolResult): boolean =>
+  receipt.status === 'succeeded' && (EXACT.test(receipt.method) || isExactEdit(receipt));
 
 const isWriting = (route: AgentControllerRun['route']): boolean =>
   ['text.planning', 'short-video-plan'].includes(route?.artifact ?? '');
@@ -38,7 +39,7 @@ const isWriting = (route: AgentControllerRun['route']): boolean =>
 const EDITOR = 'plugin.instantiate';
 
 /** How many replies of its model have changed something. */
-function roundsWithChanges(events: AgentControllerRun['events']): number {
+function roundsWithChanges({ events }: AgentControllerRun): number {
   const replies = events.filter(({ type }) => type === 'provider.turn.completed');
   const made = begunCalls(events).filter(
     (call) => isChange(call.method) && call.method !== EDITOR && call.heard?.status === 'succeeded',
