@@ -185,7 +185,7 @@ interface ToolRow {
   readonly proof?: ToolProof;
   /** Who is offered it at once; others find it by their words, or look for it. */
   readonly offered?: 'always' | readonly ToolWish[];
-  /** What it can't be used without. */
+  /** What it can't be used without, or what comes next. */
   readonly needs?: readonly string[];
   readonly reads?: ResultForm;
 }
@@ -406,7 +406,12 @@ const ROWS = {
   },
   'plugin:3d-director-stage': {
     'scene.get': { says: '查看场景', offered: ['staging'] },
-    'scene.edit': { says: '编辑场景', offered: ['staging'], proof: 'ledger' },
+    'scene.edit': {
+      says: '编辑场景',
+      offered: ['staging'],
+      proof: 'ledger',
+      needs: ['scene.get', 'scene.snapshot', 'asset.import'],
+    },
     'scene.snapshot': { says: '查看场景', offered: ['staging'] },
     'model.generate': { says: '生成素材', offered: ['3D models', 'staging'], proof: 'ledger' },
     'model.capture': { says: '查看场景', offered: ['staging'] },
@@ -417,7 +422,12 @@ const ROWS = {
     'motion.read': { says: '查看动作', offered: ['staging'] },
   },
   'plugin:clip-studio': {
-    'project.edit': { says: '编辑时间线', offered: ['cutting'], proof: 'ledger' },
+    'project.edit': {
+      says: '编辑时间线',
+      offered: ['cutting'],
+      proof: 'ledger',
+      needs: ['project.get', 'project.export'],
+    },
     'project.export': { says: '导出作品', offered: ['cutting', 'films'], proof: 'export', reads: 'exported' },
     'project.get': { says: '查看工程', offered: ['cutting'] },
     'project.snapshot': { says: '查看工程', offered: ['cutting'] },
