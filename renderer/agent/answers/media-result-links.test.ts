@@ -16,10 +16,10 @@ test('what a tool has made is found in its result, and nothing that failed', () 
   assert.deepEqual(mediaResultLinks(receipt('image.generate', { ...boat, ok: false })), []);
   const many = Array.from({ length: 30 }, (_, index) => ({ assetId: `asset:${index}` }));
   assert.equal(mediaResultLinks(receipt('image.edit', { outputs: many })).length, 24);
-  const staged = [{ path: '.vesk/.tmp/uploads/stage.jpg', width: 640 }];
+  const staged = [{ path: '.vesk/.tmp/uploads/stage.jpg', assetId: 'capture:stage' }];
   const [photograph] = mediaResultLinks(receipt('scene.snapshot', { revision: 2, staged }));
   assert.deepEqual([photograph!.label, photograph!.kind], ['图片预览', 'image']);
-  assert.match(photograph!.href, /^\/workspace\/file\?path=.*stage\.jpg/);
+  assert.match(photograph!.href, /^\/files\/id\/capture%3Astage/);
   const looked = mediaResultLinks(receipt('media.inspect', { asset: { assetId: 'asset:boat' } }));
   assert.equal(looked[0]!.appendIfMissing, false);
 });

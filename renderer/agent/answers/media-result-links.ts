@@ -24,7 +24,7 @@ export interface MediaResultLink {
 const MAX_LINKS = 24;
 const MAX_DEPTH = 3;
 const FILE_METHODS = ['workspace.write', 'workspace.apply_patch', 'workspace.read'];
-/** Their pictures are files until somebody puts them on the canvas. */
+/** They look at what is made, and their user wants to see it, too. */
 const PHOTOGRAPHS = ['scene.snapshot', 'model.capture'];
 /** They look at what is there already. */
 const READS = /^(?:media\.(?:inspect|status)|workspace\.read|file\.content\.read|canvas\.)/;
@@ -66,9 +66,9 @@ function linkOf(found: JsonObject, method: string, projectId: string): MediaResu
   const kind = [mediaKindOf(name), type, family, found.kind, metadata.kind].find(isKind) ?? 'unknown';
   const { assetId, mediaUrl } = found;
   const isPhotograph = PHOTOGRAPHS.includes(method);
-  const isFile = (isPhotograph || FILE_METHODS.includes(method)) && path !== '';
+  const isFile = FILE_METHODS.includes(method) && path !== '';
   const href =
-    isText(assetId) && assetId.startsWith('asset:')
+    isText(assetId) && (isPhotograph || assetId.startsWith('asset:'))
       ? assetHref(assetId, kind, name, projectId)
       : isFile
         ? workspaceResourceHref(path, nameAtEnd(path), projectId)

@@ -6,7 +6,15 @@ import {
 } from '../../../config/canvas-model/plugins/plugin-node-state.ts';
 import { validateAgentMediaContentItems } from '../../../config/contracts/agents/media-content.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isObject, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
+import {
+  isObject,
+  isText,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
+import { onNewest } from '../../../config/contracts/on-newest.ts';
 import { removedBy } from '../../../config/contracts/plugins/director/entities.ts';
 import type { DirectorScene } from '../../../config/contracts/plugins/director/scene.ts';
 import { DIRECTOR_LANGUAGES } from '../../../config/contracts/plugins/director/skill.ts';
@@ -30,6 +38,37 @@ function requireDone(data: JsonObject): void {
     });
   const text = faults.join('; ') || String(data.note ?? data.detail ?? data.error);
   throw failure('SURFACE_EDIT_REJECTED', { text });
+}
+
+const PICTURES: readonly string[] = ['scene.snapshot', 'model.capture'];
+
+/** The project keeps them, so that the conversation can show them for good. */
+async function keptPictures(staged: unknown, seen: unknown, { place, backend, signal }: MethodCall) {
+  const { projectId, canvasId } = place;
+  const pictures = listOf(staged).map(objectOf);
+  const kept: JsonObject[] = [];
+  for (const [at, picture] of pictures.entries()) {
+    const { imageUrl: dataUrl } = objectOf(listOf(seen)[at]);
+    const [, id] = /([^/]+)\.jpg$/.exec(textOf(picture.path)) ?? [];
+    const answer =
+      id && isText(dataUrl)
+        ? await onNewest(
+            () => backend.projectOpen({ projectId, canvasId }),
+            ({ revision: expectedRevision }) =>
+              backend.projectWriteDirectorCapture({
+                projectId,
+                canvasId,
+                assetId: id,
+                dataUrl,
+                expectedRevision,
+              }),
+            signal,
+          )
+        : undefined;
+    const { ok, assetId } = objectOf(answer);
+    kept.push({ ...picture, ...(ok === true && { assetId }) });
+  }
+  return kept;
 }
 
 export function createStageMethods(host: EditorHost = NO_EDITORS): readonly AgentMethod[] {
@@ -74,10 +113,16 @@ export function createStageMethods(host: EditorHost = NO_EDITORS): readonly Agen
         const { contentItems, ...data } = answer;
         requireDone(data);
         const { projectId } = call.place;
+        const pictures = PICTURES.includes(method) && (await keptPictures(data.staged, contentItems, call));
         // Whoever reads the scene is about to change it.
         const guide = method === 'scene.get' && { languages: DIRECTOR_LANGUAGES };
         return {
-          data: { ...guide, ...data, ...(data.historyRef !== undefined && { projectId }) },
+          data: {
+            ...guide,
+            ...data,
+            ...(pictures && { staged: pictures }),
+            ...(data.historyRef !== undefined && { projectId }),
+          },
           ...(contentItems !== undefined && { contentItems: validateAgentMediaContentItems(contentItems) }),
         };
       },
