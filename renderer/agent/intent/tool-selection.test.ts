@@ -49,6 +49,11 @@ test('a request is offered what it needs, and never more than a model can look t
   }
 });
 
+test('what may mean a card beside the chosen one finds the tools for that, too', () => {
+  const cards = { chosen: ['file'], others: ['text', 'image', 'group'] };
+  assert.ok(offered('改成夜晚', { earlierText: '写一张便签', cards }).includes('image.edit'));
+});
+
 test('a tool that was looked for is offered from then on', () => {
   assert.equal(offered('你好').includes('model.source_download'), false);
   const answer = searchTools({ query: 'model.source_download', maxResults: 1 }, CATALOG);

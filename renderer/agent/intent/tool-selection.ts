@@ -163,6 +163,9 @@ export function selectTools(query: ToolQuery, catalog: readonly CatalogTool[]): 
   );
   // However much was found before, what is new has had its place.
   take(known.toReversed(), Number.POSITIVE_INFINITY);
+  // "Make it night" may mean the picture beside the chosen file: of each kind in sight the first tools go before all of one.
+  const inSight = wishesOfCards([...(cards?.chosen ?? []), ...(cards?.others ?? [])]);
+  take(inTurn(inSight).slice(0, 2 * inSight.length), USUAL);
   take(inTurn(wishesOfCards(cards?.chosen ?? [])), USUAL);
   take(inTurn(wishesOf(earlierText)), USUAL);
   take(inTurn(wishesOfCards(cards?.others ?? [])), USUAL);
