@@ -9,6 +9,7 @@ import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { openBrowserSetup } from './browser-setup.ts';
+import { takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const heard: string[] = [];
@@ -105,10 +106,10 @@ test('a page that an agent has written runs once its user says so, and asks for 
   assert.ok(placed.ok);
   const { assetId, nodeId, sha256: expectedSha256 } = placed;
   const card = `[data-node-id="${nodeId}"]`;
-  const run = `${card} [data-action-ui-id="canvas.web-page.run"]`;
-  const shows = (text: string) =>
+  const run = `${card} [data-action-ui-id="web-page.run"]`;
+  const shows = (text: string, within = card) =>
     until(async () => {
-      const frame = await (await page.$(`${card} iframe`))?.contentFrame();
+      const frame = await (await page.$(`${within} iframe`))?.contentFrame();
       return (await frame?.$eval('h1', (heading) => heading.textContent).catch(() => '')) === text;
     }, `the page with “${text}”`);
   await page.waitForSelector(run, { timeout: 20_000 });
@@ -126,4 +127,17 @@ test('a page that an agent has written runs once its user says so, and asks for 
   assert.ok(changed.ok, JSON.stringify(changed));
   await page.waitForSelector(run, { timeout: 20_000 });
   await shows('Two');
+
+  // As a link in the chat opens it.
+  const preview = '.resource-preview';
+  await page.evaluate(
+    (href) => {
+      window.dispatchEvent(new CustomEvent('quillion:open-resource-preview', { detail: { href } }));
+    },
+    `/files/id/${encodeURIComponent(assetId)}?projectId=default`,
+  );
+  await shows('Two', preview);
+  await takeShot(page, 'standing-page');
+  await page.locator(`${preview} [data-action-ui-id="web-page.run"]`).click();
+  await shows('Two runs', preview);
 });

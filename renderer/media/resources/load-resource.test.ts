@@ -26,3 +26,23 @@ test('a web page is shown with its words, whichever letters it is written in', a
   }
   assert.deepEqual(shown, ['海', '海', '海', '海\ufffd']);
 });
+
+test('a page that an agent has written stands still, until its user has had it run', async () => {
+  const nonces: unknown[] = [];
+  const provenance = { source: 'project-owned-file' };
+  const localBackend = {
+    runtimeKind: 'web-local-backend',
+    projectReadWebFile: async () => new Blob(['<p>Hello'], { type: 'text/html' }),
+    projectReadModels: async () => ({ assets: { 'asset:own': { provenance }, 'asset:page': {} } }),
+    async webPagePrepareFrame({ nonce }: { nonce?: string }) {
+      nonces.push(typeof nonce);
+      return { ok: true, url: 'http://127.0.0.1/frame' };
+    },
+  };
+  Object.assign(globalThis, { window: { localBackend }, location: new URL('http://127.0.0.1/') });
+  for (const id of ['own', 'page']) {
+    const href = `/files/id/asset%3A${id}?projectId=p`;
+    await loadResource({ id: href, href, label: 'page.html', kind: 'html', projectId: 'p' });
+  }
+  assert.deepEqual(nonces, ['string', 'undefined']);
+});

@@ -1,7 +1,10 @@
 // Fetches what a preview shows: films and sounds piece by piece, everything else whole.
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
+import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { readWorkspaceFile } from '../../backend/workspace-files.ts';
+import { isByAgent, isLively, mayRun } from '../running-pages.ts';
 import { textIn } from '../text-files/text-in.ts';
 import { acquireProjectMediaStream } from '../use-project-media-stream.ts';
 import {
@@ -20,6 +23,8 @@ export interface LoadedResource {
   source?: string;
   text?: string;
   modelFormat?: ModelFormat;
+  /** A page that an agent has written, and that would be another one if it ran. */
+  standingPage?: string;
   /** The address is not used any more. */
   release?(): void;
 }
@@ -65,15 +70,19 @@ async function pageIn(content: Blob): Promise<string> {
   }
 }
 
-/** From the server the page's scripts run, as nobody; without one it shows as it stands. */
-async function framedPage(text: string): Promise<LoadedResource> {
-  const { webPagePrepareFrame, webPageReleaseFrame } = getLocalBackend();
-  const frame = await webPagePrepareFrame({ html: text }).catch(() => undefined);
+/** From the server the page's scripts run, as nobody; without one, and where an agent has written it, it shows as it stands. */
+async function framedPage(text: string, projectId: string, assetId: string): Promise<LoadedResource> {
+  const { projectReadModels, webPagePrepareFrame, webPageReleaseFrame } = getLocalBackend();
+  const models = await projectReadModels({ projectId }).catch(() => undefined);
+  const isStill = (!models || isByAgent(objectOf(models.assets[assetId]))) && !mayRun(text);
+  const document = { html: text, ...(isStill && { nonce: randomUUID() }) };
+  const frame = await webPagePrepareFrame(document).catch(() => undefined);
   if (!frame) return { kind: 'html', text };
   const framePath = new URL(frame.url, location.href).pathname;
   return {
     kind: 'html',
     source: frame.url,
+    ...(isStill && isLively(text) && { standingPage: text }),
     release: () => void webPageReleaseFrame({ framePath }).catch(() => {}),
   };
 }
@@ -88,7 +97,7 @@ async function loadAsset(tab: ResourceTab, projectId: string, assetKey: string):
   }
   const content = await readProjectAssetBlob({ projectId, assetKey });
   const kind = resourceContentKind(tab.kind, content.type);
-  if (kind === 'html') return framedPage(await pageIn(content));
+  if (kind === 'html') return framedPage(await pageIn(content), projectId, assetKey);
   if (WRITTEN.includes(kind)) return { kind, text: await textIn(content) };
   // Whatever the file is: in a frame of this page nothing but a PDF may show.
   const shown = kind === 'pdf' ? new Blob([content], { type: 'application/pdf' }) : content;

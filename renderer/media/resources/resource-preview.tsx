@@ -5,6 +5,8 @@ import type { Said } from '../../../config/contracts/messages/said.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import type { ModelViewProps } from '../models/model-resource-preview.tsx';
+import { letRun } from '../running-pages.ts';
+import { StandingPage } from '../standing-page.tsx';
 import { useUnplayable } from '../unplayable-media.tsx';
 import { type LoadedResource, loadResource } from './load-resource.ts';
 import { resourceIdentity } from './resource-address.ts';
@@ -18,7 +20,7 @@ const MarkdownPage = lazy(() => import('./markdown-page.tsx'));
 export type ResourcePreviewSource = Partial<LoadedResource> & { error?: Said; loading: boolean };
 
 /** Gives back what it loaded once another tab shows. */
-export function useResourcePreviewSource(tab: ResourceTab): ResourcePreviewSource {
+export function useResourcePreviewSource(tab: ResourceTab, attempt = 0): ResourcePreviewSource {
   const [state, setState] = useState<ResourcePreviewSource & { id?: string }>({ loading: true });
   // biome-ignore lint/correctness/useExhaustiveDependencies: a resource is known by its id
   useEffect(() => {
@@ -36,7 +38,7 @@ export function useResourcePreviewSource(tab: ResourceTab): ResourcePreviewSourc
       isOver = true;
       release?.();
     };
-  }, [tab.id, tab.projectId]);
+  }, [tab.id, tab.projectId, attempt]);
   return state.id === tab.id ? state : { loading: true };
 }
 
@@ -62,7 +64,16 @@ interface ResourceBodyProps extends Omit<ResourcePreviewProps, 'request'> {
 
 function ResourceBody({ tab, pdfPage, modelRotation, ...modelView }: ResourceBodyProps) {
   const t = useTranslate();
-  const { source, text = '', kind, modelFormat, error, loading } = useResourcePreviewSource(tab);
+  const [attempt, setAttempt] = useState(0);
+  const {
+    source,
+    text = '',
+    kind,
+    modelFormat,
+    standingPage,
+    error,
+    loading,
+  } = useResourcePreviewSource(tab, attempt);
   const { isUnplayable, onError } = useUnplayable(source);
   const problem = error ?? (isUnplayable && '文件暂时无法播放或显示，请检查原文件');
   const { label } = tab;
@@ -95,7 +106,17 @@ function ResourceBody({ tab, pdfPage, modelRotation, ...modelView }: ResourceBod
       return <iframe title={label} src={source + (pdfPage ? `#page=${pdfPage}&view=FitH` : '')} />;
     case 'html':
       return source ? (
-        <iframe title={label} sandbox="allow-scripts allow-forms" src={source} />
+        <>
+          <iframe title={label} sandbox="allow-scripts allow-forms" src={source} />
+          {standingPage !== undefined && (
+            <StandingPage
+              onRun={() => {
+                letRun(standingPage);
+                setAttempt(attempt + 1);
+              }}
+            />
+          )}
+        </>
       ) : (
         <iframe title={label} sandbox="" srcDoc={inlineDocument(text)} />
       );

@@ -9,6 +9,8 @@ import { newNodeGeometry } from '../../canvas-engine/edits/node-factory.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps, ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { isLively, mayRun } from '../../media/running-pages.ts';
+import { StandingPage } from '../../media/standing-page.tsx';
 import { textFileResource } from '../../media/text-files/text-file.ts';
 import { webPageErrorMessage } from '../../media/web-page-error.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -22,7 +24,6 @@ import { CardActionBar } from '../toolbar/card-action-bar.tsx';
 import bridge from './frame/bridge.ts?bundled';
 import { buildWebPageFrameDocument } from './frame-document.ts';
 import { readWebPageOverlayColours } from './overlay-colours.ts';
-import { isLively, mayRun } from './running-pages.ts';
 import { webPageOrigin } from './web-page-address.ts';
 import { WebPageControls } from './web-page-controls.tsx';
 import { WebPageExtractionDialog } from './web-page-extraction-dialog.tsx';
@@ -90,14 +91,7 @@ export function WebPageCanvasNode(props: NodeCardProps) {
           )}
         </p>
       )}
-      {isStill && (
-        <p className="web-page-message" role="status">
-          {t('Agent 写的网页，脚本和外部内容尚未运行。')}
-          <Button size="s" onClick={() => void session.run()} actionId={`${PREFIX}.run`}>
-            {t('运行网页')}
-          </Button>
-        </p>
-      )}
+      {isStill && <StandingPage onRun={() => void session.run()} />}
       <TextDraftOffer keeper={keeper} readOnly={locked} notice="这里有上次没来得及保存的调整" />
       <WebPageExtractionDialog
         candidate={candidate}

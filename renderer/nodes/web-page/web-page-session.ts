@@ -5,6 +5,7 @@ import { failureOf } from '../../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { MAX_WEB_PAGE_BYTES } from '../../../config/contracts/web-page.ts';
+import { letRun, mayRun } from '../../media/running-pages.ts';
 import { createTextFile } from '../../media/text-files/text-file.ts';
 import type { CanvasEditing } from '../../model/canvas-editing.ts';
 import { pause } from '../../persistence/pause.ts';
@@ -21,7 +22,6 @@ import type {
 import { validateWebPageFrameMessage } from './frame-messages.ts';
 import { createMessageReader } from './message-reader.ts';
 import { withAdjustments } from './page-adjustments.ts';
-import { letRun, mayRun } from './running-pages.ts';
 
 export interface WebPageSessionState {
   frame: { url: string; channel: string } | null;
