@@ -2,8 +2,9 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { AGENT_FINAL_OUTPUT_SCHEMA } from '../config/contracts/agents/final-verdict.ts';
+import { messageFor } from '../config/contracts/messages/message-for.ts';
 import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
-import { type ChatEndpoint, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { type ChatEndpoint, SILENCE, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { HABITS, type Habit, type HabitName } from '../stand-ins/chat-endpoint/habits.ts';
 import { dataOf, namesOf, saidIn, streamRun } from './test-agent-stream.ts';
 import { startTestServer, type TestServer } from './test-server.ts';
@@ -153,4 +154,21 @@ test('a service that isn’t there is told as such, at once', async () => {
   const { events } = await turn({});
   assert.equal(events.at(-1)?.data.code, 'AGENT_PROVIDER_UNREACHABLE', JSON.stringify(events));
   assert.ok(!events.some(({ event }) => event === 'diagnostic'));
+});
+
+test('whoever gets no answer reads what has happened and what to do, in his language', async () => {
+  const away = await turnsWith('gone', { baseUrl: 'http://127.0.0.1:59871/v1' });
+  const silent = await turnsWith('mute');
+  const before = endpoint.requests.length;
+  endpoint.play({ pieces: [SILENCE] });
+  const cases: [turn: typeof away, says: RegExp][] = [
+    [away, /can’t be reached\. Check that it has been started/],
+    [silent, /has said nothing for too long.* Try again/],
+  ];
+  for (const [turn, says] of cases) {
+    const { code } = (await turn({ timeoutMs: 5000 })).events.at(-1)!.data;
+    assert.match(messageFor(code, 'en'), says);
+    assert.doesNotMatch(messageFor(code, 'zh'), /[a-z]/i);
+  }
+  assert.equal(endpoint.requests.length - before, 1);
 });

@@ -15,7 +15,7 @@ import { createActionRuntime } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import type { AgentConversationStore } from '../conversations/conversation-store.ts';
 import { createForsakenWork } from '../conversations/runs/forsaken-work.ts';
-import { childExecutor } from '../delegation/child-executor.ts';
+import { type ChildWork, childExecutor } from '../delegation/child-executor.ts';
 import { createRequestTools } from '../intent/request-tools.ts';
 import { createCheckpointController } from '../journal/controller-checkpoints.ts';
 import { createProviderRequestLedger } from '../journal/provider-request-ledger.ts';
@@ -124,7 +124,11 @@ export function openWindow(
   manager: Manager,
   conversation: AgentConversationStore,
   think: Think,
-  { texts, systemPrompt } = { texts: TEXTS, systemPrompt: '' },
+  {
+    texts = TEXTS,
+    systemPrompt = '',
+    budget,
+  }: { texts?: RoleTexts; systemPrompt?: string } & Pick<ChildWork, 'budget'> = {},
 ) {
   const place = { projectId: 'film', canvasId: 'film', threadKey: conversation.id };
   const closed = Promise.withResolvers<'closed'>();
@@ -243,6 +247,7 @@ export function openWindow(
       transport: { stream, cancel: async () => {} },
       catalog: toolbox.catalog,
       actions: actions.begin,
+      ...(budget && { budget }),
     }),
     /** Settles when the request has ended; never where the window closes before. */
     answer(requestId: string, dies?: Death) {

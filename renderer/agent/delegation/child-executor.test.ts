@@ -32,3 +32,21 @@ test('a helper reads the canvas, changes nothing, and hears what is added until 
   assert.match(prompts[1]!, /Count them, too/);
   assert.match(prompts[2]!, /And their colours/);
 });
+
+test('each turn of a helper is paid for by the request that has begun it', async () => {
+  const budget = { policy: { providerHttp: 8 }, rootRequestId: 'r1', rootThreadKey: 'chat' };
+  const paid: unknown[] = [];
+  const think: Think = async (request) => {
+    paid.push(request.budget);
+    const read = { callId: 'read', method: 'canvas.get', params: {}, validation: { ok: true } };
+    return { text: 'One.', toolCalls: paid.length > 1 ? [] : [read as unknown as ProviderToolCall] };
+  };
+  await inProject(['a'], (manager) =>
+    openWindow(manager, createConversation('chat'), think, { budget: () => budget }).helper({
+      ...{ id: 'child_1', role: 'Reader', goal: 'Look', signal: new AbortController().signal },
+      emit() {},
+      takeMessages: () => [],
+    }),
+  );
+  assert.deepEqual(paid, [budget, budget]);
+});

@@ -8,14 +8,14 @@ import { createLearning } from './learning.ts';
 const chosen = { provider: 'stand-in', model: 'one' } as never;
 
 test('a phone learns nothing: it can keep nothing of the user, and doesn’t know whether he wants it', async () => {
-  const asked = async (backend: Partial<LocalBackend>) => {
+  const asked = async (backend: Partial<LocalBackend>, settings: object = {}) => {
     let count = 0;
     const learning = createLearning({
       projectId: 'film',
       canvasId: 'film',
       backend: () => testBackend(backend),
       canvasSettings: () => ({}),
-      settings: () => ({}) as never,
+      settings: () => settings as never,
       quiet: async () => {},
       tell() {},
       transport: {
@@ -32,6 +32,9 @@ test('a phone learns nothing: it can keep nothing of the user, and doesn’t kno
   const memory = { agentUserMemoryGet: async () => ({}), agentUserMemorySave: async () => ({}) };
   assert.equal(await asked(memory as never), 1);
   assert.equal(await asked({}), 0);
+  // Who allows a task so many requests, and none beside them, pays for no more.
+  const agentDispatchBudgetPolicy = { providerHttp: 8, auxiliaryProviderRequests: 0 };
+  assert.equal(await asked(memory as never, { agentDispatchBudgetPolicy }), 0);
 });
 
 test('a wish costs one request beside its answer at most, and talk none but for the name of a new conversation', async () => {

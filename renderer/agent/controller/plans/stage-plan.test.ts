@@ -1,6 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { AgentControllerRun } from '../../../../config/contracts/agents/controller-runs.ts';
 import type { StagedWorkflow } from '../../intent/staged-workflows.ts';
+import { createPlanning } from '../planning.ts';
+import type { Retry } from '../retries.ts';
+import { createRunLog } from '../run-log.ts';
 import { createStageExecutionPlan } from './create-plan.ts';
 import {
   type AgentStageExecutionPlan,
@@ -65,6 +69,24 @@ test('a plan has the stages of its workflow, whatever was written, and begins wi
     [{ id: 'script', workItems: [{ slots: 0 }] }, 'STAGE_PLAN_WORK_ITEM_SLOTS_INVALID'],
   ];
   for (const [stage, code] of cases) refused(() => plan(stage), code);
+});
+
+test('a planner whose plan is refused hears which form is allowed, and may give another one', async () => {
+  const run = { workflow: FILM, sequence: 0, events: [], toolResults: [], stage: 'planner' };
+  const log = createRunLog(run as unknown as AgentControllerRun, async () => ({}) as never);
+  const { planned } = createPlanning({ log, asking: {} as never, documents: {} });
+  const told: string[] = [];
+  const reply = (id: string) => JSON.stringify({ stages: [{ id: 'script', workItems: [{ id }] }] });
+  const retry: Retry = async (code, _, correction) => {
+    told.push(code);
+    return correction;
+  };
+  assert.match((await planned(reply('film:one'), retry)) ?? '', /1 to 64 letters, digits, "_", "-" and "\."/);
+  assert.match((await planned('Here it is.', retry)) ?? '', /has to be the JSON object and nothing else/);
+  assert.equal(await planned(reply('Scene_1'), retry), undefined);
+  assert.deepEqual(told, ['STAGE_PLAN_WORK_ITEM_ID_INVALID', 'STAGE_PLAN_JSON_REQUIRED']);
+  const { workItems } = log.run().plan as unknown as AgentStageExecutionPlan;
+  assert.equal(workItems[0]!.id, 'film:script:Scene_1');
 });
 
 test('stages are done one after the other, and only what failed is done again', () => {
