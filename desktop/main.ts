@@ -1,5 +1,6 @@
 import { enableCompileCache } from 'node:module';
 import { join } from 'node:path';
+import '../local-backend/processes/light-http.ts';
 import { COMPILED_CODE, userDataDirectory } from './app/application-folders.ts';
 
 const args = process.argv.slice(2);

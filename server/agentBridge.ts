@@ -1,2 +1,4 @@
 // The local server's main script: loading the server starts it.
-import './agentBridgeServer.ts';
+import '../local-backend/processes/light-http.ts';
+
+await import('./agentBridgeServer.ts');
