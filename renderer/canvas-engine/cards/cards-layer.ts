@@ -6,6 +6,7 @@ import type { RasterBackend } from '../raster/gpu-backend.ts';
 import { createNativeGpuLayer } from '../raster/native-gpu-layer.ts';
 import {
   beginRaster,
+  emptyRaster,
   RASTER_MARGIN,
   rasterTransform,
   type SurfaceFrame,
@@ -214,7 +215,8 @@ export function createCardsLayer(options: CardsLayerOptions): CardsLayer {
       const cards = scene.query(painted);
       const deadline = now + BUDGET_MS[pace];
       const scale = viewport.zoom * frame.dpr;
-      beginRaster(canvas, context, frame, viewport);
+      if (cards.length > 0) beginRaster(canvas, context, frame, viewport);
+      else emptyRaster(canvas);
       const painter = contextPainter(context);
       const chosen = new Set(selected);
       const isCrowded = cards.length > MANY_SPECKS;

@@ -5,6 +5,7 @@ import type { RasterBackend } from '../raster/gpu-backend.ts';
 import { createNativeGpuLayer } from '../raster/native-gpu-layer.ts';
 import {
   beginRaster,
+  emptyRaster,
   RASTER_MARGIN,
   type SurfaceFrame,
   sameFrame,
@@ -98,8 +99,11 @@ export function createEdgeRasterPainter(
     }
     fallBack?.();
     if (!context) return;
-    paintedPixels += beginRaster(canvas, context, frame, state.viewport);
-    paintEdges2d(context, itemsIn(extent, state), state.style, zoom);
+    const items = itemsIn(extent, state);
+    if (items.length > 0) {
+      paintedPixels += beginRaster(canvas, context, frame, state.viewport);
+      paintEdges2d(context, items, state.style, zoom);
+    } else emptyRaster(canvas);
     canvas.dataset.backend = 'canvas2d';
     canvas.dataset.cpuPaintPixels = String(paintedPixels);
     last = { frame, state, extent, rasterZoom: null };

@@ -46,5 +46,10 @@ export function beginRaster(
   return pixels.width * pixels.height;
 }
 
+/** Nothing stands on it: it takes no memory, and costs no frame, until `beginRaster`. */
+export function emptyRaster(canvas: HTMLCanvasElement): void {
+  if (canvas.width > 0) Object.assign(canvas, { width: 0, height: 0 });
+}
+
 export const rasterTransform = (x: number, y: number, zoom: number): string =>
   `translate(${(-x - RASTER_MARGIN) / zoom}px,${(-y - RASTER_MARGIN) / zoom}px) scale(${1 / zoom})`;
