@@ -249,7 +249,7 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       const isElsewhere = editing.canvasId !== canvasId || editing.getSelection() !== selected;
       if (ids.length === 0 || isElsewhere) return;
       editing.setSelection(ids);
-      requestAnimationFrame(() => (client ? engine()?.reveal(ids[0]!) : engine()?.showAll(ids)));
+      requestAnimationFrame(() => engine()?.showAll(ids));
     },
     freePlace,
     place: (node) => add({ ...node, position: freePlace(node.size) }),

@@ -10,6 +10,7 @@ export const STORY_ENGLISH: Readonly<Record<string, string>> = {
   按剪辑台对齐: 'Align to the clip editor',
   '{count} 个镜头在画布和剪辑台中的时间不同。':
     'Times of {count} shots differ between canvas and clip editor.',
+  '{count} 个片段 · {time}': 'Clips: {count} · {time}',
   '{count} 个片段的镜头已有新内容。': 'Made anew since on the canvas: {count}',
   换成新内容: 'Take the new ones',
   '{count} 个片段比影片长，画面会停在最后一帧。重新生成镜头可补足长度。':

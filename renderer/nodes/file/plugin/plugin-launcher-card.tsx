@@ -15,6 +15,7 @@ import { IconButton } from '../../../ui/controls/icon-button.tsx';
 import { renderNodeFrame } from '../../frame/node-frame.tsx';
 import { NodeOperationStatus } from '../../media/node-operation-status.tsx';
 import { NodeDeleteButton } from '../../toolbar/node-action-bar.tsx';
+import { FilmStrip, hasFilm } from './film-strip.tsx';
 import { StagePlanView } from './stage-plan-view.tsx';
 import './plugin-launcher-card.css';
 
@@ -38,15 +39,18 @@ export function PluginLauncherCard(props: NodeCardProps) {
     detached: t('{label}（宿主未就绪）', { label }),
     disabled: t('{label}（插件已禁用）', { label }),
   }[state];
+  const isFilm = barePluginId(pluginId) === 'clip-studio' && hasFilm(node);
   const description = builtin?.description ?? (name || title || pluginId);
   const body = (
     <div className="plugin-launcher" data-launcher-state={state} data-display-mode={pluginDisplayMode}>
       {barePluginId(pluginId) === '3d-director-stage' ? (
         <StagePlanView node={node} />
+      ) : isFilm ? (
+        <FilmStrip node={node} projectId={editing.projectId} />
       ) : (
         <AppWindow aria-hidden="true" size={40} strokeWidth={1.25} />
       )}
-      <p title={t(description)}>{t(description)}</p>
+      {!isFilm && <p title={t(description)}>{t(description)}</p>}
       {barePluginId(pluginId) === 'comfyui' && (
         <>
           <WorkflowName node={node} />
