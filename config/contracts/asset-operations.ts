@@ -47,6 +47,8 @@ export interface AssetImportBatch {
    * to somebody who keeps drawing. From outside the back end only for items that attach.
    */
   onAnyRevision?: true;
+  /** A person asked for it at the canvas, so undo takes its cards away again. What comes in by itself stays. */
+  isStep?: true;
   /** A clip-studio node whose library takes the media in. */
   attachToDezuDezuruNodeId?: string;
   audit?: ImportAudit;
@@ -200,6 +202,7 @@ export interface UploadCommit {
   expectedRevision: number;
   /** Only for items that attach. */
   onAnyRevision?: true;
+  isStep?: true;
   attachToDezuDezuruNodeId?: string;
   audit?: ImportAudit;
 }

@@ -23,6 +23,7 @@ export interface WebFileImport extends Fields {
   expectedRevision: number;
   /** Only for files that get no node. */
   onAnyRevision?: true;
+  isStep?: true;
   items: WebFileItem[];
 }
 
@@ -112,6 +113,7 @@ function commitBody(
     operationId,
     expectedRevision: payload.expectedRevision,
     ...(payload.onAnyRevision && { onAnyRevision: true }),
+    ...(payload.isStep && { isStep: true }),
     attachToDezuDezuruNodeId: payload.attachToDezuDezuruNodeId,
     items: payload.items.map((item, index) => ({
       assetId: item.assetId,

@@ -2,7 +2,7 @@
 
 import { nodesById } from '../../config/canvas-model/document/document-index.ts';
 import { canvasModeOf, nodeBoxSize, nodePosition } from '../../config/canvas-model/geometry/node-geometry.ts';
-import { copyShift } from '../../config/canvas-model/geometry/node-placement.ts';
+import { copyShift, findNearestFreePosition } from '../../config/canvas-model/geometry/node-placement.ts';
 import { nodeKind } from '../../config/canvas-model/kinds/kinds.ts';
 import { emptyMediaUploadKind } from '../../config/canvas-model/kinds/media-references.ts';
 import { replaceableEmptyMediaNode } from '../../config/canvas-model/kinds/replaceable-media-node.ts';
@@ -241,7 +241,13 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       // The view may move while their sizes are read, and another canvas be opened.
       const droppedAt = client && toCanvas(client);
       const media = await mediaSizes(files);
-      const at = droppedAt ?? commands.freePlace(roomFor(files, media));
+      const room = roomFor(files, media);
+      // One file lies where it was let go; nobody can see beforehand how much room many take.
+      const at = !droppedAt
+        ? commands.freePlace(room)
+        : files.length > 1
+          ? findNearestFreePosition(editing.getDocument(), droppedAt, room)
+          : droppedAt;
       const imported = filesAt(files, at, Date.now(), media);
       const placements = await tellImport(files.length, () => importFiles(imported, canvasId));
       const ids = placements.map(({ nodeId }) => nodeId);

@@ -320,7 +320,7 @@ export function createCanvasStore(
     const release = registerExitGuard('window_work_under_way');
     try {
       return await importEach(files, (batch) =>
-        writeInStore((basis) => sendFiles(backend, basis, batch), canvasId),
+        writeInStore((basis) => sendFiles(backend, { ...basis, isStep: true }, batch), canvasId),
       );
     } finally {
       release();

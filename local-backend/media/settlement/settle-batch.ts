@@ -38,7 +38,7 @@ export async function settlePreparedMediaBatch(batch: PreparedMediaBatch): Promi
     const basis = validateSnapshot
       ? { expectedRevision }
       : { expectedRevision, onAnyRevision: true as const };
-    return repository.importAssets(projectId, { items, ...basis });
+    return repository.importAssets(projectId, { items, ...basis, isStep: true });
   });
   if (!answer.ok) {
     throw failure(unsaved, { reason: failureOf(answer) });

@@ -77,7 +77,12 @@ async function settled(
     },
   };
   const answer = await writeFresh(settlement, ({ revision }) =>
-    repository.importAssets(projectId, { items: [item], expectedRevision: revision, onAnyRevision: true }),
+    repository.importAssets(projectId, {
+      items: [item],
+      expectedRevision: revision,
+      onAnyRevision: true,
+      isStep: true,
+    }),
   );
   if (!answer.ok) {
     const isConflict = answer.error === 'revision_conflict';

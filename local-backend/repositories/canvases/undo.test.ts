@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { canvas, openTestProject, textNode } from '../database/test-project.ts';
-import { importAsset } from '../imports/asset-import.ts';
+import { importAsset, importAssets } from '../imports/asset-import.ts';
 import { canonicalPatch } from '../writes/transact.ts';
 import { canvasHistoryState, canvasHistoryStep } from './canvas-history.ts';
 import { requireSnapshot } from './snapshots.ts';
@@ -50,12 +50,17 @@ function setUp(context: TestContext, nodes = [textNode('a'), textNode('b'), empt
     );
   const indexOf = (id: string) => document().nodes.findIndex((node) => node.id === id);
   let files = 0;
-  const bringIn = (nodeId: string, more: object) => {
+  const bringIn = (nodeId: string, more: object, isStep?: true) => {
     const sourcePath = join(folder, `${files++}.png`);
     writeFileSync(sourcePath, Buffer.concat([PNG, Buffer.from(String(files))]));
     const item = { assetId: `asset:${nodeId}-${files}`, nodeId, kind: 'image' as const, sourcePath };
     const place = { position: { x: 0, y: 500 }, size: { width: 200, height: 100 } };
-    assert.ok(importAsset(store, { ...item, ...place, ...more, expectedRevision: expectedRevision() }).ok);
+    const whole = { ...item, ...place, ...more };
+    const basis = { expectedRevision: expectedRevision() };
+    const answer = isStep
+      ? importAssets(store, { ...basis, items: [whole], isStep })
+      : importAsset(store, { ...basis, ...whole });
+    assert.ok(answer.ok);
   };
   const note = (data: object) => {
     const index = indexOf('shot');
@@ -87,6 +92,8 @@ function setUp(context: TestContext, nodes = [textNode('a'), textNode('b'), empt
       );
     },
     import: (id) => bringIn(id, {}),
+    /** As a person does who drops a file. */
+    drop: (id) => bringIn(id, {}, true),
     begin: () => note({ status: 'generating', progress: 10 }),
     result: () => {
       bringIn('shot', { sourceNodeId: 'shot', replaceEmptyNode: true });
@@ -124,6 +131,9 @@ const CASES: [happens: string, shown: string][] = [
   ['move a, import p, move b, undo, import q, undo, redo, redo', `a1 b1 ${IDLE} p q`],
   ['delete b, import p, undo', `a b ${IDLE} p`],
   ['import p, delete p, import q, undo', `a b ${IDLE} p q`],
+  ['move a, drop p, undo', `a1 b ${IDLE}`],
+  ['move a, import p, drop q, undo, undo', `a b ${IDLE} p`],
+  ['drop p, undo, redo', `a b ${IDLE} p`],
   // A generation is one step, whatever its card has noted on the way.
   ['move a, begin, result, undo', `a1 b ${IDLE}`],
   ['move a, begin, result, undo, undo', `a b ${IDLE}`],

@@ -69,9 +69,9 @@ export function importAssets(
       );
       const newAssets = checked.filter(({ isNew }) => isNew);
       for (const item of newAssets) registerAsset(store, item, now);
-      // What a card has made for itself is one step, whatever it has noted on the way; other things just come in.
+      // What a card has made for itself is one step, whatever it has noted on the way.
       const isResult = checked.some(({ item, replaced }) => replaced && item.sourceNodeId === replaced.id);
-      if (isResult) recordCanvasHistory(store, before);
+      if (isResult || (batch.isStep && nodes.length > 0)) recordCanvasHistory(store, before);
       else noteArrival(store, before);
       syncReadModels(store, document, now);
 

@@ -75,7 +75,8 @@ export function createUploadCommits(context: FileServiceContext) {
     options: CommitOptions = {},
   ): Promise<UploadCommitAnswer> {
     const projectId = projectIdFrom(requirePayload(request));
-    const { operationId, items, canvasId, expectedRevision, attachToDezuDezuruNodeId, audit } = request;
+    const { operationId, items, canvasId, expectedRevision, attachToDezuDezuruNodeId, audit, isStep } =
+      request;
     required(UPLOAD_OPERATION_ID, operationId, 'upload_operation_id_invalid');
     if (!Array.isArray(items) || items.length < 1 || items.length > MAX_UPLOAD_ITEMS) {
       throw new Error('upload_commit_items_invalid');
@@ -105,6 +106,7 @@ export function createUploadCommits(context: FileServiceContext) {
       expectedRevision,
       audit,
       ...(onAnyRevision && { onAnyRevision }),
+      ...(isStep === true && { isStep }),
     };
     const answer = options.generatedOutputBasis
       ? await importGenerated(projectId, request, prepared, options)

@@ -96,6 +96,7 @@ export function createWebPageNodeService({
         const answer = await repository.importAssets(projectId, {
           ...scope,
           expectedRevision,
+          isStep: true,
           items: [
             {
               kind: 'file',
@@ -259,6 +260,7 @@ export function createWebPageNodeService({
       return repository.importAssets(projectId, {
         ...scope,
         expectedRevision,
+        isStep: true,
         items: [
           {
             kind,

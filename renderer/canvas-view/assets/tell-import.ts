@@ -12,8 +12,7 @@ export async function tellImport(
   const noticed = tellWhenLong(finding('assets_importing', { count }));
   try {
     const { placements, refused } = await take();
-    const assets = placements.filter(({ reused }) => !reused).length;
-    showToast(finding('assets_placed', { nodes: placements.length, assets }));
+    showToast(finding('assets_placed', { nodes: placements.length }));
     if (refused.length > 0) void showAlert(refusedFiles(refused));
     return placements;
   } catch (error) {

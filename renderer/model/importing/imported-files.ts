@@ -40,6 +40,8 @@ export interface ImportBasis {
   expectedRevision: number;
   /** Only for files that get no node. */
   onAnyRevision?: true;
+  /** Undo takes the cards away again. */
+  isStep?: true;
 }
 
 /** What the store takes of each kind. */
