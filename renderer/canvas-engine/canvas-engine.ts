@@ -52,6 +52,8 @@ export interface EngineProperties extends GestureProperties {
   /** The system's own words in the user's language. */
   translate: CardTheme['translate'];
   onViewportChange(viewport: CanvasViewport): void;
+  /** A double click where nothing stands. */
+  onWriteHere?(client: Point): void;
 }
 
 export interface CanvasEngine {
@@ -176,6 +178,8 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     const card = scene.hit(point);
     const isMounted = target.closest('.native-canvas-active') !== null;
     if (card && (!isMounted || isCompact(card, camera.live.zoom))) open(card.node.id);
+    const client = { x: clientX, y: clientY };
+    if (!card && !isMounted && !properties.locked && !hitEdge(client)) properties.onWriteHere?.(client);
   };
   showSomething();
   host.addEventListener('focusin', onFocusIn);

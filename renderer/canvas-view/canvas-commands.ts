@@ -85,6 +85,8 @@ export interface CanvasCommands {
   freePlace(size: Size): Point;
   /** Adds the node there. */
   place(node: CanvasNode): void;
+  /** A new text where the pointer is. */
+  writeHere(client: Point): void;
   /** A node that the store has made. */
   show(nodeId: string): void;
   /** Gives an asset of the project a node. */
@@ -259,6 +261,11 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
     },
     freePlace,
     place: (node) => add({ ...node, position: freePlace(node.size) }),
+    writeHere(client) {
+      const node = newNodeGeometry('text', toCanvas(client));
+      engine()?.state.setState({ begunText: node.id });
+      add(node);
+    },
     show(nodeId) {
       editing.setSelection([nodeId]);
       requestAnimationFrame(() => engine()?.reveal(nodeId));

@@ -208,6 +208,7 @@ export function CanvasView(props: CanvasViewProps) {
             }
             onKeyboardLink={commands.offerConnectedNode}
             onContextMenu={commands.openContextMenu}
+            onWriteHere={commands.writeHere}
             marks={
               engine &&
               !areStickersHidden && (

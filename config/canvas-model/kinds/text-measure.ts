@@ -1,11 +1,13 @@
-// How high a text stands on its card. Cards, drawn overviews and automatic sizes all break their lines alike,
-// 19 units apart, with 18 units free on each side.
+// How high a text stands on its card. Cards, drawn overviews and automatic sizes all break their lines alike, with 18
+// units free on each side.
 import type { Size } from '../../contracts/canvas-document.ts';
+import { TEXT_STYLES, textBlocks } from './text-headings.ts';
 import { textLines } from './text-lines.ts';
 
 export const TEXT_INSET = 18;
-export const TEXT_LINE = 19;
 const TEXT_FONT_SIZE = 11;
+/** Headings are set in heavier letters. */
+const HEADING_WIDTH = 1.06;
 /** Title row and divider above the text, and the room below it. */
 const ABOVE_AND_BELOW = 32 + 2 * TEXT_INSET;
 
@@ -16,11 +18,17 @@ const MOST_LINES = 1000;
 
 export function estimateTextHeight(text: string, width = 350): number {
   let lines = 0;
-  for (const _line of textLines(text, width - 2 * TEXT_INSET, estimatedWidth)) {
-    lines += 1;
-    if (lines === MOST_LINES) break;
+  let height = ABOVE_AND_BELOW;
+  for (const block of textBlocks(text)) {
+    const { fontSize, lineHeight } = TEXT_STYLES[block.level]!;
+    const larger = (fontSize / TEXT_FONT_SIZE) * (block.level > 0 ? HEADING_WIDTH : 1);
+    for (const _line of textLines(block.text, (width - 2 * TEXT_INSET) / larger, estimatedWidth)) {
+      height += lineHeight;
+      lines += 1;
+      if (lines === MOST_LINES) return height;
+    }
   }
-  return lines * TEXT_LINE + ABOVE_AND_BELOW;
+  return height;
 }
 
 function estimatedWidth(part: string): number {

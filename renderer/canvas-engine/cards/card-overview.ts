@@ -9,7 +9,7 @@ import type { CanvasNode, Size } from '../../../config/contracts/canvas-document
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { contextPainter, type ShapePainter } from '../raster/shape-painter.ts';
 import type { SceneCard } from '../scene/canvas-scene.ts';
-import { layoutTextPreview } from '../text/text-preview-layout.ts';
+import { fontSizeOf, layoutTextPreview } from '../text/text-preview-layout.ts';
 import { cardMark, paintCardMark } from './card-mark.ts';
 import { paintTags, tagsWidth } from './card-tags.ts';
 import { type CardTheme, groupColour } from './card-theme.ts';
@@ -161,7 +161,7 @@ function paintPreview(
     heading: theme.accent,
     border: theme.border,
   };
-  const target = 11 * scale >= LEAST_LETTERS ? painter : barPainter(painter, theme);
+  const target = 11 * scale >= LEAST_LETTERS ? painter : barPainter(painter, theme, scale);
   context.save();
   context.beginPath();
   context.translate(place.left, place.top);
@@ -172,8 +172,9 @@ function paintPreview(
   context.restore();
 }
 
-/** Lines of text as bars, for pictures too small to read. */
-function barPainter(painter: ShapePainter, theme: CardTheme): ShapePainter {
+/** Lines of text as bars, but for headings that can still be read. */
+function barPainter(painter: ShapePainter, theme: CardTheme, scale: number): ShapePainter {
+  const isReadable = (font: string) => fontSizeOf(font) * scale >= LEAST_LETTERS;
   const widths = { wide: 11, narrow: 6 };
   const widthOf = (text: string) => {
     let sum = 0;
@@ -182,8 +183,12 @@ function barPainter(painter: ShapePainter, theme: CardTheme): ShapePainter {
   };
   return {
     ...painter,
-    measure: widthOf,
-    text: (value, x, y, maxWidth, _font, _colour, rightToLeft) => {
+    measure: (text, font) => (isReadable(font) ? painter.measure(text, font) : widthOf(text)),
+    text: (value, x, y, maxWidth, font, colour, rightToLeft) => {
+      if (isReadable(font)) {
+        painter.text(value, x, y, maxWidth, font, colour, rightToLeft);
+        return;
+      }
       const width = Math.min(maxWidth, widthOf(value));
       if (width > 0)
         painter.rect(rightToLeft ? x + maxWidth - width : x, y - 7, width, 6, `${theme.foreground}59`);

@@ -6,7 +6,7 @@ import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.t
 import { runsRightToLeft } from '../../../config/canvas-model/kinds/text-lines.ts';
 import type { ShapePainter } from '../raster/shape-painter.ts';
 import type { SceneCard } from '../scene/canvas-scene.ts';
-import { layoutTextPreview } from '../text/text-preview-layout.ts';
+import { fontOfSize, fontSizeOf, layoutTextPreview } from '../text/text-preview-layout.ts';
 import { cardMark, paintCardMark } from './card-mark.ts';
 import {
   cardRadius,
@@ -36,7 +36,7 @@ interface Preview {
   key: string;
   theme: CardTheme;
   rects: Parameters<ShapePainter['rect']>[];
-  texts: [value: string, x: number, y: number, maxWidth: number, colour: string, rightToLeft?: boolean][];
+  texts: Parameters<ShapePainter['text']>[];
 }
 
 const MISSING = '素材不可用';
@@ -60,9 +60,8 @@ export function createCardTilePainter() {
     const font = `11px ${theme.font}`;
     const recorder = {
       rect: (...shape: Parameters<ShapePainter['rect']>) => void preview.rects.push(shape),
-      text: (...[value, x, y, maxWidth, , colour, rightToLeft]: Parameters<ShapePainter['text']>) =>
-        void preview.texts.push([value, x, y, maxWidth, colour, rightToLeft]),
-      measure: (text: string) => painter.measure(text, font),
+      text: (...line: Parameters<ShapePainter['text']>) => void preview.texts.push(line),
+      measure: painter.measure,
     };
     layoutTextPreview(recorder, content, width, compact ? height - above - 4 : height - 34, font, {
       background: theme.body,
@@ -114,10 +113,10 @@ export function createCardTilePainter() {
       const cut = Math.min(w * scaleX, right - 4 - place(x));
       painter.rect(place(x), top + above + y * scaleY, cut, h * scaleY, ...look);
     }
-    for (const [value, x, y, maxWidth, colour, rightToLeft] of preview.texts) {
+    for (const [value, x, y, maxWidth, font, colour, rightToLeft] of preview.texts) {
       const room = Math.min(maxWidth, right - 4 - place(x));
-      const font = `${11 * scaleX}px ${theme.font}`;
-      painter.text(value, place(x), top + above + y * scaleY, room, font, colour, rightToLeft);
+      const scaled = fontOfSize(font, fontSizeOf(font) * scaleX);
+      painter.text(value, place(x), top + above + y * scaleY, room, scaled, colour, rightToLeft);
     }
   }
 

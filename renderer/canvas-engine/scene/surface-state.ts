@@ -23,6 +23,8 @@ export interface SurfaceState {
   described: string | null;
   /** A medium whose prompt takes the keys as soon as it is there. */
   toDescribe: string | null;
+  /** The last text that a double click has begun: left without a word, it goes again. */
+  begunText: string | null;
   /** In screen pixels from the corner of the surface. */
   marquee: Box | null;
   link: { from: Point; to: Point } | null;
@@ -41,6 +43,7 @@ export function createSurfaceStore(zoom: number, size: Size): SurfaceStore {
     editing: null,
     described: null,
     toDescribe: null,
+    begunText: null,
     marquee: null,
     link: null,
     resized: null,

@@ -1,8 +1,9 @@
 // How a text or a table looks on its card, laid out once for every painter.
 
 import type { ReadableContent } from '../../../config/canvas-model/kinds/node-kind.ts';
-import { type TextLine, textLines } from '../../../config/canvas-model/kinds/text-lines.ts';
-import { TEXT_INSET, TEXT_LINE } from '../../../config/canvas-model/kinds/text-measure.ts';
+import { TEXT_STYLES, textBlocks } from '../../../config/canvas-model/kinds/text-headings.ts';
+import { textLines } from '../../../config/canvas-model/kinds/text-lines.ts';
+import { TEXT_INSET } from '../../../config/canvas-model/kinds/text-measure.ts';
 import { listOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { ShapePainter } from '../raster/shape-painter.ts';
 
@@ -15,16 +16,25 @@ export interface PreviewColours {
 
 export type PreviewPainter = Pick<ShapePainter, 'rect' | 'text' | 'measure'>;
 
-const FIRST_BASELINE = 31;
+/** Where the first line begins. */
+const TEXT_TOP = 16.7;
+/** From the middle of a line to its baseline, in heights of its letters. */
+const BELOW_MIDDLE = 4.8 / 11;
 const ROW_HEIGHT = 28;
-/** From a baseline to the end of its line. */
-const BELOW_BASELINE = 4.7;
+const { fontSize: PLAIN_SIZE, lineHeight: PLAIN_LINE } = TEXT_STYLES[0]!;
 
-/** How many lines of a text its box shows, and where the last of them ends. */
+const baselineIn = (fontSize: number, lineHeight: number): number => lineHeight / 2 + BELOW_MIDDLE * fontSize;
+
+/** How many lines of a text without headings its box shows, and where the last of them ends. */
 export function previewTextExtent(height: number): { lines: number; end: number } {
-  const more = Math.max(0, Math.floor((height - TEXT_INSET - FIRST_BASELINE) / TEXT_LINE));
-  return { lines: more + 1, end: FIRST_BASELINE + more * TEXT_LINE + BELOW_BASELINE };
+  const first = TEXT_TOP + baselineIn(PLAIN_SIZE, PLAIN_LINE);
+  const lines = 1 + Math.max(0, Math.floor((height - TEXT_INSET - first) / PLAIN_LINE));
+  return { lines, end: TEXT_TOP + lines * PLAIN_LINE };
 }
+
+export const fontSizeOf = (font: string): number => Number(/[\d.]+(?=px)/.exec(font)?.[0]);
+/** The same letters in another size. */
+export const fontOfSize = (font: string, size: number): string => font.replace(/[\d.]+(?=px)/, `${size}`);
 
 export function layoutTextPreview(
   painter: PreviewPainter,
@@ -48,8 +58,30 @@ function layoutText(
   colour: string,
 ): void {
   const room = width - 2 * TEXT_INSET;
+  let top = TEXT_TOP;
+  /** A line is drawn once it is known whether the text goes on below it. */
+  let draw: ((end: string) => void) | undefined;
+  for (const block of textBlocks(text)) {
+    const { fontSize, lineHeight } = TEXT_STYLES[block.level]!;
+    const own = block.level > 0 ? `600 ${fontOfSize(font, fontSize)}` : font;
+    for (const { text: line, rightToLeft } of textLines(block.text, room, widthsIn(painter, own))) {
+      const baseline = top + baselineIn(fontSize, lineHeight);
+      if (baseline > height - TEXT_INSET) {
+        draw?.('…');
+        return;
+      }
+      draw?.('');
+      draw = (end) => painter.text(line + end, TEXT_INSET, baseline, room + 1, own, colour, rightToLeft);
+      top += lineHeight;
+    }
+  }
+  draw?.('');
+}
+
+/** Each part is measured once. */
+function widthsIn(painter: PreviewPainter, font: string): (part: string) => number {
   const widths = new Map<string, number>();
-  const widthOf = (part: string): number => {
+  return (part) => {
     let known = widths.get(part);
     if (known === undefined) {
       known = painter.measure(part, font);
@@ -57,18 +89,6 @@ function layoutText(
     }
     return known;
   };
-  if (FIRST_BASELINE > height - TEXT_INSET) return;
-  const { lines } = previewTextExtent(height);
-  const found: TextLine[] = [];
-  for (const line of textLines(text, room, widthOf)) {
-    found.push(line);
-    if (found.length > lines) break;
-  }
-  found.slice(0, lines).forEach(({ text: line, rightToLeft }, index) => {
-    const goesOn = index === lines - 1 && found.length > lines;
-    const baseline = FIRST_BASELINE + index * TEXT_LINE;
-    painter.text(goesOn ? `${line}…` : line, TEXT_INSET, baseline, room + 1, font, colour, rightToLeft);
-  });
 }
 
 function layoutTable(

@@ -20,7 +20,7 @@ const HELP: readonly { title: string; rows: readonly [keys: string, does: string
   {
     title: '节点',
     rows: [
-      ['双击', '编辑文本，或重命名标题'],
+      ['双击', '写一段文本：在空白处新建，在卡片上编辑'],
       ['拖动“+”', '连接节点，或在空白处创建下游节点'],
       ['Shift+点击', '加入或移出所选'],
       ['方向键', '移动所选节点；按住 Shift 移得更远'],

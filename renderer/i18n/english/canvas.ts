@@ -40,7 +40,7 @@ export const CANVAS_ENGLISH: Readonly<Record<string, string>> = {
   '选择工具、平移工具': 'Select, pan',
   切换自由画布与工作流: 'Switch between free layout and workflow',
   双击: 'Double click',
-  '编辑文本，或重命名标题': 'Edit a text, or rename a title',
+  '写一段文本：在空白处新建，在卡片上编辑': 'Write: a new text where nothing stands, or the one on a card',
   '拖动“+”': 'Drag “+”',
   '连接节点，或在空白处创建下游节点': 'Link to a node, or add one where there is none',
   'Shift+点击': 'Shift + click',

@@ -16,6 +16,7 @@ export const NODES_ENGLISH: Readonly<Record<string, string>> = {
   文本节点: 'Text node',
   暂无内容: 'Nothing yet',
   双击开始输入: 'Double-click to write',
+  大标题: 'Heading',
   输入文本: 'Write here',
   正文: 'Text',
   版本: 'Versions',

@@ -1,4 +1,4 @@
-import { FileClock, PencilLine, Scissors, Sparkles, Type } from 'lucide-react';
+import { FileClock, Heading, PencilLine, Scissors, Sparkles, Type } from 'lucide-react';
 import {
   type CSSProperties,
   type KeyboardEvent,
@@ -16,6 +16,8 @@ import {
   textDocumentId,
 } from '../../../config/canvas-model/document/text-document-id.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
+import { levelOfLine, textBlocks, toggledHeading } from '../../../config/canvas-model/kinds/text-headings.ts';
+import { TEXT_INSET } from '../../../config/canvas-model/kinds/text-measure.ts';
 import { shotScriptOf } from '../../../config/canvas-model/story/shot-script.ts';
 import type { Size } from '../../../config/contracts/canvas-document.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
@@ -51,7 +53,7 @@ import { textareaCaretPosition } from './textarea-caret.ts';
 import './text-node-card.css';
 
 const ACTION_PREFIX = 'canvas.text-node';
-const PINNED = ['edit', 'versions', 'generate', 'shots'];
+const PINNED = ['edit', 'heading', 'versions', 'generate', 'shots'];
 
 /** A text that is written in place, with its versions and the agent at hand. */
 export function TextNodeCard(props: NodeCardProps) {
@@ -105,10 +107,19 @@ export function TextNodeCard(props: NodeCardProps) {
     caret.current = at;
     setEditing(true);
   };
-  const finish = () => {
+  const finish = (isAtTool: boolean) => {
     if (!isEditing) return;
     setEditing(false);
-    if (editor.state.getState().isDirty) void editor.saveTextNode();
+    const isBegun = surface?.engine.state.getState().begunText === node.id;
+    if (isBegun && !isAtTool && editor.state.getState().draft === '') remove();
+    else if (editor.state.getState().isDirty) void editor.saveTextNode();
+  };
+  const makeHeading = () => {
+    const text = toggledHeading(editor.state.getState().draft);
+    editor.write(text);
+    // Its words are still to come.
+    if (text === toggledHeading('')) edit(text.length);
+    else void editor.saveTextNode();
   };
   const split = async () => {
     if (locked) return;
@@ -118,12 +129,14 @@ export function TextNodeCard(props: NodeCardProps) {
   };
   const tools: NodeToolbarTool[] = [
     { id: 'edit', label: '编辑', icon: PencilLine, disabled: isEditing },
+    { id: 'heading', label: '大标题', icon: Heading },
     { id: 'versions', label: '版本', icon: FileClock, readOnlySafe: true, popup: 'dialog' },
     ...(hasChat ? [{ id: 'generate', label: 'AI 写作', icon: Sparkles, popup: 'dialog' as const }] : []),
     ...(shotScriptOf(node).trim() ? [{ id: 'shots', label: '拆分镜头', icon: Scissors }] : []),
   ];
   const pick = (tool: string) => {
     if (tool === 'edit') edit();
+    else if (tool === 'heading') makeHeading();
     else if (tool === 'versions') void editor.openTextNodeVersions();
     else if (tool === 'shots') void split();
     else setActiveTool(activeTool === tool ? null : tool);
@@ -250,20 +263,35 @@ function TextPreview({
   const t = useTranslate();
   // The press that selects the card does not open its text as well.
   const wasReady = useRef(false);
-  const { lines, end } = previewTextExtent(previewPlace(size).height);
+  const { height } = previewPlace(size);
+  const { lines, end } = previewTextExtent(height);
+  const blocks = useMemo(() => [...textBlocks(text)], [text]);
+  const hasHeadings = blocks.some(({ level }) => level > 0);
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: by keyboard the toolbar's tool does the same
     // biome-ignore lint/a11y/noStaticElementInteractions: it is a short cut of the pointer
     <div
       className="text-card-text text-card-preview"
-      style={{ ...previewStyle(size), height: end, WebkitLineClamp: lines }}
+      style={{
+        ...previewStyle(size),
+        ...(hasHeadings
+          ? { display: 'block', height: height - TEXT_INSET / 2 }
+          : { height: end, WebkitLineClamp: lines }),
+      }}
       data-empty={text === '' || undefined}
       onPointerDown={() => {
         wasReady.current = canEdit;
       }}
       onClick={(event) => wasReady.current && canEdit && onEdit(clickedOffset(event))}
     >
-      {text || t(placeholder)}
+      {hasHeadings
+        ? blocks.map(({ text: words, level, from }) => (
+            <div key={from} data-level={level} data-from={from}>
+              {/* The last line break of a block isn't shown: an empty line needs one more. */}
+              {`${words}\n`}
+            </div>
+          ))
+        : text || t(placeholder)}
     </div>
   );
 }
@@ -271,7 +299,9 @@ function TextPreview({
 /** The letter under the pointer: the caret goes there. */
 function clickedOffset({ clientX, clientY, currentTarget }: MouseEvent): number | undefined {
   const position = document.caretPositionFromPoint?.(clientX, clientY);
-  return position && currentTarget.contains(position.offsetNode) ? position.offset : undefined;
+  if (!position || !currentTarget.contains(position.offsetNode)) return undefined;
+  const block = position.offsetNode.parentElement?.closest<HTMLElement>('[data-from]');
+  return Number(block?.dataset.from ?? 0) + position.offset;
 }
 
 /** A long text opens at its beginning, wherever the caret is. */
@@ -294,7 +324,8 @@ function TextDraft({
   caret: number | undefined;
   label: string;
   onWrite: (text: string) => void;
-  onFinish: () => void;
+  /** At one of the card's tools, one hasn't left it. */
+  onFinish: (isAtTool: boolean) => void;
   /** By key: the card has the keys again. */
   onLeave: () => void;
 }) {
@@ -302,9 +333,9 @@ function TextDraft({
   const area = useRef<HTMLTextAreaElement>(null);
   const isDone = useRef(false);
   const wasPressed = useRef(false);
-  const finish = () => {
+  const finish = (isAtTool = false) => {
     // Leaving by key takes the focus away as well.
-    if (!isDone.current) onFinish();
+    if (!isDone.current) onFinish(isAtTool);
     isDone.current = true;
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: the caret is put in its place once
@@ -339,6 +370,7 @@ function TextDraft({
       style={style}
       aria-label={label}
       data-own-escape=""
+      data-level={levelOfLine(draft)}
       placeholder={t('输入文本')}
       draft={draft}
       spellCheck={false}
@@ -349,7 +381,7 @@ function TextDraft({
         if (event.detail > 1 && !wasPressed.current) event.preventDefault();
         else wasPressed.current = true;
       }}
-      onBlur={finish}
+      onBlur={({ relatedTarget }) => finish(relatedTarget instanceof HTMLButtonElement)}
     />
   );
 }
