@@ -17,7 +17,8 @@ export function watchFrame({ catalog, directory, open }: Workspace): () => void 
     const isListed = catalog.state.getState().projectCatalogState !== 'loading';
     if (!isListed || !directory.state.getState().lists[projectId]?.canvases) return;
     stop();
-    document.getElementById('root')?.setAttribute(FRAME_READY, 'true');
+    // With the names in the picture.
+    requestAnimationFrame(() => document.getElementById('root')?.setAttribute(FRAME_READY, 'true'));
   };
   const offs = [catalog.state.subscribe(check), directory.state.subscribe(check)];
   const stop = () => {
