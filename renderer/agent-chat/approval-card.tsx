@@ -3,6 +3,7 @@ import { useStore } from 'zustand';
 import { shownNodeTitle } from '../../config/canvas-model/kinds/shown-title.ts';
 import type { ActionRuntime } from '../agent/actions/action-runtime.ts';
 import type { WaitingApproval } from '../agent/actions/approval-questions.ts';
+import type { AskedOrder } from '../agent/actions/paid-orders.ts';
 import { type IntentEdits, intentConfirmationParams } from '../agent/methods/canvas/canvas-intents.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { Button } from '../ui/controls/button.tsx';
@@ -29,7 +30,8 @@ const YES: Readonly<Record<string, string>> = {
 /** Its media stay on the canvas. */
 const TIMELINE = 'project.edit';
 
-function headingOf({ isDeletion, targets, method }: WaitingApproval): string {
+function headingOf({ isDeletion, targets, method, order }: WaitingApproval): string {
+  if (order) return '继续生成付费素材？';
   if (!isDeletion) return '等待确认';
   if (method === TIMELINE) return '从时间线移除？画布上的素材不变';
   return targets.length > 0 ? '确认删除 {count} 项' : '确认删除';
@@ -42,6 +44,28 @@ export function ApprovalCard({ questions, projectId }: ApprovalCardProps) {
     waiting && (
       <OpenApproval key={waiting.actionId} waiting={waiting} questions={questions} projectId={projectId} />
     )
+  );
+}
+
+const KINDS = { image: '图片', video: '视频', audio: '音频', '3d': '3D' } as const;
+
+/** What would be made for money, by whom, and after how many. */
+function PaidOrderText({ order }: { order: AskedOrder }) {
+  const t = useTranslate();
+  const { kind, service, model, text, ordered } = order;
+  return (
+    <>
+      <p>{[t(KINDS[kind]), t(service), t(model)].join(' · ')}</p>
+      {text && (
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: a long prompt is scrolled by keys, too
+        <p className="chat-approval-call" tabIndex={0} dir="auto">
+          {text}
+        </p>
+      )}
+      <p className="chat-approval-hint">
+        {t('本次请求已向付费服务下单 {count} 次，再下单需要你确认。', { count: ordered })}
+      </p>
+    </>
   );
 }
 
@@ -62,7 +86,7 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
     isDecided = false,
   } = waiting;
   const [edits, setEdits] = useState<IntentEdits>({});
-  const { intent } = waiting;
+  const { intent, order } = waiting;
   const decide = (choice: Parameters<typeof questions.decide>[1]) =>
     questions.decide(actionId, choice, intent && edits);
   const count = targets.length;
@@ -91,6 +115,7 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
           {waiting.call}
         </p>
       )}
+      {order && <PaidOrderText order={order} />}
       {intent && <p>{t(intent.summary)}</p>}
       {intent && (
         <ConfirmationParamEditor

@@ -40,6 +40,27 @@ export function createAgentMedia(
     return { document, node };
   }
 
+  async function voiced(nodeId: string, voiceId: string | undefined) {
+    const { document, node } = await stored(nodeId);
+    const open = backend();
+    const { entries = [] } = (await open.voiceLibraryList({})) ?? {};
+    const voice = entries.find(({ id }) => id === voiceId);
+    if (!open || (voiceId !== undefined && !voice)) throw failure('AUDIO_CONVERSION_VOICE_NOT_REGISTERED');
+    const chosen = voice && {
+      speakerVoice: '',
+      speakerVoicePath: voice.filePath,
+      speakerVoiceText: voice.referenceText || undefined,
+    };
+    const wanted = { ...dataOf(node), ...chosen };
+    const length = isFiniteNumber(wanted.duration) ? wanted.duration : undefined;
+    const modelId = resolveNodeMediaRoute(node, objectOf(document.settings), 'audio')?.modelId;
+    const local = await loadAudioVoiceCatalog(open, NATIVE_SPEECH);
+    const own = modelId ? await loadAudioVoiceCatalog(open, modelId) : local;
+    const catalog = await converterOf(open, wanted, conversionCatalogForNode(wanted, own, local));
+    const data = { ...node.data, ...buildVoiceChangeRequest(wanted, catalog, length) };
+    return { document, node: { ...node, data } };
+  }
+
   const generateOn =
     (document: CanvasDocument, { requestId, signal }: MediaRun): Generate =>
     (nodeId, node) => {
@@ -57,25 +78,10 @@ export function createAgentMedia(
       return generateOn(document, run)(nodeId, operation === 'edit' ? plain : undefined);
     },
     async changeVoice(nodeId, voiceId, run) {
-      const { document, node } = await stored(nodeId);
-      const open = backend();
-      const { entries = [] } = (await open.voiceLibraryList({})) ?? {};
-      const voice = entries.find(({ id }) => id === voiceId);
-      if (!open || (voiceId !== undefined && !voice)) throw failure('AUDIO_CONVERSION_VOICE_NOT_REGISTERED');
-      const chosen = voice && {
-        speakerVoice: '',
-        speakerVoicePath: voice.filePath,
-        speakerVoiceText: voice.referenceText || undefined,
-      };
-      const wanted = { ...dataOf(node), ...chosen };
-      const length = isFiniteNumber(wanted.duration) ? wanted.duration : undefined;
-      const modelId = resolveNodeMediaRoute(node, objectOf(document.settings), 'audio')?.modelId;
-      const local = await loadAudioVoiceCatalog(open, NATIVE_SPEECH);
-      const own = modelId ? await loadAudioVoiceCatalog(open, modelId) : local;
-      const catalog = await converterOf(open, wanted, conversionCatalogForNode(wanted, own, local));
-      const data = { ...node.data, ...buildVoiceChangeRequest(wanted, catalog, length) };
-      return generateOn(document, run)(nodeId, { ...node, data });
+      const { document, node } = await voiced(nodeId, voiceId);
+      return generateOn(document, run)(nodeId, node);
     },
+    voicedCard: async (nodeId, voiceId) => (await voiced(nodeId, voiceId)).node,
     async edit(nodeId, actionId, settings, run) {
       const { document, node } = await stored(nodeId);
       const generate = generateOn(document, run);

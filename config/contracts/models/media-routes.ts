@@ -31,6 +31,9 @@ const MAX_TEXT = 4096;
 
 const invalid = () => new Error('MEDIA_ROUTE_SETTINGS_INVALID');
 
+/** Services take money for what they make; this machine, and ComfyUI, don't. */
+export const isPaidRoute = (route: MediaRoute | undefined): boolean => route?.source === 'cloud';
+
 /** Nothing while it doesn't say where, by whom and with which model. */
 export function completeMediaRoute(value: unknown): MediaRoute | undefined {
   if (!isObject(value) || !isSource(value.source)) return undefined;

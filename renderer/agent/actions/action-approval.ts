@@ -68,9 +68,9 @@ export async function askUser(
   host: ApprovalHost,
   questions: ApprovalQuestions,
   work: ActionWork,
-  grants: ApprovalGrants,
+  grants: Pick<ApprovalGrants, 'isGrantable' | 'grant'>,
 ): Promise<ApprovalWord> {
-  const { record, call, askWithinMs, agreedTo } = work;
+  const { record, call, askWithinMs, agreedTo, order } = work;
   const { actionId, callId, method, params } = record.now();
   const first = await lookAt(host, work);
   if ('code' in first) return { refused: first };
@@ -103,6 +103,7 @@ export async function askUser(
       targets: targets.map(({ title, ...target }) => ({ ...target, title: withVisibleOrder(title) })),
       ...(intent && { intent }),
       ...(called && { call: called }),
+      ...(order && { order: { ...order, text: withVisibleOrder(order.text) } }),
       isDeletion: productDeletionRequired(method, params),
       mayAllowAll: grants.isGrantable(method, params),
       hasChanged: shown !== first,
@@ -159,11 +160,13 @@ const endedBy = ({ reason }: AbortSignal): ActionStep =>
 /** What it would do now, or why it can't be done. */
 async function lookAt(
   { savePage }: ApprovalHost,
-  { method, record, call, sends }: ActionWork,
+  { method, record, call, sends, order }: ActionWork,
 ): Promise<Partial<MethodPreview> | ReceiptError> {
   const { params, projectId } = record.now();
   try {
     await savePage(projectId);
+    // Without any it is free by now.
+    if (order) return { targets: [], documentHash: (await method.orderOf?.(params, call))?.digest ?? '' };
     const seen: Partial<MethodPreview> = (await method.preview?.(params, call)) ?? {};
     // Files are named by whoever has looked at them, or can't be deleted.
     if (seen.targets?.length || seen.files) return seen;

@@ -21,6 +21,7 @@ import { createApprovalGrants } from './approval-grants.ts';
 import { type ApprovalQuestions, createApprovalQuestions } from './approval-questions.ts';
 import { correctableToolFailure } from './correctable-failures.ts';
 import { type Approval, type JudgedCall, type JudgedRequest, throughGates } from './gates.ts';
+import { type AskedOrder, createPaidOrders } from './paid-orders.ts';
 import { evidenceOf, newestEntries } from './project-evidence.ts';
 import { createSentAddresses } from './sent-addresses.ts';
 import { readSurfaceEvidence } from './surface-evidence.ts';
@@ -51,6 +52,8 @@ export interface ActionWork {
   readonly agreedTo?: string;
   /** He was asked about this very call. */
   readonly wasAsked?: boolean;
+  /** What it would have made for money, where its user is asked about that. */
+  readonly order?: AskedOrder;
   /** What it would carry out of the project. */
   readonly sends?: string;
   /** The user is asked. */
@@ -74,7 +77,7 @@ export interface CallOptions extends Pick<ActionWork, 'askWithinMs' | 'onQuestio
   /** By which it is judged besides. */
   readonly request?: JudgedRequest;
   /** It will be made, unless the user says no. */
-  onBegun?(call: Pick<JudgedCall, 'call' | 'fingerprint'>): Promise<void>;
+  onBegun?(call: Pick<JudgedCall, 'call' | 'fingerprint'>, paidTo?: string): Promise<void>;
 }
 
 /** The calls of one request: what the user allowed for it, and what was asked too often, ends with it. */
@@ -149,6 +152,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
   ): RequestActions {
     const guard = createToolLoopGuard();
     const grants = createApprovalGrants();
+    const orders = createPaidOrders();
     const addresses = createSentAddresses(said);
     const repeated = new Set<string>();
     const changed = new Set<string>();
@@ -180,14 +184,14 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
     }
 
     /** His word, where he decides about such a call; and whether the canvas is still the one that he was asked about. */
-    async function approved(work: ActionWork): Promise<Approval> {
+    async function approved(work: ActionWork, order: AskedOrder | undefined): Promise<Approval> {
       const { actionId, method, params } = work.record.now();
       const readCanvas = async () => (await openCanvas(work.call)).document;
       // What changes something elsewhere is put to its user with all that it is given.
       const isTold = work.method.mutates && !agentTool(method);
       const sends = isTold ? undefined : await addresses.carrying(method, params, readCanvas);
       const isAsked = work.method.isAlwaysAsked || sends || productApprovalRequired(method, params);
-      if (!isAsked || grants.allows(method, params)) return { work };
+      if (!order && (!isAsked || grants.allows(method, params))) return { work };
       if (askedAbout) return { refused: ASKING };
       askedAbout = actionId;
       let wasAsked = false;
@@ -195,7 +199,8 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
         wasAsked = true;
         work.onQuestion?.(asked);
       };
-      const word = await askUser(host, questions, { ...work, ...(sends && { sends }), onQuestion }, grants);
+      const asked = { ...work, ...(sends && { sends }), ...(order && { order }), onQuestion };
+      const word = await askUser(host, questions, asked, order ? orders.grants : grants);
       if ('refused' in word) return word;
       const { isAllowed, documentHash, edits } = word;
       if (!isAllowed) return { known: settled(work, work.record.receipt(), wasAsked) };
@@ -239,10 +244,12 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
             count: (asked) => count(asked, loopScope),
             forbidden: (method) => refusalOf?.(method),
             async approved(asked) {
-              await onBegun?.(asked);
               const work = await workFor(place, asked, options);
               ({ actionId } = work.call);
-              return approved(work);
+              const order = await work.method.orderOf?.(asked.call.params!, work.call).catch(() => undefined);
+              await onBegun?.(asked, order?.service);
+              const call = { ...work.call, ...(order && { paidTo: order.service }) };
+              return approved({ ...work, call }, orders.toAsk(order, request?.run()));
             },
           });
           if ('refused' in passed) return refusal(call, passed.refused, passed.status);

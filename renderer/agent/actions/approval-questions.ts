@@ -3,6 +3,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { ApprovalWord, MethodPreview } from '../methods/agent-method.ts';
 import type { CanvasIntent, IntentEdits } from '../methods/canvas/canvas-intents.ts';
+import type { AskedOrder } from './paid-orders.ts';
 
 export type ApprovalChoice = ApprovalWord;
 
@@ -22,6 +23,8 @@ export interface WaitingApproval {
   /** A tool of others, with its arguments. */
   readonly call?: string;
   readonly intent?: CanvasIntent;
+  /** What a service would be paid for. */
+  readonly order?: AskedOrder;
   readonly isDeletion: boolean;
   /** Whether it can be allowed for the rest of the request, with all of its kind. */
   readonly mayAllowAll: boolean;

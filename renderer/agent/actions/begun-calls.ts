@@ -13,6 +13,8 @@ export interface BegunCall {
   readonly params: unknown;
   readonly sequence: number;
   readonly at: number;
+  /** The service that gets money for it. */
+  readonly paidTo?: string;
   /** Nothing while nobody has told how it ended. */
   readonly heard?: ControllerToolResult;
 }
@@ -24,7 +26,9 @@ export function begunCalls(events: readonly AgentControllerEvent[]): BegunCall[]
   for (const { type, sequence, at, detail } of events) {
     const callId = textOf(detail?.callId);
     const method = textOf(detail?.method);
-    if (type === 'tool.started') calls.push({ callId, method, params: detail?.params, sequence, at });
+    const paidTo = textOf(detail?.paidTo);
+    if (type === 'tool.started')
+      calls.push({ callId, method, params: detail?.params, sequence, at, ...(paidTo && { paidTo }) });
     if (!CALL_OUTCOMES.includes(type) || detail?.status === undefined) continue;
     const index = calls.findLastIndex((call) => call.callId === callId);
     const call = calls[index];

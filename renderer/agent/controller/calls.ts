@@ -88,7 +88,7 @@ export function createToolCalls({ log, tools, actions, shown, signal, atOnce }: 
       ...(stillWaits && { askWithinMs: PATIENCE_MS }),
       ...(request && { request }),
       loopScope,
-      async onBegun({ call: begun, fingerprint }) {
+      async onBegun({ call: begun, fingerprint }, paidTo) {
         params = begun.params;
         const { requestId, threadKey, plan } = log.run();
         const planStageId = plan?.activeStageId;
@@ -96,6 +96,7 @@ export function createToolCalls({ log, tools, actions, shown, signal, atOnce }: 
           ...{ requestId, threadKey, callId, method, params },
           ...publicActionDescription(call),
           ...(planStageId && { planStageId }),
+          ...(paidTo && { paidTo }),
           ...{ fingerprint, loopScope },
         });
         card ??= shown.call(call, requestId);

@@ -2,6 +2,7 @@
 // for tools and their labels.
 import type { AgentMediaContentItem } from '../../../config/contracts/agents/media-content.ts';
 import type { DeclaredTool } from '../../../config/contracts/agents/run-request.ts';
+import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { RemovedFile } from '../answers/removed-files.ts';
@@ -32,6 +33,8 @@ export interface MethodCall {
   readonly helper?: ChildExecutor;
   /** The canvas as it stood when the call was allowed: another one is not what the user agreed to. */
   readonly documentHash?: string;
+  /** The service that may be paid for it. */
+  readonly paidTo?: string;
   /** What the user has chosen when he agreed. */
   readonly edits?: IntentEdits;
 }
@@ -75,6 +78,17 @@ export function shownCall(owner: string, name: string, params: Readonly<Record<s
   return [`${owner}: ${name}`, ...lines].join('\n');
 }
 
+/** What a service would be paid for. */
+export interface PaidOrder {
+  readonly kind: CloudMediaKind;
+  readonly service: string;
+  readonly model: string;
+  /** What its maker is told. */
+  readonly text: string;
+  /** Of all that decides what will be made. */
+  readonly digest: string;
+}
+
 export type ApprovalWord = 'once' | 'always' | 'deny';
 
 export interface MethodResult {
@@ -99,6 +113,8 @@ export interface AgentMethod {
   readonly isAlwaysAsked?: boolean;
   /** Checks a call and changes nothing. What it refuses is never put to the user. */
   preview?(params: Readonly<Record<string, unknown>>, call: MethodCall): Promise<MethodPreview>;
+  /** What a call would have made for money, where its user isn't asked anyway. Nothing for what is free. */
+  orderOf?(params: Readonly<Record<string, unknown>>, call: MethodCall): Promise<PaidOrder | undefined>;
   /** Hears the user's word before anything is done, where somebody else has to know it. */
   answered?(word: ApprovalWord, call: MethodCall): Promise<void>;
   execute(params: Readonly<Record<string, unknown>>, call: MethodCall): Promise<MethodResult>;
@@ -108,10 +124,11 @@ export interface AgentMethod {
 export function withOwnParamsOnly(method: AgentMethod): AgentMethod {
   const own = (params: Readonly<Record<string, unknown>>) =>
     Object.fromEntries(Object.entries(params).filter(([name]) => !name.startsWith('__')));
-  const { preview, execute } = method;
+  const { preview, orderOf, execute } = method;
   return {
     ...method,
     ...(preview && { preview: (params, call) => preview(own(params), call) }),
+    ...(orderOf && { orderOf: (params, call) => orderOf(own(params), call) }),
     execute: (params, call) => execute(own(params), call),
   };
 }

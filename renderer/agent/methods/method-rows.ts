@@ -16,6 +16,7 @@ import {
   type MethodCall,
   type MethodPreview,
   type MethodResult,
+  type PaidOrder,
   withOwnParamsOnly,
 } from './agent-method.ts';
 import { withHostReceipt } from './host-receipt.ts';
@@ -30,6 +31,7 @@ type OwnMethod<Params> = Row &
     /** Absent where there are none. */
     readonly parameters?: Schema<Params>;
     preview?(params: Params, call: MethodCall): Promise<MethodPreview>;
+    orderOf?(params: Params, call: MethodCall): Promise<PaidOrder | undefined>;
     execute(params: Params, call: MethodCall): Promise<MethodResult>;
   };
 
@@ -39,6 +41,7 @@ export function ownMethod<Params = JsonObject>({
   description,
   parameters = closed({}) as Schema<never>,
   preview,
+  orderOf,
   execute,
   ...does
 }: OwnMethod<Params>): AgentMethod {
@@ -61,6 +64,7 @@ export function ownMethod<Params = JsonObject>({
     mutates: proof !== undefined,
     declaration: { method, description, inputSchema },
     ...(preview && { preview: async (params, call) => preview(taken(params), call) }),
+    ...(orderOf && { orderOf: async (params, call) => orderOf(taken(params), call) }),
     async execute(params, call) {
       const result = await execute(taken(params), call);
       return { ...result, ...withHostReceipt(method, pluginId, call, result.data) };

@@ -38,6 +38,9 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '正在压缩当前对话上下文…': 'Shortening the conversation…',
   '上下文已压缩：{before} → {after} tokens': 'Shortened: {before} → {after} tokens',
   不通过: 'Don’t allow',
+  '继续生成付费素材？': 'Have more made by a paid service?',
+  '本次请求已向付费服务下单 {count} 次，再下单需要你确认。':
+    'For this request {count} were ordered from paid services already. You decide about any more.',
   '全部通过（本次请求同类操作）': 'Allow all of this kind for this request',
   '始终允许（本项目的同一命令）': 'Always allow this command in this project',
   始终允许此工具: 'Always allow this tool',

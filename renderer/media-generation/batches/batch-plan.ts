@@ -4,6 +4,7 @@ import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canva
 import { finding } from '../../../config/contracts/failure.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
+import { isPaidRoute } from '../../../config/contracts/models/media-routes.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { translateHere } from '../../i18n/translate.ts';
 import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
@@ -35,7 +36,7 @@ export async function planBatch(
   if (nodes.length === 0) return undefined;
   const missing = nodes.filter((node) => !hasNodeMedia(node));
   const routeOf = (node: CanvasNode) => resolveNodeMediaRoute(node, objectOf(settings));
-  const isPaid = (node: CanvasNode) => routeOf(node)?.source === 'cloud';
+  const isPaid = (node: CanvasNode) => isPaidRoute(routeOf(node));
   const paid = missing.filter(isPaid).length;
   const orderOf = async (node: CanvasNode): Promise<Said> => {
     const model = routeOf(node)?.modelId ?? '';

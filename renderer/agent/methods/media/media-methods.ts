@@ -9,7 +9,7 @@ import {
   resolveDrawingAnimationExportSettings,
 } from '../../../../config/contracts/drawingAnimation.ts';
 import { failure, failureOf, messageOf } from '../../../../config/contracts/failure.ts';
-import { isText, type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
+import { isText, type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import {
   nativeImageActionSettingsDefinition,
   nativeImageActionSettingsSchema,
@@ -35,6 +35,7 @@ import {
   textUpTo,
 } from '../../../../config/contracts/schema.ts';
 import { translateHere } from '../../../i18n/translate.ts';
+import { mediaActionNodePatch } from '../../../media-actions/registry/media-action-patches.ts';
 import { isOutcomeOpen } from '../../../media-generation/failures/generation-failures.ts';
 import type { MediaGenerationResult } from '../../../media-generation/generation-request.ts';
 import { mediaKindOfNode, resolveNodeMediaRoute } from '../../../model-routes/media-routes.ts';
@@ -42,6 +43,7 @@ import { type AgentMethod, type MethodCall, type MethodResult, outcomeUnknown } 
 import { openCanvas, requireUnlocked, writeCanvas } from '../canvas/canvas-write.ts';
 import { ownMethod } from '../method-rows.ts';
 import { checkLocalAudioGeneration } from './local-audio-checks.ts';
+import { orderOfCard, orderOfTool, requireOrdered } from './media-orders.ts';
 import { resolveMediaActionTarget } from './media-source.ts';
 import { canvasOf, plannedCard, readGenerationConfirmation, refuse, withSource } from './planned-card.ts';
 import { preparedSound } from './sound-generation.ts';
@@ -60,6 +62,7 @@ async function generate(kind: CloudMediaKind, params: JsonObject, call: MethodCa
   if (documentHash !== undefined && documentHash !== planned.digest) {
     throw failure('GENERATION_SETTINGS_CHANGED');
   }
+  if (kind !== 'video') requireOrdered(kind, planned, call);
   const { node, isNew, configuration } = planned;
   const sound = kind === 'audio' ? await preparedSound(planned, params, call) : undefined;
   await writeCard(node, isNew, call);
@@ -95,9 +98,8 @@ async function writeCard(node: CanvasNode, isNew: boolean, { documentHash: _, ..
   );
 }
 
-async function edit(kind: CloudMediaKind, given: JsonObject, call: MethodCall): Promise<MethodResult> {
-  const { media, place, signal } = call;
-  if (!media) throw failure('MEDIA_GENERATION_AUTHORITY_UNAVAILABLE');
+/** Which tool is meant, on which card, and with which settings. */
+async function wantedEdit(kind: CloudMediaKind, given: JsonObject, call: MethodCall) {
   const { document } = await canvasOf(call);
   requireUnlocked(document);
   const method = `${kind}.edit`;
@@ -112,6 +114,21 @@ async function edit(kind: CloudMediaKind, given: JsonObject, call: MethodCall): 
     action.id === DRAWN
       ? drawingSettings(node, params.settings)
       : checkedSettings(action, objectOf(params.settings ?? editorSettings));
+  return { document, node, action, settings };
+}
+
+async function orderOfEdit(kind: CloudMediaKind, given: JsonObject, call: MethodCall) {
+  if (given.validateOnly === true) return undefined;
+  const { document, node, action, settings } = await wantedEdit(kind, given, call);
+  const told = { ...mediaActionNodePatch(action.id, settings), editorSettings: settings };
+  const words = [translateHere(action.label), textOf(settings.prompt)].filter(Boolean).join(' · ');
+  return orderOfTool(document, { ...node, data: { ...node.data, ...told } }, words, call);
+}
+
+async function edit(kind: CloudMediaKind, given: JsonObject, call: MethodCall): Promise<MethodResult> {
+  const { media, place, signal } = call;
+  if (!media) throw failure('MEDIA_GENERATION_AUTHORITY_UNAVAILABLE');
+  const { node, action, settings } = await wantedEdit(kind, given, call);
   const sourceAssetId = currentProjectMediaAssetId(node);
   const { expectedSourceAssetId: expected, validateOnly } = given;
   if (expected !== undefined && expected !== sourceAssetId) throw failure('MEDIA_SOURCE_ASSET_MISMATCH');
@@ -125,6 +142,14 @@ async function edit(kind: CloudMediaKind, given: JsonObject, call: MethodCall): 
   const { title } = dataOf(node);
   const name = title && { name: `${title} · ${translateHere(action.label)}` };
   return settled(result, { sourceNodeId: node.id, actionId: action.id, ...name });
+}
+
+async function orderOfVoiceChange(given: JsonObject, call: MethodCall) {
+  const { document } = await canvasOf(call);
+  const { sourceNodeId } = withSource('audio.voice_change', document, given, call);
+  const voiceId = isText(given.voiceId) ? given.voiceId : undefined;
+  const card = await call.media?.voicedCard(String(sourceNodeId ?? ''), voiceId);
+  return card && orderOfTool(document, card, translateHere('更换音色'), call);
 }
 
 async function changeVoice(given: JsonObject, call: MethodCall): Promise<MethodResult> {
@@ -244,6 +269,9 @@ const generation = (kind: CloudMediaKind): AgentMethod =>
         };
       },
     }),
+    ...(kind !== 'video' && {
+      orderOf: async (params, call) => orderOfCard(kind, await plannedCard(kind, params, call)),
+    }),
     execute: (params, call) => generate(kind, params, call),
   });
 
@@ -258,6 +286,7 @@ const editing = (kind: Exclude<CloudMediaKind, '3d'>): AgentMethod =>
       settings: optional(object),
       validateOnly: optional(flag),
     }),
+    orderOf: (params, call) => orderOfEdit(kind, params, call),
     execute: (params, call) => edit(kind, params, call),
   });
 
@@ -269,6 +298,7 @@ export const MEDIA_METHODS = [
     description:
       'Have a recording said again in another voice. voiceId is that of a recording in the voice library, as model.voice_catalog or the user names it; without one the voice counts that is chosen at the card. The new recording comes beside the old one.',
     parameters: closed({ sourceNodeId: NODE, voiceId: NODE }),
+    orderOf: orderOfVoiceChange,
     execute: changeVoice,
   }),
   ownMethod({

@@ -1,4 +1,5 @@
 // What the workspace does with the media of a card, in the same way as when a person asks for it there.
+import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import type { MediaGenerationResult } from '../../../media-generation/generation-request.ts';
 import type { DialogueWork } from './dialogue-work.ts';
@@ -10,6 +11,8 @@ export interface MediaWork {
   generate(nodeId: string, run: MediaRun): Promise<MediaGenerationResult>;
   /** Has a recording said again in a voice of the library, or in the one that its card has chosen. */
   changeVoice(nodeId: string, voiceId: string | undefined, run: MediaRun): Promise<MediaGenerationResult>;
+  /** The recording as its model gets it for that. */
+  voicedCard(nodeId: string, voiceId: string | undefined): Promise<CanvasNode>;
   /** Applies a tool to what the card shows. */
   edit(nodeId: string, actionId: string, settings: JsonObject, run: MediaRun): Promise<MediaGenerationResult>;
 }

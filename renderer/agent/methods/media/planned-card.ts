@@ -65,7 +65,7 @@ export const withSource = (
   { said, place }: MethodCall,
 ): JsonObject => (said ? resolveMediaSourceNode(method, document, params, said, place.projectId) : params);
 
-interface PlannedCard extends ConfirmedCard {
+export interface PlannedCard extends ConfirmedCard {
   /** Its user has made it what it is, and nothing is to be changed. */
   readonly isSaved: boolean;
   /** Of all that decides what will be made. */

@@ -1,0 +1,112 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setImmediate as turn } from 'node:timers/promises';
+import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { testBackend } from '../../backend/test-backend.ts';
+import { createToolCalls } from '../controller/calls.ts';
+import { agentControllerConfig, type RoleTexts } from '../controller/roles.ts';
+import { createRunLog } from '../controller/run-log.ts';
+import type { AgentMethod } from '../methods/agent-method.ts';
+import { unseenTurn } from '../turns/shown-turn.ts';
+import { createActionRuntime } from './action-runtime.ts';
+import type { JudgedRequest } from './gates.ts';
+
+const named = () => new Proxy({}, { get: () => '' });
+const configuration = agentControllerConfig(
+  { roles: named(), contracts: named() } as unknown as RoleTexts,
+  0,
+);
+const NEW = {
+  ...{ kind: 'agent-controller', requestId: 'r', projectId: 'film', threadKey: 'chat', provider: 'local' },
+  ...{ stage: 'executor', status: 'running', userText: '', sequence: 0, events: [], configuration },
+} as unknown as AgentControllerRun;
+
+/** A window in which a request goes on. "local" makes its pictures for nothing, and "broken" takes no orders. */
+function openWindow(run: AgentControllerRun = NEW) {
+  const made: unknown[] = [];
+  const image: AgentMethod = {
+    declaration: { method: 'image.generate', description: '', inputSchema: {} },
+    pluginId: 'core-canvas',
+    mutates: false,
+    async orderOf({ prompt, model }) {
+      if (model === 'local') return undefined;
+      return { kind: 'image', service: 'Cloud', model: 'm', text: String(prompt), digest: String(prompt) };
+    },
+    async execute({ prompt, model }, { paidTo }) {
+      if (model === 'broken') throw new Error('No such model');
+      made.push([prompt, paidTo]);
+      return { data: {} };
+    },
+  };
+  const actions = createActionRuntime({
+    ledger: { recordAction: async () => ({ authoritative: true }) },
+    methods: new Map([['image.generate', image]]),
+    backend: () => testBackend({}),
+    savePage: async () => {},
+    guardExit: () => () => {},
+    isClosing: () => false,
+  } as never);
+  const own = actions.begin();
+  const log = createRunLog(run, async ({ sequence }) => ({ ok: true, projectId: 'film', sequence }) as never);
+  const tools = { isVisible: () => true, noteResult() {} } as never;
+  const { signal } = new AbortController();
+  const calls = createToolCalls({ log, tools, actions: own, shown: unseenTurn('r'), signal });
+  const request: JudgedRequest = {
+    run: log.run,
+    tools,
+    settled: async () => undefined,
+    prompted: async ({ params }) => ({ params }),
+    agreed: async () => ({}),
+  };
+  const asked: unknown[] = [];
+  let word: 'once' | 'always' = 'once';
+  actions.questions.state.subscribe(({ waiting }) => {
+    if (!waiting || waiting.isDecided) return;
+    asked.push([waiting.order?.text, waiting.order?.ordered, waiting.mayAllowAll]);
+    void turn().then(() => actions.questions.decide(waiting.actionId, word));
+  });
+  const order = async (prompt: string, more: JsonObject = {}) => {
+    const call = { callId: prompt, method: 'image.generate', params: { prompt, ...more }, argsDelta: '' };
+    await calls.make({ ...call, validation: { ok: true } }, { loopScope: 'request', request });
+  };
+  return {
+    ...{ made, asked, log, order },
+    allowAll() {
+      word = 'always';
+    },
+  };
+}
+
+test('four pictures of a paid service are made at once, and its user decides about each further one', async () => {
+  const { order, asked, made } = openWindow();
+  // Neither costs anything.
+  await order('none', { model: 'broken' });
+  await order('free', { model: 'local' });
+  for (const prompt of ['a', 'b', 'c', 'd']) await order(prompt);
+  assert.deepEqual([asked, made.length], [[], 5]);
+  await order('e');
+  await order('free too', { model: 'local' });
+  await order('f');
+  const questions = [
+    ['e', 4, true],
+    ['f', 5, true],
+  ];
+  assert.deepEqual([asked, made.at(-1)], [questions, ['f', 'Cloud']]);
+});
+
+test('who allows all that are still to come has allowed them for this request, and none is forgotten when its window closes', async () => {
+  const first = openWindow();
+  for (const prompt of ['a', 'b', 'c', 'd']) await first.order(prompt);
+  first.allowAll();
+  for (const prompt of ['e', 'f', 'g']) await first.order(prompt);
+  assert.deepEqual(first.asked, [['e', 4, true]]);
+
+  const later = openWindow(first.log.run());
+  await later.order('h');
+  assert.deepEqual(later.asked, [['h', 7, true]]);
+
+  const other = openWindow();
+  await other.order('i');
+  assert.deepEqual(other.asked, []);
+});

@@ -1,0 +1,52 @@
+// Media of services that cost money. A request may order a few of them by itself; about each further one its user decides, or about
+// all that are still to come: a card that its model has read may have asked for them. What his window had ordered before it closed
+// stands in the record of the request, and counts, too.
+import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
+import type { PaidOrder } from '../methods/agent-method.ts';
+import type { ApprovalGrants } from './approval-grants.ts';
+import { type BegunCall, begunCalls } from './begun-calls.ts';
+
+export interface AskedOrder extends PaidOrder {
+  /** How many the request has ordered already. */
+  readonly ordered: number;
+}
+
+export interface PaidOrders {
+  /** Nothing where its user needn't be asked. The call itself has begun, and is in the record. */
+  toAsk(order: PaidOrder | undefined, run: AgentControllerRun | undefined): AskedOrder | undefined;
+  readonly grants: Pick<ApprovalGrants, 'isGrantable' | 'grant'>;
+}
+
+const UNASKED = 4;
+const NEVER_SENT: readonly unknown[] = [undefined, 'preparation'];
+
+/** Also what has failed on its way back. */
+function wasOrdered(
+  { callId, paidTo, heard }: BegunCall,
+  index: number,
+  calls: readonly BegunCall[],
+): boolean {
+  if (paidTo === undefined) return false;
+  // It was asked about when its window closed, and is made anew.
+  if (!heard) return !calls.slice(index + 1).some((later) => later.callId === callId);
+  if (heard.status === 'failed') return !NEVER_SENT.includes(objectOf(heard.data).status);
+  return heard.status === 'succeeded' || heard.status === 'outcome-unknown';
+}
+
+export function createPaidOrders(): PaidOrders {
+  let isAllAllowed = false;
+  return Object.freeze({
+    toAsk(order: PaidOrder | undefined, run: AgentControllerRun | undefined) {
+      if (!order || !run || isAllAllowed) return undefined;
+      const ordered = begunCalls(run.events).filter(wasOrdered).length - 1;
+      return ordered < UNASKED ? undefined : { ...order, ordered };
+    },
+    grants: {
+      isGrantable: () => true,
+      grant() {
+        isAllAllowed = true;
+      },
+    },
+  });
+}

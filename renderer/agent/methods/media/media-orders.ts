@@ -1,0 +1,50 @@
+// What a call would have a service make for money, told before it is ordered.
+import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import { mediaProviderName } from '../../../../config/contracts/cloud-media/provider-names.ts';
+import type { CloudMediaKind } from '../../../../config/contracts/cloud-media/provider-protocol.ts';
+import { failure } from '../../../../config/contracts/failure.ts';
+import { textOf } from '../../../../config/contracts/json-values.ts';
+import { isPaidRoute, type MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
+import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
+import { paidRouteOf } from '../../../media-generation/routes/paid-route.ts';
+import { mediaKindOfNode } from '../../../model-routes/media-routes.ts';
+import type { MethodCall, PaidOrder } from '../agent-method.ts';
+import type { PlannedCard } from './planned-card.ts';
+
+type Made = Pick<PlannedCard, 'node' | 'configuration' | 'digest'>;
+
+export function orderOfCard(
+  kind: CloudMediaKind,
+  { node, configuration, digest }: Made,
+): PaidOrder | undefined {
+  const route = configuration.route as MediaRoute;
+  if (!isPaidRoute(route)) return undefined;
+  const { prompt, text } = dataOf(node);
+  const { modelLabel: model } = configuration;
+  return {
+    ...{ kind, model, digest },
+    service: mediaProviderName(route.providerId),
+    text: textOf(prompt) || textOf(text),
+  };
+}
+
+/** It may have got another model since its user was asked, or needn't be. */
+export function requireOrdered(kind: CloudMediaKind, made: Made, { paidTo }: MethodCall): void {
+  if (orderOfCard(kind, made)?.service !== paidTo) throw failure('GENERATION_SETTINGS_CHANGED');
+}
+
+/** `node` with all that the tool is told. */
+export async function orderOfTool(
+  document: CanvasDocument,
+  node: CanvasNode,
+  told: string,
+  { backend }: MethodCall,
+): Promise<PaidOrder | undefined> {
+  const kind = mediaKindOfNode(node);
+  const route = await paidRouteOf(backend, document, node);
+  if (!kind || !route) return undefined;
+  const { providerId, modelId: model } = route;
+  const digest = sha256Hex(JSON.stringify([node.id, node.data, route]));
+  return { kind, service: mediaProviderName(providerId), model, text: told, digest };
+}
