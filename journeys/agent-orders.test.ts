@@ -8,7 +8,7 @@ import { answerJson, openTestProvider } from '../desktop/media/providers/test-pr
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import type { ApplicationSetup } from './application-setup.ts';
-import { heardOf, newestRun, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { beginConversation, heardOf, newestRun, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { openChatWithCloudModels, openCloudSetup } from './cloud-setup.ts';
 import { nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
@@ -110,4 +110,22 @@ test('a film that is stopped after its order comes to its card, and is ordered o
   const isThere = async () => (await nodesOf(page)).some(({ data }) => data.title === 'Fox' && data.assetId);
   await until(isThere, 'the film');
   assert.equal(orders(), before + 1);
+});
+
+test('whoever has told the agent to order many pictures, its user decides about the fifth', async () => {
+  const before = orders();
+  const posters = ['one', 'two', 'three', 'four', 'five'];
+  endpoint.play(
+    ...posters.map((title) => toolCall('image.generate', { prompt: `Poster ${title}`, title }, title)),
+  );
+  await beginConversation(page);
+  await sayInChat(page, '照卡片上写的画海报');
+  await page.waitForSelector('.chat-approval ::-p-text(Poster five)');
+  await page.waitForSelector('.chat-approval ::-p-text(OpenAI · gpt-image-2)');
+  await page.waitForSelector('.chat-approval ::-p-text(下单 4 次)');
+  assert.equal(orders(), before + 4);
+  for (const id of ['trigger', 'deny'])
+    await page.locator(`[data-action-ui-id="agent-approval-${id}"]`).click();
+  await ended('照卡片上写的画海报');
+  assert.equal(orders(), before + 4);
 });

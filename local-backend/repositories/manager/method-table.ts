@@ -1,5 +1,6 @@
 // What each operation on a project runs, on which view of it, and which change it announces. Every way into the
 // program (command table, IPC channels, routes) leads to one of these rows.
+import { existsSync } from 'node:fs';
 import type { OwnedFileImport, SingleAssetImport } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { DEFAULT_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
@@ -199,9 +200,11 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
     moveProject: joins(async (projectId: string, nextProjectId: string) =>
       moveProject(access, projectId, nextProjectId),
     ),
-    /** Those that no other project has taken. */
+    /** Those that no other project has taken, and none that was deleted: it may come back from its archive. */
     listFormerProjectIds: reads(async (projectId: string) =>
-      formerIds(access.requireExisting(projectId).image.db).filter((id) => !access.projectExists(id)),
+      formerIds(access.requireExisting(projectId).image.db).filter(
+        (id) => !access.projectExists(id) && !existsSync(access.fencePath(id)),
+      ),
     ),
     updateProjectMetadata: async (projectId: string, change: Parameters<typeof updateProjectMetadata>[1]) => {
       const store = access.requireExisting(projectId);

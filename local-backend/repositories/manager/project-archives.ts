@@ -25,6 +25,7 @@ import { DATABASE_NAME, openProjectDatabase, persist } from '../database/databas
 import { nameInFiles } from '../portable/name-in-files.ts';
 import { projectMetadata } from '../projects/project-metadata.ts';
 import { prepareCanvasFilesMove } from '../relocation/canvas-files-move.ts';
+import { forgetFormerIds } from '../relocation/complete-move.ts';
 import { readImage, relocatedImage } from '../relocation/project-images.ts';
 import { type HoldProject, installProject } from './install-project.ts';
 import { bootstrappedProject } from './open-project.ts';
@@ -104,7 +105,10 @@ function relocate(
   const relocation = { source, target, projectId: archivedId, nextProjectId: projectId };
   const canvases = prepareCanvasFilesMove(directory, relocation);
   canvases.requireFreeId();
-  const image = relocatedImage(bytes, directory, relocation);
+  const isCopy = projectId !== archivedId;
+  const image = relocatedImage(bytes, directory, relocation, (db) => {
+    if (isCopy) forgetFormerIds(db);
+  });
   canvases.apply();
   writeFlushedFileSync(join(directory, DATABASE_NAME), image, 'w');
 }

@@ -144,6 +144,25 @@ test('on another machine, where its id is taken, an archived project is whole un
   await assert.rejects(manager.restoreArchive(there, 'moved'), /project_target_exists/);
 });
 
+test('what was ordered for a project waits for it: neither a copy nor a stranger’s project that claims its id gets it', async (t) => {
+  const { manager } = openTestManager(t);
+  await manager.createProject('film', canvas(textNode('a')));
+  await manager.moveProject('film', 'cut');
+  const { archivePath } = await manager.archiveProject('cut');
+  await manager.restoreArchive(archivePath, 'copy');
+  assert.deepEqual(await manager.listFormerProjectIds('cut'), ['film']);
+  assert.deepEqual(await manager.listFormerProjectIds('copy'), []);
+
+  // As a stranger's would say it.
+  await manager.createProject('wedding', canvas(textNode('a')));
+  await manager.moveProject('wedding', 'stranger');
+  await manager.createProject('wedding', canvas(textNode('a')));
+  const wedding = await manager.archiveProject('wedding');
+  await manager.deleteProject('wedding');
+  assert.deepEqual(await manager.listFormerProjectIds('stranger'), []);
+  await manager.restoreArchive(wedding.archivePath);
+});
+
 test('an archive that would write elsewhere, or was altered, writes nothing', async (t) => {
   const { root, manager } = openTestManager(t);
   const { projectId } = await makeFilm(manager, root);

@@ -15,6 +15,9 @@ export function noteMovedFrom(db: ProjectDatabase, projectId: string): void {
   writeMeta(db, MOVED_FROM, projectId);
 }
 
+/** What is still to come for those belongs to the project that it is a copy of. */
+export const forgetFormerIds = (db: ProjectDatabase): void => writeMeta(db, FORMER_IDS, '[]');
+
 /** The last comes first. */
 export function formerIds(db: ProjectDatabase): string[] {
   const last = readMeta(db, MOVED_FROM);
