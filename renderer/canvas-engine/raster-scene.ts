@@ -85,7 +85,7 @@ export function createRasterScene(options: RasterSceneOptions): RasterScene {
   });
   const cardWindow = createCardWindow();
   let pictures = 0;
-  let seen: { current: CanvasScene; viewport: CanvasViewport; shown: ReadonlySet<string> } | null = null;
+  let seen: { current: CanvasScene; viewport: CanvasViewport } | null = null;
   const retention = createCardRetention();
   let pending = 0;
   let expiry: ReturnType<typeof setTimeout> | undefined;
@@ -185,17 +185,12 @@ export function createRasterScene(options: RasterSceneOptions): RasterScene {
     }
   }
 
-  /** The drawn cards get the pictures of their media once the view rests. */
+  /** Once the view rests. Mounted cards have theirs ready for when the view leaves them, and they are drawn. */
   function showMedia(current: CanvasScene, viewport: CanvasViewport, surface: SurfaceFrame): void {
-    const { shown } = state.getState().window;
-    const view = { current, viewport, shown };
-    if (seen?.current === current && seen.viewport === viewport && seen.shown === shown) return;
-    seen = view;
+    if (seen?.current === current && seen.viewport === viewport) return;
+    seen = { current, viewport };
     const near = current.query(visibleRect(surface, viewport, RASTER_MARGIN));
-    thumbnails.update(
-      near.filter((card) => mediaKindOf(card.node.type) && !isSpeck(card, viewport.zoom)),
-      shown,
-    );
+    thumbnails.update(near.filter((card) => mediaKindOf(card.node.type) && !isSpeck(card, viewport.zoom)));
   }
 
   /** Answers whether more cards are to come. */

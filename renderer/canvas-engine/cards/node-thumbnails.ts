@@ -7,7 +7,7 @@ import type { CardPicture } from './node-raster-cache.ts';
 
 export interface NodeThumbnails {
   read(nodeId: string): { image: CardPicture; missing: boolean };
-  update(cards: readonly SceneCard[], excluded: ReadonlySet<string>): void;
+  update(cards: readonly SceneCard[]): void;
   dispose(): void;
 }
 
@@ -51,10 +51,10 @@ export function createNodeThumbnails(
 
   return Object.freeze<NodeThumbnails>({
     read: (nodeId) => shown.get(nodeId) ?? NOTHING,
-    update(cards, excluded) {
+    update(cards) {
       const taken = new Set<string>();
       for (const { node } of cards) {
-        if (excluded.has(node.id) || !mayHaveThumbnail(node)) continue;
+        if (!mayHaveThumbnail(node)) continue;
         const request = nodeThumbnailRequest(projectId, node);
         if (!request) continue;
         taken.add(node.id);

@@ -41,6 +41,7 @@ export function WebPageCreateDialog(props: WebPageCreateDialogProps) {
   const canCreate = backend.offers('webPageCreate') && writeInStore !== undefined && address.trim() !== '';
   const save = () =>
     canCreate &&
+    !isBusy &&
     run(async () => {
       const source = { kind: 'url', url: address.trim() } as const;
       const { nodeId } = await writeInStore((basis) =>
@@ -100,7 +101,8 @@ export function WebPageCreateDialog(props: WebPageCreateDialogProps) {
           type="url"
           placeholder="https://example.com/article"
           value={address}
-          disabled={isBusy}
+          // Disabled, it would lose the keyboard, and who mistyped has to write on.
+          readOnly={isBusy}
           onValueChange={setAddress}
           data-initial-focus=""
         />
