@@ -1,8 +1,10 @@
 // Makes a sound effect from its description: here in the page, by a model of the local ComfyUI, or by a cloud service.
+import type { OrderPlace } from '../../../config/contracts/cloud-media/cloud-orders.ts';
 import {
   mediaProviderProtocols,
   providerPromptValue,
 } from '../../../config/contracts/cloud-media/provider-protocol.ts';
+import type { MediaProviderSubmitResult } from '../../../config/contracts/cloud-media/provider-requests.ts';
 import { type ComfyRunReceipt, isForgottenRun } from '../../../config/contracts/comfy/comfy-run.ts';
 import type { ComfyRunQueued } from '../../../config/contracts/comfy/run-requests.ts';
 import { DRAWING_SOUND_RATE } from '../../../config/contracts/drawing/drawingSound.ts';
@@ -16,6 +18,7 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
+import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import shippedModel from '../../../config/model-audio-sound-effect.json' with { type: 'json' };
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
@@ -101,7 +104,7 @@ async function makeSound(
   const answer =
     mode === 'model'
       ? await runLocalModel(request, seed, backend, context)
-      : await askCloud(request, backend);
+      : await askCloud(request, backend, context);
   return decodeModelSoundEffect(answer, soundEffectDuration(mode).maximum);
 }
 
@@ -163,13 +166,42 @@ function refused(queued: ComfyRunQueued): Error {
   return new Error(textOf(message) || issue || '本地音效模型未开始生成，请检查 ComfyUI 状态。');
 }
 
+/** One that was paid for when its window closed comes with the next press for the same. */
 async function askCloud(
+  request: SoundEffectRequest,
+  backend: LocalBackend,
+  context: CanvasScope | undefined,
+): Promise<EncodedSound> {
+  const { offers, cloudOrders, cloudOrderAnswer, cloudOrderSettle } = backend;
+  if (!offers('submitMediaGeneration')) throw failure('sound_effect_cloud_models_unavailable');
+  if (!context || !offers('cloudOrders', 'cloudOrderAnswer', 'cloudOrderSettle'))
+    return orderSound(request, backend);
+  const { projectId, canvasId = projectId } = context;
+  // It has no card yet.
+  const nodeId = `sound-effect:${sha256Hex(JSON.stringify(request))}`;
+  const kept = (await cloudOrders({ projectId })).find((order) => order.nodeId === nodeId);
+  const order = { orderId: kept?.orderId ?? randomUUID(), projectId, canvasId, nodeId };
+  try {
+    return kept ? soundIn(await cloudOrderAnswer(order)) : await orderSound(request, backend, order);
+  } finally {
+    // Its user hears what became of it; whoever asks again wants another one.
+    await cloudOrderSettle(order).catch((error) => console.warn('[sounds] the order stays on record', error));
+  }
+}
+
+const soundIn = ({ response }: MediaProviderSubmitResult): EncodedSound => {
+  const { base64, contentType } = objectOf(response);
+  return { base64, contentType };
+};
+
+async function orderSound(
   { description: prompt, seconds, loop, influence }: SoundEffectRequest,
   backend: LocalBackend,
+  order?: OrderPlace,
 ): Promise<EncodedSound> {
-  if (!backend.offers('submitMediaGeneration')) throw failure('sound_effect_cloud_models_unavailable');
   const { id: providerId, models } = soundEffectProvider;
-  const { response } = await backend.submitMediaGeneration({
+  const answer = await backend.submitMediaGeneration({
+    ...(order && { order }),
     providerId,
     kind: 'audio',
     source: 'canvas',
@@ -181,8 +213,7 @@ async function askCloud(
       controls: { loop, prompt_influence: influence },
     },
   });
-  const { base64, contentType } = objectOf(response);
-  return { base64, contentType };
+  return soundIn(answer);
 }
 
 export async function decodeModelSoundEffect(
