@@ -75,6 +75,22 @@ test('what a phone has given up is done by nobody later, whatever becomes of the
   }
 });
 
+test('what a phone hasn’t heard yet waits while it lies in a pocket, and is in nobody’s way', () => {
+  const { jobs, wait } = queue();
+  const made = () => {
+    const id = jobs.submit(COMMAND);
+    jobs.complete(id, jobs.claim(id)!.lease, { ok: true, value: 'a sound that was paid for' });
+    return id;
+  };
+  const id = made();
+  wait(30 * 60_000);
+  assert.deepEqual(jobs.read(id), { status: 'succeeded', value: 'a sound that was paid for' });
+  wait(90_000);
+  assert.equal(jobs.read(id), null);
+  const all = Array.from({ length: 30 }, made);
+  assert.deepEqual([jobs.read(all[0]!), jobs.read(all.at(-1)!)?.status], [null, 'succeeded']);
+});
+
 test('a phone can neither flood the desktop nor ask for what it does not know', () => {
   const { jobs } = queue();
   for (let count = 0; count < 6; count += 1) jobs.submit(COMMAND);

@@ -35,6 +35,8 @@ type Job = { deadline: number } & (
 
 const WAIT_FOR_HOST_MS = 20_000;
 const RUNNING_LIFETIME_MS = 45 * 60_000;
+/** A phone in a pocket asks for nothing, and what it hasn't heard may have been paid for. */
+const UNHEARD_LIFETIME_MS = 45 * 60_000;
 const RESULT_LIFETIME_MS = 90_000;
 const MOST_ACTIVE = 6;
 const MOST_RECORDS = 24;
@@ -49,7 +51,7 @@ export function createRemoteNodeJobs(
   const jobs = new Map<string, Job>();
 
   const settle = (id: string, view: Settled) =>
-    jobs.set(id, { status: 'settled', view, deadline: now() + RESULT_LIFETIME_MS });
+    jobs.set(id, { status: 'settled', view, deadline: now() + UNHEARD_LIFETIME_MS });
 
   const sweep = () => {
     for (const [id, { status, deadline }] of [...jobs]) {
@@ -67,8 +69,10 @@ export function createRemoteNodeJobs(
     submit(body) {
       sweep();
       const given = required(REMOTE_NODE_ACTION_COMMAND, body, 'invalid_remote_node_action');
-      const active = [...jobs.values()].filter(({ status }) => status !== 'settled');
-      if (active.length >= MOST_ACTIVE || jobs.size >= MOST_RECORDS) throw new Error('remote_actions_busy');
+      const settled = [...jobs].filter(([, { status }]) => status === 'settled');
+      if (jobs.size - settled.length >= MOST_ACTIVE) throw new Error('remote_actions_busy');
+      const [oldest] = settled;
+      if (oldest && jobs.size >= MOST_RECORDS) jobs.delete(oldest[0]);
       const id = randomUUID();
       const command = pick(given, FIELDS) as RemoteNodeActionCommand;
       jobs.set(id, { status: 'waiting', command, deadline: now() + WAIT_FOR_HOST_MS });
@@ -104,7 +108,9 @@ export function createRemoteNodeJobs(
       sweep();
       const job = jobs.get(id);
       if (!job) return null;
-      return job.status === 'settled' ? job.view : { status: job.status };
+      if (job.status !== 'settled') return { status: job.status };
+      job.deadline = Math.min(job.deadline, now() + RESULT_LIFETIME_MS);
+      return job.view;
     },
 
     forget(id) {
