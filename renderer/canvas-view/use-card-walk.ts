@@ -23,7 +23,7 @@ const STEPS: Readonly<Record<string, { from?: 'edge'; step: 1 | -1 }>> = {
 
 /**
  * The keyboard's way over the canvas, also to cards that are drawn or out of sight. The tab key goes from a card to its
- * tools and on to the next card, in reading order; page up and down go from card to card, S keeps one chosen. Beyond the last card, after
+ * tools and on to the next card, in reading order; page up and down go from card to card, S keeps one chosen, F2 renames it. Beyond the last card, after
  * Escape, and with several cards selected, the tab key leads on to the rest of the page.
  */
 export function useCardWalk(
@@ -114,7 +114,9 @@ export function useCardWalk(
       }
       if (event.defaultPrevented || event.ctrlKey || event.altKey || event.metaKey) return;
       const { activeElement: focused } = document;
-      const card = focused?.matches('.native-canvas-active') ? (focused as HTMLElement) : undefined;
+      // Once a card has its new name, the keys are at its title.
+      const isAtCard = focused?.matches('.native-canvas-active, .native-canvas-active .ui-title');
+      const card = isAtCard ? focused!.closest<HTMLElement>('.native-canvas-active')! : undefined;
       const { selectedNodeIds: selected, locked } = read();
       const only = selected.length === 1 ? selected[0] : undefined;
       if (!card && focused !== host) {
@@ -127,7 +129,16 @@ export function useCardWalk(
       if (step) {
         const next = neighbouringCard(engine.scene, step.from ? undefined : current, step.step);
         event.preventDefault();
+        // Grouping them, for one, gives them up.
+        kept = kept.filter((id) => selected.includes(id));
         if (next !== undefined) go(next, event.shiftKey ? selected : kept);
+      } else if (key === 'F2' && !locked) {
+        // What was just grouped is selected, but has no keys yet.
+        const id = only ?? current;
+        const title = id && host.querySelector<HTMLElement>(`[data-node-id="${CSS.escape(id)}"] .ui-title`);
+        if (!title) return;
+        event.preventDefault();
+        title.click();
       } else if (key.toLowerCase() === 'l' && current !== undefined && !locked) {
         event.preventDefault();
         connect(current);

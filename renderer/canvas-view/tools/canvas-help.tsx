@@ -41,6 +41,7 @@ const HELP: readonly { title: string; rows: readonly [keys: string, does: string
       ['Tab', '从卡片前往它的工具，再到下一张卡片'],
       ['Enter', '打开卡片，开始编辑'],
       ['空格', '从当前卡片创建下游节点'],
+      ['F2', '重命名当前卡片'],
       ['L', '从当前卡片连线；在另一张卡片上再按一次'],
       ['Esc，再按 Tab', '离开画布'],
     ],

@@ -59,6 +59,7 @@ export const CANVAS_ENGLISH: Readonly<Record<string, string>> = {
   '“{title}”不再保持选中。': '“{title}” no longer stays selected.',
   '前往第一张、最后一张卡片': 'First card, last card',
   '从卡片前往它的工具，再到下一张卡片': 'From a card to its tools, then to the next card',
+  重命名当前卡片: 'Rename this card',
   '从当前卡片连线；在另一张卡片上再按一次': 'Link from this card: press it again on the other one',
   '从“{title}”开始连线：前往另一张卡片，再按 L。':
     'Link from “{title}”: go to the other card and press L again.',

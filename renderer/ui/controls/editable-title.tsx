@@ -129,7 +129,8 @@ export function EditableTitle({
   };
   const onClick = (event: MouseEvent) => {
     if (stopPropagation) event.stopPropagation();
-    if (activation === 'click' || event.detail === 2) begin();
+    // One without a pointer counts no presses.
+    if (activation === 'click' || event.detail !== 1) begin();
   };
   const onPointerUp = (event: PointerEvent) => {
     if (stopPropagation) event.stopPropagation();
