@@ -13,6 +13,7 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import type { ProjectSnapshot } from '../../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
+import { isPlaylistFile } from '../../../assets/probe-report.ts';
 import { type ComfyEndpoint, comfyFetch } from '../../../comfy/comfy-endpoint.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
 import type { ProjectFileStorage } from '../../../files/project-file-storage.ts';
@@ -100,7 +101,8 @@ export function createSourceStaging(collaborators: StagingCollaborators) {
     const file = fileStorage.resolveAsset(projectId, asset.artifactPath);
     const extension = extname(file).toLowerCase();
     const isOfKind = !asset.mimeType || asset.mimeType.startsWith(`${kind}/`);
-    if (!EXTENSIONS[kind]?.test(extension) || !isOfKind) {
+    // ComfyUI would follow a playlist to other files, too.
+    if (!EXTENSIONS[kind]?.test(extension) || !isOfKind || (await isPlaylistFile(file))) {
       throw new Error(`comfy_source_${kind}_type_unsupported`);
     }
     const tooLarge = () => new Error('comfy_source_asset_too_large');
