@@ -188,11 +188,7 @@ function UpstreamInput({ connected, editor, state, readOnly }: UpstreamInputProp
         ]}
         disabled={readOnly || (options.length === 0 && !bound)}
         actionUiId="canvas.comfy-editor.upstream"
-        onChange={(value) =>
-          void editor.act('bind', () =>
-            editor.bindUpstreamInput(node.id, value === '' ? null : JSON.parse(value)),
-          )
-        }
+        onChange={(value) => void editor.bindUpstreamInput(node.id, value === '' ? null : JSON.parse(value))}
       />
     </div>
   );

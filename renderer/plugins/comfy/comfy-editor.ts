@@ -163,14 +163,14 @@ export function createComfyEditor(host: ComfyEditorHost) {
   const saveComfyWorkflow = withExitGuard(
     (
       change: (graph: ComfyWorkflowGraph) => ComfyWorkflowGraph,
-      patch: JsonObject = {},
+      patch: (based: JsonObject) => JsonObject = () => ({}),
       authority?: AgentAuthority,
     ): Promise<Extract<PluginStateCommitted, { ok: true }> & { graph: ComfyWorkflowGraph }> =>
       queue.enqueue(async () => {
         requireUnlocked('apply-workflow');
         const graph = change(state.getState().graph);
         const based = nodeState();
-        const next = { ...comfyWorkflowNodeState(based, graph), ...patch };
+        const next = { ...comfyWorkflowNodeState(based, graph), ...patch(based) };
         const saved = graphState.rememberSave(source(next));
         const committed = await commitPluginSurfaceState({
           canvas,
@@ -384,6 +384,31 @@ export function createComfyEditor(host: ComfyEditorHost) {
     if (!phase || isUnseen) void followRun(identity);
   }, BUSY);
 
+  /** An input by its node and name, or none for this card. Each choice counts, however fast they come. */
+  async function bind(sourceNodeId: string, choice: readonly [string, string] | null): Promise<void> {
+    const { graph, objectInfo } = state.getState();
+    const added: ComfyInputBinding[] = [];
+    if (choice) {
+      const [node_id, parameter] = choice;
+      const kind = upstream().find((connected) => connected.node.id === sourceNodeId)?.kind;
+      const isOffered =
+        kind !== undefined &&
+        comfyUploadInputCandidates(graph, objectInfo, kind).some(
+          (candidate) => candidate.node_id === node_id && candidate.parameter === parameter,
+        );
+      if (!isOffered) throw failure('comfy_editor_input_undeclared');
+      added.push({ sourceNodeId, node_id, parameter, kind });
+    }
+    await saveComfyWorkflow(
+      (current) => current,
+      (based) => {
+        const others = bindingsOf(based).filter((binding) => binding.sourceNodeId !== sourceNodeId);
+        return { inputBindings: [...others, ...added] };
+      },
+    );
+    state.setState({ preflight: undefined, isConfirmed: false });
+  }
+
   const unfollow = canvas.subscribe(follow);
 
   return Object.freeze({
@@ -427,12 +452,15 @@ export function createComfyEditor(host: ComfyEditorHost) {
       if (!isObject(given)) throw failure('workflow_graph_missing');
       const graph = parseComfyWorkflowGraph(given);
       written.forget();
-      await saveComfyWorkflow(() => graph, {
-        workflowId: id,
-        workflowName: textOf(detail?.title) || id,
-        workflowPath: id,
-        inputBindings: [],
-      });
+      await saveComfyWorkflow(
+        () => graph,
+        () => ({
+          workflowId: id,
+          workflowName: textOf(detail?.title) || id,
+          workflowPath: id,
+          inputBindings: [],
+        }),
+      );
       state.setState({ selectedId: null, isConfirmed: false, preflight: undefined });
     }, BUSY),
 
@@ -452,24 +480,9 @@ export function createComfyEditor(host: ComfyEditorHost) {
       });
     },
 
-    /** An input by its node and name, or none for this card. */
-    async bindUpstreamInput(sourceNodeId: string, choice: readonly [string, string] | null): Promise<void> {
-      const { graph, objectInfo, bindings } = state.getState();
-      const others = bindings.filter((binding) => binding.sourceNodeId !== sourceNodeId);
-      const added: ComfyInputBinding[] = [];
-      if (choice) {
-        const [node_id, parameter] = choice;
-        const kind = upstream().find((connected) => connected.node.id === sourceNodeId)?.kind;
-        const isOffered =
-          kind !== undefined &&
-          comfyUploadInputCandidates(graph, objectInfo, kind).some(
-            (candidate) => candidate.node_id === node_id && candidate.parameter === parameter,
-          );
-        if (!isOffered) throw failure('comfy_editor_input_undeclared');
-        added.push({ sourceNodeId, node_id, parameter, kind });
-      }
-      await saveComfyWorkflow((current) => current, { inputBindings: [...others, ...added] });
-      state.setState({ preflight: undefined, isConfirmed: false });
+    bindUpstreamInput(sourceNodeId: string, choice: readonly [string, string] | null): Promise<void> {
+      state.setState({ error: null });
+      return bind(sourceNodeId, choice).catch(tellFailure);
     },
 
     dispose() {

@@ -79,7 +79,7 @@ const METHODS: Readonly<Record<string, Method>> = {
     signal.throwIfAborted();
     const { revision, ledgerId, graph } = await editor.saveComfyWorkflow(
       (current) => applyWorkflowOperations(current, operations as JsonObject[]),
-      {},
+      undefined,
       authority,
     );
     editor.confirmParameters(false);
