@@ -127,17 +127,10 @@ const ACTIONS: Partial<Record<RemoteNodeAction, Action>> = {
   },
   async 'render-stored-motion'({ canvas, node, cards }) {
     const { drawingScene, motionProject } = dataOf(node);
-    const isDrawn = drawingScene && normalizeDrawingScene(drawingScene).layers.length > 0;
-    if (motionProject && !isDrawn) {
-      const { renderStoredMotion } = await import('../../drawing/motion/save-motion-project.ts');
-      const { projectId, canvasId } = canvas;
-      const { nodeId } = await renderStoredMotion({ projectId, canvasId }, node);
-      return { nodeId };
-    }
     const { drawingFilmOf } = await import('../../nodes/file/drawing/save-drawing-film.ts');
     const save = drawingFilmOf({ editing: canvas, host: cards }, node);
-    if (!save || !drawingScene) throw failure('remote_tool_missing');
-    await save(normalizeDrawingScene(drawingScene));
+    if (!save || !(drawingScene || motionProject)) throw failure('remote_tool_missing');
+    await save(normalizeDrawingScene(drawingScene ?? defaultDrawingScene()));
   },
   async 'comfy-node-run'({ canvas, node }) {
     const { runComfyNativeNode } = await import('../../media-generation/routes/comfy-native-node.ts');

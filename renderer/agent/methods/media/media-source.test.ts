@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { nodeMediaActionId, resolveMediaSourceNode } from './media-source.ts';
 
@@ -55,6 +55,16 @@ test('something new may speak of a card that nobody has named', () => {
     const said = { userText, providerPrompt: userText };
     assert.deepEqual(resolveMediaSourceNode('image.generate', document, {}, said, 'film'), {});
   }
+});
+
+test('a plain word is no card, also where the agent has called one so', () => {
+  const hill = node('hill', 'image') as CanvasNode;
+  const named = { ...document, nodes: [...document.nodes, hill] };
+  const sourceOf = (method: string, userText: string) =>
+    resolveMediaSourceNode(method, named, {}, { userText, providerPrompt: userText }, 'film').sourceNodeId;
+  assert.equal(sourceOf('image.generate', 'Paint a yellow hill'), undefined);
+  assert.equal(sourceOf('image.generate', '画一张 hill 的图'), undefined);
+  assert.equal(sourceOf('image.edit', '编辑图像节点 hill'), 'hill');
 });
 
 test('the open tool of a card comes before the one that was used there', () => {
