@@ -1,8 +1,15 @@
 import assert from 'node:assert/strict';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { DRAWING_ANIMATION_PRESET } from '../../../config/contracts/drawing/drawing-scene.ts';
+import { canvas } from '../../../local-backend/repositories/database/test-project.ts';
+import { openTestManager } from '../../../local-backend/repositories/manager/test-film.ts';
 import { archivedMotionPackage } from './archived-package.ts';
 import { packMotionProjectArchive, readStoredMotionProject } from './motion-project.ts';
 import { defaultMotionProject } from './new-motion-project.ts';
+import { saveMotionProject } from './save-motion-project.ts';
 
 test('the package of a drawing is taken from the archive of its project', async () => {
   const project = defaultMotionProject();
@@ -36,4 +43,30 @@ test('the package of a drawing is taken from the archive of its project', async 
     const refused = { code: 'motion_not_in_archive' };
     await assert.rejects(archivedMotionPackage(archive, { assetId, name: 'fox.vmg' }), refused);
   }
+});
+
+test('what a drawing has saved is found again in the archive that its project makes', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const drawing = {
+    ...{ id: 'drawing', type: 'file', position: { x: 0, y: 0 }, size: { width: 9, height: 9 } },
+    data: { status: 'missing', customNodeTypeId: DRAWING_ANIMATION_PRESET.id },
+  };
+  await manager.createProject('film', canvas(drawing as CanvasNode));
+  const project = defaultMotionProject();
+  const packed = await packMotionProjectArchive(project);
+  const sourcePath = join(root, 'fox.vmg');
+  writeFileSync(sourcePath, await packed.bytes());
+  const localBackend = {
+    runtimeKind: 'web-local-backend',
+    projectOpen: (scope: never) => manager.openProject('film', scope),
+    projectCanonicalPatch: (request: never) => manager.canonicalPatch('film', request),
+    projectImportAssets: (request: never) => manager.importAssets('film', request),
+    resolveSelectedFilePath: async () => sourcePath,
+  };
+  Object.assign(globalThis, { window: { localBackend } });
+  const place = { projectId: 'film', canvasId: 'film', nodeId: 'drawing' };
+  const binding = await saveMotionProject(place, packed, { canSave: () => true });
+  const { archivePath } = await manager.archiveProject('film');
+  const found = await archivedMotionPackage(new Blob([readFileSync(archivePath)]), binding);
+  assert.deepEqual([...(await readStoredMotionProject(found, found.name)).files], [...project.files]);
 });
