@@ -91,15 +91,13 @@ function ComfyConnection() {
   const change = (part: Partial<ReadConnection>) => setDraft({ ...draft, ...part });
   const save = () =>
     attempt(async () => {
-      const { inferenceServiceMode, localComfyUrl, remoteComfyIp, remoteComfyPort } = draft;
-      const { remoteComfyHttps, remoteComfyTokenEnv } = draft;
+      const { inferenceServiceMode, localComfyUrl, remoteComfyIp, remoteComfyPort, remoteComfyHttps } = draft;
       const answer = await getLocalBackend().comfyConnectionWrite({
         inferenceServiceMode,
         localComfyUrl,
         remoteComfyIp,
         remoteComfyPort,
         remoteComfyHttps,
-        remoteComfyTokenEnv,
       });
       setStored({ ...draft, ...answer });
     });
@@ -135,19 +133,19 @@ function ComfyConnection() {
             onValueChange={(port) => change({ remoteComfyPort: Number(port) })}
           />
           <div className="mobile-field">
-            <span>{t('使用 HTTPS')}</span>
             <SettingsCheckbox
               label="使用 HTTPS"
               checked={draft.remoteComfyHttps}
               onChange={(remoteComfyHttps) => change({ remoteComfyHttps })}
             />
           </div>
+          {/* No phone chooses which key of the computer goes where. */}
           <TextField
             label="反向代理凭据环境变量"
-            hint="可选后端环境变量，前缀为 COMFY_PROXY_ 或 FABRIO_COMFY_"
+            hint="凭据只能在电脑的 Fabrio 设置中选择。在手机上更改地址后，需要在电脑上重新填写。"
             value={draft.remoteComfyTokenEnv ?? ''}
-            placeholder="COMFY_PROXY_TOKEN"
-            onValueChange={(remoteComfyTokenEnv) => change({ remoteComfyTokenEnv })}
+            disabled
+            onValueChange={() => {}}
           />
         </>
       )}

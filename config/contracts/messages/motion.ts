@@ -135,6 +135,10 @@ export const MOTION_MESSAGES: MessageTable = {
     '当前节点的动效工程文件不可用。',
     'The motion project of this drawing can’t be read.',
   ],
+  motion_file_gone: [
+    '它的文件已不在项目中。可以新建脚本，打开另一个工程，或从项目归档中取回。',
+    'Its file is gone from the project. Begin a new script, open another one, or take it from an archive of the project.',
+  ],
   motion_settings_missing: ['工程缺少动效配置。', 'The motion project has no settings.'],
   motion_settings_invalid: ['无效的动效工程配置。', 'The settings of the motion project aren’t valid.'],
   motion_sdk_missing: [

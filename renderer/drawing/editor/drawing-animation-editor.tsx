@@ -168,8 +168,6 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
   const saveFilm = () =>
     work(async () => {
       editing.finish();
-      // Without layers its script is filmed, as it stands here.
-      if (latest.layers.length === 0) await motion.keep();
       await props.onSaveFilm!(normalizeDrawingScene(latest));
       return { text: '视频已保存在绘图旁边。', isError: false };
     });

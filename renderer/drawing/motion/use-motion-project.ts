@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { failureOf } from '../../../config/contracts/failure.ts';
+import { failureOf, renamed } from '../../../config/contracts/failure.ts';
 import { messageFor } from '../../../config/contracts/messages/message-for.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import { controlStatePath } from '../../../config/contracts/motion/pro-controls.ts';
@@ -102,7 +102,8 @@ export function useMotionProject(place: MotionPlace, stored: MotionBinding | und
       (error) => {
         if (closed.signal.aborted) return;
         setMissing(binding?.name ?? '');
-        setProblem(messageFor(error, 'zh', NO_WORDS) === '' ? null : failureOf(error));
+        const reason = renamed(error, { asset_file_unavailable: 'motion_file_gone' });
+        setProblem(messageFor(reason, 'zh', NO_WORDS) === '' ? null : reason);
       },
     );
     return () => closed.abort();

@@ -76,6 +76,8 @@ export const PHONE_ENGLISH: Readonly<Record<string, string>> = {
   没有匹配的项目: 'No project with such a name',
   返回手机布局: 'Back to the phone’s layout',
   断开配对: 'Unpair this phone',
+  '凭据只能在电脑的 Fabrio 设置中选择。在手机上更改地址后，需要在电脑上重新填写。':
+    'It is chosen in Fabrio’s settings on the computer. Change the address here, and it has to be chosen there again.',
   '要再次使用，需要重新扫描电脑上的二维码。': 'To use it again, scan the code on the computer once more.',
   界面语言: 'Language',
   'ComfyUI 连接配置': 'ComfyUI',
