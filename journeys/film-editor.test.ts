@@ -61,8 +61,9 @@ test('three shots are trimmed, joined by a crossfade, titled and exported, as on
   await press(frame, '标题');
   await page.keyboard.type('One day');
   await takeShot(page, 'film-title');
-  await page.keyboard.press('Escape');
+  // Stored while it is being written: nobody knows what happens before its writer is done.
   await until(async () => (await clipState(setup)).tracks.t1[0]?.subtitle === 'One day', 'the title');
+  await page.keyboard.press('Escape');
 
   const isThere = async () => (await clipState(setup)).tracks.t1.length === 1;
   await page.keyboard.down('Control');

@@ -32,6 +32,9 @@ interface Wish {
 }
 
 export type HostLink = ReturnType<typeof connectToHost>;
+/** A title is told while it is being written: whatever happens, no more is lost than was typed since. */
+const WRITING_MS = 1000;
+
 type HostMessage = HostMessageBody & { channel: unknown; sessionId: string };
 
 export function connectToHost(host: Window) {
@@ -67,6 +70,19 @@ export function connectToHost(host: Window) {
     return writing === undefined ? project : withFilm(project, film);
   };
 
+  let isTelling = false;
+  editor.view.subscribe(({ film, writing }, before) => {
+    // One that was left empty is told once more: it keeps the text that it had.
+    const isChanged = writing === undefined ? before.writing !== undefined : film !== before.film;
+    if (!isChanged || isTelling) return;
+    isTelling = true;
+    setTimeout(() => {
+      isTelling = false;
+      const project = withWriting();
+      if (project !== told.get(reports)) report('user.edit', project);
+    }, WRITING_MS);
+  });
+
   async function take(message: HostMessage): Promise<void> {
     if (message.type === 'host.init') {
       ({ sessionId } = message);
@@ -80,7 +96,7 @@ export function connectToHost(host: Window) {
       for (const number of told.keys()) if (number < held) told.delete(number);
       const hasMore = editor.load(message.project, known, message.readOnly);
       report('host.init', message.project);
-      if (hasMore) report('user.edit');
+      if (hasMore) report('user.edit', withWriting());
     } else if (message.sessionId !== sessionId) {
       return;
     } else if (message.type === 'host.asset') {
@@ -143,6 +159,11 @@ export function connectToHost(host: Window) {
       const requestId = randomUUID();
       exporting.setState({ requestId, format: request.format }, true);
       send({ type: 'editor.export', requestId, request });
+    },
+    /** What was exported last becomes a file of its user's own. */
+    saveExport(): void {
+      const running = exporting.getState();
+      if (running) send({ type: 'editor.export-save', requestId: running.requestId });
     },
     cancelExport(): void {
       const running = exporting.getState();

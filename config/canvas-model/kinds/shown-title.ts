@@ -39,7 +39,7 @@ const FILMS = ['成片', '导演台'];
 const GIVEN_PARTS = new RegExp(
   [
     `^(?:${SOURCES.join('|')})(?=-| · )`,
-    `^(?:${FILMS.join('|')})(?=\\.\\w+$)`,
+    `^(?:${FILMS.join('|')})(?=(?: \\([^()]+\\))?\\.\\w+$)`,
     `(?<=[- ])(?:${MADE.join('|')})(?=$|[-.]| · )`,
   ].join('|'),
   'g',

@@ -45,6 +45,8 @@ export type BrevloEditorMessage =
     })
   | (OfSession & { type: 'editor.export'; requestId: string; request: ClipExportRequest })
   | (OfSession & { type: 'editor.export-cancel'; requestId: string })
+  /** Its user wants what this export has made as a file of his own. */
+  | (OfSession & { type: 'editor.export-save'; requestId: string })
   | (OfSession & { type: 'editor.save-request' })
   | (OfSession & {
       type: 'editor.state';
@@ -117,6 +119,7 @@ const MEMBERS: Readonly<Record<string, Fields>> = {
   },
   'editor.export': { sessionId: isText, requestId: isText, request: isExportRequest },
   'editor.export-cancel': { sessionId: isText, requestId: isText },
+  'editor.export-save': { sessionId: isText, requestId: isText },
   'editor.save-request': { sessionId: isNonEmptyText },
   'editor.state': {
     sessionId: isNonEmptyText,

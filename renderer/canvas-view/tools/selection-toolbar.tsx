@@ -88,13 +88,16 @@ export function SelectionToolbar({ container, viewOf }: SelectionToolbarProps) {
             {t('编组')}
           </button>
           {media.length > 1 && (
-            <IconButton
-              icon={Clapperboard}
-              label="添加到剪辑节点"
-              actionId="canvas.selection.add-to-clip"
+            <button
+              type="button"
+              className="node-toolbar-tool"
+              data-action-ui-id="canvas.selection.add-to-clip"
               disabled={locked}
               onClick={() => addToClip(...media)}
-            />
+            >
+              <Icon icon={Clapperboard} />
+              {t('添加到剪辑节点')}
+            </button>
           )}
           <CanvasTidyControls
             count={selected.length}

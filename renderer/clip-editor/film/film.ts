@@ -101,16 +101,19 @@ export function withFilm(project: JsonObject, film: Film): JsonObject {
 /** When the last picture is over. */
 export const picturesEnd = (film: Film): number => lengthOf(film.filter(({ type }) => type === 'video'));
 
-/** For how long nothing is seen between the first and the last picture. */
-export function blackTime(film: Film): number {
+/** Where nothing is seen between the first and the last picture, with the clip behind it. */
+export function gapsOf(film: Film): { readonly from: number; readonly next: FilmClip }[] {
   const pictures = clipsOf(film.filter(({ type }) => type === 'video')).toSorted(byTime);
-  let [black, end] = [0, pictures[0]?.startTime ?? 0];
-  for (const clip of pictures) {
-    if (clip.startTime > end + TOUCH) black += clip.startTime - end;
-    end = Math.max(end, endOf(clip));
-  }
-  return black;
+  let end = pictures[0]?.startTime ?? 0;
+  return pictures.flatMap((next) => {
+    const from = end;
+    end = Math.max(end, endOf(next));
+    return next.startTime > from + TOUCH ? [{ from, next }] : [];
+  });
 }
+
+export const blackTime = (film: Film): number =>
+  gapsOf(film).reduce((sum, { from, next }) => sum + next.startTime - from, 0);
 
 /** Sounds under the pictures that are still heard after this time. */
 export const soundsBehind = (film: Film, time: number): FilmClip[] =>

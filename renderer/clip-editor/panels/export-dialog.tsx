@@ -1,3 +1,4 @@
+import { Download } from 'lucide-react';
 import { useState } from 'react';
 import { useStore } from 'zustand';
 import type { ClipExportFormat } from '../../../config/contracts/plugins/clip-editor-messages.ts';
@@ -47,9 +48,14 @@ export function ExportDialog({ open, onClose }: { open: boolean; onClose: () => 
   const buttons = running ? (
     <>
       {isRunning && <Button onClick={studio.cancelExport}>{t('取消导出')}</Button>}
-      <Button look={isRunning ? 'secondary' : 'primary'} onClick={close}>
+      <Button look={running.end?.ok === false ? 'primary' : 'secondary'} onClick={close}>
         {t(isRunning ? '在后台继续' : '完成')}
       </Button>
+      {running.end?.ok && (
+        <Button look="primary" icon={Download} onClick={studio.saveExport}>
+          {t('另存当前文件')}
+        </Button>
+      )}
     </>
   ) : (
     <Button look="primary" onClick={begin} data-initial-focus>

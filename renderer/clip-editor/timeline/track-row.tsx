@@ -5,6 +5,7 @@ import { IconButton } from '../../ui/controls/icon-button.tsx';
 import type { FilmClip, FilmTrack } from '../film/film.ts';
 import { useStudio, useView } from '../studio.ts';
 import { ClipView } from './clip-view.tsx';
+import { GapMarks } from './gap-marks.tsx';
 import { beginMarquee } from './marquee.tsx';
 import { clipName, trackName } from './track-names.ts';
 import { TransitionMark } from './transition-mark.tsx';
@@ -68,6 +69,7 @@ export const TrackRow = memo(function TrackRow({ track, names, scale, onPress, o
           />
         ))}
       </div>
+      {type === 'video' && <GapMarks trackId={id} scale={scale} />}
       {transitions.map((transition) => (
         <TransitionMark key={transition.id} track={track} transition={transition} scale={scale} />
       ))}

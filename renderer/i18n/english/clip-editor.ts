@@ -84,6 +84,7 @@ export const CLIP_EDITOR_ENGLISH: Readonly<Record<string, string>> = {
   '片段之间有 {time} 的黑场。': 'The film is black for {time} between its clips.',
   '画面结束后，声音还有 {time}。': 'The sound goes on for {time} after the last picture.',
   随画面结束: 'End with the picture',
+  声音随画面结束: 'End sound with picture',
   '时长 {time}。做好后放在画布上，剪辑台卡片的旁边。':
     'Length {time}. It is put on the canvas, beside the card of the clip editor.',
   取消导出: 'Cancel',

@@ -166,6 +166,7 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     else if (data.type === 'editor.asset') takeAsset(data);
     else if (data.type === 'editor.export') exports.take(data);
     else if (data.type === 'editor.export-cancel') exports.cancel(data.requestId);
+    else if (data.type === 'editor.export-save') exports.save(data.requestId);
     else if (data.type === 'editor.result') relay.settle(data);
     // As it will be stored: members without a value would look like a change each time.
     else project.takeState({ ...data, project: clone(data.project) });

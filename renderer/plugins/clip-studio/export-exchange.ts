@@ -1,6 +1,7 @@
 // Makes what the clip editor exports, and puts it on the canvas beside the editor's card. Its user goes on cutting meanwhile, or
 // closes the editor.
 import { placeDerived } from '../../../config/canvas-model/geometry/node-placement.ts';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { clipEditorState } from '../../../config/canvas-model/story/clip-editor-state.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure, failureOf, finding } from '../../../config/contracts/failure.ts';
@@ -14,10 +15,14 @@ import type {
   BrevloEditorMessage,
   HostMessageBody,
 } from '../../../config/contracts/plugins/clip-editor-messages.ts';
-import { filmName } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import { filmName } from '../../../config/contracts/plugins/clip-project/film-name.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
+import { translateHere } from '../../i18n/translate.ts';
+import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
+import { saveFile } from '../../media/save-file.ts';
 import type { StoredWrite } from '../../model/canvas-editing.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
+import { showToast } from '../../ui/notices/toasts.ts';
 import type { EditorCanvas } from '../editing/editor-canvas.ts';
 import { createQueue } from '../editing/queue.ts';
 
@@ -39,12 +44,19 @@ interface ExportHost {
   failed(error: unknown): void;
 }
 
+/** What an export has put on the canvas. */
+interface Placed {
+  readonly assetId: string;
+  readonly label: string;
+}
+
 const LOOK_MS = 700;
 const KINDS: Readonly<Record<string, 'video' | 'audio'>> = { mp4: 'video', wav: 'audio' };
 
 export function createExportExchange(host: ExportHost) {
   const { canvas, backend, stored, language, node, send, tell, failed } = host;
   const open = new Map<string, AbortController>();
+  const done = new Map<string, Placed>();
   // Of their own: an export takes minutes, and edits are stored at once.
   const exports = createQueue();
   const place = (nodeId: string) => ({ projectId: canvas.projectId, nodeId });
@@ -100,7 +112,8 @@ export function createExportExchange(host: ExportHost) {
             unfollow();
             controller.signal.removeEventListener('abort', stop);
           });
-          const { duration, ...result } = made;
+          const { duration, placed, ...result } = made;
+          done.set(requestId, placed);
           send({ type: 'host.export-result', requestId, ok: true, result });
           tell(finding('clip_editor_exported', { seconds: Math.round(duration * 10) / 10 }));
         })
@@ -118,6 +131,18 @@ export function createExportExchange(host: ExportHost) {
       open.get(requestId)?.abort(new DOMException('Export cancelled', 'AbortError'));
       tell('导出已取消');
     },
+    /** Out of the program, among the downloads. */
+    save(requestId: string): void {
+      const file = done.get(requestId);
+      if (!file) return;
+      const name = shownNodeTitle(file.label, 'video', translateHere);
+      readProjectAssetBlob({ projectId: canvas.projectId, assetKey: file.assetId })
+        .then((content) => {
+          saveFile(content, name);
+          showToast(finding('project_exported', { name }), { tone: 'success' });
+        })
+        .catch(failed);
+    },
   });
 }
 
@@ -127,7 +152,7 @@ async function exportBrevloTimeline(
   canvas: EditorCanvas,
   backend: LocalBackend,
   node: CanvasNode,
-): Promise<JsonObject & { duration: number }> {
+): Promise<JsonObject & { duration: number; placed: Placed }> {
   signal.throwIfAborted();
   const { projectId } = canvas;
   const { format, renderedBlob, width, height, fps } = request;
@@ -165,5 +190,5 @@ async function exportBrevloTimeline(
   } catch (error) {
     throw failure('clip_editor_export_not_placed', { reason: failureOf(error) }, { cause: error });
   }
-  return { format, outputPath, sha256, size, probe, duration: probe.duration };
+  return { format, outputPath, sha256, size, probe, duration: probe.duration, placed };
 }

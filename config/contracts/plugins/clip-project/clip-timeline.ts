@@ -1,6 +1,6 @@
 // What the card of a clip editor holds: a timeline of our own, which exports and agents read, and beside it the project that
 // the editor itself keeps.
-import { isNonBlank, type JsonObject, objectOf, textOf } from '../../json-values.ts';
+import { type JsonObject, objectOf, textOf } from '../../json-values.ts';
 import { finiteTimelineNumber as finite } from '../../media/clip-caption-presentation.ts';
 
 export type ClipTracks = Record<string, JsonObject[]>;
@@ -74,10 +74,6 @@ export const defaultClipState = (): DezuDezuruTimeline => ({
   status: 'idle',
   progress: 0,
 });
-
-/** Of a film that is made of the timeline: as its user has called it, if he has. */
-export const filmName = ({ title }: JsonObject): string =>
-  isNonBlank(title) && title !== defaultClipState().title ? title.trim() : '成片';
 
 /** Of the caption that shows what a story writes over a clip. */
 export const captionIdOf = (clipId: unknown): string => `caption:${clipId}`;

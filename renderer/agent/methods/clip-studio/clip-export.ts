@@ -20,9 +20,9 @@ import { isOvertaken, onNewest } from '../../../../config/contracts/on-newest.ts
 import {
   type DezuDezuruTimeline,
   defaultClipState,
-  filmName,
 } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { exportDimensions, sizesIn } from '../../../../config/contracts/plugins/clip-project/export-size.ts';
+import { filmName } from '../../../../config/contracts/plugins/clip-project/film-name.ts';
 import { workingCopy } from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
 import type { TimelineExport } from '../../../../config/contracts/plugins/clip-studio-methods.ts';
 import { within } from '../../../../config/contracts/values/number-grid.ts';

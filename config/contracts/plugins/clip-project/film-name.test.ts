@@ -1,0 +1,30 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { filmName } from './film-name.ts';
+
+const said = (...lines: string[]) => lines.map((subtitle, index) => ({ startTime: index * 3, subtitle }));
+
+test('films with subtitles in several languages are called after the one that they show', () => {
+  const tracks = {
+    t1: said('Good morning, fox.', 'Where do you live?'),
+    t2: said('Guten Morgen, Fuchs.', 'Wo wohnst du?'),
+    t3: said('早上好，狐狸。', '你住在哪里？'),
+    t4: said('Xyzzy.'),
+  };
+  const showing = (shown: string, title = '剪辑台') => {
+    const trackStates = Object.fromEntries(
+      Object.keys(tracks).map((key) => [key, { hidden: key !== shown }]),
+    );
+    return filmName({ title, tracks, trackStates });
+  };
+  assert.deepEqual(
+    Object.keys(tracks).map((key) => showing(key)),
+    ['成片 (English)', '成片 (Deutsch)', '成片 (中文)', '成片 (4)'],
+  );
+  assert.equal(showing('t1', 'The fox'), 'The fox (English)');
+  // A title alone is no version.
+  assert.equal(
+    filmName({ tracks: { t1: said('The sea'), t2: [] }, trackStates: { t2: { hidden: true } } }),
+    '成片',
+  );
+});

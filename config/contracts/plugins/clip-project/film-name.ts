@@ -1,0 +1,32 @@
+// What a film is called that is made of a timeline.
+import { isNonBlank, isObject, type JsonObject, listOf, objectOf, textOf } from '../../json-values.ts';
+import { writtenLanguage } from '../../values/written-language.ts';
+import { defaultClipState } from './clip-timeline.ts';
+
+/** As its user has called it, if he has. One with subtitles in several languages says which it shows. */
+export function filmName(timeline: JsonObject): string {
+  const { title } = timeline;
+  const name = isNonBlank(title) && title !== defaultClipState().title ? title.trim() : '成片';
+  const version = versionOf(timeline);
+  return version ? `${name} (${version})` : name;
+}
+
+/** Where the same moments have other words on a track that is hidden. */
+function versionOf({ tracks, trackStates }: JsonObject): string | undefined {
+  const texts = Object.entries(objectOf(tracks))
+    .filter(([key]) => /^t\d+$/i.test(key))
+    .map(([key, clips]) => {
+      const isHidden = objectOf(objectOf(trackStates)[key]).hidden === true;
+      return { key, isHidden, captions: listOf(clips).filter(isObject) };
+    });
+  const hidden = new Set(
+    texts.flatMap(({ isHidden, captions }) => (isHidden ? captions.map(({ startTime }) => startTime) : [])),
+  );
+  const shown = texts.find(
+    ({ isHidden, captions }) => !isHidden && captions.some(({ startTime }) => hidden.has(startTime)),
+  );
+  if (!shown) return undefined;
+  const language = writtenLanguage(shown.captions.map(({ subtitle }) => textOf(subtitle)).join('\n'));
+  // Its own name for itself, which its readers know.
+  return language ? new Intl.DisplayNames([language], { type: 'language' }).of(language) : shown.key.slice(1);
+}
