@@ -7,11 +7,11 @@ import type { ProjectStore } from '../projects/project-store.ts';
 
 /** A regular file of the asset folder to which no link leads. */
 export const isOwnFile = (store: ProjectStore, path: string): boolean =>
-  fileWithin(store.assetDirectory, path) !== undefined;
+  fileWithin(store, store.assetDirectory, path) !== undefined;
 
 /** The same for what was deleted and can still come back. */
 export const isTrashedFile = (store: ProjectStore, path: string): boolean =>
-  fileWithin(join(store.projectDirectory, 'trash'), path) !== undefined;
+  fileWithin(store, join(store.projectDirectory, 'trash'), path) !== undefined;
 
 /** The file of an asset's record, when it is one of the project's own and holds something, or as much as it should. */
 export function usableArtifact(
@@ -21,12 +21,13 @@ export function usableArtifact(
 ): string | undefined {
   if (typeof artifactPath !== 'string') return undefined;
   const path = resolve(artifactPath);
-  const found = fileWithin(store.assetDirectory, path)?.size ?? 0;
+  const found = fileWithin(store, store.assetDirectory, path)?.size ?? 0;
   return found > 0 && found === (size ?? found) ? path : undefined;
 }
 
-function fileWithin(folder: string, path: string): Stats | undefined {
-  if (path === folder || !isInside(folder, path) || passesLink(folder, path)) return undefined;
+/** Nor may the folder itself be a link: a project that was copied from somebody may bring one along. */
+function fileWithin({ projectDirectory }: ProjectStore, folder: string, path: string): Stats | undefined {
+  if (path === folder || !isInside(folder, path) || passesLink(projectDirectory, path)) return undefined;
   const found = lstatSync(path, { throwIfNoEntry: false });
   return found?.isFile() ? found : undefined;
 }

@@ -187,7 +187,8 @@ function controlledTextAsset(store: ProjectStore, { kind, artifactPath, label }:
   if (!TEXT_EXTENSIONS.has(extension) || !isOwn) return undefined;
   let size: number;
   try {
-    if (passesLink(store.assetDirectory, path) || !statSync(path).isFile()) return undefined;
+    // Its folder may be a link, too.
+    if (passesLink(store.projectDirectory, path) || !statSync(path).isFile()) return undefined;
     if (!isInside(realpathSync(store.assetDirectory), realpathSync(path))) return undefined;
     ({ size } = statSync(path));
   } catch {

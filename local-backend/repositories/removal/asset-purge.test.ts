@@ -4,6 +4,7 @@ import fs, {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -16,6 +17,7 @@ import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canva
 import { listAssets } from '../assets/asset-records.ts';
 import { canvasHistoryStep, readCanvasHistory } from '../canvases/canvas-history.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
+import { persist } from '../database/database-image.ts';
 import {
   addCanvas,
   canvas,
@@ -26,10 +28,12 @@ import {
   withFailingDisk,
 } from '../database/test-project.ts';
 import { importAssets } from '../imports/asset-import.ts';
+import { exportProjectFile } from '../portable/project-export.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { transact } from '../writes/transact.ts';
 import { purgeAsset } from './asset-purge.ts';
 import { removeAsset } from './remove-asset.ts';
+import { noteRemovedFiles } from './removed-files.ts';
 
 const revisionOf = (store: ProjectStore) => requireSnapshot(store).revision;
 const documentOf = (store: ProjectStore) => requireSnapshot(store).stored.document;
@@ -181,6 +185,38 @@ test('files that others use, and those outside the project, stay', (t) => {
     message: 'asset_purge_path_invalid',
   });
   assert.ok(existsSync(gone.path));
+});
+
+test('a folder of media that is a link leads to nobody’s files: none is removed there, and none exported', (t) => {
+  const store = openTestProject(t);
+  const { assetId, path } = bringIn(store, 'sound', 'mine');
+  const outside = join(store.projectsRoot, 'mine');
+  const text = {
+    assetId: 'text',
+    kind: 'file',
+    lifecycle: 'independent',
+    artifactPath: join(store.assetDirectory, 'diary.txt'),
+  };
+  store.image.db.run('INSERT INTO assets VALUES (?, ?, 1)', text.assetId, JSON.stringify(text));
+  renameSync(store.assetDirectory, outside);
+  writeFileSync(join(outside, 'diary.txt'), 'Dear diary');
+  symlinkSync(outside, store.assetDirectory);
+  assert.ok(!JSON.stringify(exportProjectFile(store)).includes('Dear diary'));
+  assert.throws(() => purgeAsset(store, { assetId, expectedRevision: revisionOf(store) }), {
+    message: 'asset_purge_path_invalid',
+  });
+
+  // A stranger's project may say of any file that it was removed.
+  noteRemovedFiles(store, [
+    join(store.assetDirectory, 'thesis.odt'),
+    join(store.projectDirectory, 'trash/thesis.odt'),
+  ]);
+  symlinkSync(outside, join(store.projectDirectory, 'trash'));
+  writeFileSync(join(outside, 'thesis.odt'), 'Years of work');
+  persist(store);
+  openAgain(t, store);
+  assert.ok(existsSync(join(outside, 'thesis.odt')));
+  assert.ok(existsSync(path));
 });
 
 test('a removal that was cut off after its save is finished when the project opens again', (t) => {
