@@ -80,8 +80,13 @@ export async function stageImport(payload: unknown, folder: ImportFolder): Promi
   return discard;
 }
 
+/** A project that was copied from somebody may have a link in its place, which leads to anything. */
+const isOwnFolder = (path: string): boolean =>
+  lstatSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+
 /** What a process that died in the middle of an import left behind. */
 export function removeAbandonedImports(assetDirectory: string): void {
+  if (!isOwnFolder(assetDirectory)) return;
   for (const name of readdirSync(assetDirectory)) {
     const path = join(assetDirectory, name);
     const found = NAME.test(name) && lstatSync(path, { throwIfNoEntry: false });
@@ -94,7 +99,7 @@ export function removeAbandonedImports(assetDirectory: string): void {
  * stays.
  */
 export function removeAbandonedUploads(stagingDirectory: string): void {
-  if (!existsSync(stagingDirectory)) return;
+  if (!isOwnFolder(stagingDirectory)) return;
   for (const name of readdirSync(stagingDirectory)) {
     const path = join(stagingDirectory, name);
     const found = lstatSync(path, { throwIfNoEntry: false });

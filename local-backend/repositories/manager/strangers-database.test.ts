@@ -1,7 +1,18 @@
 // A database from somebody else may hold parts that run by themselves.
 import assert from 'node:assert/strict';
-import { hash } from 'node:crypto';
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { hash, randomUUID } from 'node:crypto';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
@@ -69,6 +80,32 @@ for (const way of ['a copied folder', 'a recovery copy', 'an archive']) {
     await assertWorks(openTestManager(t, root).manager, file);
   });
 }
+
+test('nothing outside of a project is cleared away when it opens, wherever a link in its folder leads', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const names = ['staging', 'assets', 'exports', 'trash', 'canvases', '.recovery', 'sessions'];
+  for (const name of names) await manager.createProject(name.replace('.', ''), canvas(textNode('a')));
+  manager.close();
+  const home = mkdtempSync(join(tmpdir(), 'fabrio-home-'));
+  t.after(() => rmSync(home, { recursive: true, force: true }));
+  const photos = join(home, 'photos');
+  const own = [photos, join(home, 'thesis.odt'), join(home, `.import-${randomUUID()}`)];
+  const { manager: later } = openTestManager(t, root);
+  for (const name of names) {
+    mkdirSync(photos, { recursive: true });
+    for (const path of own.slice(1)) writeFileSync(path, 'Years of work');
+    for (const path of own) utimesSync(path, 1, 1);
+    const projectId = name.replace('.', '');
+    rmSync(join(root, projectId, name), { recursive: true, force: true });
+    symlinkSync(home, join(root, projectId, name));
+    await later.openProject(projectId).catch(() => {});
+    assert.deepEqual(
+      own.filter((path) => !existsSync(path)),
+      [],
+      name,
+    );
+  }
+});
 
 test('a database with a virtual table is refused, whatever its directory says of it', () => {
   const plain = new ProjectDatabase();
