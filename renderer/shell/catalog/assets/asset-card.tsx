@@ -4,7 +4,7 @@ import { useTranslate } from '../../../i18n/language.tsx';
 import { IconButton } from '../../../ui/controls/icon-button.tsx';
 import type { Anchor } from '../../../ui/surfaces/use-popover-placement.ts';
 import { AssetThumbnail } from './asset-thumbnail.tsx';
-import { labelOf, SUBJECT_CLASSES } from './asset-views.ts';
+import { SUBJECT_CLASSES, shownLabel } from './asset-views.ts';
 
 interface AssetCardProps {
   asset: ProjectAsset;
@@ -24,7 +24,7 @@ interface AssetCardProps {
 export function AssetCard(props: AssetCardProps) {
   const { asset, cover, projectId, isRow, isChosen, promotions, disabled, onOpen, onToggle, onMenu } = props;
   const t = useTranslate();
-  const name = labelOf(asset);
+  const name = shownLabel(asset, t);
   return (
     <article
       className="catalog-card"

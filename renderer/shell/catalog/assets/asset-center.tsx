@@ -25,7 +25,7 @@ import { AssetDetails } from './asset-details.tsx';
 import { AssetFolders } from './asset-folders.tsx';
 import { type AssetForm, AssetFormDialog, formFor } from './asset-form.tsx';
 import { AssetSelection } from './asset-selection.tsx';
-import { type AssetView, assetsOfView, isSubject, labelOf, matching } from './asset-views.ts';
+import { type AssetView, assetsOfView, isSubject, matching, shownLabel } from './asset-views.ts';
 import { coverOfSubject, useAssetActions } from './use-asset-actions.ts';
 import { useFiling } from './use-filing.ts';
 
@@ -108,7 +108,7 @@ function ProjectAssets({ workspace, canvas }: { workspace: Workspace; canvas: Ca
   const ofView = useMemo(() => assetsOfView(assets, view), [assets, view]);
   const inFolder =
     folderId && view === 'files' ? ofView.filter((asset) => assignments[asset.assetId] === folderId) : ofView;
-  const shown = matching(inFolder, search);
+  const shown = matching(inFolder, search, t);
   const byId = new Map(shown.map((asset) => [asset.assetId, asset]));
   const chosen = selected.flatMap((id) => byId.get(id) ?? []);
   const isBusy = action.busy !== '';
@@ -293,7 +293,7 @@ function ProjectAssets({ workspace, canvas }: { workspace: Workspace; canvas: Ca
               disabled={isBusy}
               onOpen={() => setShownId(asset.assetId)}
               onToggle={() => toggle(asset.assetId)}
-              onMenu={(anchor) => setMenu({ label: labelOf(asset), entries: entriesOf(asset), anchor })}
+              onMenu={(anchor) => setMenu({ label: shownLabel(asset, t), entries: entriesOf(asset), anchor })}
             />
           )}
         </CanvasAssetGrid>
@@ -319,7 +319,7 @@ function ProjectAssets({ workspace, canvas }: { workspace: Workspace; canvas: Ca
       <Dialog
         open={shownAsset !== undefined}
         size="l"
-        title={shownAsset ? labelOf(shownAsset) : ''}
+        title={shownAsset ? shownLabel(shownAsset, t) : ''}
         onClose={() => setShownId('')}
       >
         {shownAsset && <AssetDetails asset={shownAsset} assets={assets} projectId={projectId} />}

@@ -1,4 +1,5 @@
 // Which assets of a project each view of the asset centre lists, and the small rules of its forms.
+import { shownNodeTitle } from '../../../../config/canvas-model/kinds/shown-title.ts';
 import { isObject, listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import type { LedgerEntry } from '../../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
@@ -28,6 +29,10 @@ const SUBJECT_NAMES = /\.(?:txt|md|json|pdf)$/i;
 export const labelOf = ({ label, name, assetId }: ProjectAsset): string =>
   textOf(label) || textOf(name) || assetId;
 
+/** As it is read; names that Fabrio gives are stored in Chinese. */
+export const shownLabel = (asset: ProjectAsset, translate: (text: string) => string): string =>
+  shownNodeTitle(labelOf(asset), textOf(asset.kind), translate);
+
 export const isSubject = ({ classification }: ProjectAsset): boolean =>
   textOf(classification) !== '' && classification !== SAVED;
 
@@ -51,13 +56,20 @@ export function assetsOfView(assets: readonly ProjectAsset[], view: AssetView): 
     .sort((one, other) => arrivalOf(other) - arrivalOf(one));
 }
 
-export function matching(assets: readonly ProjectAsset[], search: string): readonly ProjectAsset[] {
+export function matching(
+  assets: readonly ProjectAsset[],
+  search: string,
+  translate: (text: string) => string,
+): readonly ProjectAsset[] {
   const wanted = search.trim().toLowerCase();
   if (!wanted) return assets;
   return assets.filter((asset) =>
-    [labelOf(asset), textOf(asset.description), ...listOf(asset.tags).map(textOf)].some((text) =>
-      text.toLowerCase().includes(wanted),
-    ),
+    [
+      labelOf(asset),
+      shownLabel(asset, translate),
+      textOf(asset.description),
+      ...listOf(asset.tags).map(textOf),
+    ].some((text) => text.toLowerCase().includes(wanted)),
   );
 }
 

@@ -12,7 +12,15 @@ import { showToast } from '../../../ui/notices/toasts.ts';
 import { type PageAction, useNewest } from '../page-action.ts';
 import type { AssetCenterOperations, SubjectDetails, TargetProject } from './asset-center-operations.ts';
 import { type AssetForm, COVER_ASPECT, formFor } from './asset-form.tsx';
-import { type AssetFolder, collageKeeper, labelOf, newFolderId, SAVED, tagsOfText } from './asset-views.ts';
+import {
+  type AssetFolder,
+  collageKeeper,
+  labelOf,
+  newFolderId,
+  SAVED,
+  shownLabel,
+  tagsOfText,
+} from './asset-views.ts';
 import { cropImageToAspect } from './crop-image.ts';
 
 export interface AssetActionsContext {
@@ -208,7 +216,10 @@ export function useAssetActions(context: AssetActionsContext) {
         if (!getLocalBackend().offers('projectReadWebFile')) throw new Error('asset_export_unavailable');
         try {
           for (const asset of chosen) {
-            saveFile(await readWrittenAssetBlob({ projectId, assetKey: asset.assetId }), labelOf(asset));
+            saveFile(
+              await readWrittenAssetBlob({ projectId, assetKey: asset.assetId }),
+              shownLabel(asset, t),
+            );
           }
         } catch (error) {
           throw failure('asset_export_failed', { reason: failureOf(error) });
