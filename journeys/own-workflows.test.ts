@@ -104,6 +104,18 @@ async function nextPicture(what: string) {
   return made!.data;
 }
 
+async function openWords(nodeId: string): Promise<void> {
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('f');
+  await page.locator(`${card(nodeId)} .node-card-header`).click();
+  // A card that shows a picture opens its words when one asks for them.
+  await page.waitForSelector(
+    '[data-action-ui-id="canvas.node.describe"], [data-action-ui-id="canvas.image-node.model"]',
+  );
+  if (!(await page.$(PROMPT))) await press('node.describe');
+}
+const toCanvas = () => page.locator('[data-action-ui-id^="shell.sidebar.canvas."]').click();
+
 test('a workflow is imported, and runs from a card as often as one likes', options, async () => {
   await press('add-node-menu');
   await press('add.image');
@@ -124,18 +136,11 @@ test('a workflow is imported, and runs from a card as often as one likes', optio
   await page.waitForSelector('[data-action-ui-id="catalog.workflow.import"]:enabled');
   await input.uploadFile(saved);
   await page.waitForSelector('[data-workflow-id="user:my layout.json"] ::-p-text(导出（API）)');
-  await page.locator('[data-action-ui-id^="shell.sidebar.canvas."]').click();
+  await toCanvas();
   const titles = new Set<unknown>();
   for (const [name, { makes }] of Object.entries(WORKFLOWS)) {
     for (const time of ['once', 'again']) {
-      await page.keyboard.press('Escape');
-      await page.keyboard.press('f');
-      await page.locator(`${card(source!)} .node-card-header`).click();
-      // A card that shows a picture opens its words when one asks for them.
-      await page.waitForSelector(
-        '[data-action-ui-id="canvas.node.describe"], [data-action-ui-id="canvas.image-node.model"]',
-      );
-      if (!(await page.$(PROMPT))) await press('node.describe');
+      await openWords(source!);
       if (time === 'once') {
         await press('image-node.model');
         await page.locator(`[role="menu"] ::-p-text(${name})`).click();
@@ -153,6 +158,32 @@ test('a workflow is imported, and runs from a card as often as one likes', optio
   );
   assert.equal(seeds.at(-1), 7, 'the first picture is the one that the workflow makes');
   assert.equal(new Set(seeds).size, 2, 'the next one is another');
+});
+
+test('at the cards a workflow has its new name at once, and a deleted one is gone', options, async () => {
+  await openCatalogPage(page, 'workflows');
+  await page.locator('[data-action-ui-id="catalog.workflow.mine"]').click();
+  const open = (name: string) =>
+    page
+      .locator(`[data-workflow-id="user:${name}.json"] [data-action-ui-id="catalog.workflow.open"]`)
+      .click();
+  await open('my enlarger');
+  await page.locator('[data-action-ui-id="catalog.workflow.title"]').fill('my magnifier');
+  await page.locator('.ui-dialog button ::-p-text(保存信息)').click();
+  await page.waitForSelector('.ui-dialog ::-p-text(工作流信息已保存。)');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('.ui-dialog', { hidden: true });
+  await open('my repainter');
+  await page.locator('.ui-dialog [data-look="danger"]').click();
+  await page.locator('[role="alertdialog"] [data-look="danger"]').click();
+  await page.waitForSelector('[data-workflow-id="user:my repainter.json"]', { hidden: true });
+  await toCanvas();
+  await openWords((await nodesOf(page))[0]!.id);
+  await press('image-node.model');
+  const menu = () => page.$eval('[role="menu"]', ({ textContent }) => String(textContent));
+  await until(async () => /my magnifier/.test(await menu()), 'the new name', menu);
+  assert.doesNotMatch(await menu(), /my enlarger|my repainter/);
+  await page.keyboard.press('Escape');
 });
 
 test('the agent takes the workflow that it is told to, with the sizes that it says', options, async () => {
