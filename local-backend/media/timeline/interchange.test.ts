@@ -137,6 +137,17 @@ test('captions become subtitles that players read', () => {
   assert.equal(buildSrt(timeline).content, cues);
   const late = testTimeline({ t1: [{ startTime: 360_000, duration: 1, title: 'late' }] });
   assert.match(buildSrt(late).content, /100:00:00,000 -->/);
+  // The line of another language is hidden; that of the narrator is only kept out of the picture.
+  const line = (startTime: number, subtitle: string) => ({ startTime, duration: 1, subtitle });
+  const spoken = testTimeline(
+    {
+      t1: [line(0, 'Morgen'), line(2, 'Ja')],
+      t2: [line(0, 'Morning'), line(2, 'Yes')],
+      t3: [line(4, 'Later')],
+    },
+    { trackStates: { t1: { hidden: true }, t3: { hidden: true } } },
+  );
+  assert.deepEqual(buildSrt(spoken).content.match(/^[A-Z].*$/gm), ['Morning', 'Yes', 'Later']);
   const silent = testTimeline({ v1: [{ duration: 1 }] });
   assert.throws(() => buildSrt(silent), { message: 'clip_subtitle_track_empty' });
 });

@@ -7,7 +7,7 @@ import {
   FRAME,
 } from '../../../config/contracts/plugins/clip-project/editor-records.ts';
 import { setSpeed, splitClips, trimClip } from './cutting.ts';
-import { clipsOf, type Film, filmOf, withFilm } from './film.ts';
+import { clipsOf, type Film, filmOf, gapsOf, withFilm } from './film.ts';
 import { closeGaps, moveClips, removeClips } from './placing.ts';
 import { layersAt } from './seen.ts';
 import { cutNear, setTransition } from './transitions.ts';
@@ -177,4 +177,23 @@ test('captions lie on their tracks here, and apart from them in the project', ()
     [next.own, next.textClips, next.timeline.tracks[0]!.clips],
     [1, [{ ...title, startTime: 2 }], []],
   );
+});
+
+test('what is black is found before the first picture, and not where another track shows one', () => {
+  const edited = film(
+    track('v2', [['over', 5, 3]]),
+    track('v1', [
+      ['one', 1, 4],
+      ['two', 8, 2],
+      ['three', 12, 1],
+    ]),
+  );
+  assert.deepEqual(
+    gapsOf(edited).map(({ from, next }) => [from, next.id]),
+    [
+      [0, 'one'],
+      [10, 'three'],
+    ],
+  );
+  assert.deepEqual(gapsOf(closeGaps(film(track('v1', [['one', 1, 4]])), new Set())), []);
 });

@@ -101,10 +101,10 @@ export function withFilm(project: JsonObject, film: Film): JsonObject {
 /** When the last picture is over. */
 export const picturesEnd = (film: Film): number => lengthOf(film.filter(({ type }) => type === 'video'));
 
-/** Where nothing is seen between the first and the last picture, with the clip behind it. */
+/** Where nothing is seen before the last picture, with the clip behind it. */
 export function gapsOf(film: Film): { readonly from: number; readonly next: FilmClip }[] {
   const pictures = clipsOf(film.filter(({ type }) => type === 'video')).toSorted(byTime);
-  let end = pictures[0]?.startTime ?? 0;
+  let end = 0;
   return pictures.flatMap((next) => {
     const from = end;
     end = Math.max(end, endOf(next));

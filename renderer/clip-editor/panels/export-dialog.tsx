@@ -112,7 +112,7 @@ function FilmLength() {
     <>
       {black > 0 && (
         <p>
-          {t('片段之间有 {time} 的黑场。', { time: shortTime(black, true) })}{' '}
+          {t('影片里有 {time} 的黑场。', { time: shortTime(black, true) })}{' '}
           <Button size="s" onClick={commands.joinPictures}>
             {t('合上空隙')}
           </Button>

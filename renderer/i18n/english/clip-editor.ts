@@ -81,7 +81,7 @@ export const CLIP_EDITOR_ENGLISH: Readonly<Record<string, string>> = {
   'CapCut 草稿': 'CapCut draft',
   '在 CapCut 里继续': 'Goes on in CapCut',
   导出进度: 'How much is exported',
-  '片段之间有 {time} 的黑场。': 'The film is black for {time} between its clips.',
+  '影片里有 {time} 的黑场。': 'The film is black for {time}.',
   '画面结束后，声音还有 {time}。': 'The sound goes on for {time} after the last picture.',
   随画面结束: 'End with the picture',
   声音随画面结束: 'End sound with picture',

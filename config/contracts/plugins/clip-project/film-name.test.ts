@@ -9,7 +9,7 @@ test('films with subtitles in several languages are called after the one that th
     t1: said('Good morning, fox.', 'Where do you live?'),
     t2: said('Guten Morgen, Fuchs.', 'Wo wohnst du?'),
     t3: said('早上好，狐狸。', '你住在哪里？'),
-    t4: said('Xyzzy.'),
+    t4: said('Xyzzy.', 'Plugh.'),
   };
   const showing = (shown: string, title = '剪辑台') => {
     const trackStates = Object.fromEntries(

@@ -1,6 +1,7 @@
 // What a film is called that is made of a timeline.
 import { isNonBlank, isObject, type JsonObject, listOf, objectOf, textOf } from '../../json-values.ts';
 import { writtenLanguage } from '../../values/written-language.ts';
+import { shownVersions } from './caption-versions.ts';
 import { defaultClipState } from './clip-timeline.ts';
 
 /** As its user has called it, if he has. One with subtitles in several languages says which it shows. */
@@ -11,21 +12,17 @@ export function filmName(timeline: JsonObject): string {
   return version ? `${name} (${version})` : name;
 }
 
-/** Where the same moments have other words on a track that is hidden. */
 function versionOf({ tracks, trackStates }: JsonObject): string | undefined {
   const texts = Object.entries(objectOf(tracks))
     .filter(([key]) => /^t\d+$/i.test(key))
     .map(([key, clips]) => {
+      const captions = listOf(clips).filter(isObject);
       const isHidden = objectOf(objectOf(trackStates)[key]).hidden === true;
-      return { key, isHidden, captions: listOf(clips).filter(isObject) };
+      return { key, isHidden, captions, starts: captions.map(({ startTime }) => startTime) };
     });
-  const hidden = new Set(
-    texts.flatMap(({ isHidden, captions }) => (isHidden ? captions.map(({ startTime }) => startTime) : [])),
-  );
-  const shown = texts.find(
-    ({ isHidden, captions }) => !isHidden && captions.some(({ startTime }) => hidden.has(startTime)),
-  );
-  if (!shown) return undefined;
+  const [version] = shownVersions(texts);
+  if (!version) return undefined;
+  const { shown } = version;
   const language = writtenLanguage(shown.captions.map(({ subtitle }) => textOf(subtitle)).join('\n'));
   // Its own name for itself, which its readers know.
   return language ? new Intl.DisplayNames([language], { type: 'language' }).of(language) : shown.key.slice(1);
