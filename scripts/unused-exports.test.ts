@@ -10,13 +10,7 @@ const ROOMS = '{config,local-backend,server,window-bridge,desktop,renderer}';
 const OF_TESTS = /\.test\.ts$|(?:^|\/)(?:test|example)-[^/]*$|free-port\.ts$/;
 /** What compositions, bundled scripts and later releases ask for by name, and engines that tests drive by a short call. */
 const KEPT = [
-  ...[
-    'startWebPageBridge',
-    'renderStoredMotion',
-    'registerPluginNodeTypes',
-    'duplicateCanvasNode',
-    'AGENT_CATALOG',
-  ],
+  ...['startWebPageBridge', 'registerPluginNodeTypes', 'duplicateCanvasNode', 'AGENT_CATALOG'],
   ...['applyCanonicalPatch', 'applyClipTimelineOperations', 'createDesktopProjectPersistenceLifecycle'],
   ...['NODE_DATA_NAMES', 'nativeImageActionIds', 'described'],
 ];
