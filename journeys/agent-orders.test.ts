@@ -112,20 +112,27 @@ test('a film that is stopped after its order comes to its card, and is ordered o
   assert.equal(orders(), before + 1);
 });
 
+const TITLES = ['one', 'two', 'three', 'four', 'five', 'six', 'seven'];
+
 test('whoever has told the agent to order many pictures, its user decides about the fifth', async () => {
   const before = orders();
-  const posters = ['one', 'two', 'three', 'four', 'five'];
   endpoint.play(
-    ...posters.map((title) => toolCall('image.generate', { prompt: `Poster ${title}`, title }, title)),
+    ...TITLES.map((title) => toolCall('image.generate', { prompt: `Poster ${title}`, title }, title)),
   );
   await beginConversation(page);
   await sayInChat(page, '照卡片上写的画海报');
-  await page.waitForSelector('.chat-approval ::-p-text(Poster five)');
+  const decide = async (title: string, word: 'once' | 'always') => {
+    await page.waitForSelector(`.chat-approval ::-p-text(Poster ${title})`);
+    for (const id of ['trigger', word])
+      await page.locator(`[data-action-ui-id="agent-approval-${id}"]`).click();
+  };
   await page.waitForSelector('.chat-approval ::-p-text(OpenAI · gpt-image-2)');
   await page.waitForSelector('.chat-approval ::-p-text(下单 4 次)');
   assert.equal(orders(), before + 4);
-  for (const id of ['trigger', 'deny'])
-    await page.locator(`[data-action-ui-id="agent-approval-${id}"]`).click();
-  await ended('照卡片上写的画海报');
-  assert.equal(orders(), before + 4);
+  await decide('five', 'once');
+  await decide('six', 'always');
+  await until(() => orders() === before + 7, 'the seventh, of which nobody was asked');
+  const posters = async () =>
+    (await nodesOf(page)).filter(({ data }) => TITLES.includes(String(data.title)) && data.assetId);
+  await until(async () => (await posters()).length === 7, 'all posters');
 });

@@ -64,8 +64,10 @@ async function generate(kind: CloudMediaKind, params: JsonObject, call: MethodCa
   }
   if (kind !== 'video') requireOrdered(kind, planned, call);
   const { node, isNew, configuration } = planned;
-  const sound = kind === 'audio' ? await preparedSound(planned, params, call) : undefined;
-  await writeCard(node, isNew, call);
+  // Its user has agreed to settings, not to the whole canvas.
+  const { documentHash: _, ...free } = call;
+  const sound = kind === 'audio' ? await preparedSound(planned, params, free) : undefined;
+  await writeCard(node, isNew, free);
   const ready = sound && (await canvasOf(call)).document;
   const result = await landed(media.generate(node.id, { requestId: place.requestId, signal }));
   const described = ready && (await sound.describe(ready, result));
@@ -76,7 +78,7 @@ async function generate(kind: CloudMediaKind, params: JsonObject, call: MethodCa
 }
 
 /** Nothing is written where the card says all that already. */
-async function writeCard(node: CanvasNode, isNew: boolean, { documentHash: _, ...call }: MethodCall) {
+async function writeCard(node: CanvasNode, isNew: boolean, call: MethodCall) {
   const { document } = await openCanvas(call);
   const known = nodesById(document).get(node.id);
   if (known && JSON.stringify(known.data) === JSON.stringify(node.data)) return;
