@@ -27,6 +27,8 @@ export interface EditorView {
   readonly canRedo: boolean;
   /** The caption whose text is being written. */
   readonly writing: string | undefined;
+  /** The edit under way is being typed, in the picture or beside it. */
+  readonly isTyping: boolean;
 }
 
 export interface ClipEditor {
@@ -36,7 +38,7 @@ export interface ClipEditor {
   frame(): FrameSize;
   frameRate(): number;
   /** Shows an edit while it goes on; nothing puts the film back. */
-  draft(edit: FilmEdit | undefined): void;
+  draft(edit: FilmEdit | undefined, isTyping?: boolean): void;
   /** One step, which is told at once. */
   edit(edit: FilmEdit): void;
   /** The same for what isn't on the timeline. */
@@ -61,6 +63,7 @@ export function createClipEditor(onEdit: (project: JsonObject) => void): ClipEdi
     canUndo: false,
     canRedo: false,
     writing: undefined,
+    isTyping: false,
   }));
   const playhead = createStore<number>(() => 0);
   let undoing: Step[] = [];
@@ -90,7 +93,7 @@ export function createClipEditor(onEdit: (project: JsonObject) => void): ClipEdi
       undoing = [...undoing, { before, after }].slice(-MOST_STEPS);
       redoing = [];
     }
-    show(after);
+    show(after, { isTyping: false });
     if (after !== before) onEdit(after);
   }
 
@@ -107,11 +110,11 @@ export function createClipEditor(onEdit: (project: JsonObject) => void): ClipEdi
     playhead,
     frame: () => frameOf(view.getState().project),
     frameRate: () => frameRateOf(view.getState().project),
-    draft(edit) {
+    draft(edit, isTyping = false) {
       if (view.getState().isReadOnly) return;
       drafted = edit;
       const film = filmOf(view.getState().project);
-      view.setState({ film: edit ? edit(film) : film });
+      view.setState({ film: edit ? edit(film) : film, isTyping });
     },
     edit: (edit) =>
       change((project) => {

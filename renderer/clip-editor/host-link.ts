@@ -66,14 +66,14 @@ export function connectToHost(host: Window) {
 
   /** A title that is being written belongs to the film, and its writer goes on. */
   const withWriting = (): JsonObject => {
-    const { project, film, writing } = editor.view.getState();
-    return writing === undefined ? project : withFilm(project, film);
+    const { project, film, isTyping } = editor.view.getState();
+    return isTyping ? withFilm(project, film) : project;
   };
 
   let isTelling = false;
-  editor.view.subscribe(({ film, writing }, before) => {
+  editor.view.subscribe(({ film, isTyping }, before) => {
     // One that was left empty is told once more: it keeps the text that it had.
-    const isChanged = writing === undefined ? before.writing !== undefined : film !== before.film;
+    const isChanged = isTyping ? film !== before.film : before.isTyping;
     if (!isChanged || isTelling) return;
     isTelling = true;
     setTimeout(() => {

@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import { SegmentedChoice } from '../../ui/controls/segmented-choice.tsx';
 import { captionLook, withLook } from '../film/captions.ts';
@@ -78,18 +79,25 @@ function CaptionText({ clip }: { clip: FilmClip }) {
   const t = useTranslate();
   const frame = editor.frame();
   const { text } = captionLook(clip, frame);
+  const [typed, setTyped] = useState<string>();
+  const edit = (next: string): FilmEdit | undefined =>
+    next.trim() ? changedClips([clip], (each) => withLook(each, { text: next }, frame)) : undefined;
   return (
     <textarea
-      key={text}
       className="ui-input ui-textarea"
       rows={2}
       aria-label={t('{time} 的字幕', { time: shortTime(clip.startTime, true) })}
-      defaultValue={text}
+      value={typed ?? text}
       onFocus={() => editor.seek(clip.startTime)}
-      onBlur={({ target }) => {
-        const next = target.value.trim();
-        if (next && next !== text)
-          editor.edit(changedClips([clip], (each) => withLook(each, { text: next }, frame)));
+      onChange={({ target }) => {
+        setTyped(target.value);
+        editor.draft(edit(target.value), true);
+      }}
+      onBlur={() => {
+        const done = typed === undefined ? undefined : edit(typed.trim());
+        if (done) editor.edit(done);
+        else if (typed !== undefined) editor.draft(undefined);
+        setTyped(undefined);
       }}
     />
   );

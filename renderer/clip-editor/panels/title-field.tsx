@@ -50,7 +50,7 @@ export function TitleField({ id, scale }: { id: string; scale: number }) {
       }}
       onChange={(event) => {
         setText(event.target.value);
-        editor.draft(event.target.value.trim() ? edit(event.target.value) : undefined);
+        editor.draft(event.target.value.trim() ? edit(event.target.value) : undefined, true);
       }}
       onBlur={keep}
       onKeyDown={onKeyDown}
