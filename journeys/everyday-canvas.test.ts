@@ -4,10 +4,12 @@ import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { CanvasDocument, CanvasNode } from '../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
+import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
-import { card } from './page-actions.ts';
+import { action, card, fileDialog } from './page-actions.ts';
 import { until } from './until.ts';
 
+const media = createTestMedia({ after });
 let setup: BrowserSetup;
 before(async () => {
   setup = await openBrowserSetup();
@@ -230,6 +232,45 @@ test('A new card stands in sight, beside the others and large enough to write in
       other.bottom > added.top,
   );
   assert.deepEqual(covered, []);
+  await page.close();
+});
+
+test('A double click where nothing stands begins a text, and a tool makes it a heading with a name of its own', async () => {
+  const page = await openProject('board', [textNode('a', 0, 'Dawn')]);
+  const texts = async () => (await stored('board')).map(({ data }) => [data.title, data.text].join(': '));
+  const { x, y, height } = (await (await page.waitForSelector(card('a')))!.boundingBox())!;
+  const beginText = async () => {
+    await page.mouse.click(x + 20, y + height + 40, { count: 2 });
+    await page.waitForSelector(`${field}:focus`);
+  };
+  // Without a word it goes again.
+  await beginText();
+  await press(page, 'Escape');
+  await until(async () => (await page.$$('.canvas-node-type-text')).length === 1, 'one text');
+  await beginText();
+  await page.locator('[data-action-ui-id="canvas.text-node.tool-heading"]').click();
+  await page.waitForSelector(`${field}[data-level="1"]:focus`);
+  await page.keyboard.type('Light');
+  await press(page, 'Escape');
+  const heading = await page.waitForSelector('.text-card-text > [data-level="1"]');
+  assert.equal(await heading!.evaluate(({ textContent }) => textContent?.trim()), 'Light');
+  await press(page, 'F2');
+  await page.waitForSelector('.ui-title-input:focus');
+  await page.keyboard.type('Board');
+  await press(page, 'Enter');
+  await until(async () => (await texts()).join() === 'a: Dawn,Board: # Light', 'the heading', texts);
+  await page.close();
+});
+
+test('Pictures that one brings in are in sight together, and one press takes them back', async () => {
+  const page = await openProject('pictures', []);
+  const files = ['a', 'b', 'c', 'd', 'e', 'f'].map((name) => media.picture(`${name}.png`));
+  const chooser = await fileDialog(page, () => page.locator(action('canvas.start.files')).click());
+  await chooser.accept(files);
+  await until(async () => (await stored('pictures')).length === files.length, 'the pictures');
+  await until(async () => (await page.$$('.canvas-node-type-image')).length === files.length, 'all in sight');
+  await press(page, 'Control', 'z');
+  await until(async () => (await stored('pictures')).length === 0, 'none of them');
   await page.close();
 });
 
