@@ -7,6 +7,7 @@ import { objectOf, textOf } from '../config/contracts/json-values.ts';
 import { providerFailureReceipt } from '../local-backend/agents/drivers/provider-failures.ts';
 import { type AgentRuns, agentRunRequest } from '../local-backend/agents/turns/agent-runs.ts';
 import type { Emit } from '../local-backend/agents/turns/http-turn.ts';
+import { SERVER_ENDS } from '../local-backend/agents/turns/run-registry.ts';
 import { json } from './json-answer.ts';
 import { readBody } from './read-body.ts';
 
@@ -118,6 +119,8 @@ function answerFailure(
   if (res.destroyed || res.writableEnded) return;
   const { requestId = '', provider = '' } = request ?? {};
   const { code } = failureOf(error);
+  // As after a crash: whoever waits for the answer goes on with the next server.
+  if (code === SERVER_ENDS) return void res.destroy();
   const receipt = providerFailureReceipt(error, messageOf(error), requestId);
   if (res.headersSent) {
     const emit = writerOf(res);

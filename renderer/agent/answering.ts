@@ -7,6 +7,7 @@ import type { AgentPlace } from './agent-place.ts';
 import { isGenerationQuestion } from './controller/confirmed-films.ts';
 import { controlRequest } from './controller/controlled-request.ts';
 import { parseGoalCommand } from './controller/goal-loop.ts';
+import { begunAsAnswer } from './controller/new-request.ts';
 import { answerAtOnce } from './controller/plain-request.ts';
 import { isAnswerTo } from './controller/questions.ts';
 import { createRequestControls } from './controller/request-controls.ts';
@@ -26,7 +27,7 @@ import { needsVerifiedAnswer } from './intent/request-engine.ts';
 import { newestAnswer } from './learning/answered-message.ts';
 import { createMessageLookup, type HeardMessage, type TakenMessage } from './message-lookup.ts';
 import type { AgentServiceState, RunningAnswer } from './one-at-a-time.ts';
-import { children, toolbox, trackRequestSurfaceOwnership } from './page-tools.ts';
+import { checkpointController, children, toolbox, trackRequestSurfaceOwnership } from './page-tools.ts';
 import { type AgentTask, createRequestValues } from './request-values.ts';
 import { createSteerSender } from './steer-sender.ts';
 import type { ChosenProvider } from './turns/agent-transport.ts';
@@ -227,18 +228,27 @@ export function createAnswering({ place, conversation, composer, owners, prepare
     else await answerNow(own, message);
   }
 
-  function answerNow(own: RunningAnswer, message: HeardMessage): Promise<void> {
+  async function answerNow(own: RunningAnswer, message: HeardMessage): Promise<void> {
     const host = values.plain(message);
     if (host.policy) own.budget = { policy: host.policy };
     const plain = answerAtOnce(host);
     own.target = plain;
-    return plain.ended;
+    const work = await plain.ended;
+    if (!work) return;
+    delete own.target;
+    const begun = begunAsAnswer(values.run(message), work, checkpointController);
+    const run = await begun.catch((error) => message.shown.fail(error));
+    if (run) await answerVerified(own, message, run);
   }
 
-  async function answerVerified(own: RunningAnswer, message: HeardMessage): Promise<void> {
+  async function answerVerified(
+    own: RunningAnswer,
+    message: HeardMessage,
+    run = values.run(message),
+  ): Promise<void> {
     const { text, turn, shown, systemPrompt, styles, skill } = message;
     const more = { styles, ...(skill && { creativeSkill: skill.decision }) };
-    await verify(own, values.run(message), { ...turn, shown, systemPrompt, ...more });
+    await verify(own, run, { ...turn, shown, systemPrompt, ...more });
     const answered = newestAnswer(messagesNow());
     if (answered) learning.learnFrom({ chosen: turn.chosen, userText: text, ...answered });
   }

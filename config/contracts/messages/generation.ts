@@ -49,7 +49,10 @@ export const GENERATION_MESSAGES: MessageTable = {
     '工作区服务尚未就绪，请稍后重试。',
     'The workspace is not ready yet. Try again in a moment.',
   ],
-  MEDIA_ROUTE_REQUIRED: ['请先选择生成模型。', 'Choose a model first.'],
+  MEDIA_ROUTE_REQUIRED: [
+    '还没有选择生成模型。可以在“设置 → 生成模型”中添加。',
+    'No model is chosen for this yet. You can add one under “Settings → Generation models”.',
+  ],
   MEDIA_ROUTE_NOT_STORED: [
     '模型选择未能保存，请重试。',
     'The choice of the model couldn’t be saved. Please try again.',

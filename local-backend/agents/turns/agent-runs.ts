@@ -208,7 +208,7 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
       for (const conversationId of conversations.forget(threadKey)) transcripts.remove(conversationId);
     },
     async endAll() {
-      registry.cancelAll();
+      registry.endAll();
       await Promise.all([services.codex.closeAll(), programs.closeAll()]);
     },
     async run(request: AgentRunRequest, turn: RunningTurn) {

@@ -1,7 +1,10 @@
 // The turns that run now, each under the id of its request. Whatever ends one, the first reason counts.
 import { failure } from '../../../config/contracts/failure.ts';
 
-export type EndReason = 'AGENT_PROVIDER_CANCELLED' | 'AGENT_PROVIDER_TIMEOUT' | 'AGENT_CLI_TIMEOUT';
+/** The server goes, and nobody has stopped anything. */
+export const SERVER_ENDS = 'AGENT_SERVER_ENDS';
+export type EndReason =
+  'AGENT_PROVIDER_CANCELLED' | 'AGENT_PROVIDER_TIMEOUT' | 'AGENT_CLI_TIMEOUT' | typeof SERVER_ENDS;
 
 export interface RunningTurn {
   readonly requestId: string;
@@ -14,7 +17,8 @@ export interface RunRegistry {
   run<Answer>(requestId: string, work: (turn: RunningTurn) => Promise<Answer>): Promise<Answer>;
   /** Whether there was one. */
   cancel(requestId: string): boolean;
-  cancelAll(): void;
+  /** Since the server ends. */
+  endAll(): void;
   isIdle(): boolean;
 }
 
@@ -45,8 +49,8 @@ export function createRunRegistry(): RunRegistry {
       return turn !== undefined;
     },
     isIdle: () => running.size === 0,
-    cancelAll() {
-      for (const turn of running.values()) turn.end('AGENT_PROVIDER_CANCELLED');
+    endAll() {
+      for (const turn of running.values()) turn.end(SERVER_ENDS);
     },
   });
 }

@@ -8,6 +8,7 @@ import type { SetActivities } from '../conversations/runs/live-activities.ts';
 import { showRun } from '../conversations/runs/shown-run.ts';
 import type { CheckpointController } from '../journal/controller-checkpoints.ts';
 import { isOutcomeUnknown } from '../methods/agent-method.ts';
+import { isServerLost, outliveServer } from '../turns/lost-server.ts';
 import { createAgentController } from './controller.ts';
 import type { ControllerHost } from './provider-turns.ts';
 import { restoredRun } from './restoring.ts';
@@ -37,6 +38,8 @@ export interface ControlledRequest extends SteeringTarget {
 
 /** Whoever takes it up again counts no more of them. */
 const MAX_FINGERPRINTS = 50;
+/** A request that takes its server down each time doesn't go on for ever. */
+const MAX_SERVERS = 3;
 
 /** Fails for a stored one that nobody can go on counting from. */
 export function controlRequest(given: AgentControllerRun, host: ControlledHost): ControlledRequest {
@@ -67,9 +70,22 @@ export function controlRequest(given: AgentControllerRun, host: ControlledHost):
     onHeard: shown.heard,
   });
 
+  /** Its record tells the next server where it was, and the next start of the application. */
+  async function worked(server = 1): Promise<AgentControllerRun> {
+    try {
+      return await controller.work();
+    } catch (error) {
+      if (signal.aborted || !isServerLost(error)) throw error;
+      await outliveServer();
+      const isStuck = log.hasPending() || hasOpenCall(log.run(), tools.isRead);
+      if (signal.aborted || isStuck || server === MAX_SERVERS) throw error;
+      return worked(server + 1);
+    }
+  }
+
   async function work(): Promise<RunLog | undefined> {
     try {
-      const run = await controller.work();
+      const run = await worked();
       if (signal.aborted) throw signal.reason;
       showEnd(run);
     } catch (error) {

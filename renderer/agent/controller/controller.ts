@@ -62,6 +62,7 @@ export function createAgentController(host: ControllerHost): AgentController {
   const isWanted = () => !signal.aborted && log.run().status === 'running';
   /** Also while its user is asked about another call of the same turn. */
   const isLive = () => !signal.aborted && LIVE_STATUSES.includes(log.run().status);
+  let { receipts: left = [] } = host;
   /** Ends a turn whose model goes in circles. */
   const ending = new AbortController();
 
@@ -121,6 +122,8 @@ export function createAgentController(host: ControllerHost): AgentController {
           ? answerInWords(step.callId, step.answer)
           : batches.answeredCall(step.callId, step.answer);
       case 'call':
+        // Without a trace: whoever takes it over begins with these calls.
+        if (!steering.hasPending() && atOnce?.isWork?.(step.calls)) return undefined;
         return readbacks.withSettled(await batches.carryOut(step));
       case 'make up for':
         return batches.makeUpFor(step.call);
@@ -251,7 +254,9 @@ export function createAgentController(host: ControllerHost): AgentController {
   return Object.freeze({
     run: log.run,
     async work() {
-      if (await settleLeft(log, host.receipts ?? [], tools.isRead)) await pumpTurns();
+      const receipts = left;
+      left = [];
+      if (await settleLeft(log, receipts, tools.isRead)) await pumpTurns();
       await log.settled();
       return log.run();
     },

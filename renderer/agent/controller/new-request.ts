@@ -5,10 +5,12 @@ import { agentAuthoredUserText } from '../../../config/contracts/agents/steering
 import { failure } from '../../../config/contracts/failure.ts';
 import { AUXILIARY_EXECUTION_CONTEXT_PREFIX } from '../intent/execution-contexts.ts';
 import { languageOf } from '../intent/words.ts';
+import type { CheckpointController } from '../journal/controller-checkpoints.ts';
 import type { Place } from '../methods/agent-method.ts';
 import { parseGoalCommand } from './goal-loop.ts';
 import { newRequestId } from './other-provider.ts';
 import { agentControllerConfig, type RoleTexts } from './roles.ts';
+import { createRunLog } from './run-log.ts';
 
 export interface NewRequest extends Pick<AgentControllerRun, 'requestedSkillId' | 'routingMode'> {
   readonly place: Omit<Place, 'requestId' | 'provider'>;
@@ -74,6 +76,26 @@ export function newRequest(
     ...(requestedSkillId && { requestedSkillId }),
     ...(goal && { goal: goal.maxRounds === undefined ? {} : { maxRounds: goal.maxRounds } }),
   };
+}
+
+/** An answer that has turned out to be work goes on as such, with what its model has called for last. */
+export async function begunAsAnswer(
+  run: AgentControllerRun,
+  { events, toolResults = [], providerTurnCount = 0 }: AgentControllerRun,
+  checkpointController: CheckpointController,
+): Promise<AgentControllerRun> {
+  const { dispatchBudgetPolicy: policy } = run;
+  const left = policy && { ...policy, providerHttp: Math.max(0, policy.providerHttp - providerTurnCount) };
+  const begun = {
+    ...run,
+    stage: 'executor',
+    toolResults,
+    ...(left && { dispatchBudgetPolicy: left }),
+  } as const;
+  const log = createRunLog(begun, checkpointController);
+  await log.event('run.started', {});
+  const reply = events.findLast(({ type }) => type === 'provider.turn.completed');
+  return log.event('provider.turn.completed', reply?.detail, { providerTurnCount });
 }
 
 /** What the workspace adds to a person's words: their references, and the notes on earlier answers. */

@@ -1,5 +1,7 @@
 // A message that is answered at once: talk, and what is only looked up. Nobody judges its answer, and its record lasts as long as that
-// takes.
+// takes. Where its model would change something, it is handed over before that is done: work has a record that outlives its window.
+import { isChange } from '../../../config/contracts/agents/agent-tools.ts';
+import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import type {
   DispatchBudgetPolicy,
   ProviderToolResult,
@@ -17,6 +19,7 @@ import type { AgentSkillHost } from '../skills/skill-host.ts';
 import type { TurnRequest } from '../turns/agent-transport.ts';
 import { type AgentController, createAgentController } from './controller.ts';
 import { type NewRequest, newControllerRun } from './new-request.ts';
+import type { Call } from './next-step.ts';
 import type { AddedContext, AnsweredAtOnce, ControllerHost } from './provider-turns.ts';
 import { NO_TEXT } from './request-end.ts';
 import { createRunLog } from './run-log.ts';
@@ -49,11 +52,12 @@ export interface PlainWork extends Pick<ControllerHost, OfEngine> {
   /** What there is to see of the media that the message names. */
   seen?(): Promise<readonly ProviderToolResult[]>;
   belongingTo: AnsweredAtOnce['belongingTo'];
+  readonly isWork?: AnsweredAtOnce['isWork'];
   /** What was said is in the project. */
   saved(): Promise<unknown>;
 }
 
-export interface PlainHost extends Omit<PlainWork, 'belongingTo'> {
+export interface PlainHost extends Omit<PlainWork, 'belongingTo' | 'isWork'> {
   /** The skill that it is a job for. */
   readonly skillId: string | undefined;
   readonly skills: Pick<AgentSkillHost, 'skillFor'>;
@@ -62,15 +66,15 @@ export interface PlainHost extends Omit<PlainWork, 'belongingTo'> {
 }
 
 export interface PlainRequest extends SteeringTarget {
-  /** Settles when it has ended, and reads so. */
-  readonly ended: Promise<void>;
+  /** Settles when it has ended, and reads so; with its record where it is work, and nothing of that is done yet. */
+  readonly ended: Promise<AgentControllerRun | undefined>;
 }
 
 const NO_TEXT_AFTER_FAILURE =
   '工具执行未全部完成，并且模型没有返回正文说明。请展开上方执行结果查看失败原因。';
 
 export function createPlainController(host: PlainWork): AgentController {
-  const { place, userText, policy, saved, belongingTo, paidBy, prompt } = host;
+  const { place, userText, policy, saved, belongingTo, isWork, paidBy, prompt } = host;
   const { chosen, systemPrompt, texts, transport, actions, tools, shown, questions, signal } = host;
   const { provider, model } = chosen;
   const { projectId, threadKey } = place;
@@ -122,7 +126,7 @@ export function createPlainController(host: PlainWork): AgentController {
 
   return createAgentController({
     ...{ chosen, systemPrompt, texts, transport, actions, tools, shown, questions, signal, log, media },
-    atOnce: { prompt, belongingTo, asked, requestId: () => requestId },
+    atOnce: { prompt, belongingTo, ...(isWork && { isWork }), asked, requestId: () => requestId },
     onRequestId: host.onRequestId,
     goalPauseReason: () => undefined,
     isUnchangedSince: async () => false,
@@ -149,13 +153,18 @@ export function answerAtOnce(host: PlainHost): PlainRequest {
     };
   }
 
-  const controller = createPlainController({ ...host, belongingTo });
+  /** What was added to it has no place in a record that begins with its first words. */
+  const isWork = (calls: readonly Call[]) =>
+    controller.run().steering === undefined && calls.some(({ method }) => isChange(method));
+
+  const controller: AgentController = createPlainController({ ...host, belongingTo, isWork });
   const { run } = controller;
 
-  async function work(): Promise<void> {
+  async function work(): Promise<AgentControllerRun | undefined> {
     try {
-      await controller.work();
+      const left = await controller.work();
       signal.throwIfAborted();
+      if (left.status === 'running') return left;
       showEnd();
     } catch (error) {
       if (signal.aborted || (error as Error).name === 'AbortError') {
@@ -167,6 +176,7 @@ export function answerAtOnce(host: PlainHost): PlainRequest {
       }
     }
     shown.unheard((run().steering?.pending ?? []).map(({ id }) => id));
+    return undefined;
   }
 
   function showEnd(): void {

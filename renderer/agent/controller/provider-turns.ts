@@ -66,6 +66,8 @@ export interface AnsweredAtOnce {
   asked(request: TurnRequest): TurnRequest;
   /** What belongs to what its user adds. */
   belongingTo(added: readonly ControllerSteeringInput[]): Promise<AddedContext>;
+  /** Whether it is work after all that its model has called for: that gets a record in the project first. */
+  isWork?(calls: readonly Call[]): boolean;
   /** Of the provider at work: what is done for the message belongs to that. */
   requestId(): string;
 }

@@ -27,6 +27,7 @@ import { eventFrames, readEventFrame } from '../../../config/contracts/values/ev
 import { nonRetryableProviderFailure, providerFailureError } from '../answers/public-failure.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import { outcomeUnknown } from '../methods/agent-method.ts';
+import { serverLost, untilLost } from './lost-server.ts';
 import { coalesceStreamEvents } from './stream-events.ts';
 
 /** Which of the user's providers answers, and with which model. */
@@ -119,7 +120,7 @@ export function createAgentTransport(host: TransportHost) {
   const { ledger } = host;
 
   async function withServer<Answer>(work: () => Promise<Answer>): Promise<Answer> {
-    const release = await host.holdServer();
+    const release = await host.holdServer().catch(serverLost);
     try {
       return await work();
     } finally {
@@ -182,7 +183,7 @@ export function createAgentTransport(host: TransportHost) {
     try {
       return await withServer(async () => {
         isSent = true;
-        const response = await host.fetch('/agent/run-stream', post(body, signal));
+        const response = await host.fetch('/agent/run-stream', post(body, signal)).catch(serverLost);
         if (!response.ok || !response.body) {
           const answer = parsedJson(await response.text());
           throw providerFailureError(answer, response.statusText || 'Agent bridge 请求失败', response.status);
@@ -229,7 +230,7 @@ export function createAgentTransport(host: TransportHost) {
     const stillWaits = AbortSignal.any([stream.signal, ...(request.signal ? [request.signal] : [])]);
     let text = '';
     try {
-      for await (const frames of eventFrames(body as unknown as AsyncIterable<Uint8Array>)) {
+      for await (const frames of eventFrames(untilLost(body as unknown as AsyncIterable<Uint8Array>))) {
         for (const frame of coalesceStreamEvents(frames)) {
           const { event, data: json } = readEventFrame(frame);
           const data = objectOf(parsedJson(json));
@@ -257,7 +258,9 @@ export function createAgentTransport(host: TransportHost) {
           else if (event === 'done') return { requestId, text, toolCalls, cancelled: false };
         }
       }
-      throw failure('AGENT_CONNECTION_INTERRUPTED', { text: '连接已中断，本次回复的结果未知。' });
+      return serverLost(
+        failure('AGENT_CONNECTION_INTERRUPTED', { text: '连接已中断，本次回复的结果未知。' }),
+      );
     } finally {
       stream.abort(failure('STALE_APPROVAL'));
     }

@@ -27,6 +27,13 @@ function unknownModel(reason: string, models: readonly Model[]): Error {
   });
 }
 
+/** Its user has to add one: the agent is told what to say to him. */
+export const noModel = (kind: CloudMediaKind): Error =>
+  failure('MEDIA_ROUTE_REQUIRED', {
+    kind,
+    text: `MEDIA_ROUTE_REQUIRED:${kind}: there is no model yet that makes this, and nothing was made. Don't call this again. Tell the user, in the user's own language and without this code, to add one under "Settings → Generation models" (设置 → 生成模型), and to ask again then.`,
+  });
+
 export async function withChosenModel(
   card: CanvasNode,
   kind: CloudMediaKind,
@@ -52,7 +59,7 @@ export async function withChosenModel(
 /** For a card without a model. Among several one has to be named; where there is none, its user has to add one. */
 export async function onlyModel(ask: Ask, kind: CloudMediaKind): Promise<string> {
   const [only, ...others] = await offeredModels(ask, kind);
-  if (!only) throw failure('MEDIA_ROUTE_REQUIRED', { kind });
+  if (!only) throw noModel(kind);
   if (others.length > 0) throw unknownModel('no model is chosen for this card', [only, ...others]);
   return only.id;
 }

@@ -42,7 +42,7 @@ import { languageOf } from '../../intent/words.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { openCanvas, requireUnlocked } from '../canvas/canvas-write.ts';
 import { canvasBundle } from './canvas-bundle.ts';
-import { onlyModel, withChosenModel } from './chosen-model.ts';
+import { noModel, onlyModel, withChosenModel } from './chosen-model.ts';
 import { filmSettings, paramsWithSettings } from './film-settings.ts';
 import {
   type ConfirmedCard,
@@ -127,7 +127,7 @@ export async function plannedCard(
         ? { ...card, data: { ...card.data, ...words } }
         : card;
   const before = await nodeGenerationConfiguration(ask, document, prompted);
-  if (!before.route.modelId && isNonBlank(model)) throw failure('MEDIA_ROUTE_REQUIRED', { kind });
+  if (!before.route.modelId && isNonBlank(model)) throw noModel(kind);
   if (!before.route.modelId) return plannedCard(kind, { ...given, model: await onlyModel(ask, kind) }, call);
   const ofSound = kind === 'audio' && isNew ? soundParameters(params, schemaFor(before)) : {};
   const stated = kind === 'video' ? statedSettings(before, call) : {};
