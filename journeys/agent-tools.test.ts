@@ -2,10 +2,11 @@
 // An endpoint on this machine plays the model.
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
+import { LIVE_STATUSES } from '../config/contracts/agents/controller-runs.ts';
 import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { applicationCanvas } from './canvas-page.ts';
-import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { chooseStandIn, heardOf, newestRun, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { changeCanvas, openedProject } from './stored-edit.ts';
 import { until } from './until.ts';
 
@@ -81,9 +82,16 @@ test('a written batch with a deletion is asked about, on the canvas that the use
   await setup.kill();
   page = await setup.start();
   await openChat(page);
+  // What wasn't done yet is asked about anew.
+  const isAsked = () => page.$('.chat-approval');
+  const isLeft = async () => LIVE_STATUSES.includes((await newestRun(page)).status);
+  await until(
+    async () => (await isAsked()) !== null || !(await isLeft()),
+    'the end of the request, or its question',
+  );
   const stored = (await ids()).join();
   assert.ok(['A,B', 'B,C'].includes(stored), stored);
-  if (stored === 'A,B' && (await page.$('.chat-approval'))) await press('chat.approval-deny');
+  if (await isAsked()) await press('chat.approval-deny');
 });
 
 test('two written calls under one name are refused together', async () => {
