@@ -13,3 +13,6 @@ export function isGeneratedOutputAuditAction(action: unknown): boolean {
 
 /** Cards of an earlier version become those of today. Nobody has done that, so nobody undoes it. */
 export const PLUGIN_CARDS_UPDATED = 'canvas.migrate-plugin-nodes';
+
+/** A card keeps what its last tool was run with. The result is the step that one takes back, not this. */
+export const TOOL_SETTINGS_KEPT = 'media.image.recipe';

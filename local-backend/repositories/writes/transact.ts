@@ -13,6 +13,7 @@ import { onlyNotesWork } from '../../../config/canvas-model/document/work-notes.
 import {
   isGeneratedOutputAuditAction,
   PLUGIN_CARDS_UPDATED,
+  TOOL_SETTINGS_KEPT,
 } from '../../../config/contracts/audit-actions.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { equalJson, isObject, isText, objectOf } from '../../../config/contracts/json-values.ts';
@@ -235,7 +236,8 @@ function recordReplacedCanvas(
   const { editSession } = objectOf(payload);
   const isOfPlugins =
     (action === PLUGIN_CARDS_UPDATED || isText(editSession)) && changesPluginCardsOnly(replaced, document);
-  if (!isOfPlugins) recordCanvasHistory(owner, replaced);
+  const isOfTool = action === TOOL_SETTINGS_KEPT && replaced.nodes.length === document.nodes.length;
+  if (!isOfPlugins && !isOfTool) recordCanvasHistory(owner, replaced);
   else if (isText(editSession)) recordEditSession(owner, replaced, editSession);
   else noteArrival(owner, replaced);
 }

@@ -1,5 +1,6 @@
 // Keeps with a node what its last tool was run with.
 import { nodesById, withNode } from '../../../../config/canvas-model/document/document-index.ts';
+import { TOOL_SETTINGS_KEPT } from '../../../../config/contracts/audit-actions.ts';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { renamed, thrown } from '../../../../config/contracts/failure.ts';
 import { equalJson, withoutAbsent } from '../../../../config/contracts/json-values.ts';
@@ -54,7 +55,7 @@ export async function saveImageToolRecipe(
       });
     },
     {
-      action: 'media.image.recipe',
+      action: TOOL_SETTINGS_KEPT,
       summary: type === 'image' ? '保存图片工具配方' : '保存视频工具配方',
       payload: { nodeId },
     },
