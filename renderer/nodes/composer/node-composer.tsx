@@ -157,8 +157,17 @@ function placeComposer(
   nodeId: string,
 ): void {
   const card = canvas.querySelector(`.native-canvas-active[data-node-id="${CSS.escape(nodeId)}"]`);
-  if (!card) return;
   const frame = canvas.getBoundingClientRect();
+  const seen = card?.getBoundingClientRect();
+  const isInSight =
+    seen !== undefined &&
+    seen.right > frame.left &&
+    seen.left < frame.right &&
+    seen.bottom > frame.top &&
+    seen.top < frame.bottom;
+  // Without its card it only covers others. It takes the keys all the same: a new card may be on its way into the view.
+  composer.toggleAttribute('data-alone', !isInSight);
+  if (!card) return;
   const inCanvas = (element: Element): FloatingRect => {
     const { left, top, width, height } = element.getBoundingClientRect();
     return { left: left - frame.left, top: top - frame.top, width, height };
