@@ -12,7 +12,8 @@ export async function tellImport(
   const noticed = tellWhenLong(finding('assets_importing', { count }));
   try {
     const { placements, refused } = await take();
-    showToast(finding('assets_placed', { nodes: placements.length }));
+    const assets = placements.filter(({ reused }) => !reused).length;
+    showToast(finding('assets_placed', { nodes: placements.length, assets }));
     if (refused.length > 0) void showAlert(refusedFiles(refused));
     return placements;
   } catch (error) {
