@@ -13,7 +13,10 @@ const MODEL_UNREADABLE: Sentence = ['无法识别这个 3D 模型文件。', 'Th
 
 /** Files on their way into a project, and the assets that they become. */
 export const ASSET_MESSAGES: MessageTable = {
-  assets_placed: ['批量放置 {nodes} 个节点，新建 {assets} 个资产', 'Added to the canvas: {nodes}'],
+  assets_placed: [
+    '批量放置 {nodes} 个节点，新建 {assets} 个资产',
+    'Cards added: {nodes}. New files: {assets}.',
+  ],
   assets_importing: ['正在导入 {count} 个文件…', 'Importing files: {count}…'],
   asset_catalog_unavailable: ['无法读取项目资产，请重试', 'The assets can’t be read. Try again.'],
   asset_import_failed: ['素材导入失败：{reason}', 'Nothing was imported. {reason}'],
