@@ -249,10 +249,7 @@ export function createLearning(host: LearningHost): Learning {
 
   async function learnWaiting(): Promise<void> {
     isLearning = true;
-    while (waiting.length > 0) {
-      await host.quiet();
-      await learn(waiting.shift()!);
-    }
+    while (waiting.length > 0) await learn(waiting.shift()!);
     isLearning = false;
   }
 
@@ -261,11 +258,14 @@ export function createLearning(host: LearningHost): Learning {
     openTitle = undefined;
     const { memories, skill } = wantedOf(message);
     if (!memories && !skill && !title) return;
+    // A new conversation is called by its name also while its user goes on at once.
+    if (!title) await host.quiet();
     const asked = ask(message, { memories, skill, title: title !== undefined });
+    const named = asked.then(({ title: name }) => isNonBlank(name) && title?.take(name)).catch(() => {});
+    if (title) await Promise.all([named, host.quiet()]);
     if (memories) await organizeMemories(asked, message.userText);
     // Whoever hears that nothing was remembered needn't hear it twice.
     const found = await asked.catch(() => undefined);
-    if (isNonBlank(found?.title)) title?.take(found.title);
     if (found && skill && !isPersistencePreparing()) await lookForSkill(found);
   }
 }
