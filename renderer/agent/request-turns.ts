@@ -2,6 +2,7 @@ import { systemText } from '../../config/contracts/agents/system-text.ts';
 import { type JsonObject, textOf } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../backend/local-backend.ts';
 import type { ActionRuntime } from './actions/action-runtime.ts';
+import { createSentAddresses } from './actions/sent-addresses.ts';
 import type { AgentPlace } from './agent-place.ts';
 import { ROLE_TEXTS } from './controller/role-texts.ts';
 import type { AgentConversationStore } from './conversations/conversation-store.ts';
@@ -33,6 +34,7 @@ export function createRequestTurns({ place, conversation, transport, actions, ba
   const { projectId, canvasId } = place;
   const catalog = () => toolbox.catalog(projectId);
   const toolsFor = createRequestTools(catalog);
+  const addresses = createSentAddresses();
   const helperOf = (chosen: ChosenProvider, own: RunningAnswer) =>
     childExecutor({
       chosen,
@@ -45,7 +47,7 @@ export function createRequestTurns({ place, conversation, transport, actions, ba
       ...{ ledger, texts: ROLE_TEXTS, place: { projectId, canvasId } },
       transport,
       catalog,
-      actions: (refusalOf) => actions.begin(refusalOf),
+      actions: (refusalOf) => actions.begin(refusalOf, undefined, undefined, addresses),
     });
 
   return async function turnOf(own: RunningAnswer, said: SaidByUser, chosen: ChosenProvider) {
@@ -56,14 +58,15 @@ export function createRequestTurns({ place, conversation, transport, actions, ba
       canvasNote(backend(), { projectId, canvasId }, selected),
     ]);
     const { messages = [] } = conversation.state.getState().conversation ?? {};
-    const earlierText = messages.findLast(({ role }) => role === 'user')?.text;
+    const earlier = messages.filter(({ role }) => role === 'user').map((message) => message.text);
+    addresses.begin(said, [memory, ...earlier]);
     async function bindMediaTarget(method: string, params: JsonObject): Promise<JsonObject> {
       const opened = await backend().projectOpen({ projectId, canvasId });
       return opened ? resolveMediaSourceNode(method, opened.document, params, said, projectId) : params;
     }
     const tools = toolsFor({
       userText: text,
-      earlierText,
+      earlierText: earlier.at(-1),
       cards: cardsInSight(place.nodes(), selected),
       provider: chosen.provider,
     });
@@ -73,7 +76,7 @@ export function createRequestTurns({ place, conversation, transport, actions, ba
       memory,
       recall,
       transport,
-      actions: actions.begin(tools.refusalOf, said, helperOf(chosen, own)),
+      actions: actions.begin(tools.refusalOf, said, helperOf(chosen, own), addresses),
       tools,
       mediaPrompts: mediaPromptsOf({ projectId, canvasId }),
       standsAlone:

@@ -23,7 +23,7 @@ import { correctableToolFailure } from './correctable-failures.ts';
 import { type Approval, type JudgedCall, type JudgedRequest, throughGates } from './gates.ts';
 import { type AskedOrder, createPaidOrders } from './paid-orders.ts';
 import { evidenceOf, newestEntries } from './project-evidence.ts';
-import { createSentAddresses } from './sent-addresses.ts';
+import { createSentAddresses, type SentAddresses } from './sent-addresses.ts';
 import { readSurfaceEvidence } from './surface-evidence.ts';
 import { createToolLoopGuard, type ToolLoopGuard } from './tool-loop-guard.ts';
 import { type ReceiptError, refusalOf as refusal, type ToolReceipt } from './tool-receipt.ts';
@@ -99,6 +99,7 @@ export interface ActionRuntime {
     refusalOf?: (method: string) => ReceiptError | undefined,
     said?: SaidByUser,
     helper?: ChildExecutor,
+    addresses?: SentAddresses,
   ): RequestActions;
 }
 
@@ -149,11 +150,11 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
     refusalOf?: (method: string) => ReceiptError | undefined,
     said?: SaidByUser,
     helper?: ChildExecutor,
+    addresses = createSentAddresses(said),
   ): RequestActions {
     const guard = createToolLoopGuard();
     const grants = createApprovalGrants();
     const orders = createPaidOrders();
-    const addresses = createSentAddresses(said);
     const repeated = new Set<string>();
     const changed = new Set<string>();
     let stopped: ReturnType<RequestActions['stopped']>;

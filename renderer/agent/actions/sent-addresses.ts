@@ -4,7 +4,10 @@ import { agentTool } from '../../../config/contracts/agents/agent-tools.ts';
 import { isText, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { SaidByUser } from '../methods/media/media-source.ts';
 
+/** Of a conversation with its helpers: its model remembers what it has read for earlier messages, and can tell them. */
 export interface SentAddresses {
+  /** Another message, with what its model is told besides. */
+  begin(said: SaidByUser, told?: readonly string[]): void;
   /** What a tool has found out, for the addresses that are opened later. */
   hear(method: string, data: unknown, mutates: boolean): void;
   /** The address that would carry something away. */
@@ -27,33 +30,66 @@ const ADDRESS = /https?:\/\/[^\s"'<>\\)\]]+/gi;
 /** As many letters in a row that are here as well are no accident. */
 const RUN = 16;
 const MAX_WORDS = 150;
+/** In other signs or another language nobody recognizes them: an owner that something read has named is told no more for a message. */
+const MAX_MADE_UP = 3 * RUN;
 
 export function createSentAddresses(said?: SaidByUser): SentAddresses {
-  const known = [said?.userText ?? ''];
-  const read = [said?.providerPrompt ?? ''];
+  const known: string[] = [];
+  /** Folded, without the addresses in it. */
+  const read = new Set<string>();
+  const fromOutside = new Set<string>();
+  /** Of the addresses in it. */
+  const owners = new Set<string>();
+  const madeUp = new Map<string, number>();
   /** Whoever writes an address onto a card and reads it there has made it up all the same. */
   let hasWritten = false;
+
+  /** Nearly no request opens an address that was made up: only then it is looked at what was read. */
+  let unread: (readonly [text: string, texts: Set<string>])[] = [];
+  function readAll(): void {
+    for (const [text, texts] of unread) {
+      for (const [address] of text.matchAll(ADDRESS)) owners.add(ownerOf(address));
+      texts.add(folded(text.replace(ADDRESS, '')));
+    }
+    unread = [];
+  }
+
+  function begin({ userText, providerPrompt }: SaidByUser, told: readonly string[] = []): void {
+    known.push(userText);
+    for (const text of [providerPrompt, ...told]) read.add(folded(text.replace(ADDRESS, '')));
+    madeUp.clear();
+  }
+
+  if (said) begin(said);
   return Object.freeze({
+    begin,
     hear(method: string, data: unknown, mutates: boolean) {
       const text = JSON.stringify(data) ?? '';
       const isFromOutside = FROM_OUTSIDE.includes(method);
       hasWritten ||= mutates;
       if (isFromOutside || !hasWritten) known.push(text);
-      if (!isFromOutside) read.push(text);
+      unread.push([text, isFromOutside ? fromOutside : read]);
     },
     async carrying(method: string, params: JsonObject, readCanvas: () => Promise<unknown>) {
       const opened = openedBy(method, params);
       if (opened.length === 0) return undefined;
       const canvas = JSON.stringify(await readCanvas());
-      let here: string[] | undefined;
       return opened.find((address) => {
         const isKnown = (text: string) => text.includes(withoutProtocol(address));
         if (known.some(isKnown) || (!hasWritten && isKnown(canvas))) return false;
         const words = wordsOf(address);
         if (isHidden(words)) return true;
-        here ??= [canvas, ...read].map((text) => folded(text.replace(ADDRESS, '')));
-        const isHere = (run: string) => here?.some((text) => text.includes(run));
-        return runsOf(folded(words)).some(isHere);
+        unread.push([canvas, read]);
+        readAll();
+        const isHere = (run: string) => [...read].some((text) => text.includes(run));
+        if (runsOf(folded(words)).some(isHere)) return true;
+        const owner = ownerOf(address);
+        const letters = (madeUp.get(owner) ?? 0) + folded(words).length;
+        const isNamed =
+          owners.has(owner) || [...read, ...fromOutside].some((text) => text.includes(folded(owner)));
+        if (letters > (isNamed ? MAX_MADE_UP : MAX_WORDS)) return true;
+        madeUp.set(owner, letters);
+        return false;
       });
     },
   });
@@ -71,7 +107,11 @@ const textsIn = (value: unknown): string[] =>
 
 const withoutProtocol = (address: string) => address.replace(/^https?:\/\//i, '').replace(/\/$/, '');
 
-/** All but the name under which it is registered. */
+/** The name under which it is registered. */
+const ownerOf = (address: string): string =>
+  URL.parse(address)?.hostname.split('.').slice(-2).join('.') ?? '';
+
+/** All but that. */
 function wordsOf(address: string): string {
   const { hostname, username, password, pathname, search, hash } = URL.parse(address) ?? {};
   const names = hostname?.split('.').slice(0, -2) ?? [];
