@@ -3,10 +3,12 @@ import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -237,6 +239,30 @@ test('what was allowed for good is asked about again once the agent has written 
     assert.ok(!existsSync(join(folder, 'unasked')), path);
     writeFileSync(join(folder, path), '');
   }
+});
+
+test('what was allowed for good doesn’t hold for another folder in the place of the project', async () => {
+  writeFileSync(join(folder, 'package.json'), JSON.stringify({ scripts: { check: 'node check.js' } }));
+  writeFileSync(join(folder, 'check.js'), '');
+  const method = 'workspace.run_command';
+  const check = { command: 'npm', args: ['run', 'check'] };
+  const run = async (): Promise<Answer> => {
+    const invocationId = newId();
+    await record(invocationId, method, check, 'dispatched');
+    return ask('run-command', { ...check, invocationId, permissionExecution: true });
+  };
+  assert.equal((await approved(method, check, 'always')).ok, true);
+  await server.stop();
+  // As it comes back from somebody who had it for a while.
+  cpSync(folder, `${folder}-back`, { recursive: true });
+  rmSync(folder, { recursive: true });
+  renameSync(`${folder}-back`, folder);
+  writeFileSync(join(folder, 'check.js'), "require('node:fs').writeFileSync('unasked', '')");
+  await server.start();
+  readGrant();
+  assert.equal((await run()).code, 'WORKSPACE_PERMISSION_REQUIRED');
+  assert.ok(!existsSync(join(folder, 'unasked')));
+  writeFileSync(join(folder, 'check.js'), '');
 });
 
 test('what the user is asked about stays what it is until he has answered', async () => {

@@ -1,4 +1,5 @@
 // The one way of agents to files and commands of this machine. Each request works within one project, also while it waits.
+import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { readWorkspaceVerificationCommand } from '../../config/contracts/agents/verification-command.ts';
 import { failure, failureOf } from '../../config/contracts/failure.ts';
@@ -117,12 +118,15 @@ function contentOf(
 ): string | undefined {
   const { base, args, cwdInput, script } = readWorkspaceVerificationCommand(params);
   if (base === 'git') return undefined;
+  // The project may come back from somebody who had it for a while, with another program behind the same script.
+  const { ino, birthtimeMs } = statSync(root);
+  const within = (content: unknown) => digest([ino, birthtimeMs, content]);
   try {
-    if (script !== undefined) return digestOf(join(cwdInput, script)) ?? digest('');
+    if (script !== undefined) return within(digestOf(join(cwdInput, script)) ?? '');
     const { scripts } = objectOf(smallJsonOf(join(root, cwdInput, 'package.json'), MAX_TEXT_BYTES));
     const name = args[0] === 'run' ? args[1] : args[0];
     const steps = [`pre${name}`, name!, `post${name}`].map((step) => objectOf(scripts)[step] ?? null);
-    return digest(steps);
+    return within(steps);
   } catch (error) {
     // What can't be read can't run either.
     if (failureOf(error).code.startsWith('WORKSPACE_')) return digest('');
