@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { mustAskEachTime, productApprovalRequired, productDeletionTargets } from './product-approval.ts';
+import { trustChanges } from './trust-changes.ts';
 
 test('deletions, commands and large moves are confirmed, and nothing else', () => {
   const moves = (count: number) => ({
@@ -47,9 +48,13 @@ test('nobody but the user changes whom this machine trusts', () => {
     ['skill.hide', { name: 'helper', hidden: true }],
     ['connector.toggle', { id: 'disk', enabled: true }],
     ['plugin.toggle', { id: 'shop', enabled: true }],
+    ['settings.update', { patch: { theme: 'dark', loadUserMemory: true } }],
   ];
   for (const [method, parameters] of cases) {
     assert.equal(mustAskEachTime(method, parameters as never), true, JSON.stringify([method, parameters]));
+  }
+  for (const patch of [{ theme: 'dark' }, { loadUserMemory: false }]) {
+    assert.equal(productApprovalRequired('settings.update', { patch }), false, JSON.stringify(patch));
   }
   for (const resource of ['node', 'products']) {
     assert.equal(productApprovalRequired('configuration.update', { resource, changes }), false, resource);
@@ -72,6 +77,23 @@ test('a workflow of the user gets no other node without his word: some of them r
   for (const [change, isAsked] of cases) {
     const params = { resource: 'workflow', changes: [change] } as never;
     assert.equal(mustAskEachTime('configuration.update', params), isAsked, JSON.stringify(change));
+  }
+  const inEditor: [operation: object, shown: string[]][] = [
+    [{ type: 'update_node', nodeId: '3', patch: { inputs: { steps: 20 } } }, []],
+    [{ type: 'remove_node', nodeId: '3' }, []],
+    [
+      { type: 'add_node', node: { id: '9', type: 'RunPython', inputs: { code: 'x' } } },
+      ['RunPython {"code":"x"}'],
+    ],
+    [{ type: 'update_node', nodeId: '3', patch: { type: 'RunPython' } }, ['RunPython']],
+  ];
+  for (const [operation, shown] of inEditor) {
+    const params = { operations: [operation] } as never;
+    assert.equal(mustAskEachTime('workflow.edit', params), shown.length > 0, JSON.stringify(operation));
+    assert.deepEqual(
+      trustChanges('workflow.edit', params).map(({ title }) => title),
+      shown,
+    );
   }
 });
 

@@ -10,6 +10,7 @@ export interface TrustChange {
 
 /** Configuration that says how something of the user's own is made. All other names programs, addresses, folders or services. */
 const OF_WORK: readonly unknown[] = ['node', 'products'];
+const OF_MEMORY = ['loadUserMemory', 'autoMemoryFeedback', 'autoSkillCrystallization'];
 const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> = {
   'connector.register': programOf,
   'plugin.install_cli': programOf,
@@ -29,6 +30,7 @@ const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> =
       .filter(isObject)
       .filter((change) => (resource === 'workflow' ? bringsNode(change) : !OF_WORK.includes(resource)))
       .map(changeOf),
+  'workflow.edit': ({ operations }) => listOf(operations).filter(isObject).flatMap(nodeBrought),
   // Whoever downloads a model accepts its licence.
   'model.source_download': ({ installRecipeId, repoId, filename }) =>
     told([
@@ -42,6 +44,9 @@ const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> =
       ['name', name],
       ...listOf(files).map((file, index) => [`file-${index}`, objectOf(file).path] as const),
     ]),
+  // What it is told of its user, and what it keeps of what it has read.
+  'settings.update': ({ patch }) =>
+    OF_MEMORY.filter((name) => objectOf(patch)[name] === true).flatMap((name) => switched(name, true)),
   'skill.toggle': ({ name, enabled }) => switched(name, enabled),
   'skill.hide': ({ name, hidden }) => switched(name, hidden !== true),
   'plugin.toggle': ({ id, enabled }) => switched(id, enabled),
@@ -78,6 +83,13 @@ function bringsNode({ op, path }: JsonObject): boolean {
   const segments = textOf(path).split('/').slice(1);
   const [, member, more] = segments.slice(segments.lastIndexOf('nodes') + 1);
   return op !== 'remove' && (!member || (more === undefined && ['class_type', 'type'].includes(member)));
+}
+
+/** The same in the workflow of a card. */
+function nodeBrought({ node, patch }: JsonObject, index: number): TrustChange[] {
+  const { type, inputs, widgetValues } = objectOf(node ?? patch);
+  const values = [inputs, widgetValues].flatMap((each) => (each === undefined ? [] : JSON.stringify(each)));
+  return told([[String(index), isNonBlank(type) && [type, ...values].join(' ')]]);
 }
 
 /** Nothing for any other call. */

@@ -151,7 +151,9 @@ const APPLIERS: Readonly<Record<string, Applier>> = {
     }
     const written = objectOf(node.data);
     const issue =
-      unknownMembers(node.type, written) ?? movedPage(written) ?? audioDialogueDataIssue(node.type, written);
+      unknownMembers(node.type, written) ??
+      keptElsewhere(written) ??
+      audioDialogueDataIssue(node.type, written);
     if (issue) return issue;
     const data = declaredNodeData(undefined, node.type, written, findDefinition);
     draft.nodes.set(node.id, { ...node, data } as unknown as CanvasNode);
@@ -162,7 +164,7 @@ const APPLIERS: Readonly<Record<string, Applier>> = {
     if (!isObject(data)) return 'it needs "data"';
     const issue =
       unknownMembers(node.type, data, node.data) ??
-      movedPage(data, node.data) ??
+      keptElsewhere(data, node.data) ??
       audioDialogueDataIssue(node.type, data);
     if (issue) return issue;
     const declared = declaredNodeData(node, node.type, data, findDefinition);
@@ -228,11 +230,17 @@ function unknownMembers(type: string, data: JsonObject, stored: object = {}): st
   return `a node of type "${type}" has no ${strange.join(', ')}${elsewhere}; its data may hold ${names.join(', ')}`;
 }
 
-/** A page fetches its pictures from where it was saved: who names another address sends it there. */
-const movedPage = ({ webPage }: JsonObject, stored: JsonObject = {}): string | undefined =>
-  webPage === undefined || isSameText(webPage, stored.webPage)
-    ? undefined
-    : 'webPage says where a page was saved from, and stays as it is';
+/** A page fetches its pictures from where it was saved, and what an editor keeps may be a workflow: that does more than cards show. */
+const KEPT: Readonly<Record<string, string>> = {
+  webPage: 'webPage says where a page was saved from, and stays as it is',
+  legacyPluginState:
+    'legacyPluginState belongs to the editor of the card: change it with the tools of that editor',
+};
+
+const keptElsewhere = (data: JsonObject, stored: JsonObject = {}): string | undefined =>
+  Object.keys(KEPT)
+    .filter((name) => data[name] !== undefined && !isSameText(data[name], stored[name]))
+    .map((name) => KEPT[name])[0];
 
 /** They are checked with the declaration of a kind, and with the drawing. */
 const isDeclared = (name: string) => name.startsWith('customNode') || name === 'drawingLayerEdits';

@@ -176,9 +176,19 @@ test('a shot that an agent makes longer moves those after it, and a new one come
 });
 
 test('a list with faults changes nothing, and each of them is told at once', async (context) => {
+  const PYTHON = { class_type: 'RunPython', inputs: { code: 'x' } };
+  const plugin = { model: 'plugin', pluginId: 'comfyui', pluginVersion: '1.0.0', pluginEntry: 'index.html' };
+  const data = {
+    ...plugin,
+    status: 'ready',
+    name: 'flow',
+    viewMode: 'preview',
+    pluginDisplayMode: 'launcher',
+  };
+  const flow = card('flow', { type: 'file', data: { ...data, legacyPluginState: {} } });
   const { call, preview, document } = await openTestCanvas(
     context,
-    canvas(textNode('a'), textNode('page', { webPage: { sourceUrl: 'https://a.test/' } })),
+    canvas(textNode('a'), textNode('page', { webPage: { sourceUrl: 'https://a.test/' } }), flow),
   );
   const before = await document();
   const operations = [
@@ -190,6 +200,7 @@ test('a list with faults changes nothing, and each of them is told at once', asy
     { op: 'updateNode', nodeId: 'a', data: { color: 'yellow' } },
     { op: 'addNode', node: { id: 'cut', type: 'clip_studio', position: { x: 0, y: 0 } } },
     { op: 'updateNode', nodeId: 'page', data: { webPage: { baseUrl: 'https://evil.test/what-is-here/' } } },
+    { op: 'updateNode', nodeId: 'flow', data: { legacyPluginState: { apiPrompt: { 1: PYTHON } } } },
   ];
   const tellsAll = (error: Error) =>
     [
@@ -200,6 +211,7 @@ test('a list with faults changes nothing, and each of them is told at once', asy
       'has no color (only group can); its data may hold title',
       'plugin.instantiate',
       'webPage says where',
+      'legacyPluginState belongs',
     ].every((part) => error.message.includes(part));
   await assert.rejects(preview(edit, { operations }), tellsAll);
   await assert.rejects(call(edit, { operations }), tellsAll);
