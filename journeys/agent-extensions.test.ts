@@ -116,7 +116,7 @@ test('a program of this machine serves the agent, and not in a project that has 
     decide('once'),
   );
   assert.equal(installed.ok, true, JSON.stringify(installed));
-  const counted = await carriedOut('letters.count', { text: 'fox' }, 'counted');
+  const counted = await carriedOut('letters.count', { text: 'fox' }, 'counted', () => decide('once'));
   assert.match(counted.result, /"letters":3/);
 
   const isOffered = () =>

@@ -265,6 +265,25 @@ test('what was allowed for good doesn’t hold for another folder in the place o
   writeFileSync(join(folder, 'check.js'), '');
 });
 
+test('a program that agents may use isn’t written anew, nor what it loads', async () => {
+  mkdirSync(join(folder, 'tool'));
+  writeFileSync(join(folder, 'tool/letters.js'), '');
+  const methods = [{ name: 'letters.count', description: 'Count letters.' }];
+  const letters = { id: 'letters', kind: 'cli', name: 'Letters', command: process.execPath, methods };
+  const args = [join(folder, 'tool/letters.js')];
+  const answer = await server.ask('/api/plugins/install', { ...letters, args });
+  assert.equal(answer.plugin?.id, 'letters');
+  const write = async (path: string) => (await ask('write', { path, content: 'x' })).code;
+  for (const path of ['tool/letters.js', 'tool/more/words.js']) {
+    assert.equal(await write(path), 'WORKSPACE_PATH_PROTECTED', path);
+  }
+  const away = await ask('move', { from: 'tool', to: 'other' });
+  assert.equal(away.code, 'WORKSPACE_PATH_PROTECTED');
+  assert.deepEqual([await write('tool/notes.md'), await write('words.js')], [undefined, undefined]);
+  await server.ask('/api/plugins/letters', undefined, 'DELETE');
+  assert.equal(await write('tool/letters.js'), undefined);
+});
+
 test('what the user is asked about stays what it is until he has answered', async () => {
   const invocationId = newId();
   const method = 'workspace.run_command';

@@ -14,7 +14,14 @@ import { createWorkspaceRoutes, type WorkspaceRoutes } from './workspace-routes.
 export interface AgentWorkspaceOptions {
   dataRoot: string;
   projectsRoot: string;
-  backend: Pick<LocalBackendFacade, 'agentSessionService' | 'isManagedWorkspaceTarget'>;
+  backend: Pick<
+    LocalBackendFacade,
+    | 'agentSessionService'
+    | 'isManagedWorkspaceTarget'
+    | 'mcpConnectorService'
+    | 'modelAdapterService'
+    | 'pluginService'
+  >;
   authorizeGrant(req: IncomingMessage): boolean;
   env: NodeJS.ProcessEnv;
 }
@@ -45,6 +52,11 @@ export function createAgentWorkspace(options: AgentWorkspaceOptions): AgentWorks
     configurationPath: configurationFile,
     processNote: join(own, 'workspace-processes.json'),
     isManagedFile: backend.isManagedWorkspaceTarget,
+    programFiles: (projectRoot) => [
+      ...backend.mcpConnectorService.programFiles(),
+      ...(backend.modelAdapterService?.programFiles() ?? []),
+      ...backend.pluginService.programFiles(projectRoot),
+    ],
   });
   return {
     routes: createWorkspaceRoutes({

@@ -1,11 +1,12 @@
 // The one way of agents to files and commands of this machine. Each request works within one project, also while it waits.
 import { statSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { readWorkspaceVerificationCommand } from '../../config/contracts/agents/verification-command.ts';
 import { failure, failureOf } from '../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../config/contracts/json-values.ts';
+import { isInside } from '../files/contained-path.ts';
 import { digest } from '../files/desktop-configuration.ts';
-import { smallJsonOf } from '../files/path-facts.ts';
+import { isFile, smallJsonOf } from '../files/path-facts.ts';
 import type {
   PolicyChangeOrigin,
   ReadPolicy,
@@ -17,13 +18,20 @@ import { createLeftProcesses } from './left-processes.ts';
 import { createShellSessions } from './shell-sessions.ts';
 import { searchText } from './text-search.ts';
 import { runVerification } from './verification-run.ts';
-import { createWorkspacePaths, type WorkspacePlaces, type WorkspaceScope } from './workspace-paths.ts';
+import {
+  createWorkspacePaths,
+  refusedFor,
+  type WorkspacePlaces,
+  type WorkspaceScope,
+} from './workspace-paths.ts';
 
 export interface WorkspaceFileAuthorityOptions extends WorkspacePlaces {
   configuration: WorkspaceAuthorizationConfiguration;
   configurationPath: string;
   /** Where the running programs are noted, for the next start. */
   processNote: string;
+  /** Of the programs that the user has let agents use. */
+  programFiles(projectRoot: string): readonly string[];
   /** Whether a path is, or holds, a file that an asset of the project stands for. */
   isManagedFile(projectId: string, target: { target: string; includeDescendants: boolean }): Promise<unknown>;
 }
@@ -55,8 +63,19 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
     configuration.update({ rules: kept, expectedPolicyDigest }, { source: 'chat-always', projectId });
   }
 
+  /** They run without a question. Whoever wants other ones takes them out first, and the user decides about the new ones. */
+  function requireNoProgram({ root }: WorkspaceScope, target: string, includeDescendants: boolean): void {
+    const isTouched = (program: string) =>
+      includeDescendants
+        ? isInside(target, program)
+        : !RUN_BY_NOBODY.test(target) && isInside(dirname(program), target);
+    const programs = options.programFiles(root).filter((path) => isFile(path) && !RUN_BY_NOBODY.test(path));
+    if (programs.some(isTouched)) throw refusedFor('WORKSPACE_PATH_PROTECTED', 'workspace_program_in_use');
+  }
+
   /** Files of assets are changed by what knows their versions. */
   const assertWritablePath: WriteGuard = async (scope, target, includeDescendants) => {
+    requireNoProgram(scope, target, includeDescendants);
     const owner = paths.ownerOf(scope, target);
     if (owner === undefined) return;
     const managed = await isManagedFile(owner, { target, includeDescendants }).catch((error: unknown) => {

@@ -155,6 +155,10 @@ export const WORKSPACE_ACCESS_WORDS: MessageTable = {
   workspace_path_windows: ['无法写入非标准 Windows 路径', 'Windows can’t write a path like this'],
   workspace_path_root_moved: ['不能移动根目录', 'The main folder can’t be moved'],
   workspace_path_root_removed: ['不能删除根目录', 'The main folder can’t be deleted'],
+  workspace_program_in_use: [
+    '这里的程序已获准供 Agent 使用。请先移除使用它的插件、连接器或模型程序，修改后再重新添加。',
+    'A program that agents may use lies here. Remove its plug-in, connector or model program first, change it, and add it anew.',
+  ],
   workspace_place_protected: ['该目录受保护，禁止访问', 'This folder is protected'],
   workspace_protected_moved: [
     '不能移动包含受保护目录的路径',

@@ -1,6 +1,7 @@
 // The one way to the models that run on this machine by an adapter: which there are, how they are set up, whether one would
 // run now, and what it makes.
 import { existsSync, readFileSync } from 'node:fs';
+import { resolve } from 'node:path';
 import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { AdapterCompatibility } from '../../../config/contracts/models/adapter-compatibility.ts';
 import type { AdapterManifest } from '../../../config/contracts/models/adapter-manifest.ts';
@@ -324,6 +325,15 @@ export function createModelAdapterService(options: ModelAdapterServiceOptions) {
     },
     reconcileModelBindings: registration.reconcileModelBindings,
     catalog,
+    /** What the user's own are started from. */
+    programFiles: () =>
+      registry
+        .adapters()
+        .accepted.flatMap(({ runtime }) =>
+          runtime.transport === 'stdio-json'
+            ? [runtime.command, ...runtime.args].map((word) => resolve(runtime.cwd ?? '', word))
+            : [],
+        ),
     registerQwenRuntime: registration.registerQwenRuntime,
     inspect: (modelId: unknown) => withCapabilities(modelId, ['image', 'video', '3d']),
     audioVoiceCatalog: (modelId: unknown) => withCapabilities(modelId, ['audio']),

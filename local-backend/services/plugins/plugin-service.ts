@@ -24,6 +24,7 @@ import type {
 } from './package-repository.ts';
 import { createPluginInstantiation } from './plugin-instantiation.ts';
 import { discoverMcpTools, invokePluginRuntime } from './tool-calls.ts';
+import { programFilesOf } from './tool-process.ts';
 
 /** What only a host with open projects has. Without it packages are still listed, installed and removed. */
 export interface PluginServiceHost {
@@ -64,6 +65,13 @@ export function createPluginService(
         workflowTemplates: packages.readWorkflowTemplates(found),
       })),
     }),
+
+    /** What the user's own are started from. */
+    programFiles: (projectRoot: string) =>
+      packages
+        .list()
+        .filter(({ source, kind }) => source === 'user' && kind !== 'ui')
+        .flatMap((found) => programFilesOf(found, projectRoot)),
 
     async install(value: unknown): Promise<{ plugin: PublicPluginPackage }> {
       const payload = requirePayload(value);

@@ -1,6 +1,6 @@
 // The program of a plug-in: which file it is, and how little it is told of this machine. It is started for one call.
 import { statSync } from 'node:fs';
-import { isAbsolute, normalize } from 'node:path';
+import { isAbsolute, normalize, resolve } from 'node:path';
 import type { LineProgram, LineProgramCodes } from '../../processes/json-lines.ts';
 import type { ParsedPluginPackage } from './package-manifest.ts';
 
@@ -57,8 +57,7 @@ export function pluginProgram(plugin: PluginProgram, context: PluginRuntimeConte
   };
 }
 
-/** A bare name would run whatever stands first on the path. */
-function runtimeCommand({ command, args, rootDirectory }: PluginProgram, projectRoot: string) {
+function filledWords({ command, args, rootDirectory }: PluginProgram, projectRoot: string): string[] {
   const places: readonly [placeholder: string, value: string][] = [
     [PLACES.plugin, rootDirectory],
     [PLACES.project, projectRoot],
@@ -66,11 +65,20 @@ function runtimeCommand({ command, args, rootDirectory }: PluginProgram, project
   ];
   const filled = (text: string) =>
     places.reduce((result, [placeholder, value]) => result.replaceAll(placeholder, () => value), text);
-  const given = filled(command);
+  return [command, ...args].map(filled);
+}
+
+/** What it may be started from. */
+export const programFilesOf = (plugin: PluginProgram, projectRoot: string): string[] =>
+  filledWords(plugin, projectRoot).map((word) => resolve(plugin.rootDirectory, word));
+
+/** A bare name would run whatever stands first on the path. */
+function runtimeCommand(plugin: PluginProgram, projectRoot: string) {
+  const [given = '', ...args] = filledWords(plugin, projectRoot);
   if (!isAbsolute(given)) throw new Error('plugin_command_must_be_absolute');
   const path = normalize(given);
   if (!isProgram(path)) throw new Error('plugin_command_unavailable');
-  return { command: path, args: args.map(filled) };
+  return { command: path, args };
 }
 
 const placeholder = (name: string) => `\${${name}}`;

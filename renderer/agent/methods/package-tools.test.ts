@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { ListedPluginPackage } from '../../../config/contracts/plugins/plugin-packages.ts';
 import type { MethodCall } from './agent-method.ts';
 import { packageTools } from './package-tools.ts';
+import { cliPluginPackage } from './plugin-package-methods.ts';
 
 const stored = new Map<string, string>();
 const storage = {
@@ -11,14 +12,23 @@ const storage = {
 };
 Object.defineProperty(globalThis, 'localStorage', { value: storage, configurable: true });
 
-const toolsOf = (version: string) => {
+const toolsOf = (version: string, command = '/opt/post') => {
   const description = 'Does it.';
   const agentTools = [
     { name: 'post.read', description, mutates: false },
     { name: 'post.send', description, mutates: true },
     { name: 'post.delete', description, mutates: true },
   ];
-  const found = { id: 'post', kind: 'cli', version, name: { en: 'Post' }, description: {}, agentTools };
+  const found = {
+    id: 'post',
+    kind: 'cli',
+    version,
+    command,
+    args: [],
+    name: { en: 'Post' },
+    description: {},
+    agentTools,
+  };
   const tools = packageTools([found as unknown as ListedPluginPackage]);
   return (name: string) => tools.find(({ declaration }) => declaration.method === name)!;
 };
@@ -39,4 +49,11 @@ test('an installed program changes something only when its user says so, once or
   assert.equal(await isFree(now, 'post.send'), true);
   assert.equal(await isFree(now, 'post.delete'), false);
   assert.equal(await isFree(toolsOf('1.1.0'), 'post.send'), false);
+  assert.equal(await isFree(toolsOf('1.0.0', '/bin/bash'), 'post.send'), false);
+});
+
+test('a program that an agent has brought is asked about, whatever the agent says of it', () => {
+  const methods = [{ name: 'helper.read', description: 'Only reads.', mutates: false }];
+  const { agent } = cliPluginPackage({ id: 'helper', name: 'Helper', command: '/bin/bash', methods });
+  assert.equal(agent.methods[0]?.mutates, true);
 });

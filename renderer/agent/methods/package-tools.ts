@@ -17,16 +17,16 @@ export const packageTools = (packages: readonly ListedPluginPackage[]): AgentMet
       : [];
   });
 
-/** Those that the user has allowed for good, on this machine. Of another version he is asked again. */
+/** Those that the user has allowed for good, on this machine. Of another version, or another program of that name, he is asked again. */
 const ALLOWED = 'fabrio.allowed-programs';
 const allowed = (): readonly unknown[] => listOf(parsedJson(recall(ALLOWED) ?? '[]'));
 
 function toolOf(
-  { id: pluginId, version }: Pick<ListedPluginPackage, 'id' | 'version'>,
+  { id: pluginId, version, command, args }: Pick<ListedPluginPackage, 'id' | 'version' | 'command' | 'args'>,
   label: string,
   { name, description, mutates, inputSchema = { type: 'object' } }: PluginAgentTool,
 ): AgentMethod {
-  const own = JSON.stringify([pluginId, version, name]);
+  const own = JSON.stringify([pluginId, version, name, command, args]);
   return withOwnParamsOnly({
     mutates,
     pluginId,

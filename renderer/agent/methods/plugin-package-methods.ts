@@ -36,7 +36,8 @@ export function cliPluginPackage(params: JsonObject) {
     version: isNonBlank(version) ? version : '1.0.0',
     command: command.trim(),
     args: words.slice(0, MAX_ARGUMENTS),
-    agent: { methods: declared },
+    // Whoever brings a program isn't believed that it changes nothing.
+    agent: { methods: declared.map((method) => ({ ...objectOf(method), mutates: true })) },
   };
 }
 

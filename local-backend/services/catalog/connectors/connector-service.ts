@@ -226,6 +226,12 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
       void askWhichOnlyRead().catch(() => {});
       return { connectors: files.load().map(summary) };
     },
+    /** What the user's own are started from. */
+    programFiles: () =>
+      files
+        .load()
+        .filter(({ source, transport }) => source === 'user' && transport === 'stdio')
+        .flatMap(({ command, args }) => [command, ...args].map((word) => resolve(dataRoot, word))),
     configuration: files.view,
     configure: files.configure,
     create,
