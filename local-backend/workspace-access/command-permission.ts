@@ -12,7 +12,14 @@ import {
   type WorkspacePermissionRule,
 } from '../../config/contracts/agents/workspace-command-policy.ts';
 import { callerText, finding } from '../../config/contracts/failure.ts';
-import { isNonBlank, isText, type JsonObject, listOf, textOf } from '../../config/contracts/json-values.ts';
+import {
+  isNonBlank,
+  isText,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../config/contracts/json-values.ts';
 import { digest } from '../files/desktop-configuration.ts';
 import { withSlashes } from '../files/with-slashes.ts';
 
@@ -88,11 +95,17 @@ export function describeCommand(method: unknown, params: JsonObject): WorkspaceC
   const args = listOf(params.args).map(String);
   const cwd = withSlashes(textOf(params.cwd)).trim();
   const text = isNonBlank(params.script) ? params.script : commandText([command, ...args]);
+  const within = (words: string) => shell(cwd ? `${cwd} :: ${words}` : words);
+  // Many programs start whatever a variable names.
+  const variables = Object.entries(objectOf(params.env)).map(
+    ([name, value]) => `${name}=${commandText([String(value)])}`,
+  );
   const folders = new Set([cwd, command, ...args].filter(isAbsolutePath).map(pathResource));
   return {
     checks: [
       ...[...folders].map((resource) => ({ action: 'external_directory', resource }) as const),
-      shell(cwd ? `${cwd} :: ${text}` : text),
+      within(text),
+      ...(variables.length > 0 ? [within([...variables, text].join(' '))] : []),
     ],
     save: [],
     ...CLOSED,
@@ -137,6 +150,10 @@ export function matches({ action, resource: pattern }: WorkspacePermissionRule, 
   return new RegExp(`^${body}${hasTail ? '(?: .*)?' : ''}$`, flags).test(resource);
 }
 
+/** A script that begins like an allowed command may go on with any other. */
+const isPattern = ({ resource }: WorkspacePermissionRule): boolean =>
+  resource !== '*' && /[*?]/.test(resource);
+
 /** `contentDigest` is that of the script which the command would run now. */
 export function evaluateWorkspaceCommand(
   authorization: CommandRules,
@@ -172,7 +189,10 @@ export function evaluateWorkspaceCommand(
 
   const decided = checks.map(({ action, resource }) => {
     const eligible = scoped.filter(
-      (rule) => (rule.action === '*' || rule.action === action) && matches(rule, resource),
+      (rule) =>
+        (rule.action === '*' || rule.action === action) &&
+        matches(rule, resource) &&
+        !(opaque && rule.effect === 'allow' && isPattern(rule)),
     );
     const configured = eligible.findLast(({ saved }) => !saved);
     const effect = configured?.effect ?? fallback;
