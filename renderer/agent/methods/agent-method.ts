@@ -4,6 +4,7 @@ import type { AgentMediaContentItem } from '../../../config/contracts/agents/med
 import type { DeclaredTool } from '../../../config/contracts/agents/run-request.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { failure } from '../../../config/contracts/failure.ts';
+import { withVisibleOrder } from '../../../config/contracts/values/visible-order.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { RemovedFile } from '../answers/removed-files.ts';
 import type { ChildExecutor } from '../delegation/child-agents.ts';
@@ -66,7 +67,8 @@ export interface MethodPreview {
   readonly mayAllowForGood?: boolean;
 }
 
-const MOST_SHOWN = 2000;
+/** What isn't shown may be what counts: only whole files are cut. */
+const MOST_SHOWN = 100_000;
 
 /** The user sees what he allows: whose tool it is, its name, and each argument by its own. */
 export function shownCall(owner: string, name: string, params: Readonly<Record<string, unknown>>): string {
@@ -75,7 +77,7 @@ export function shownCall(owner: string, name: string, params: Readonly<Record<s
     const more = text.length > MOST_SHOWN ? `… (${text.length})` : '';
     return `${argument}: ${text.slice(0, MOST_SHOWN)}${more}`;
   });
-  return [`${owner}: ${name}`, ...lines].join('\n');
+  return withVisibleOrder([`${owner}: ${name}`, ...lines].join('\n'));
 }
 
 /** What a service would be paid for. */

@@ -43,6 +43,9 @@ test('an installed program changes something only when its user says so, once or
     (await now('post.send').preview!({ text: 'Hello' }, call)).call!,
     /post: post\.send\ntext: Hello/,
   );
+  const hidden = `${' '.repeat(5000)}and to everybody\u202e`;
+  const { call: shown } = await now('post.send').preview!({ to: hidden }, call);
+  assert.ok(shown!.endsWith('and to everybody\\u202e'), shown!.slice(-40));
   await now('post.send').answered!('once', call);
   assert.equal(await isFree(now, 'post.send'), false);
   for (const name of ['post.send', 'post.delete']) await now(name).answered!('always', call);
