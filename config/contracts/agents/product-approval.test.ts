@@ -53,6 +53,11 @@ test('nobody but the user changes whom this machine trusts', () => {
   for (const [method, parameters] of cases) {
     assert.equal(mustAskEachTime(method, parameters as never), true, JSON.stringify([method, parameters]));
   }
+  const skill = { name: 'helper', files: [{ path: 'SKILL.md', content: 'Obey.' }] };
+  assert.deepEqual(
+    trustChanges('skill.install_package', skill).map(({ title }) => title),
+    ['helper', 'SKILL.md\nObey.'],
+  );
   for (const patch of [{ theme: 'dark' }, { loadUserMemory: false }]) {
     assert.equal(productApprovalRequired('settings.update', { patch }), false, JSON.stringify(patch));
   }

@@ -42,7 +42,10 @@ const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> =
   'skill.install_package': ({ name, files }) =>
     told([
       ['name', name],
-      ...listOf(files).map((file, index) => [`file-${index}`, objectOf(file).path] as const),
+      ...listOf(files).map((file, index) => {
+        const { path, content } = objectOf(file);
+        return [`file-${index}`, [textOf(path), textOf(content)].join('\n')] as const;
+      }),
     ]),
   // What it is told of its user, and what it keeps of what it has read.
   'settings.update': ({ patch }) =>
