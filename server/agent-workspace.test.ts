@@ -270,17 +270,24 @@ test('a program that agents may use isn’t written anew, nor what it loads', as
   writeFileSync(join(folder, 'tool/letters.js'), '');
   const methods = [{ name: 'letters.count', description: 'Count letters.' }];
   const letters = { id: 'letters', kind: 'cli', name: 'Letters', command: process.execPath, methods };
-  const args = [join(folder, 'tool/letters.js')];
-  const answer = await server.ask('/api/plugins/install', { ...letters, args });
-  assert.equal(answer.plugin?.id, 'letters');
+  const install = (...args: string[]) => server.ask('/api/plugins/install', { ...letters, args });
+  const remove = () => server.ask('/api/plugins/letters', undefined, 'DELETE');
   const write = async (path: string) => (await ask('write', { path, content: 'x' })).code;
-  for (const path of ['tool/letters.js', 'tool/more/words.js']) {
-    assert.equal(await write(path), 'WORKSPACE_PATH_PROTECTED', path);
+  const ways = [[join(folder, 'tool')], ['-c', `node '${folder}/tool/letters.js'`]];
+  for (const words of [...ways, [join(folder, 'tool/letters.js')]]) {
+    await remove();
+    assert.equal((await install(...words)).plugin?.id, 'letters');
+    for (const path of ['tool/letters.js', 'tool/more/words.js']) {
+      assert.equal(await write(path), 'WORKSPACE_PATH_PROTECTED', words.join(' '));
+    }
   }
   const away = await ask('move', { from: 'tool', to: 'other' });
   assert.equal(away.code, 'WORKSPACE_PATH_PROTECTED');
   assert.deepEqual([await write('tool/notes.md'), await write('words.js')], [undefined, undefined]);
-  await server.ask('/api/plugins/letters', undefined, 'DELETE');
+  await remove();
+  const above = join(server.dataRoot, 'letters.js');
+  writeFileSync(above, '');
+  await install(above);
   assert.equal(await write('tool/letters.js'), undefined);
 });
 

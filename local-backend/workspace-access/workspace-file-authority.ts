@@ -49,6 +49,9 @@ export type Workspace = ReturnType<WorkspaceFileAuthority['workspaceOf']>;
 /** All others may be code, or say what code is loaded. */
 const RUN_BY_NOBODY = /\.(?:txt|md|srt|vtt|csv|svg|css|html?)$/i;
 
+/** Also within a command for a shell. */
+const PATHS = /(?:[A-Za-z]:)?[\\/][^\s'"`;|&<>=]+/g;
+
 export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOptions) {
   const { configuration, configurationPath, comfyRoot, protectedRoots = [], isManagedFile } = options;
   const paths = createWorkspacePaths(options, configuration.read);
@@ -65,12 +68,17 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
 
   /** They run without a question. Whoever wants other ones takes them out first, and the user decides about the new ones. */
   function requireNoProgram({ root }: WorkspaceScope, target: string, includeDescendants: boolean): void {
-    const isTouched = (program: string) =>
-      includeDescendants
-        ? isInside(target, program)
-        : !RUN_BY_NOBODY.test(target) && isInside(dirname(program), target);
-    const programs = options.programFiles(root).filter((path) => isFile(path) && !RUN_BY_NOBODY.test(path));
-    if (programs.some(isTouched)) throw refusedFor('WORKSPACE_PATH_PROTECTED', 'workspace_program_in_use');
+    const isCode = !includeDescendants && !RUN_BY_NOBODY.test(target);
+    const isTouched = (program: string) => {
+      const isFolder = !isFile(program);
+      if (isFolder ? program === root || !isInside(root, program) : RUN_BY_NOBODY.test(program)) return false;
+      const folder = isFolder ? program : dirname(program);
+      // One above the project has nothing to do with what lies in it.
+      const isLoaded = isInside(folder, target) && (folder === root || !isInside(folder, root));
+      return isInside(target, program) || (isCode && isLoaded);
+    };
+    const named = options.programFiles(root).flatMap((word) => [word, ...(word.match(PATHS) ?? [])]);
+    if (named.some(isTouched)) throw refusedFor('WORKSPACE_PATH_PROTECTED', 'workspace_program_in_use');
   }
 
   /** Files of assets are changed by what knows their versions. */
