@@ -71,6 +71,9 @@ test('a workflow of the user gets no other node without his word: some of them r
   const cases: [change: object, isAsked: boolean][] = [
     [{ op: 'set', path: '/3/inputs/steps', value: 20 }, false],
     [{ op: 'remove', path: '/9' }, false],
+    [{ op: 'set', path: '/3/inputs/description', value: 'a cat' }, false],
+    [{ op: 'set', path: '/3/inputs/python_code', value: 'import os' }, true],
+    [{ op: 'set', path: '/3/inputs', value: { code: 'import os' } }, true],
     [{ op: 'set', path: '/9', value: node }, true],
     [{ op: 'set', path: '', value: { 9: node } }, true],
     [{ op: 'set', path: '/3/class_type', value: 'RunPython' }, true],
@@ -91,6 +94,7 @@ test('a workflow of the user gets no other node without his word: some of them r
       ['RunPython {"code":"x"}'],
     ],
     [{ type: 'update_node', nodeId: '3', patch: { type: 'RunPython' } }, ['RunPython']],
+    [{ type: 'update_node', nodeId: '3', patch: { inputs: { code: 'x' } } }, ['{"code":"x"}']],
   ];
   for (const [operation, shown] of inEditor) {
     const params = { operations: [operation] } as never;

@@ -50,6 +50,7 @@ import {
   generationConfirmationFor,
 } from './generation-confirmation.ts';
 import { resolveMediaSourceNode } from './media-source.ts';
+import { changedRunningValues, OF_WORKFLOW } from './running-values.ts';
 import { configuredSoundCard } from './sound-generation.ts';
 import { soundParameters } from './sound-parameters.ts';
 
@@ -93,7 +94,7 @@ const knownSettings = ({ controls }: NodeParameterConfiguration, given: JsonObje
   Object.fromEntries(Object.entries(given).filter(([name]) => controls.some(({ id }) => id === name)));
 /** The ids of a workflow's own settings say nothing by themselves. */
 const namedSettings = ({ controls }: NodeParameterConfiguration): string[] =>
-  controls.filter(({ id }) => /^p[0-9a-f]{40}$/.test(id)).map(({ id, label }) => `${id} is "${label}"`);
+  controls.filter(({ id }) => OF_WORKFLOW.test(id)).map(({ id, label }) => `${id} is "${label}"`);
 
 function statedSettings(before: NodeParameterConfiguration, { said }: MethodCall): JsonObject {
   const { durationSeconds, ...stated } = videoParametersFromText('video.generate', {}, said?.userText ?? '');
@@ -149,6 +150,11 @@ export async function plannedCard(
   const mediaRoute = nodeOwnMediaRoute(prompted) ?? completeMediaRoute(before.route);
   const node = { ...prompted, data: { ...(mediaRoute && { mediaRoute }), ...data } };
   const configuration = { ...before, value: { ...before.value, ...wishes } };
+  const [run] = changedRunningValues(before.controls, configuration.value);
+  if (run)
+    throw refuse(
+      `"${run}" is run, or says where something is read or written: only the user sets it, and makes this card by hand`,
+    );
   const identity = configurationModelIdentity(configuration);
   const inputs = collectConnectedMediaInputs(document, node.id).references.map(({ assetId }) => assetId);
   const basis = [
