@@ -86,6 +86,16 @@ test('a workflow of the user gets no other node without his word: some of them r
     const params = { resource: 'workflow', changes: [change] } as never;
     assert.equal(mustAskEachTime('configuration.update', params), isAsked, JSON.stringify(change));
   }
+  const bound = (parameter: string) => ({
+    recordPatches: [
+      {
+        ...{ collection: 'executionProfiles', recordId: 'own', op: 'set', path: '/templateBindings' },
+        value: { draw: { workflowId: 'own', literalBindings: [{ node_id: '3', parameter, value: 'x' }] } },
+      },
+    ],
+  });
+  assert.equal(mustAskEachTime('model.product_configure', bound('steps')), false);
+  assert.equal(mustAskEachTime('model.product_configure', bound('code')), true);
   const inEditor: [operation: object, shown: string[]][] = [
     [{ type: 'update_node', nodeId: '3', patch: { inputs: { steps: 20 } } }, []],
     [{ type: 'remove_node', nodeId: '3' }, []],

@@ -2,15 +2,13 @@
 // which instructions hold from then on. A page that it has read may have asked for it, so the user sees the whole of it, and decides
 // on each by itself.
 import { isRunningInput } from '../comfy/running-inputs.ts';
-import { isNonBlank, isObject, type JsonObject, listOf, objectOf, textOf } from '../json-values.ts';
+import { isNonBlank, isObject, isText, type JsonObject, listOf, objectOf, textOf } from '../json-values.ts';
 
 export interface TrustChange {
   readonly id: string;
   readonly title: string;
 }
 
-/** Configuration that says how something of the user's own is made. All other names programs, addresses, folders or services. */
-const OF_WORK: readonly unknown[] = ['node', 'products'];
 const OF_MEMORY = ['loadUserMemory', 'autoMemoryFeedback', 'autoSkillCrystallization'];
 const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> = {
   'connector.register': programOf,
@@ -29,8 +27,14 @@ const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> =
   'configuration.update': ({ resource, changes }) =>
     listOf(changes)
       .filter(isObject)
-      .filter((change) => (resource === 'workflow' ? bringsNode(change) : !OF_WORK.includes(resource)))
+      .filter((change) => {
+        // These say how something of the user's own is made. All others name programs, addresses, folders or services.
+        if (resource === 'workflow') return bringsNode(change);
+        return resource === 'products' ? bindsCode(change) : resource !== 'node';
+      })
       .map(changeOf),
+  'model.product_configure': ({ recordPatches }) =>
+    listOf(recordPatches).filter(isObject).filter(bindsCode).map(changeOf),
   'workflow.edit': ({ operations }) => listOf(operations).filter(isObject).flatMap(nodeBrought),
   // Whoever downloads a model accepts its licence.
   'model.source_download': ({ installRecipeId, repoId, filename }) =>
@@ -89,6 +93,14 @@ function bringsNode({ op, path }: JsonObject): boolean {
   if (op === 'remove') return false;
   if (member === 'inputs') return more === undefined || isRunningInput(more);
   return !member || (more === undefined && ['class_type', 'type'].includes(member));
+}
+
+/** What a model gives to such a node of the workflow that it runs by. */
+function bindsCode({ path, value }: JsonObject): boolean {
+  const isBound = (each: unknown): boolean =>
+    Object.values(Object(each)).some((member) => typeof member === 'object' && isBound(member)) ||
+    isRunningInput(textOf(objectOf(each).parameter));
+  return isBound(value) || (isText(value) && textOf(path).includes('/literalBindings/'));
 }
 
 /** The same in the workflow of a card. */
