@@ -34,13 +34,14 @@ const MAX_STEPS = 100;
 /**
  * A reference to a document's payload file; databases of older versions may hold the document itself. One with `arrival` is no
  * step: it is the canvas as the step before it left it, before something came in that was no step either. One with
- * `editSession` is the canvas before all that was done in one opening of an editor.
+ * `editSession` is the canvas before all that was done in one opening of an editor, and one with `byAgent` before what an agent did.
  */
 export type StoredHistoryEntry = StoredStep | CanvasDocument;
 type StoredStep = PayloadFileReference & {
   fileContentVersions?: FileContentVersion[];
   arrival?: true;
   editSession?: string;
+  byAgent?: true;
 };
 
 /** Each list runs from its oldest entry to its newest. */
@@ -68,6 +69,7 @@ export type HistoryStepAnswer =
   | (WriteRefusal & {
       history?: CanvasHistoryCounts;
       conflict?: { nodeId: string; reason: string; count: number };
+      removedNodeIds?: readonly string[];
     });
 
 export function readStoredHistory(store: ProjectStore): CanvasHistory {
@@ -125,9 +127,11 @@ export function recordCanvasHistory(
   store: ProjectStore,
   document: CanvasDocument,
   fileAssetIds: readonly string[] = [],
+  byAgent = false,
 ): void {
   const { past } = readStoredHistory(store);
-  const entry = storedEntry(store, document, captureFileContentVersions(store, fileAssetIds));
+  const stored = storedEntry(store, document, captureFileContentVersions(store, fileAssetIds));
+  const entry = { ...stored, ...(byAgent && { byAgent }) };
   writeCanvasHistory(store, { past: [...past, entry].slice(-MAX_STEPS), future: [] });
 }
 
@@ -234,13 +238,23 @@ export function canvasHistoryStep(
       return refuse('legacy_script_node_conflict', { conflict: { nodeId, reason, count: conflicts.length } });
     }
 
-    const versions = pinnedVersions(entry);
-    const replaced = storedEntry(
-      store,
-      current.stored.document,
-      captureFileContentVersions(store, versions?.map(({ assetId }) => assetId) ?? []),
-    );
     const stepped = withArrivals(store, target, current.stored.document, left);
+    const isOfAgent = isReference(entry) && (entry as StoredStep).byAgent === true;
+    const gone = current.stored.document.nodes.filter(({ id }) => !nodesById(stepped).has(id));
+    // What a person has made is deleted only when he says so.
+    if (actionId && !isOfAgent && gone.length > 0) {
+      return refuse('history_step_of_user', { removedNodeIds: gone.map(({ id }) => id) });
+    }
+
+    const versions = pinnedVersions(entry);
+    const replaced = {
+      ...storedEntry(
+        store,
+        current.stored.document,
+        captureFileContentVersions(store, versions?.map(({ assetId }) => assetId) ?? []),
+      ),
+      ...(isOfAgent && { byAgent: true }),
+    };
     const restored = withFoundMedia(store, restoreFileContentVersions(store, stepped, versions, now));
     const document = withoutReopenedTools(restored, current.stored.document);
     const rest = history[source].slice(0, index);

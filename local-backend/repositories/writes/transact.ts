@@ -233,11 +233,11 @@ function recordReplacedCanvas(
   const other = isOther && readCanvasRow(store, canvasId);
   const owner = other ? scopedCanvasStore(store, canvasId) : store;
   const replaced = other ? store.documents.read(other.document_json).document : current.stored.document;
-  const { editSession } = objectOf(payload);
+  const { editSession, actionId } = objectOf(payload);
   const isOfPlugins =
     (action === PLUGIN_CARDS_UPDATED || isText(editSession)) && changesPluginCardsOnly(replaced, document);
   const isOfTool = action === TOOL_SETTINGS_KEPT && replaced.nodes.length === document.nodes.length;
-  if (!isOfPlugins && !isOfTool) recordCanvasHistory(owner, replaced);
+  if (!isOfPlugins && !isOfTool) recordCanvasHistory(owner, replaced, [], isText(actionId));
   else if (isText(editSession)) recordEditSession(owner, replaced, editSession);
   else noteArrival(owner, replaced);
 }

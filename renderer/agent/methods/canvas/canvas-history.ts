@@ -4,17 +4,21 @@ import { sameCanvasValue } from '../../../../config/canvas-model/document/canvas
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import { failure, thrown } from '../../../../config/contracts/failure.ts';
+import { listOf, objectOf } from '../../../../config/contracts/json-values.ts';
 import { onNewest } from '../../../../config/contracts/on-newest.ts';
 import { oneOf, optional, wholeBetween } from '../../../../config/contracts/schema.ts';
 import { changing } from '../method-rows.ts';
 import { type CanvasDifference, changesBetween, openCanvas, requireUnlocked } from './canvas-write.ts';
 
 const MAX_STEPS = 20;
+const ENDS: readonly unknown[] = ['history_empty', 'history_step_of_user'];
+const ofUser = (answer: object) =>
+  `this step would take cards away that the user has made (${listOf(objectOf(answer).removedNodeIds).join(', ')}): he can take it back himself, and canvas.edit asks him before it deletes them`;
 
 export const canvasHistory = changing({
   method: 'canvas.history',
   description:
-    'Undo the last change of the canvas, whoever made it, or redo it: deleted cards come back as they were. The answer names what has changed.',
+    'Undo the last change of the canvas, or redo it: deleted cards come back as they were. Cards that the user has made stay. The answer names what has changed.',
   parameters: { action: oneOf('undo', 'redo'), steps: optional(wholeBetween(1, MAX_STEPS)) },
   async change({ action, steps = 1 }, call) {
     const { place, actionId, backend, signal } = call;
@@ -34,8 +38,10 @@ export const canvasHistory = changing({
         const { document, revision: canonicalRevision, ledgerId } = answer;
         const proof = { canonicalRevision, ledgerId, historyRef: `project-ledger:${ledgerId}` };
         last = { document, proof };
-      } else if (answer.error !== 'history_empty') throw thrown(answer);
+      } else if (!ENDS.includes(answer.error)) throw thrown(answer);
       else if (taken > 0) break;
+      else if (answer.error !== 'history_empty')
+        throw failure('CANVAS_HISTORY_OF_USER', { text: ofUser(answer) });
       else throw failure('CANVAS_HISTORY_EMPTY', { text: `there is nothing to ${action}` });
     }
     return {

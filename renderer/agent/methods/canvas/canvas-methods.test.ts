@@ -154,6 +154,22 @@ test('a list of edits is one step back, and finds what it has just made', async 
   assert.deepEqual((await step({ action: 'redo', steps: 9 })).addedNodeIds, ['B', 'x_1']);
 });
 
+test('an agent takes back no step that would take the cards of its user away', async (context) => {
+  const { call, document, manager } = await openTestCanvas(context, canvas(textNode('a')));
+  const { revision: expectedRevision } = await manager.openProject('film');
+  const patch = [{ op: 'add', path: '/nodes/-', value: textNode('mine') }];
+  const written = await manager.canonicalPatch('film', { expectedRevision, patch } as never);
+  assert.equal(written.ok, true);
+  await call(edit, { operations: [added('its')] });
+  const step = (steps: number) => call(method('canvas.history'), { action: 'undo', steps });
+  assert.deepEqual((await step(20)).removedNodeIds, ['its']);
+  await assert.rejects(step(1), /mine/);
+  assert.deepEqual(
+    (await document()).nodes.map(({ id }) => id),
+    ['a', 'mine'],
+  );
+});
+
 test('a shot that an agent makes longer moves those after it, and a new one comes last', async (context) => {
   const shot = (id: string, startTime: number) =>
     card(id, { type: 'clip', data: { startTime, endTime: startTime + 6, duration: 6, clipIndex: 1 } });
