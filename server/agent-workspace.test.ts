@@ -265,6 +265,14 @@ test('what was allowed for good doesn’t hold for another folder in the place o
   writeFileSync(join(folder, 'check.js'), '');
 });
 
+test('no text takes the place of a picture', async () => {
+  const picture = join(folder, 'photo.png');
+  const bytes = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0xff, 0xd8]);
+  writeFileSync(picture, bytes);
+  const answer = await ask('write', { path: 'photo.png', content: '' });
+  assert.deepEqual([answer.code, readFileSync(picture)], ['WORKSPACE_FILE_NOT_TEXT', bytes]);
+});
+
 test('a program that agents may use isn’t written anew, nor what it loads', async () => {
   mkdirSync(join(folder, 'tool'));
   writeFileSync(join(folder, 'tool/letters.js'), '');

@@ -50,6 +50,12 @@ export const sha256 = (bytes: Uint8Array): string => createHash('sha256').update
 export const kindOf = (found: Pick<Stats, 'isDirectory' | 'isFile'>): 'directory' | 'file' | 'other' =>
   found.isDirectory() ? 'directory' : found.isFile() ? 'file' : 'other';
 
+/** Nobody is asked about a text that takes the place of another one. What is none would be lost. */
+function holdsText(path: string): boolean {
+  const found = statSync(path, { throwIfNoEntry: false });
+  return !found?.isFile() || (found.size <= MAX_TEXT_BYTES && isUtf8(readFileSync(path)));
+}
+
 export function requireApproval(approved: unknown, code: string, reason?: string): void {
   if (approved === true) return;
   throw reason ? refusedFor(code, reason) : failure(code);
@@ -117,6 +123,7 @@ export function createFileOperations(paths: WorkspacePaths, scope: WorkspaceScop
       throw refusedFor('WORKSPACE_FILE_TOO_LARGE', 'workspace_text_too_large');
     await guard(scope, first.path, false);
     const { path, shown } = asked();
+    if (!holdsText(path)) throw failure('WORKSPACE_FILE_NOT_TEXT');
     const isStill = () => sha256(optionalBytes(path) ?? Buffer.alloc(0)) === expectedSha256;
     if (expectedSha256 !== undefined && !isStill()) {
       throw failure('WORKSPACE_CONTENT_HASH_CONFLICT');
