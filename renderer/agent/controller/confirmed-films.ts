@@ -5,6 +5,7 @@ import {
   isNonEmptyText,
   isObject,
   type JsonObject,
+  listOf,
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
@@ -75,8 +76,14 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
   let ahead: readonly string[] = [];
   const language = () => log.run().workingLanguage ?? 'zh-CN';
   const t: Translate = (text, values) => translateText(language() === 'en' ? 'en' : 'zh', text, values);
-  const isAgreedForAll = ({ terms }: ReadConfirmation) =>
-    log.run().events.some(({ type, detail }) => type === CONFIRMED && detail?.forAll === terms);
+  /** He has heard how many there were. */
+  const isAgreedForAll = ({ terms }: ReadConfirmation, callId: string) =>
+    log
+      .run()
+      .events.some(
+        ({ type, detail }) =>
+          type === CONFIRMED && detail?.forAll === terms && listOf(detail.forCalls).includes(callId),
+      );
 
   async function confirmed(
     { kind, summary, terms, digest }: ReadConfirmation,
@@ -84,7 +91,13 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
     call: NormalizedToolCall,
     isForAll = false,
   ): Promise<FilmWord> {
-    const detail = { source, kind, summary, parameters: call.params, ...(isForAll && { forAll: terms }) };
+    const detail = {
+      source,
+      kind,
+      summary,
+      parameters: call.params,
+      ...(isForAll && { forAll: terms, forCalls: ahead }),
+    };
     await log.event(CONFIRMED, detail, ({ route }) => ({
       route: { ...route, generationConfigurationConfirmed: true },
     }));
@@ -184,7 +197,7 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
         const isOfCard = explicitSavedVideoRequest(log.run().userText) !== undefined;
         return confirmed(found, EXPLICIT[isOfCard ? 1 : 0]!, call);
       }
-      if (isAgreedForAll(found)) return confirmed(found, 'user-confirmation', call);
+      if (isAgreedForAll(found, call.callId)) return confirmed(found, 'user-confirmation', call);
       if (heard) {
         const isForAll = heard.answer.startsWith(t(FOR_ALL.label));
         const yes = isForAll ? t(FOR_ALL.label) : found.options[0]!.label;

@@ -1,0 +1,58 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { AgentControllerEvent } from '../../../config/contracts/agents/controller-runs.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { type ConfirmedFilmsHost, createConfirmedFilms } from './confirmed-films.ts';
+
+const FILM = {
+  kind: 'generic',
+  summary: '8 s',
+  terms: '8 s',
+  digest: 'd',
+  header: 'Film',
+  question: 'Like this?',
+  options: [
+    { label: '开始生成', description: 'yes' },
+    { label: '调整配置', description: 'no' },
+  ],
+  sources: [],
+  settings: [],
+  isAskedFor: false,
+  changed: () => ({}),
+};
+const call = (callId: string) => ({
+  callId,
+  method: 'video.generate',
+  params: { prompt: callId },
+  argsDelta: '',
+  validation: { ok: true },
+});
+
+test('a yes to all films of a reply is none to those of a later one', async () => {
+  const events: AgentControllerEvent[] = [];
+  let asked = 0;
+  const films = createConfirmedFilms({
+    log: {
+      run: () => ({ requestId: 'r', sequence: events.length, events, userText: 'Films' }),
+      event: async (type: string, detail: JsonObject) => void events.push({ type, detail } as never),
+    },
+    asking: {
+      ask: async () => {
+        asked += 1;
+        return '全部这样生成';
+      },
+    },
+    readFilm: async () => FILM,
+    lookUp: async () => ({ status: 'succeeded', data: {} }),
+    isWanted: () => true,
+    ends: {},
+  } as unknown as ConfirmedFilmsHost);
+  for (const reply of [
+    ['a', 'b', 'c'],
+    ['d', 'e'],
+  ]) {
+    films.expect(reply.map(call));
+    for (const id of reply) assert.partialDeepStrictEqual(await films.wordFor(call(id)), { agreedTo: 'd' });
+  }
+  assert.equal(asked, 2);
+});
