@@ -62,9 +62,11 @@ function PaidOrderText({ order }: { order: AskedOrder }) {
           {text}
         </p>
       )}
-      <p className="chat-approval-hint">
-        {t('本次请求已向付费服务下单 {count} 次，再下单需要你确认。', { count: ordered })}
-      </p>
+      {ordered > 0 && (
+        <p className="chat-approval-hint">
+          {t('本次请求已向付费服务下单 {count} 次，再下单需要你确认。', { count: ordered })}
+        </p>
+      )}
     </>
   );
 }

@@ -31,7 +31,8 @@ function openWindow(run: AgentControllerRun = NEW) {
     mutates: false,
     async orderOf({ prompt, model }) {
       if (model === 'local') return undefined;
-      return { kind: 'image', service: 'Cloud', model: 'm', text: String(prompt), digest: String(prompt) };
+      const kind = model === 'film' ? 'video' : 'image';
+      return { kind, service: 'Cloud', model: 'm', text: String(prompt), digest: String(prompt) };
     },
     async execute({ prompt, model }, { paidTo }) {
       if (model === 'broken') throw new Error('No such model');
@@ -93,6 +94,12 @@ test('four pictures of a paid service are made at once, and its user decides abo
     ['f', 5, true],
   ];
   assert.deepEqual([asked, made.at(-1)], [questions, ['f', 'Cloud']]);
+});
+
+test('the first film that a tool makes for money is asked about, too', async () => {
+  const { order, asked, made } = openWindow();
+  await order('a', { model: 'film' });
+  assert.deepEqual([asked, made], [[['a', 0, true]], [['a', 'Cloud']]]);
 });
 
 test('who allows all that are still to come has allowed them for this request, and none is forgotten when its window closes', async () => {

@@ -40,7 +40,8 @@ export function createPaidOrders(): PaidOrders {
     toAsk(order: PaidOrder | undefined, run: AgentControllerRun | undefined) {
       if (!order || !run || isAllAllowed) return undefined;
       const ordered = begunCalls(run.events).filter(wasOrdered).length - 1;
-      return ordered < UNASKED ? undefined : { ...order, ordered };
+      // A film costs as much as many pictures: its user decides about each, also about one that a tool makes of another.
+      return ordered < UNASKED && order.kind !== 'video' ? undefined : { ...order, ordered };
     },
     grants: {
       isGrantable: () => true,
