@@ -41,6 +41,7 @@ const MAX_ENTRIES = 100;
 const MAX_LENGTH = 1_000_000;
 const MAX_STEPS = 20;
 const EDITED = 'changed in the editor';
+const OF_USER = 'timeline_ui_';
 
 export function timelineHistoryProjection(timeline: JsonObject): JsonObject {
   const { tracks } = workingCopy(timeline);
@@ -144,7 +145,7 @@ export function recordTimelineChange(
 ): JsonObject & { readonly timelineHistory: TimelineHistory } {
   const next = copyPlainJson(changes);
   const step = {
-    id: `timeline_ui_${now}_${randomMark(6)}`,
+    id: `${OF_USER}${now}_${randomMark(6)}`,
     summary,
     createdAt: now,
     before: timelineHistoryProjection(timeline),
@@ -186,7 +187,12 @@ export function stepTimelineHistory(
   timeline: JsonObject,
   action: 'undo' | 'redo',
   steps: unknown = 1,
-): { data: DezuDezuruTimeline; result: JsonObject & { readonly ok: boolean } } {
+): {
+  data: DezuDezuruTimeline;
+  result: JsonObject & { readonly ok: boolean };
+  /** Some of it was done in the editor, by a person. */
+  isOfUser: boolean;
+} {
   if (!isPositiveWhole(steps) || steps > MAX_STEPS) {
     throw failure('INVALID_PARAMS', { text: 'steps 必须是 1–20 的正整数' });
   }
@@ -202,6 +208,7 @@ export function stepTimelineHistory(
     at += action === 'undo' ? -1 : 1;
     taken += 1;
   }
+  const stepped = entries.slice(Math.min(at, cursor) + 1, Math.max(at, cursor) + 1);
   const data = workingCopy({ ...timeline, ...copyPlainJson(restored ?? {}) });
   data.timelineHistory = { cursor: at, entries };
   const short = taken < steps ? ` (stack ran out after ${taken} of ${steps})` : '';
@@ -221,5 +228,5 @@ export function stepTimelineHistory(
     },
     detail: taken === 0 ? `nothing to ${action}` : `${action} ×${taken}${short}`,
   };
-  return { data, result };
+  return { data, result, isOfUser: stepped.some(({ id }) => id.startsWith(OF_USER)) };
 }

@@ -165,6 +165,24 @@ test('taking an edit back loses nothing that the user did in the editor meanwhil
   assert.equal((await cards.state()).tracks.v1![0]!.startTime, 3);
 });
 
+test('no step takes the clips of the user away without his word', async (context) => {
+  const cards = await openCards(context, [film('fox', 8), editor('cut')]);
+  await cards.edit({ op: 'import_media', assetId: 'fox' });
+  const undo = { action: 'undo' };
+  const seen = () => cards.named('project.history').preview!(undo, cards.callOf());
+  assert.equal((await seen()).isAllowed, true);
+  const made = await cards.state();
+  const baseline = await cards.manager.clipStateBaseline('film', { pluginId: 'clip-studio', nodeId: 'cut' });
+  const own = { ...made.tracks.v1![0], id: 'own', title: 'Mine', startTime: 9 };
+  const state = { ...made, tracks: { ...made.tracks, v1: [made.tracks.v1![0], own] } };
+  const place = { pluginId: 'clip-studio', nodeId: 'cut', baseline, state };
+  assert.ok((await cards.manager.commitClipState('film', place)).ok);
+  const { isAllowed, targets, documentHash } = await seen();
+  assert.deepEqual([isAllowed, targets?.map(({ title }) => title)], [undefined, ['Mine']]);
+  await cards.call('project.history', undo, { documentHash: documentHash! });
+  assert.equal((await cards.state()).tracks.v1!.length, 1);
+});
+
 test('a batch is refused whole, with everything that is wrong', async (context) => {
   const cards = await openCards(context, [film('fox', 8), editor('cut')]);
   await assert.rejects(

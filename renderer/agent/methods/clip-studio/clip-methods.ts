@@ -49,7 +49,7 @@ import { executeClipProjectEdit } from './project-edit.ts';
 import { timelineIn } from './timeline-edit.ts';
 import { timelineDiagnostics, timelineView } from './timeline-reads.ts';
 
-type ClipMethod = Pick<AgentMethod, 'execute' | 'preview'>;
+type ClipMethod = Pick<AgentMethod, 'execute' | 'preview' | 'isAlwaysAsked'>;
 
 /** An `op` is the host's: what an agent calls so is a type. */
 const agentOperations = (operations: unknown): JsonObject[] =>
@@ -167,6 +167,18 @@ const stretchesIn = (operations: readonly JsonObject[]): ApprovalTarget[] =>
     .filter((operation) => isOfType(operation, ['deleterange']))
     .map(({ fromSec, toSec }) => ({ id: `${fromSec}-${toSec}`, title: `${fromSec}–${toSec} s` }));
 
+/** Clips that a person has put there are taken away only when he says so. */
+async function previewedSteps({ action, steps, ...params }: TimelineSteps, call: MethodCall) {
+  const { document, held } = await readMethodAuthorityDocument(params, call);
+  const before = timelineIn(document);
+  const { data: after, isOfUser } = stepTimelineHistory(before, action, steps);
+  const targets = isOfUser ? goneBetween(before, after) : [];
+  const data = { status: 'validation_only' };
+  return targets.length > 0
+    ? { data, targets, documentHash: await pluginStateHash(held) }
+    : { data, isAllowed: true };
+}
+
 async function stepped(
   { action: direction, steps, ...params }: TimelineSteps,
   call: MethodCall,
@@ -226,7 +238,7 @@ const METHODS: Readonly<Record<string, ClipMethod>> = {
     },
   },
   'project.edit': { preview: previewed, execute: edited },
-  'project.history': { execute: stepped },
+  'project.history': { isAlwaysAsked: true, preview: previewedSteps, execute: stepped },
   'project.export': { preview: async () => ({ data: exportPreview }), execute: exportClipTimeline },
 };
 
