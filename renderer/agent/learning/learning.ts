@@ -18,7 +18,7 @@ import { needsVerifiedAnswer } from '../intent/request-engine.ts';
 import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts';
 import { LearningCancelled, runBackgroundLearningTask } from './background-task.ts';
 import { jsonObjectIn } from './json-reply.ts';
-import { learnedMemories, relevantMemories } from './memories.ts';
+import { isSaidIn, learnedMemories, relevantMemories } from './memories.ts';
 import { persistentMemoryContext } from './memory-context.ts';
 import {
   installSkillCandidate,
@@ -125,10 +125,10 @@ export function createLearning(host: LearningHost): Learning {
 
   /** How many things were new. */
   async function keepMemories(found: JsonObject, userText: string): Promise<number> {
-    // What he hasn't asked to last may come from a card or a page: in his other projects it means nothing.
+    // What he hasn't said, or not asked to last, may come from a card or a page: in his other projects it means nothing.
     const isForAll = LASTING.test(userText);
     const learned = learnedMemories(found).map((entry) =>
-      isForAll ? entry : { ...entry, scope: 'project' as const },
+      isForAll && isSaidIn(entry, userText) ? entry : { ...entry, scope: 'project' as const },
     );
     if (learned.length === 0 || isPersistencePreparing()) return 0;
     const compacts = host.settings().memoryCompactionEnabled !== false;

@@ -34,6 +34,21 @@ function termsOf(text: string): Set<string> {
   return new Set([...words, ...signs]);
 }
 
+const STEM = 4;
+/** Without the little words that stand in every text, and however a word ends. */
+const stemsOf = (text: string): Set<string> =>
+  new Set(
+    [...termsOf(text)]
+      .filter((term) => term.length >= STEM || !/[a-z0-9]/.test(term))
+      .map((term) => term.slice(0, STEM)),
+  );
+
+/** Whether it comes from these words: others may stand in what was read for them. */
+export function isSaidIn({ name, body }: Pick<MemoryEntry, 'name' | 'body'>, text: string): boolean {
+  const own = stemsOf(`${name} ${body}`);
+  return own.size > 0 && own.intersection(stemsOf(text)).size >= own.size / 4;
+}
+
 export function relevantMemories(
   entries: readonly MemoryEntry[],
   query: string,
