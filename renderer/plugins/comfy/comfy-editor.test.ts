@@ -81,11 +81,12 @@ test('a ComfyUI that its user has started himself is asked; only where none answ
 });
 
 test('while ComfyUI says nothing, all that is chosen in its editor counts, however fast', async () => {
+  const silence = Promise.withResolvers<never>();
   const editor = openEditor({
-    comfyRunRecover: () => new Promise<never>(() => {}),
+    comfyRunRecover: () => silence.promise,
     comfyProxyRequest: async () => ({ json: objectInfo }),
   } as never);
-  void editor.act('recover', editor.recoverComfyRun);
+  const asked = editor.act('recover', editor.recoverComfyRun);
   await editor.act('inputs', () => editor.loadComfyObjectInfo(true));
   await Promise.all([
     editor.bindUpstreamInput('card one', ['two', 'text']),
@@ -98,6 +99,9 @@ test('while ComfyUI says nothing, all that is chosen in its editor counts, howev
   const chosen = bindings.map(({ sourceNodeId, node_id }) => `${sourceNodeId}: ${node_id}`);
   assert.deepEqual(chosen, ['card two: two', 'card one: one']);
   assert.equal(graph.nodes.find(({ id }) => id === 'one')?.x, 40);
+  // A window doesn't close while it waits.
+  silence.reject(new Error('ComfyUI has gone'));
+  await asked;
 });
 
 const run = { runId: 'run', promptId: 'prompt', sourceNodeId: 'flow', status: 'running' };
