@@ -95,6 +95,9 @@ test('a graph is repeated when it has brought something or is about to, also bef
   }
   const runs = createComfyRunRepository(root);
   t.after(runs.dispose);
-  const asked = ['made', 'working', 'broken', 'new', 'new'].map((digest) => runs.isRepeated('film', digest));
-  assert.deepEqual(await Promise.all(asked), [true, true, false, false, true]);
+  const repeated: boolean[] = [];
+  for (const digest of ['made', 'working', 'broken', 'new', 'new']) {
+    repeated.push(await runs.isRepeated('film', digest));
+  }
+  assert.deepEqual(repeated, [true, true, false, false, true]);
 });
