@@ -32,9 +32,13 @@ test('a small model hears all that was said before, and never more than it can r
   await openChat(page);
   await sayInChat(page, 'a dog');
   await seenInChat(page, 'Beside the cat.');
-  const second = endpoint.requests[1]!.body.messages;
-  assert.deepEqual(second.slice(0, first.length), first);
-  assert.deepEqual(second[first.length], { role: 'assistant', content: 'A grey one.' });
+  // What stands on the canvas is told anew with each message.
+  const said = (messages: readonly { role: string }[]) => messages.filter(({ role }) => role !== 'system');
+  assert.deepEqual(said(endpoint.requests[1]!.body.messages), [
+    ...said(first),
+    { role: 'assistant', content: 'A grey one.' },
+    { role: 'user', content: 'a dog' },
+  ]);
 
   await page.click('.chat-composer-text');
   await page.keyboard.sendCharacter('The sea is grey today. '.repeat(4000));
