@@ -105,7 +105,12 @@ export function createForsakenWork(host: ForsakenWorkHost): ForsakenWork {
       records && (await settleForsakenActions(ledger, backend(), records.actions).catch(() => undefined));
     // Some had ended, and only their request never heard of it.
     const untoldOnes = run && (await lostOutcomes(ledger, backend(), run).catch(() => undefined));
-    if (run) unfinished = { run, receipts: untoldOnes ?? outcomes?.filter(isLeft) ?? [] };
+    const left = outcomes?.filter(isLeft) ?? [];
+    // The window may have closed between an order and the word in its record that it was begun.
+    const ordered = left.filter(
+      ({ isUnderWay, actionId }) => isUnderWay && !untoldOnes?.some((known) => known.actionId === actionId),
+    );
+    if (run) unfinished = { run, receipts: untoldOnes ? [...untoldOnes, ...ordered] : left };
     for (const message of messagesNow()) {
       // What belongs to a request that goes on is settled with it.
       const isOfRun = message.kind !== 'tool' && message.status !== 'accepting';
