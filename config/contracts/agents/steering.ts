@@ -118,6 +118,9 @@ export function originalUserRequestText(text: string | undefined): string {
   return end < 0 ? given : given.slice(REQUEST_HEAD.length, end);
 }
 
+/** The request, and each thing that was added to it. */
+export const messagesOfRequest = (text: string): string[] => text.split(UPDATE_HEAD);
+
 export function agentAuthoredUserText(text: string | undefined): string {
   const request = originalUserRequestText(text);
   const end = HOST_BLOCK.exec(request)?.index ?? request.length;

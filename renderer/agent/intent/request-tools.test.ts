@@ -32,6 +32,8 @@ test('what was forbidden holds until the user takes it back', () => {
   assert.equal(isForbidden(), true);
   tools.noteRequest(`${said}Now delete the empty cards`);
   assert.equal(isForbidden(), false);
+  tools.noteRequest('Tidy up my canvas\n\n[User steering update]\nStop, do not change anything');
+  assert.equal(isForbidden(), true);
 });
 
 test('a request that another window has begun keeps its tools', () => {

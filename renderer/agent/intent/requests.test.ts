@@ -188,6 +188,9 @@ test('whoever forbids tools or changes is heard, until he allows them again', ()
     '画一张海报',
     'use the tools that you need',
     '标题是“不要调用工具”',
+    'Draw a carpenter without tools',
+    '画一个不用工具修车的机器人',
+    'Write a story about a man who must never use tools',
   ];
   for (const request of noTools) assert.equal(forbidsToolUse(request), true, request);
   for (const request of tools) assert.equal(forbidsToolUse(request), false, request);
@@ -198,6 +201,10 @@ test('whoever forbids tools or changes is heard, until he allows them again', ()
     '仅分析这段剧本，不要改动任何内容',
     'Only check the canvas, do not change anything',
     'Just look at this image',
+    'Look at the canvas without changing it',
+    '看看这张卡片，不要改它',
+    '哪些卡片可以删掉？先不要动',
+    'Translate this text, don’t change anything on the canvas',
   ];
   const changes = [
     '检查画布，然后删除重复的卡片',
@@ -205,6 +212,14 @@ test('whoever forbids tools or changes is heard, until he allows them again', ()
     '不要修改标题，移动卡片',
     'Check the canvas and fix the links',
     '整理画布',
+    '把这段翻译成英文放到旁边，不要改原文',
+    '给标题换个颜色，不要改内容',
+    '只检查错别字并改正',
+    'Put the summary next to it without changing it',
+    'Rename the group. Don’t move it',
+    'Colour the cards blue without moving them',
+    'Make the title bigger. Don’t change anything.',
+    'My file is read-only. Make a copy of it',
   ];
   for (const request of onlyLooks) {
     assert.equal(isInspectionOnlyRequest(request, 'canvas.edit'), true, request);
