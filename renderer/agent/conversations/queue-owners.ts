@@ -29,8 +29,8 @@ export interface QueueOwnerPorts {
   isFree(): Promise<boolean>;
   /** Whether its user has written it here. What came along with a project, or from a phone, waits until he sends it. */
   isOwn(message: AgentQueuedMessage): Promise<boolean>;
-  /** Nothing is sent while it says no. */
-  canDispatch?(): boolean;
+  /** Nothing is sent while it says no. One that is wanted was sent by its user's own hand. */
+  canDispatch?(isWanted: boolean): boolean;
   onSettle?(claim: AgentQueuedMessage, error?: unknown): void;
 }
 
@@ -51,6 +51,8 @@ export interface QueueOwners {
   registerQueueOwner(owner: QueueOwner, ports: QueueOwnerPorts): () => void;
   /** Looks at every conversation: something has changed. */
   pump(): void;
+  /** The next one, also while nothing goes by itself: its user has sent it. */
+  sendWanted(conversation: AgentConversationStore, id: string): void;
   /** Whoever stops an answer means the message that is on its way, too. False where there is none. */
   cancelQueueClaim(conversation: AgentConversationStore): boolean;
 }
@@ -63,6 +65,7 @@ interface Entry {
   /** One message at a time. */
   isHeld: boolean;
   claim: AgentQueuedMessage | undefined;
+  wanted?: string | undefined;
 }
 
 const keyOf = ({ projectId, conversation }: QueueOwner): string =>
@@ -103,12 +106,18 @@ export function createQueueOwners(isQuitting: () => boolean): QueueOwners {
   }
 
   /** What is to be sent now. */
-  function nextOf({ owner: { conversation }, ports, token }: Entry): AgentQueuedMessage | undefined {
+  function nextOf({ owner, ports, token, wanted }: Entry): AgentQueuedMessage | undefined {
+    const { conversation } = owner;
     const known = conversation.state.getState().conversation;
-    if (!known?.queue || known.automaticPaused === true || known.status === 'closed') return undefined;
-    if (ports.isBusy() || isQuitting() || (token && ports.canDispatch?.() === false)) return undefined;
-    return headOfQueue(allQueue(conversation));
+    if (!known?.queue || known.status === 'closed' || ports.isBusy() || isQuitting()) return undefined;
+    const head = headOfQueue(allQueue(conversation));
+    const isWanted = head !== undefined && head.id === wanted;
+    if (known.automaticPaused === true && !isWanted) return undefined;
+    return token && ports.canDispatch?.(isWanted) === false ? undefined : head;
   }
+
+  const entryOf = (conversation: AgentConversationStore): Entry | undefined =>
+    [...entries.values()].find(({ owner }) => owner.conversation === conversation);
 
   function pumpQueueOwner(key: string, entry: Entry): void {
     if (isGone(entry)) {
@@ -130,7 +139,8 @@ export function createQueueOwners(isQuitting: () => boolean): QueueOwners {
     // Another window may just have sent it, or wants it to wait.
     if (isOurs) await conversation.refresh();
     const next = isOurs ? nextOf(entry) : undefined;
-    const isOwn = next && (await ports.isOwn(next).catch(() => undefined));
+    const isWanted = next && next.id === entry.wanted;
+    const isOwn = isWanted || (next && (await ports.isOwn(next).catch(() => undefined)));
     // Two windows that write at once may leave it unsaid whose it is. That is no reason to hold it.
     if (next && isOwn === undefined) await pause(AGAIN_MS);
     const head = isOwn === undefined ? undefined : nextOf(entry);
@@ -146,7 +156,7 @@ export function createQueueOwners(isQuitting: () => boolean): QueueOwners {
     }
     conversation.edit({ queue: claimNextQueued(allQueue(conversation), head.id, head.revision) });
     const claim = allQueue(conversation).find(({ id }) => id === head.id)!;
-    entry.claim = claim;
+    Object.assign(entry, { claim, wanted: undefined });
     const problem = await ports.sendQueuedOwned(claim).then(
       () => undefined,
       (error: unknown) => error ?? failure('AGENT_SEND_FAILED'),
@@ -185,8 +195,13 @@ export function createQueueOwners(isQuitting: () => boolean): QueueOwners {
       };
     },
     pump,
+    sendWanted(conversation, id) {
+      const entry = entryOf(conversation);
+      if (entry) entry.wanted = id;
+      pump();
+    },
     cancelQueueClaim(conversation) {
-      const entry = [...entries.values()].find(({ owner }) => owner.conversation === conversation);
+      const entry = entryOf(conversation);
       if (!entry?.claim) return false;
       settle(conversation, entry.claim, 'cancelled');
       return true;

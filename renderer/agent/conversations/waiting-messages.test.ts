@@ -178,6 +178,32 @@ test('what could not be sent stays, and nobody else gets it', async () => {
   assert.equal(owners.cancelQueueClaim(conversation), false);
 });
 
+test('what its user sends by hand goes also while nothing goes by itself', async () => {
+  const { wait, sent, texts, queue, edit, waiting, conversation, state, foreign } = line();
+  edit({ automaticPaused: true });
+  wait('a');
+  wait('b');
+  const sendNow = async (at: number) => {
+    const { id, revision } = allQueue(conversation)[at]!;
+    foreign.add(id);
+    await waiting.sendNow(id, revision);
+    await settled();
+  };
+  await sendNow(1);
+  assert.deepEqual([texts(), queue()], [['b'], ['b sending', 'a queued']]);
+  sent[0]!.end();
+  await settled();
+  assert.deepEqual(queue(), ['a queued']);
+
+  // A request that came along with the project waits for a word of its user, too.
+  edit({ automaticPaused: undefined });
+  state.setState({ stopped: { requestId: 'r', status: 'running', way: 'at-once' } });
+  await settled();
+  assert.equal(sent.length, 1);
+  await sendNow(0);
+  assert.deepEqual(texts(), ['b', 'a']);
+});
+
 test('what another window has sent meanwhile is not sent once more', async () => {
   const { wait, texts, queue, edit, conversation } = line();
   Object.assign(conversation, { refresh: async () => edit({ queue: allQueue(conversation).slice(1) }) });

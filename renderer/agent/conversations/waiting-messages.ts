@@ -120,9 +120,9 @@ export function createWaitingMessages(host: WaitingMessagesHost): WaitingMessage
     isBusy: isRunning,
     isFree,
     // What was left unfinished goes on first.
-    canDispatch() {
+    canDispatch(isWanted) {
       const { isElsewhere, hasUnfinished, stopped } = state.getState();
-      return isTakenUp && !isElsewhere && !hasUnfinished && stopped?.way !== 'at-once';
+      return isTakenUp && !isElsewhere && !hasUnfinished && (isWanted || stopped?.way !== 'at-once');
     },
     isOwn: host.isOwn,
     onSettle(_, error) {
@@ -149,7 +149,10 @@ export function createWaitingMessages(host: WaitingMessagesHost): WaitingMessage
     },
     async sendNow(id, revision) {
       try {
-        if (!isRunning()) return saveQueue((queue) => prioritizeQueued(queue, id, revision));
+        if (!isRunning()) {
+          saveQueue((queue) => prioritizeQueued(queue, id, revision));
+          return owners.sendWanted(conversation, id);
+        }
         // Nothing else may send it meanwhile.
         saveQueue((queue) => claimQueued(queue, id, revision));
         const item = allQueue(conversation).find((each) => each.id === id)!;
