@@ -11,7 +11,8 @@ const EXACT: Readonly<Record<string, string>> = {
 const BY_WORDS: readonly (readonly [words: RegExp, title: string])[] = [
   [/CANCEL|DECLINED/, '用户停止了本次请求'],
   [/^AGENT_PROVIDER_CREDENTIAL_REJECTED$/, '服务商拒绝了本次访问'],
-  [/CREDENTIAL|AUTH/, '模型凭据不可用'],
+  // An authority is who keeps something, such as the project.
+  [/CREDENTIAL|AUTH(?!ORITY)/, '模型凭据不可用'],
   [/SEND_FAILED/, '模型请求未能完成'],
   [/PROVIDER|CONNECTION|OUTCOME/, '模型服务连接异常'],
   [/VERIFICATION/, '结果核验未通过'],

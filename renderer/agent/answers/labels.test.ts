@@ -39,6 +39,7 @@ test('a failure is titled by the first thing that its code tells', () => {
     ['AGENT_REQUEST_CANCELLED', '用户停止了本次请求'],
     ['WORKSPACE_DIRECTORY_AUTHORIZATION_REQUIRED', '操作尚未获得授权'],
     ['AGENT_CREDENTIAL_MISSING', '模型凭据不可用'],
+    ['STALE_PROJECT_AUTHORITY', 'Agent 执行未完成'],
     ['AGENT_SEND_FAILED', '模型请求未能完成'],
     ['AGENT_PROVIDER_TIMEOUT', '模型服务连接异常'],
     ['MEDIA_ROUTE_REQUIRED', '生成模型尚未配置'],
