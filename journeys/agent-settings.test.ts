@@ -122,4 +122,7 @@ test('an old conversation is named before it is deleted, and is gone afterwards'
   });
   assert.equal(JSON.parse(removed.result).deleted, true, JSON.stringify(removed));
   assert.ok(!(await listed('after')).some(({ id }) => id === old!.id));
+  // Nor does the page itself keep its words.
+  const kept = await page.evaluate(() => JSON.stringify({ ...localStorage }));
+  assert.ok(!kept.includes('for first'), kept);
 });

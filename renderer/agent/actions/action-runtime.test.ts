@@ -49,11 +49,7 @@ async function openActions(context: TestContext, methods: readonly AgentMethod[]
       return manager.upsertAgentRun('film', request as never);
     },
   });
-  const ledger = createProviderRequestLedger({
-    backend: () => backend,
-    recall: () => null,
-    remember: () => {},
-  });
+  const ledger = createProviderRequestLedger(() => backend);
   const request = {
     requestId: 'r1',
     provider: 'local',

@@ -169,11 +169,7 @@ export function openWindow(
       manager.checkpointAgentController('film', request as never),
     ),
   });
-  const ledger = createProviderRequestLedger({
-    backend: () => backend,
-    recall: () => null,
-    remember: () => {},
-  });
+  const ledger = createProviderRequestLedger(() => backend);
   const checkpointController = createCheckpointController(() => backend);
   const toolbox = createToolbox(() => CANVAS_METHODS);
   const actions = createActionRuntime({

@@ -21,7 +21,7 @@ function recordsIn(manager: ProjectStoreManager) {
     projectUpsertAgentRun: async (given: object) => manager.upsertAgentRun('film', given as never),
     projectLedger: async () => [],
   } as never);
-  const ledger = createProviderRequestLedger({ backend: () => backend, recall: () => null, remember() {} });
+  const ledger = createProviderRequestLedger(() => backend);
   return { backend, ledger };
 }
 

@@ -28,7 +28,6 @@ import {
   type JsonObject,
   listOf,
   objectOf,
-  parsedJson,
   pick,
 } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
@@ -60,18 +59,7 @@ export type InlineCall = Record<
 
 export type ProviderRequestLedger = ReturnType<typeof createProviderRequestLedger>;
 
-export interface LedgerHost {
-  backend(): LocalBackend;
-  recall(key: string): string | null;
-  remember(key: string, text: string): void;
-}
-
 const DEFAULT = 'default';
-const REQUESTS_KEY = 'quillion:agent-provider-requests';
-const ACTIONS_KEY = 'quillion:agent-actions';
-/** Storage is small, and holds other things of the page as well. */
-const MAX_REQUESTS = 100;
-const MAX_ACTIONS = 200;
 const MAX_PROMPT = 2000;
 const MAX_PREVIEW = 1200;
 const MAX_MODEL = 160;
@@ -89,7 +77,7 @@ const isWellFormed = (value: unknown): value is AgentAction =>
   isFiniteNumber(value.createdAt) &&
   isFiniteNumber(value.updatedAt);
 
-export function createProviderRequestLedger(host: LedgerHost) {
+export function createProviderRequestLedger(backend: () => LocalBackend) {
   const inlineCalls = new Map<string, InlineCall>();
   const inlineKey = ({
     projectId,
@@ -98,16 +86,8 @@ export function createProviderRequestLedger(host: LedgerHost) {
   }: Pick<InlineCall, 'projectId' | 'requestId' | 'callId'>) =>
     JSON.stringify([projectId, requestId, callId]);
 
-  const mirrored = (key: string): unknown[] => listOf(parsedJson(host.recall(key) ?? ''));
-  const mirroredRequests = () => mirrored(REQUESTS_KEY) as ProviderRequestRecord[];
-  function mirrorRequest(record: ProviderRequestRecord): void {
-    const others = mirroredRequests().filter(({ requestId }) => requestId !== record.requestId);
-    host.remember(REQUESTS_KEY, JSON.stringify([...others, record].slice(-MAX_REQUESTS)));
-  }
-  const listActions = () => mirrored(ACTIONS_KEY).filter(isWellFormed);
-
   async function read(requestId: string, projectId: string): Promise<unknown> {
-    return host.backend().projectAgentRun({ projectId, requestId });
+    return backend().projectAgentRun({ projectId, requestId });
   }
 
   async function readProvider(requestId: string, projectId = DEFAULT): Promise<ProviderRequestRecord> {
@@ -119,9 +99,8 @@ export function createProviderRequestLedger(host: LedgerHost) {
   }
 
   async function writeRequest(record: ProviderRequestRecord): Promise<Written> {
-    const written = await writeRun(host.backend(), record);
+    const written = await writeRun(backend(), record);
     if (!written.authoritative) throw failure('PROVIDER_LEDGER_AUTHORITY_UNAVAILABLE');
-    mirrorRequest(record);
     return written;
   }
 
@@ -136,15 +115,9 @@ export function createProviderRequestLedger(host: LedgerHost) {
   }
 
   async function updateNow(requestId: string, projectId: string, patch: object): Promise<Written> {
-    const known = mirroredRequests().find((record) => record.requestId === requestId);
     const stored = await readProvider(requestId, projectId);
     const { kind, threadKey, provider } = stored;
-    const isSame =
-      isText(threadKey) &&
-      isText(provider) &&
-      (!known ||
-        (known.threadKey === threadKey && known.provider === provider && known.projectId === projectId));
-    if (!isSame) throw failure('PROVIDER_REQUEST_IDENTITY_MISMATCH');
+    if (!isText(threadKey) || !isText(provider)) throw failure('PROVIDER_REQUEST_IDENTITY_MISMATCH');
     return writeRequest({ ...stored, ...patch, kind, requestId, projectId, threadKey, provider });
   }
 
@@ -187,7 +160,7 @@ export function createProviderRequestLedger(host: LedgerHost) {
   /** An action of a provider belongs to a request that the project knows, and that may still act. */
   async function requireAudited(action: AgentAction): Promise<void> {
     const { requestId, threadKey, callId, projectId = DEFAULT, provider, method, actionId } = action;
-    if (!requestId || !threadKey || !callId || !host.backend().offers('projectAgentRun')) {
+    if (!requestId || !threadKey || !callId || !backend().offers('projectAgentRun')) {
       throw failure('PROVIDER_ACTION_IDENTITY_INVALID');
     }
     const run = objectOf(await read(requestId, projectId));
@@ -210,7 +183,7 @@ export function createProviderRequestLedger(host: LedgerHost) {
   }
 
   async function readAction(actionId: string, projectId = DEFAULT): Promise<AgentAction | undefined> {
-    if (!host.backend().offers('projectAgentRun')) return undefined;
+    if (!backend().offers('projectAgentRun')) return undefined;
     return actionIn(await read(actionId, projectId));
   }
 
@@ -247,26 +220,10 @@ export function createProviderRequestLedger(host: LedgerHost) {
     unknown,
     bindConversation: (requestId: string, conversationId: string, projectId = DEFAULT) =>
       updateProvider(requestId, projectId, { conversationId }),
-    settleCompletedIfRunning: (requestId: string, text: string, projectId = DEFAULT) =>
-      settleIfRunning(requestId, projectId, () => complete(requestId, text, projectId)),
     settleCancelledIfRunning: (requestId: string, projectId = DEFAULT) =>
       settleIfRunning(requestId, projectId, () => cancel(requestId, projectId)),
     markUnknownIfUnsettled: (requestId: string, reason: string, projectId = DEFAULT) =>
       settleIfRunning(requestId, projectId, () => unknown(requestId, reason, projectId)),
-    settleIfRunning,
-    readProvider,
-    updateProvider,
-    list: mirroredRequests,
-    latestConversation: (provider: string): string | undefined =>
-      mirroredRequests().findLast(
-        (record) => record.provider === provider && record.conversationId && record.status !== 'failed',
-      )?.conversationId,
-    async validateDispatch({ projectId = DEFAULT, authorityRevision }: AgentAction): Promise<void> {
-      const now = objectOf(await host.backend().projectDiagnostics({ projectId }));
-      if (now.projectId !== projectId || now.revision !== authorityRevision) {
-        throw failure('STALE_PROJECT_AUTHORITY');
-      }
-    },
 
     async recordAction(given: AgentAction): Promise<Written> {
       if (given.source === 'provider') await requireAudited(given);
@@ -283,31 +240,13 @@ export function createProviderRequestLedger(host: LedgerHost) {
         ...(settlement && { settlement }),
         action,
       };
-      const written = await writeRun(host.backend(), record as AgentRunRecord);
-      const others = listActions().filter(
-        (each) => each.actionId !== actionId || (each.projectId ?? DEFAULT) !== projectId,
-      );
-      const newest = [...others, action].sort((one, other) => one.updatedAt - other.updatedAt);
-      host.remember(ACTIONS_KEY, JSON.stringify(newest.slice(-MAX_ACTIONS)));
-      return written;
-    },
-    async hydrateActions(projectId = DEFAULT) {
-      const backend = host.backend();
-      if (!backend.offers('projectAgentRuns')) {
-        const records = listActions().filter((action) => (action.projectId ?? DEFAULT) === projectId);
-        return { records, authoritative: false };
-      }
-      const runs = listOf(
-        await backend.projectAgentRuns({ projectId, kind: 'agent-action', limit: MAX_ACTIONS }),
-      );
-      return { records: runs.flatMap((run) => actionIn(run) ?? []), authoritative: true };
+      return writeRun(backend(), record as AgentRunRecord);
     },
     readAction,
-    listActions,
     /** What a conversation has begun and not ended, as far as the project knows. */
     async underWay(projectId: string, threadKey: string) {
       const runs = async (query: object) =>
-        listOf(await host.backend().projectAgentRuns({ projectId, ...query })).map(objectOf);
+        listOf(await backend().projectAgentRuns({ projectId, ...query })).map(objectOf);
       const requests = await runs({ kind: 'provider-request', threadKey, summary: 'identity' });
       const actions = await runs({ kind: 'agent-action', actionThreadKey: threadKey });
       const newest = await runs({ kind: 'agent-controller', threadKey, limit: NEWEST_CONTROLLERS });
@@ -330,7 +269,7 @@ export function createProviderRequestLedger(host: LedgerHost) {
       };
     },
     async reconcileCommittedModelAction(actionId: string, projectId = DEFAULT): Promise<boolean> {
-      const { offers, projectDiagnostics: look, projectUpsertAgentRun: write } = host.backend();
+      const { offers, projectDiagnostics: look, projectUpsertAgentRun: write } = backend();
       if (!offers('projectDiagnostics', 'projectUpsertAgentRun')) return false;
       const { projectId: found, revision } = objectOf(await look({ projectId }));
       if (found !== projectId || !Number.isSafeInteger(revision)) return false;

@@ -2,16 +2,15 @@
 
 import { bridgeFetch } from '../../backend/bridge-session.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
-import { recall, remember } from '../../backend/stored-text.ts';
+import { forget } from '../../backend/stored-text.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { createProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import { type AgentTransport, createAgentTransport, type TransportHost } from './agent-transport.ts';
 
-export const pageLedger = createProviderRequestLedger({
-  backend: () => getLocalBackend(),
-  recall,
-  remember,
-});
+export const pageLedger = createProviderRequestLedger(() => getLocalBackend());
+
+// Earlier versions copied the project's records here: they filled the room for settings, and outlived what was deleted.
+for (const key of ['quillion:agent-provider-requests', 'quillion:agent-actions']) forget(key);
 
 async function holdServer(): Promise<() => void> {
   const { offers, runtimeEnsure, runtimeRelease } = getLocalBackend();
