@@ -61,6 +61,8 @@ test('what comes next for a request is read from its record', () => {
       ['make up for', [told, started('d'), ['tool.approval.reissued', call('d')]]],
       ['plan', [told, words, ['plan.created']]],
       ['plan', [told, words, ['plan.stage.completed']]],
+      // The stages after the one that failed are still to come.
+      ['plan', [told, ['run.failed'], ['plan.stage.retry.requested']]],
       ['take up', [told], { status: 'outcome-unknown' }],
       [undefined, [told, words, ['run.completed']], { status: 'completed' }],
     ];

@@ -63,7 +63,13 @@ export type NextStep =
 const TOLD =
   /^(?:stage\.prompt\.selected|controller\.continued|user\.(?:steering\.applied|verification\.)|run\.(?!started))/;
 const HEEDED = /^(?:executor\.completion|provider\.response|verifier|plan|route|goal|question)\./;
-const PLANNED = ['plan.created', 'plan.stage.completed', 'plan.stage.confirmed', 'plan.stage.revised'];
+const PLANNED = [
+  'plan.created',
+  'plan.stage.completed',
+  'plan.stage.confirmed',
+  'plan.stage.revised',
+  'plan.stage.retry.requested',
+];
 const ANSWERED = 'question.answered';
 export const REISSUED = 'tool.approval.reissued';
 export const GENERATION_QUESTION = 'generation-config-confirmation';

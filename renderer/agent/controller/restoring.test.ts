@@ -5,11 +5,12 @@ import {
   type ModelRepairIdentity,
 } from '../../../config/contracts/agents/adaptation-identity.ts';
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import { decideAgentRoute } from '../intent/route-decision.ts';
 import { newControllerRun } from './new-request.ts';
 import { createStageExecutionPlan } from './plans/create-plan.ts';
 import { type AgentStageExecutionPlan, startPlanStage } from './plans/stage-plan.ts';
 import { restoredRun } from './restoring.ts';
-import { controllerRoleForStage, type RoleTexts } from './roles.ts';
+import { controllerRoleForStage, ownedToolAllowed, type RoleTexts } from './roles.ts';
 
 const named = (...names: string[]) => Object.fromEntries(names.map((name) => [name, name]));
 const TEXTS = {
@@ -36,6 +37,17 @@ test('each stage has its role, and the way of the request chooses among those th
     [role('verifier', 'skill-owned'), 'verifier'],
   ];
   for (const [found, meant] of cases) assert.equal(found, meant);
+});
+
+test('a request for a ComfyUI workflow may need any tool besides; whoever checks it changes nothing', () => {
+  const said = 'Import the ComfyUI workflow from flow.json, run it and remove the background of the result';
+  const decision = decideAgentRoute({ userText: said });
+  assert.ok(decision.kind === 'owned-route' && decision.route.routeOwner === 'comfy-specialist');
+  const mayUse = (stage: string, method: string) =>
+    ownedToolAllowed(begun(said, { stage, route: decision.route }), method, { isVisible: () => true });
+  for (const method of ['workspace.read', 'workflow.queue', 'image.edit', 'project.edit']) {
+    assert.deepEqual([mayUse('executor', method), mayUse('verifier', method)], [true, false], method);
+  }
 });
 
 test('a request that is taken up again keeps its language, and gets no more steps than it had', () => {

@@ -56,7 +56,8 @@ const ROLES: Readonly<Record<ControllerRole, RoleEntry>> = {
   },
   'comfyui-agent': {
     maxSteps: 40,
-    tools: ['canvas.*', 'workflow.*', 'backend.*', 'model.*', 'media.*', 'tool.search', 'agent.question'],
+    // Its file has to be read first, or its result belongs into a film.
+    tools: ['*'],
     contracts: ['media-evidence'],
   },
   'media-agent': {
