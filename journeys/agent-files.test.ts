@@ -47,6 +47,19 @@ test('a file is written and read back without a question; what lies outside is o
   assert.equal(existsSync(join(project, '../list.txt')), false);
 });
 
+test('what a file held before it was replaced is one press away', async () => {
+  writeFileSync(join(project, 'out/mine.txt'), 'Words that took a week');
+  endpoint.play(toolCall('workspace.write', { path: 'out/mine.txt', content: 'New words' }, 'replaced'), {
+    pieces: ['It says something else now.'],
+  });
+  await say('把新内容保存到 out/mine.txt');
+  await sees('It says something else now.');
+  const { keptAt } = JSON.parse(heardOf(endpoint, 'replaced').result);
+  await page.locator('[data-agent-activity-group] summary ::-p-text(编辑了文件)').click();
+  await page.locator(`.agent-activity-group a ::-p-text(${keptAt})`).click();
+  await page.waitForSelector('.resource-view ::-p-text(Words that took a week)');
+});
+
 test('a command is shown in full and runs as often as it was allowed', async () => {
   const scripts = { check: `node -e "${COUNTING}"` };
   writeFileSync(join(project, 'package.json'), JSON.stringify({ name: 'shots', scripts }));

@@ -185,6 +185,44 @@ test('what is deleted is what was seen', async () => {
   assert.equal((await ask('remove/preview', { paths: ['old', 'old/a.txt'] })).ok, false);
 });
 
+test('what an agent replaces or deletes can be had back', async () => {
+  const outside = mkdtempSync(join(tmpdir(), 'fabrio-opened-'));
+  await askWithConsent('authorization', { authorizedRoots: [outside] });
+  const read = (path: string) => readFileSync(join(folder, path), 'utf8');
+  const story = join(outside, 'story.md');
+  writeFileSync(story, 'Mine', { mode: 0o600 });
+  const written = await ask('write', { path: story, content: 'The agent’s' });
+  assert.equal(read(written.file.keptAt), 'Mine', JSON.stringify(written));
+  assert.equal(statSync(join(folder, written.file.keptAt)).mode & 0o777, 0o600);
+  const { sha256: expectedSha256 } = written.file;
+  const replacements = [{ oldText: 'The agent’s', newText: 'Its' }];
+  const patched = await ask('apply-patch', { path: story, expectedSha256, replacements });
+  assert.equal(read(patched.file.keptAt), 'The agent’s');
+  assert.equal((await ask('write', { path: story, content: 'Its' })).file.keptAt, undefined);
+
+  mkdirSync(join(outside, 'scenes'));
+  writeFileSync(join(outside, 'scenes/story.md'), 'Scene 1');
+  const remove = async (paths: string[]) => {
+    const { fingerprint } = (await ask('remove/preview', { paths })).plan;
+    return (await askWithConsent('remove', { paths, fingerprint, desktopDecision: 'once' })).entry;
+  };
+  const { keptAt } = await remove([story, join(outside, 'scenes/story.md')]);
+  assert.deepEqual([read(`${keptAt}/story.md`), read(`${keptAt}/2 story.md`)], ['Its', 'Scene 1']);
+  assert.ok(!existsSync(story));
+  assert.equal((await remove([keptAt])).keptAt, undefined);
+  assert.ok(!existsSync(join(folder, keptAt)));
+
+  // Where nothing can be kept, nothing is replaced.
+  rmSync(join(folder, 'trash'), { recursive: true });
+  symlinkSync(outside, join(folder, 'trash'));
+  writeFileSync(story, 'Mine');
+  assert.equal((await ask('write', { path: story, content: '' })).code, 'WORKSPACE_SYMLINK_FORBIDDEN');
+  assert.equal(readFileSync(story, 'utf8'), 'Mine');
+  rmSync(join(folder, 'trash'));
+  rmSync(outside, { recursive: true });
+  await askWithConsent('authorization', { authorizedRoots: [] });
+});
+
 test('a command runs as it was approved: once, or for good until its script changes', async () => {
   const scripts = { check: 'echo checked >> checks.txt' };
   writeFileSync(join(folder, 'package.json'), JSON.stringify({ name: 'film', scripts }));

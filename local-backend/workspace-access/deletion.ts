@@ -1,11 +1,12 @@
-// Deletes what the user has seen: the plan that he confirmed must still be the one that is made when it happens.
-import { lstatSync, rmSync, type Stats, unlinkSync } from 'node:fs';
+// Takes away what the user has seen: the plan that he confirmed must still be the one that is made when it happens.
+import { lstatSync, type Stats } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { failure } from '../../config/contracts/failure.ts';
 import { isNonBlank, isText, type JsonObject, listOf } from '../../config/contracts/json-values.ts';
 import { isInside } from '../files/contained-path.ts';
 import { digest } from '../files/desktop-configuration.ts';
 import { kindOf, requireApproval, type WriteGuard } from './file-operations.ts';
+import { takeAway } from './kept-files.ts';
 import { refusedFor, statOf, type WorkspacePaths, type WorkspaceScope } from './workspace-paths.ts';
 
 export interface DeletionTarget {
@@ -67,10 +68,10 @@ export function createDeletion(paths: WorkspacePaths, scope: WorkspaceScope, gua
       if (plan.fingerprint !== fingerprint) throw failure('WORKSPACE_DELETE_TARGETS_CHANGED');
       const { targets } = plan;
       const removed: string[] = [];
-      for (const { path, kind } of targets) {
+      const { take, keptAt } = takeAway(scope);
+      for (const { path } of targets) {
         try {
-          if (kind === 'directory') rmSync(path, { recursive: true });
-          else unlinkSync(path);
+          await take(path);
           removed.push(path);
         } catch (cause) {
           if (removed.length === 0) throw cause;
@@ -82,6 +83,7 @@ export function createDeletion(paths: WorkspacePaths, scope: WorkspaceScope, gua
         ...(only && others.length === 0 && { ...only, path: only.requestedPath }),
         targets,
         removed: true,
+        ...(keptAt() && { keptAt: keptAt() }),
       };
     },
   });

@@ -29,6 +29,7 @@ import {
   writeFlushedFileSync,
 } from '../files/atomic-file.ts';
 import { optionalBytes } from '../files/optional-file.ts';
+import { keepText } from './kept-files.ts';
 import {
   refusedFor,
   shownFrom,
@@ -124,14 +125,16 @@ export function createFileOperations(paths: WorkspacePaths, scope: WorkspaceScop
     await guard(scope, first.path, false);
     const { path, shown } = asked();
     if (!holdsText(path)) throw failure('WORKSPACE_FILE_NOT_TEXT');
-    const isStill = () => sha256(optionalBytes(path) ?? Buffer.alloc(0)) === expectedSha256;
-    if (expectedSha256 !== undefined && !isStill()) {
+    const before = optionalBytes(path) ?? Buffer.alloc(0);
+    if (expectedSha256 !== undefined && sha256(before) !== expectedSha256) {
       throw failure('WORKSPACE_CONTENT_HASH_CONFLICT');
     }
     mkdirSync(dirname(path), { recursive: true });
+    const isLost = before.length > 0 && !content.equals(before);
+    const keptAt = isLost && keepText(scope, path, before);
     replaceFile(path, content);
     const { size, mtimeMs } = statSync(path);
-    return { path: shown, size, mtimeMs, sha256: sha256(content) };
+    return { path: shown, size, mtimeMs, sha256: sha256(content), ...(keptAt && { keptAt }) };
   }
 
   return Object.freeze({

@@ -93,7 +93,7 @@ export const DIRECTOR_STAGE_METHODS = Object.freeze([
   ),
   pluginMethod(
     'scene.history',
-    'Undo or redo changes of the 3D stage.',
+    'Undo or redo your own changes of the 3D stage.',
     closed({ surfaceNodeId, action: oneOf('undo', 'redo'), steps: optional(wholeBetween(1, 20)) }),
   ),
   pluginMethod(

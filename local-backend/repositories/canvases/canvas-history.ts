@@ -6,6 +6,7 @@ import { collectProjectMediaReferences } from '../../../config/canvas-model/kind
 import { steppedDocument } from '../../../config/canvas-model/merge/stepped-document.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { messageOf } from '../../../config/contracts/failure.ts';
+import { equalJson } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { StoreWriteResult, WriteRefusal } from '../../../config/contracts/project-answers.ts';
 import { errorCode } from '../../files/error-code.ts';
@@ -240,7 +241,11 @@ export function canvasHistoryStep(
 
     const stepped = withArrivals(store, target, current.stored.document, left);
     const isOfAgent = isReference(entry) && (entry as StoredStep).byAgent === true;
-    const gone = current.stored.document.nodes.filter(({ id }) => !nodesById(stepped).has(id));
+    const gone = current.stored.document.nodes.filter((node) => {
+      const after = nodesById(stepped).get(node.id);
+      // A stage or a timeline holds as much as many cards.
+      return !after || !equalJson(node.data.legacyPluginState, after.data.legacyPluginState);
+    });
     // What a person has made is deleted only when he says so.
     if (actionId && !isOfAgent && gone.length > 0) {
       return refuse('history_step_of_user', { removedNodeIds: gone.map(({ id }) => id) });

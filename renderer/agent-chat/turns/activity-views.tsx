@@ -18,10 +18,13 @@ import {
 import { toldReason } from '../../agent/answers/provider-refusal.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { Translate } from '../../i18n/translate.ts';
+import { workspaceResourceHref } from '../../media/resources/resource-address.ts';
+import { isPreviewableResource } from '../../media/resources/resource-preview-tab.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { Spinner } from '../../ui/controls/spinner.tsx';
 import { SaidText } from '../../ui/text/said-text.tsx';
 import { AgentDisclosure } from '../parts/agent-disclosure.tsx';
+import { ChatLink } from '../text/chat-elements.tsx';
 import { ModelDownloadState } from '../timeline/model-download-state.tsx';
 
 const ICONS: Readonly<Record<string, LucideIcon>> = {
@@ -57,10 +60,11 @@ export function AgentActivityRow({ activity }: { activity: AgentActivity }) {
 export interface AgentActivityGroupProps {
   activities: readonly AgentActivity[];
   requestId: string;
+  projectId: string;
 }
 
 /** What was done in one go, as one line that opens. */
-export function AgentActivityGroup({ activities, requestId }: AgentActivityGroupProps) {
+export function AgentActivityGroup({ activities, requestId, projectId }: AgentActivityGroupProps) {
   const t = useTranslate();
   const has = (status: string) => activities.some((activity) => activity.status === status);
   const [isRunning, isWaiting] = [has('running'), has('waiting')];
@@ -89,7 +93,7 @@ export function AgentActivityGroup({ activities, requestId }: AgentActivityGroup
       >
         <ul>
           {activities.map((activity) => (
-            <ActivityLine key={activity.id} activity={activity} />
+            <ActivityLine key={activity.id} activity={activity} projectId={projectId} />
           ))}
         </ul>
       </AgentDisclosure>
@@ -100,21 +104,42 @@ export function AgentActivityGroup({ activities, requestId }: AgentActivityGroup
   );
 }
 
-function ActivityLine({ activity }: { activity: AgentActivity }) {
+interface ActivityLineProps extends Pick<AgentActivityGroupProps, 'projectId'> {
+  activity: AgentActivity;
+}
+
+function ActivityLine({ activity, projectId }: ActivityLineProps) {
   const t = useTranslate();
-  const { kind, status, description, reason } = activity;
+  const { kind, status, description, reason, keptAt } = activity;
   const state = activityState(status, { running: '运行中', error: '未完成', done: '完成' });
   return (
     <li data-agent-activity-kind={kind} data-agent-activity-status={status}>
       <span>{t(activityPhrase(activity))}</span>
       {state && <small>{t(state)}</small>}
       {description && <p>{description}</p>}
+      {keptAt && (
+        <p>
+          {t('原内容保留在项目文件夹中：')}
+          <KeptPlace path={keptAt} projectId={projectId} />
+        </p>
+      )}
       {reason && (
         <p>
           <SaidText said={toldReason(reason, t)} />
         </p>
       )}
     </li>
+  );
+}
+
+/** A text can be read at once; what was deleted stands in a folder of its own. */
+function KeptPlace({ path, projectId }: { path: string; projectId: string }) {
+  const name = path.split('/').at(-1)!;
+  if (!isPreviewableResource(path)) return path;
+  return (
+    <ChatLink href={workspaceResourceHref(path, name, projectId)} label={name} projectId={projectId}>
+      {path}
+    </ChatLink>
   );
 }
 

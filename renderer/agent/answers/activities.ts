@@ -35,6 +35,8 @@ export interface AgentActivity {
   readonly description?: string;
   /** Why it has failed. */
   readonly reason?: Failure | string;
+  /** Where in the project that stands which was replaced or deleted. */
+  readonly keptAt?: string;
   /** The parameters of a download under way, as text: by them it is asked how far it is. */
   readonly download?: string;
 }
@@ -215,6 +217,7 @@ export function activityOf(message: AgentChatMessage, waiting?: string): AgentAc
   const isProved = messageToolAuditRecovery(message) !== undefined;
   const status = isProved ? 'succeeded' : textOf(call.status) || message.status || 'succeeded';
   const description = textOf(call.actionDescription);
+  const keptAt = textOf(objectOf(call.resultData).keptAt);
   const isWaiting = status === 'running' && method === waiting;
   const isDownloading = method === DOWNLOAD && status === 'running' && !isWaiting;
   return {
@@ -225,6 +228,7 @@ export function activityOf(message: AgentChatMessage, waiting?: string): AgentAc
     status: isWaiting ? 'waiting' : Object.hasOwn(STATUSES, status) ? STATUSES[status]! : status,
     method: method || 'tool',
     ...(description && { description }),
+    ...(keptAt && { keptAt }),
     ...(!isProved && isObject(call.error) && { reason: reasonOf(call.error) }),
     ...(isDownloading && { download: textOf(call.args) }),
   };

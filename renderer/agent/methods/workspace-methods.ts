@@ -119,7 +119,7 @@ const WRITES: readonly Row[] = [
     route: '/workspace/write',
     member: 'file',
     description:
-      'Write a whole text file, with all folders on its way. With expectedSha256 only over the text that was read.',
+      'Write a whole text file, with all folders on its way. With expectedSha256 only over the text that was read. What it held before stands at keptAt.',
     parameters: closed({ path: PATH, content: textUpTo(2_097_152), expectedSha256: optional(textUpTo(64)) }),
   },
   {
@@ -161,7 +161,8 @@ const COMMANDS: readonly Row[] = [
     method: 'workspace.remove',
     route: '/workspace/remove',
     member: 'entry',
-    description: 'Delete one path or several paths. The user confirms exactly these.',
+    description:
+      'Delete one path or several paths. The user confirms exactly these. They stand at keptAt afterwards; what is deleted there is gone for good.',
     parameters: closed({ path: optional(PATH), paths: optional(list(PATH, 1, 200)) }),
   },
   {

@@ -2,7 +2,7 @@
 // that is done for it.
 import type { AgentChatMessage, ChatMessageStatus } from '../../../config/contracts/agents/chat-message.ts';
 import type { ActionDescription } from '../../../config/contracts/agents/turn-events.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { isText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { finalAnswerDisplayText, publicActionDescription } from '../answers/answer-text.ts';
 import { publicAgentFailure } from '../answers/public-failure.ts';
@@ -184,11 +184,17 @@ function showAnswer(conversation: AgentConversationStore, messageId: string, ans
           if (now === 'waiting-approval') change({ data: { notice: '等待确认' } });
           waits ||= now === 'waiting-approval';
         },
-        receipt({ status: ended, error }: ToolReceipt) {
+        receipt({ status: ended, error, data }: ToolReceipt) {
           // The word that it waited for was said.
           if (waits) change({ data: undefined });
           const result = ended === 'succeeded' ? '工具结果已返回给 Agent' : (error?.message ?? ended);
-          changeCall(messageStatus(ended), { result, status: ended, ...(error && { error: { ...error } }) });
+          const { keptAt } = objectOf(data);
+          changeCall(messageStatus(ended), {
+            result,
+            status: ended,
+            ...(error && { error: { ...error } }),
+            ...(isText(keptAt) && { resultData: { keptAt } }),
+          });
         },
       };
     },

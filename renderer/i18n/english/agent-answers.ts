@@ -3,6 +3,7 @@ export const AGENT_ANSWERS_ENGLISH: Readonly<Record<string, string>> = {
   正在运行: 'Running',
   运行失败: 'Failed',
   部分未完成: 'Partly unfinished',
+  '原内容保留在项目文件夹中：': 'What was there before is kept in the project’s folder: ',
   等待确认: 'Waits for your word',
   编辑了文件并运行了命令: 'Edited files and ran a command',
   查看并编辑了文件: 'Looked at files and edited them',

@@ -138,7 +138,9 @@ export async function commitSceneEdit(
   }
   const { revision, ledgerId } = answer;
   const committedData = answer.data ?? data;
-  session.history = pushHistory(session.history, { before, after: committedData, description: summary });
+  const byAgent = isText(params.__agentActionId);
+  const step = { before, after: committedData, description: summary, byAgent };
+  session.history = pushHistory(session.history, step);
   acceptCommitted?.(committedData, revision);
   requireHeard(signal);
   const result = { ...execution.result, revision, note: EDITED };
@@ -161,11 +163,19 @@ export async function commitSceneHistory(
   } = context;
   const scene = sceneIn(document, nodeId);
   if (!scene) throw new Error('mounted Director node is missing');
-  const { data, history, result } = stepSceneHistory(scene, action, steps, session.history);
+  const isForAgent = isText(context.actionId);
+  const { data, history, result } = stepSceneHistory(scene, action, steps, session.history, isForAgent);
   const { stepsTaken } = result;
   if (stepsTaken === 0) {
-    const summary = summaryOf(scene);
-    return { ...result, summary, data: scene, history, revision: currentRevision, committed: false as const };
+    return {
+      ...result,
+      summary: summaryOf(scene),
+      data: scene,
+      history,
+      revision: currentRevision,
+      committed: false as const,
+      ...(result.note && { error: 'SCENE_HISTORY_OF_USER' }),
+    };
   }
   requireRunning(signal, 'scene history aborted');
   const answer = await commit({
@@ -245,7 +255,8 @@ export async function commitSceneMutation(
   }
   const { revision, ledgerId } = answer;
   const committed = answer.data ?? data;
-  session.history = pushHistory(session.history, { before, after: committed, description });
+  const step = { before, after: committed, description, byAgent: isText(context.actionId) };
+  session.history = pushHistory(session.history, step);
   acceptCommitted?.(committed, revision);
   requireHeard(signal);
   return { ok: true, changed: true, data: committed, revision, ledgerId };

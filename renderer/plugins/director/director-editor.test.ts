@@ -155,3 +155,40 @@ test('a stage that is opened again does again what the canvas took back; a scene
   await step(open('fourth'), 'undo');
   assert.equal(stored(), 9);
 });
+
+test('an agent takes back what it has done, and nothing that its user has done since', async () => {
+  const { editor, write, heroAt, stored } = openStage();
+  let revision = 1;
+  const agent = async (method: string, params: object) => {
+    const signal = new AbortController().signal;
+    const own = { __agentActionId: 'action-1', ...params };
+    const answer = await editor.execute({ method, params: own, signal });
+    assert.ok(answer.ok, JSON.stringify(answer));
+    return answer.data as { stepsTaken: number; error?: string; note?: string };
+  };
+  const edit = (x: number) => {
+    const wanted = { description: 'Move', operations: move(x), expectedRevision: revision };
+    return agent('scene.edit', wanted);
+  };
+  await editor.edit(move(1), 'Move');
+  revision += 1;
+  await edit(2);
+  await editor.edit(move(3), 'Move');
+  const refused = await agent('scene.history', { action: 'undo' });
+  assert.deepEqual([refused.error, stored()], ['SCENE_HISTORY_OF_USER', 3]);
+
+  await editor.execute({
+    method: 'scene.history',
+    params: { action: 'undo' },
+    signal: new AbortController().signal,
+  });
+  const undone = await agent('scene.history', { action: 'undo', steps: 5 });
+  assert.deepEqual([undone.stepsTaken, stored()], [1, 1]);
+  assert.match(undone.note ?? '', /user/);
+
+  // In another window.
+  await agent('scene.history', { action: 'redo' });
+  write(heroAt(9));
+  await agent('scene.history', { action: 'undo' });
+  assert.equal(stored(), 9);
+});

@@ -18,7 +18,11 @@ import type { LocalBackend } from '../../../config/contracts/local-backend-api.t
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import { type DirectorScene, timelineLength } from '../../../config/contracts/plugins/director/scene.ts';
 import { validateSceneData } from '../../../config/contracts/plugins/director/scene-data.ts';
-import { type SceneDocument, STAGE_NODE } from '../../../config/contracts/plugins/director/scene-edit.ts';
+import {
+  historyAt,
+  type SceneDocument,
+  STAGE_NODE,
+} from '../../../config/contracts/plugins/director/scene-edit.ts';
 import { canvasLockedMessage, isCanvasLocked } from '../../canvas-engine/edits/canvas-lock.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { commitPluginSurfaceState } from '../editing/commit-plugin-state.ts';
@@ -122,7 +126,10 @@ export function createDirectorEditor(host: DirectorEditorHost) {
     const stored = readPluginNodeState(node(), PLUGIN);
     if (isDisposed || stored === followed || !stored || !queue.isIdle()) return;
     followed = stored;
-    if (JSON.stringify(stored) !== JSON.stringify(state.getState().scene)) showScene(storedScene());
+    if (JSON.stringify(stored) === JSON.stringify(state.getState().scene)) return;
+    showScene(storedScene());
+    // No step may take back what came from elsewhere.
+    session.history = historyAt(session.history, state.getState().scene);
   }
   const unfollow = canvas.subscribe(follow);
   /** What others did meanwhile is shown once nothing is on its way. */

@@ -269,17 +269,21 @@ const UNCHANGED = 'Validation failed; the scene was not changed.';
 export interface SceneHistory {
   /** Of the entry that was applied last; -1 when there is none. */
   readonly cursor: number;
-  readonly entries: readonly { before: DirectorScene; after: DirectorScene; description?: string }[];
+  readonly entries: readonly SceneStep[];
+}
+
+export interface SceneStep {
+  readonly before: DirectorScene;
+  readonly after: DirectorScene;
+  readonly description?: string;
+  readonly byAgent?: boolean;
 }
 
 export const EMPTY_HISTORY: SceneHistory = { cursor: -1, entries: [] };
 const MOST_STEPS = 20;
 
 /** Whoever edits after an undo takes another way: what lay ahead is gone. */
-export function pushHistory(
-  { cursor, entries }: SceneHistory,
-  entry: SceneHistory['entries'][number],
-): SceneHistory {
+export function pushHistory({ cursor, entries }: SceneHistory, entry: SceneStep): SceneHistory {
   // A list that the scene had not yet is an empty one, or what was put into it would outlast the undo.
   const before = workingCopy(entry.before);
   const kept = [...entries.slice(0, cursor + 1), { ...entry, before }].slice(-MOST_HISTORY);
@@ -311,13 +315,20 @@ export interface SceneHistoryResult {
   readonly canRedo: boolean;
   readonly undoDepth: number;
   readonly redoDepth: number;
+  /** Why there were fewer steps than wanted. */
+  readonly note?: string;
 }
 
+const OF_USER =
+  'the user has changed the stage himself there: only he takes that back or does it again, with the buttons of the stage';
+
+/** An agent steps over nothing that its user has done. */
 export function stepSceneHistory(
   data: DirectorScene,
   action: 'undo' | 'redo',
   steps: unknown = 1,
   history: SceneHistory = EMPTY_HISTORY,
+  isForAgent = false,
 ): { data: DirectorScene; history: SceneHistory; result: SceneHistoryResult } {
   if (!Number.isInteger(steps) || (steps as number) < 1 || (steps as number) > MOST_STEPS) {
     throw new Error('steps 必须是 1–20 的正整数');
@@ -326,9 +337,11 @@ export function stepSceneHistory(
   let { cursor } = history;
   let restored: DirectorScene | undefined;
   let stepsTaken = 0;
+  let isOfUser = false;
   while (stepsTaken < (steps as number)) {
     const entry = entries[action === 'undo' ? cursor : cursor + 1];
-    if (!entry) break;
+    isOfUser = isForAgent && entry !== undefined && entry.byAgent !== true;
+    if (!entry || isOfUser) break;
     restored = action === 'undo' ? entry.before : entry.after;
     cursor += action === 'undo' ? -1 : 1;
     stepsTaken += 1;
@@ -339,6 +352,6 @@ export function stepSceneHistory(
   return {
     data: next,
     history: { cursor, entries },
-    result: { ...result, undoDepth: cursor + 1, redoDepth },
+    result: { ...result, undoDepth: cursor + 1, redoDepth, ...(isOfUser && { note: OF_USER }) },
   };
 }

@@ -170,6 +170,19 @@ test('an agent takes back no step that would take the cards of its user away', a
   );
 });
 
+test('an agent takes back nothing that its user has done on a stage or a timeline', async (context) => {
+  const plugin = { model: 'plugin', pluginId: '3d-director-stage', pluginVersion: '1', text: '' };
+  const shown = { pluginEntry: 'index.html', pluginDisplayMode: 'launcher', viewMode: 'edit' };
+  const data = { ...plugin, ...shown, name: 'Stage', status: 'ready', legacyPluginState: { props: [] } };
+  const stage = card('stage', { type: 'file', data });
+  const { call, document, manager } = await openTestCanvas(context, canvas(stage));
+  const { revision: expectedRevision } = await manager.openProject('film');
+  const patch = [{ op: 'replace', path: '/nodes/0/data/legacyPluginState', value: { props: ['lamp'] } }];
+  assert.ok((await manager.canonicalPatch('film', { expectedRevision, patch } as never)).ok);
+  await assert.rejects(call(method('canvas.history'), { action: 'undo' }), /stage/);
+  assert.deepEqual((await document()).nodes[0]!.data!.legacyPluginState, { props: ['lamp'] });
+});
+
 test('a shot that an agent makes longer moves those after it, and a new one comes last', async (context) => {
   const shot = (id: string, startTime: number) =>
     card(id, { type: 'clip', data: { startTime, endTime: startTime + 6, duration: 6, clipIndex: 1 } });

@@ -1,0 +1,74 @@
+// What an agent replaces or deletes goes on standing in the trash of its project, from where the user can take it back.
+import { existsSync, lstatSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { cp } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { failure } from '../../config/contracts/failure.ts';
+import { flushNames, renameSyncWithSharingRetry, writeFlushedFileSync } from '../files/atomic-file.ts';
+import { isInside, passesLink } from '../files/contained-path.ts';
+import { errorCode } from '../files/error-code.ts';
+import { shownFrom, type WorkspaceScope } from './workspace-paths.ts';
+
+const trashOf = ({ root }: WorkspaceScope): string => join(root, 'trash');
+
+/** Each change has one of its own, so that its files keep their names. */
+function newFolder(scope: WorkspaceScope): string {
+  const trash = trashOf(scope);
+  // A project that came from somebody may bring a link along.
+  if (passesLink(scope.root, trash)) throw failure('WORKSPACE_SYMLINK_FORBIDDEN');
+  mkdirSync(trash, { recursive: true });
+  const time = new Date().toISOString().slice(0, 19).replaceAll(':', '-');
+  return mkdtempSync(join(trash, `${time}-`));
+}
+
+/** Where in the project it stands from now on. */
+export function keepText(scope: WorkspaceScope, path: string, bytes: Uint8Array): string {
+  const folder = newFolder(scope);
+  const place = join(folder, basename(path));
+  writeFlushedFileSync(place, bytes, 'wx', lstatSync(path).mode);
+  flushNames(folder);
+  return shownFrom(scope.root, place);
+}
+
+export interface TakenAway {
+  /** What lies in the trash already goes for good. */
+  take(path: string): Promise<void>;
+  /** Where in the project the others stand from now on. */
+  keptAt(): string | undefined;
+}
+
+export function takeAway(scope: WorkspaceScope): TakenAway {
+  let folder: string | undefined;
+  return Object.freeze({
+    async take(path: string) {
+      if (isInside(trashOf(scope), path)) return rmSync(path, { recursive: true });
+      folder ??= newFolder(scope);
+      await move(path, placeIn(folder, basename(path)));
+    },
+    keptAt: () => folder && shownFrom(scope.root, folder),
+  });
+}
+
+/** Files of several folders may be called the same. */
+function placeIn(folder: string, name: string): string {
+  for (let at = 1; ; at += 1) {
+    const place = join(folder, at === 1 ? name : `${at} ${name}`);
+    if (!existsSync(place)) return place;
+  }
+}
+
+async function move(path: string, place: string): Promise<void> {
+  try {
+    return renameSyncWithSharingRetry(path, place);
+  } catch (error) {
+    if (errorCode(error) !== 'EXDEV') throw error;
+  }
+  // On another disk.
+  const options = { recursive: true, preserveTimestamps: true, verbatimSymlinks: true };
+  try {
+    await cp(path, place, options);
+  } catch (error) {
+    rmSync(place, { recursive: true, force: true });
+    throw error;
+  }
+  rmSync(path, { recursive: true });
+}
