@@ -55,7 +55,8 @@ test('what a file held before it was replaced is one press away', async () => {
   await say('把新内容保存到 out/mine.txt');
   await sees('It says something else now.');
   const { keptAt } = JSON.parse(heardOf(endpoint, 'replaced').result);
-  await page.locator('[data-agent-activity-group] summary ::-p-text(编辑了文件)').click();
+  const done = await page.$$('[data-agent-activity-group] summary');
+  await done.at(-1)!.click();
   await page.locator(`.agent-activity-group a ::-p-text(${keptAt})`).click();
   await page.waitForSelector('.resource-view ::-p-text(Words that took a week)');
 });

@@ -62,6 +62,9 @@ test('a way of working becomes a skill when the user says so', async () => {
   await seenInChat(page, 'Here is the list.');
   await toast('发现可复用能力');
   await page.locator('.ui-toast button:not([aria-label])').click();
+  // Nothing holds before its user has seen what it says.
+  await page.waitForSelector('[role="alertdialog"] ::-p-text(Read the canvas first.)');
+  await page.locator('[role="alertdialog"] button ::-p-text(沉淀)').click();
   await toast('已沉淀 Skill「shot-list」');
   const read = () =>
     page.evaluate(() =>

@@ -1,6 +1,7 @@
 // What the user hears of it: each subject has one notice, which the next one replaces.
 import { failureOf, finding } from '../../../config/contracts/failure.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
+import { confirmAction } from '../../ui/notices/alerts.ts';
 import { pageToasts, type ToastOptions } from '../../ui/notices/toasts.ts';
 import {
   type MemoryOrganizingStatus,
@@ -35,12 +36,23 @@ function shownOfSkill(notice: SkillNotice): Shown {
   if (phase === 'organizing' || phase === 'idle') return undefined;
   const { name } = notice;
   if (phase === 'candidate') {
-    const action = { label: '沉淀', run: notice.accept };
+    const action = { label: '查看', run: () => void askAbout(notice) };
     return [finding('agent_skill_candidate', { name }), { action, milliseconds: OFFER_MS }];
   }
   return phase === 'installing'
     ? [finding('agent_skill_installing', { name }), { milliseconds: UNTIL_DONE_MS }]
     : [finding('agent_skill_installed', { name }), { tone: 'success' }];
+}
+
+/** Something that was read may have proposed it: the user sees what would hold from then on. */
+async function askAbout({ name, instructions, accept }: Extract<SkillNotice, { phase: 'candidate' }>) {
+  const isWanted = await confirmAction({
+    title: '沉淀为 Skill？',
+    text: finding('agent_skill_tells', { name }),
+    quoted: instructions,
+    confirmLabel: '沉淀',
+  });
+  if (isWanted) accept();
 }
 
 export function createLearningNotices(): (notice: LearningNotice) => void {

@@ -9,6 +9,7 @@ import { callerText, failureOf } from '../../../config/contracts/failure.ts';
 import { isNonBlank, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
+import { withVisibleOrder } from '../../../config/contracts/values/visible-order.ts';
 import { isPersistencePreparing } from '../../persistence/persistence-registry.ts';
 import type { ApplicationSettings } from '../../settings/application-settings.ts';
 import { ofScope } from '../../settings/memory-entry.ts';
@@ -51,6 +52,8 @@ export type LearningNotice =
       readonly about: 'skill';
       readonly phase: 'candidate';
       readonly name: string;
+      /** What agents would be told by it: all of its files. */
+      readonly instructions: string;
       accept(): void;
     }
   | { readonly about: 'skill'; readonly phase: 'failed'; readonly reason: Said };
@@ -176,7 +179,8 @@ export function createLearning(host: LearningHost): Learning {
   }
 
   function offer(candidate: SkillCandidate, isCurrent: () => boolean): void {
-    const { name } = candidate;
+    const { name, files } = candidate;
+    const instructions = files.map(({ path, content }) => `${path}\n${content}`).join('\n\n');
     let isOpen = true;
     async function install(): Promise<void> {
       tell({ about: 'skill', phase: 'installing', name });
@@ -190,6 +194,7 @@ export function createLearning(host: LearningHost): Learning {
       about: 'skill',
       phase: 'candidate',
       name,
+      instructions: withVisibleOrder(instructions),
       accept() {
         if (isOpen && isCurrent()) void install().catch(fail);
         isOpen = false;

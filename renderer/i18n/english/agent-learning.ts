@@ -3,6 +3,7 @@ export const AGENT_LEARNING_ENGLISH: Readonly<Record<string, string>> = {
   后台学习取消: 'Learning was stopped',
   后台学习结果写入: 'what was learned',
   沉淀: 'Keep as a skill',
+  '沉淀为 Skill？': 'Keep as a skill?',
   整理记忆超时: 'Learning took too long',
   '读取已安装 Skill 超时，未继续自动沉淀':
     'The installed skills could not be read in time, so no skill was made',

@@ -5,7 +5,7 @@ import { TextField } from '../controls/field.tsx';
 import { Dialog } from '../surfaces/dialog.tsx';
 import { useRetainedValue } from '../surfaces/presence.ts';
 import { type AlertRequest, type Choice, pageAlerts } from './alerts.ts';
-import './alert-choices.css';
+import './alert-host.css';
 
 /** Draws the messages of `showAlert` and `confirmAction`. Stands once, in the shell root. */
 export function AlertHost() {
@@ -16,7 +16,7 @@ export function AlertHost() {
 
 function AlertDialog({ open, request }: { open: boolean; request: AlertRequest }) {
   const t = useTranslate();
-  const { title, text, confirmLabel, cancelLabel, danger, field, choices, settle } = request;
+  const { title, text, quoted, confirmLabel, cancelLabel, danger, field, choices, settle } = request;
   const [written, setWritten] = useState(field?.value ?? '');
   const [chosen, setChosen] = useState(() =>
     (choices ?? []).filter(({ isChosen }) => isChosen).map(({ id }) => id),
@@ -49,6 +49,12 @@ function AlertDialog({ open, request }: { open: boolean; request: AlertRequest }
       }
     >
       <p className="ui-message">{t(text)}</p>
+      {quoted && (
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: a long text is scrolled by keys, too
+        <p className="alert-quoted" tabIndex={0} dir="auto">
+          {quoted}
+        </p>
+      )}
       {choices && <Choices choices={choices} chosen={chosen} onChange={setChosen} />}
       {field && (
         <form

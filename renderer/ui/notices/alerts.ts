@@ -8,6 +8,8 @@ export type AlertRequest = {
   /** Absent for a plain message. */
   cancelLabel?: string;
   danger: boolean;
+  /** What it is about, word by word. */
+  quoted?: string;
   /** The answer is a text that the user writes. */
   field?: { label: string; value: string };
   /** The answer is which of them the user chose. */
@@ -35,9 +37,11 @@ export type ConfirmOptions = {
   cancelLabel?: string;
   /** The action can't be undone. */
   danger?: boolean;
+  /** Somebody else's words, which the user reads before he agrees. */
+  quoted?: string;
 };
 
-export type QuestionOptions = Omit<ConfirmOptions, 'danger'> & {
+export type QuestionOptions = Omit<ConfirmOptions, 'danger' | 'quoted'> & {
   label: string;
   /** Stands in the field at first. */
   value?: string;
@@ -77,8 +81,8 @@ export function createAlerts(): Alerts {
     async showAlert(text, title = '提示') {
       await ask({ title, text, confirmLabel: '知道了', danger: false });
     },
-    async confirmAction({ title, text, confirmLabel = '确定', cancelLabel = '取消', danger = false }) {
-      return (await ask({ title, text, confirmLabel, cancelLabel, danger })).confirmed;
+    async confirmAction({ confirmLabel = '确定', cancelLabel = '取消', danger = false, ...asked }) {
+      return (await ask({ ...asked, confirmLabel, cancelLabel, danger })).confirmed;
     },
     async askText({ title, text, confirmLabel = '确定', cancelLabel = '取消', label, value = '' }) {
       const field = { label, value };
