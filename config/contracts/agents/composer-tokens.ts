@@ -24,8 +24,6 @@ export interface ComposerState {
   readonly references: readonly ComposerReference[];
 }
 
-export const MAX_DRAFT = 24_000;
-
 let made = 0;
 /** Unique within the page. */
 export function newTokenId(prefix: string): string {

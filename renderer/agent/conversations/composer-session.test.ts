@@ -4,6 +4,7 @@ import { createStore } from 'zustand/vanilla';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { createComposerSession } from './composer-session.ts';
 import type { AgentConversationStore } from './conversation-store.ts';
+import { queued, restoreQueuedToComposer } from './message-queue.ts';
 
 function writing() {
   const state = createStore<{ conversation: JsonObject }>(() => ({ conversation: {} }));
@@ -38,4 +39,18 @@ test('what is written while a message goes out belongs to the next one, and a wi
   assert.equal(shown(), 'second\nthird');
   composer.depart().settle(true);
   assert.deepEqual([composer.isBlank(), stored()], [true, undefined]);
+});
+
+test('a long text comes whole into the field, from wherever it comes', () => {
+  const { composer, write, shown } = writing();
+  const [story, more] = ['a'.repeat(30_000), 'b'.repeat(30_000)];
+  composer.append(story);
+  composer.append(more);
+  assert.equal(shown(), `${story}\n\n${more}`);
+
+  const [waiting] = queued([], { text: story });
+  write(more);
+  const { queue: _, ...restored } = restoreQueuedToComposer([waiting!], waiting!.id, 1, composer.content());
+  composer.restore(restored);
+  assert.equal(shown(), `${story}\n\n${more}`);
 });

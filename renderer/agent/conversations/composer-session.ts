@@ -11,7 +11,6 @@ import {
   type ComposerToken,
   draftOf,
   isBlankMessage,
-  MAX_DRAFT,
   messagePromptTokens,
   normalizeComposerTokens,
   reboundTokens,
@@ -239,7 +238,7 @@ export function createComposerSession(
       const { tokens, references } = read();
       const draft = draftOf(tokens);
       const added = draft.trim() === '' ? text : `\n\n${text}`;
-      keep({ references, tokens: [...tokens, textToken(added.slice(0, MAX_DRAFT - draft.length))] });
+      keep({ references, tokens: [...tokens, textToken(added)] });
     },
     importComposerFiles,
     async attachForSending(files: readonly File[] = state.getState().unattached) {

@@ -10,7 +10,6 @@ import {
   type ComposerState,
   type ComposerToken,
   draftOf,
-  MAX_DRAFT,
   messagePromptTokens,
   normalizeComposerTokens,
   reboundTokens,
@@ -150,7 +149,6 @@ export function beforeWritten(once: ComposerState, now: ComposerState): Composer
       ? [textToken('\n\n', `queue_separator_${Date.now()}`)]
       : [];
   const tokens = normalizeComposerTokens([...once.tokens, ...separator, ...now.tokens]);
-  if (draftOf(tokens).length > MAX_DRAFT) throw failure('AGENT_QUEUE_COMPOSER_LIMIT');
   const bound = reboundTokens(tokens, references);
   if (referenceIdsIn(bound).length !== referenceIdsIn(tokens).length) {
     throw failure('AGENT_QUEUE_COMPOSER_REFERENCE_MISSING');
