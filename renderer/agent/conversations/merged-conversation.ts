@@ -87,7 +87,7 @@ function mergedQueue(
     .map((item, order) => ({ ...item, order }));
 }
 
-/** What we have changed or added since the last common state, and everything else as it is stored now. */
+/** What we have changed, added or taken out since the last common state, and everything else as it is stored now. */
 function mergedMessages(
   base: readonly AgentChatMessage[],
   own: readonly AgentChatMessage[],
@@ -97,8 +97,12 @@ function mergedMessages(
   const changed = new Map(
     own.filter((message) => before.get(message.id) !== message).map((message) => [message.id, message]),
   );
+  const ours = new Set(own.map(({ id }) => id));
   const there = new Set(stored.map(({ id }) => id));
   const added = [...changed.values()].filter(({ id }) => !there.has(id));
-  const kept = stored.map((message) => changed.get(message.id) ?? message);
+  // What others have changed since stays.
+  const isTakenOut = (message: AgentChatMessage) =>
+    !ours.has(message.id) && equalJson(before.get(message.id), message);
+  const kept = stored.flatMap((message) => (isTakenOut(message) ? [] : (changed.get(message.id) ?? message)));
   return [...kept, ...added].sort((one, other) => one.createdAt - other.createdAt);
 }

@@ -32,6 +32,9 @@ const OPEN = new RegExp(
     '[这那它他她我你]|上面|刚才|之前|同样|[再另并]|其[他余]|然后|接着|最后|参考|选中|节点|卡片|画布|模型|工作流|工具',
     '比例|尺寸|分辨率|像素|风格和|保存|导出|放[到在进]|加[到入]|[使采]用|根据|按照|标题|命名|名为|不[要用能]|[两二三四五六七八九十百几多][张幅个只套组]',
     String.raw`\d`,
+    // Drawn on what is there, or drawn in words.
+    '重点|标记|记号|[圈勾叉]$',
+    word('on(?:to)? the', 'what', 'how', 'why', 'parallels?', 'distinctions?', 'analog(?:y|ies)', 'winners?'),
     word(
       'th(?:is|at|ese|ose|em|en)',
       'it(?:s)?',
