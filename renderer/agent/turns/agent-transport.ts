@@ -16,13 +16,7 @@ import type {
   ProviderToolCall,
 } from '../../../config/contracts/agents/turn-events.ts';
 import { failure, messageOf } from '../../../config/contracts/failure.ts';
-import {
-  isObject,
-  type JsonObject,
-  objectOf,
-  parsedJson,
-  textOf,
-} from '../../../config/contracts/json-values.ts';
+import { type JsonObject, objectOf, parsedJson, textOf } from '../../../config/contracts/json-values.ts';
 import { eventFrames, readEventFrame } from '../../../config/contracts/values/event-frames.ts';
 import { nonRetryableProviderFailure, providerFailureError } from '../answers/public-failure.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
@@ -60,7 +54,7 @@ export interface TurnRequest extends ChosenProvider {
   controllerContext?: JsonObject;
   seedBeforeMessageId?: string;
   budget?: { rootRequestId?: string; rootThreadKey?: string; policy: DispatchBudgetPolicy };
-  /** Nobody watches it: it says nothing of the connection, and has a history of its own. */
+  /** Nobody watches it, and it has a history of its own. */
   background?: boolean;
   signal?: AbortSignal;
   onRequestId?(requestId: string): void;
@@ -95,7 +89,6 @@ export interface TransportHost {
   ledger: ProviderRequestLedger;
   /** What keeps the chosen model from being used, in a sentence. */
   catalogProblem(chosen: ChosenProvider): Promise<string | undefined>;
-  setConnected?(isConnected: boolean): void;
 }
 
 export type AgentTransport = ReturnType<typeof createAgentTransport>;
@@ -189,7 +182,6 @@ export function createAgentTransport(host: TransportHost) {
           throw providerFailureError(answer, response.statusText || 'Agent bridge 请求失败', response.status);
         }
         const answer = await read(response.body, request, requestId, tell);
-        if (!request.background) host.setConnected?.(true);
         if (answer.cancelled) await ledger.settleCancelledIfRunning(requestId, projectId);
         else await ledger.complete(requestId, answer.text, projectId);
         tell({ type: 'run.completed' });
@@ -343,20 +335,6 @@ export function createAgentTransport(host: TransportHost) {
         return await askContext('/agent/compact', chosen, threadKey, refused);
       } finally {
         release();
-      }
-    },
-    async probe(provider: string): Promise<boolean> {
-      try {
-        const answer = await host.fetch(`/agent/status?provider=${encodeURIComponent(provider)}`, {
-          cache: 'no-store',
-        });
-        const { providers } = objectOf(await answer.json());
-        const isAvailable = answer.ok && isObject(providers) && providers[provider] === true;
-        host.setConnected?.(isAvailable);
-        return isAvailable;
-      } catch {
-        host.setConnected?.(false);
-        return false;
       }
     },
   });

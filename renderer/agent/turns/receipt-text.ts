@@ -46,13 +46,13 @@ const written = (data: unknown): string =>
     JSON.stringify(data, (_name, value) => (isText(value) ? redactReceiptSecrets(value) : value)),
   );
 
-/** Nothing for a result that the form doesn't fit. */
 /** How long it is, and where it lies. */
 const exportedFilm = (data: JsonObject): JsonObject => ({
   ...pick(data, ['ok', 'name', 'nodeId', 'assetId']),
   ...pick(objectOf(data.probe), ['width', 'height', 'duration']),
 });
 
+/** Nothing for a result that the form doesn't fit. */
 const FORMS: Readonly<Record<ResultForm, (result: Result) => string | undefined>> = {
   whole: ({ data }) => written(data),
   canvas: ({ data, previewReferences }) =>
