@@ -6,7 +6,7 @@ import { isNonBlank, isText, textOf } from '../../../config/contracts/json-value
 import { appendMediaResultLinks, mediaResultLinks } from '../answers/media-result-links.ts';
 import { judgeVerdict } from './evidence/final-verdict.ts';
 import { answerWithText, saidDeliverable } from './evidence/planning-texts.ts';
-import { requestedMediaFault, requestedMethodOf } from './evidence/requested-media.ts';
+import { isOtherWork, requestedMediaFault, requestedMethodOf } from './evidence/requested-media.ts';
 import { isStoredAsAsked } from './evidence/stored-work.ts';
 import { evidenceIndexDiagnosis } from './evidence/text-evidence.ts';
 import { claimIn } from './evidence/verifier-prompts.ts';
@@ -25,6 +25,9 @@ export interface CheckHost extends Pick<ControllerHost, 'log' | 'tools' | 'goalP
 }
 
 const REPAIR = 'verifier.repair.requested';
+const DOUBT = 'verifier.medium.doubted';
+const DOUBTED =
+  'The words of the user read as if he wanted a medium, and none was made. If he did want one, return verified false and say so. If he did not, return the same verdict once more.';
 /** Who goes on for longer doesn't get there. */
 const MAX_REPAIRS = 7;
 /** Who was told twice what is missing, and has done nothing about it, won't. */
@@ -55,6 +58,10 @@ export function idleRepairs(run: AgentControllerRun): number {
   );
   return rounds.length - 1 - lastBusy;
 }
+
+/** Since the work was handed over. */
+const wasDoubted = ({ events, stage }: AgentControllerRun): boolean =>
+  events.slice(events.findLastIndex((event) => event.stage !== stage) + 1).some(({ type }) => type === DOUBT);
 
 export function createCheck({ log, tools, goalPauseReason, readbacks, ends, isWanted, show }: CheckHost) {
   const isMutation = (method: string) => !tools.isRead(method);
@@ -107,11 +114,15 @@ export function createCheck({ log, tools, goalPauseReason, readbacks, ends, isWa
     const artifact = requestedMethodOf(run);
     const place = { projectId, userText, events, ...(artifact && { artifact }) };
     const verdict = judgeVerdict(text, toolResults, place);
-    const beyond =
-      verdict.kind === 'accepted' &&
-      !verdict.isBlocked &&
-      requestedMediaFault(run, parseWholeJsonObject(text) ?? {});
-    if (beyond) return retry('VERIFICATION_EVIDENCE_FAILED', text, `${beyond}\n${reviewOf(run)}`);
+    const said = parseWholeJsonObject(text) ?? {};
+    const beyond = verdict.kind === 'accepted' && !verdict.isBlocked && requestedMediaFault(run, said);
+    const mayBeMeant = beyond && isOtherWork(run, said);
+    if (mayBeMeant && !wasDoubted(run)) {
+      await log.event(DOUBT);
+      return `${DOUBTED}\n${reviewOf(run)}`;
+    }
+    if (beyond && !mayBeMeant)
+      return retry('VERIFICATION_EVIDENCE_FAILED', text, `${beyond}\n${reviewOf(run)}`);
     if (verdict.kind === 'accepted') {
       const answer = verdict.isBlocked ? verdict.text : answerWithText(run, verdict.text, isMutation);
       return ends.end('completed', 'run.completed', undefined, answer);

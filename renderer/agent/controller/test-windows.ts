@@ -32,8 +32,8 @@ const named = (...names: string[]) => Object.fromEntries(names.map((name) => [na
 const TEXTS = {
   roles: named('router', 'planner', 'executor', 'verifier', 'comfyui-agent', 'media-agent'),
   contracts: named('semantic-judgement', 'media-evidence'),
-  knowledge: {},
-  documents: {},
+  knowledge: named('media-evidence'),
+  documents: named('media-evidence'),
 } as unknown as RoleTexts;
 const SAID = 'Add a card, delete b, and change the title of a';
 
@@ -127,8 +127,9 @@ export function openWindow(
   {
     texts = TEXTS,
     systemPrompt = '',
+    text = SAID,
     budget,
-  }: { texts?: RoleTexts; systemPrompt?: string } & Pick<ChildWork, 'budget'> = {},
+  }: { texts?: RoleTexts; systemPrompt?: string; text?: string } & Pick<ChildWork, 'budget'> = {},
 ) {
   const place = { projectId: 'film', canvasId: 'film', threadKey: conversation.id };
   const closed = Promise.withResolvers<'closed'>();
@@ -199,7 +200,7 @@ export function openWindow(
   }
 
   function work(run: AgentControllerRun, shown: ShownTurn, receipts: readonly ToolReceipt[] = []) {
-    const said = { userText: SAID, providerPrompt: SAID };
+    const said = { userText: text, providerPrompt: text };
     const tools = createRequestTools(toolbox.catalog)({ ...said, provider: 'local' });
     return controlRequest(run, {
       chosen: { provider: 'local' },
@@ -248,13 +249,13 @@ export function openWindow(
     /** Settles when the request has ended; never where the window closes before. */
     answer(requestId: string, dies?: Death) {
       death = dies;
-      const run = newControllerRun({ place, text: SAID, context: '' }, 'local', texts);
-      return work({ ...run, requestId }, showTurn(conversation, { text: SAID }));
+      const run = newControllerRun({ place, text, context: '' }, 'local', texts);
+      return work({ ...run, requestId }, showTurn(conversation, { text }));
     },
     left,
     async goOn() {
       const { run, receipts } = (await left()).takeUnfinished()!;
-      return work(run, showAgain(conversation, run.requestId, SAID), receipts);
+      return work(run, showAgain(conversation, run.requestId, text), receipts);
     },
   };
 }

@@ -40,6 +40,12 @@ const MADE_SOUND = anyOf('音频', '配音', '旁白', '人声', '女声', '男�
 const SOLID = anyOf('3d', '三维');
 const MAKE_IN_ENGLISH = word('generate', 'create', 'make', 'design', 'produce');
 
+/** What is made stands before these: "a list of the pictures" is a list. */
+const OF_IT = (most: number) =>
+  String.raw`(?:(?!(?:of|for|about|with|from|to|on|in|into|by|as|that|which|where)\b)[\w-]+\s+){0,${most}}`;
+/** Its card, its name, a text that belongs to it, or how large and which colour it is to be: no medium is made for these. */
+const ITSELF = String.raw`(?!['’]s\b|\s+(?:cards?|nodes?|titles?|names?|captions?|headlines?|descriptions?|lists?|ideas?|prompts?|scripts?|plans?|folders?|groups?|notes?|labels?|tables?|schedules?|bigger|smaller|larger|wider|narrower|taller|white|black|grey|gray|red|orange|yellow|green|blue|purple|pink)\b)`;
+
 export const OPERATION_INTENT_PATTERNS: readonly (readonly [MediaOperation, RegExp])[] = [
   [
     'video.generate',
@@ -75,7 +81,7 @@ export const OPERATION_INTENT_PATTERNS: readonly (readonly [MediaOperation, RegE
       `[把将给]${gap(32)}${IMAGE}${gap(32)}(?:改成|修改|调整|编辑|保留|擦除|擦掉|去除|去掉|清除|清理|变透明)`,
       `${IMAGE}${gap(32)}(?:裁剪|旋转|翻转|调色|擦除|擦掉|去除|去掉|清除|清理|局部修正|加水印|添加水印)`,
       `修图|${IMAGE}编辑`,
-      String.raw`\b(?:edit|process|crop|rotate|flip|retouch|upscale|brighten)\s+${THE}(?:image|photo|picture)\b`,
+      String.raw`\b(?:edit|process|crop|rotate|flip|retouch|upscale|brighten)\s+${THE}(?:image|photo|picture)\b${ITSELF}`,
     ),
   ],
   [
@@ -84,7 +90,7 @@ export const OPERATION_INTENT_PATTERNS: readonly (readonly [MediaOperation, RegE
       `(?:编辑|修改|调整|降噪)${gap(48)}(?:音频|录音)`,
       `[把将给]${gap(32)}(?:音频|声音|录音|配音)${gap(32)}(?:修改|编辑|裁剪|降噪|调整|(?:音量|响度)标准化)`,
       '音频编辑',
-      String.raw`\b(?:edit|denoise|trim)\s+${THE}(?:audio|recording)\b`,
+      String.raw`\b(?:edit|denoise|trim)\s+${THE}(?:audio|recording)\b${ITSELF}`,
     ),
   ],
   [
@@ -92,7 +98,7 @@ export const OPERATION_INTENT_PATTERNS: readonly (readonly [MediaOperation, RegE
     rule(
       `(?:编辑|修改|调整)${gap(48)}(?:视频|短片)`,
       `(?:视频|短片)${gap(32)}(?:编辑|修改|调整|改成|改为|缩放|缩小|放大|调色|截帧|分离音频|(?:加|去掉|生成|移除)字幕)`,
-      String.raw`\b(?:edit|trim|crop|stabili[sz]e)\s+${THE}video\b`,
+      String.raw`\b(?:edit|trim|crop|stabili[sz]e)\s+${THE}video\b${ITSELF}`,
     ),
   ],
   [
@@ -110,8 +116,8 @@ export const OPERATION_INTENT_PATTERNS: readonly (readonly [MediaOperation, RegE
       `${DRAWN}${gap(32)}${MAKE}`,
       '画[一几两三四五\\d]\\s*[张幅只个头匹朵棵座艘辆架栋位名群]',
       '(?<![派衍原])生图',
-      String.raw`${MAKE_IN_ENGLISH}\s+${A}(?:\w+\s+){0,4}(?:images?|pictures?|posters?|illustrations?|photos?)\b`,
-      String.raw`\b(?:draw|paint|illustrate)\s+${A}(?!node|canvas)\w`,
+      String.raw`${MAKE_IN_ENGLISH}\s+${A}${OF_IT(4)}(?:images?|pictures?|posters?|illustrations?|photos?)\b${ITSELF}`,
+      String.raw`\b(?:draw|paint|illustrate)\s+(?!${A}(?:lines?|arrows?|box(?:es)?|conclusions?|parallels?|distinctions?|winners?)\b)${A}(?!node|canvas)\w`,
     ),
   ],
   [
@@ -119,7 +125,7 @@ export const OPERATION_INTENT_PATTERNS: readonly (readonly [MediaOperation, RegE
     rule(
       `(?:${MAKE}|渲染|做一[段个条支]|拍一[段个条])${gap(48)}${VIDEO}`,
       `${VIDEO}${gap(32)}(?:${MAKE}|渲染)`,
-      String.raw`${MAKE_IN_ENGLISH}\s+${A}(?:[\w-]+\s+){0,4}(?:videos?|clips?|film|animation)\b`,
+      String.raw`${MAKE_IN_ENGLISH}\s+${A}${OF_IT(4)}(?:videos?|clips?|film|animation)\b${ITSELF}`,
       String.raw`\brender\s+${A}(?:video|clip|film)\b`,
     ),
   ],
@@ -132,7 +138,7 @@ export const OPERATION_INTENT_PATTERNS: readonly (readonly [MediaOperation, RegE
       VOICE_REQUEST,
       '(?:朗读|念出|读出来|念一遍|念给我听|读给我听)(?!的?(?:波形|进度条|播放按钮))',
       String.raw`\b(?:clone|design|create)\s+${A}(?:custom\s+)?voice\b`,
-      String.raw`${MAKE_IN_ENGLISH}\s+${A}(?:\w+\s+){0,3}(?:audio|music|narration|voice-?over|sound effects?)\b`,
+      String.raw`${MAKE_IN_ENGLISH}\s+${A}${OF_IT(3)}(?:audio|music|narration|voice-?over|sound effects?)\b${ITSELF}`,
       String.raw`\bread\s+${THE}(?:\w+\s+){0,4}aloud\b`,
     ),
   ],
@@ -143,6 +149,10 @@ const CHOSEN = '(?:当前|已有|现有|选中的?|这个|该)?\\s*';
 const PICTURE = `${IMAGE}(?:文件|节点|资产)?`;
 const ATTRIBUTE = anyOf(
   '文件名',
+  '标题(?!动画)',
+  '说明',
+  '描述',
+  '简介',
   '名称',
   '名字',
   '标签',
@@ -189,6 +199,8 @@ const MASKS: readonly (readonly [RegExp, string | ((found: string, ...groups: st
     ),
     '[metadata]',
   ],
+  [rule(`(?:${IMAGE}|${VIDEO}|${SOUND}|音乐)卡片(?:的?${ATTRIBUTE})?`), '[card]'],
+  [rule(`(?:${VIDEO}|${SOUND})的?${ATTRIBUTE}`), '[metadata]'],
   [
     rule(
       `${PICTURE}(?:的|扩图|重绘|局部修补|生成|编辑|使用|所[用需]|选用|实际|当前|首次|时|模型|\\s){0,12}(?:权重|编码器|LoRA|VAE)`,

@@ -141,6 +141,14 @@ const REQUESTS: Readonly<Record<string, readonly string[]>> = {
     'Explain how video generation works',
     'Without using any tools, explain what a jump cut is',
     'Group the cards about the hero',
+    'Make a list of all the pictures',
+    'Create a table of the videos on the canvas',
+    'Make the video card wider',
+    'Make a note about the audio',
+    'Draw a line under the heading',
+    '把图片卡片放大一点',
+    '修改图片的标题',
+    '做一个视频选题表',
   ],
 };
 

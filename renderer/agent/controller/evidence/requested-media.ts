@@ -1,5 +1,6 @@
 // Whether the medium that a request asks for was made. A model's word is none: the receipts that its verdict cites have to show
 // the very output on its card.
+import { isChange } from '../../../../config/contracts/agents/agent-tools.ts';
 import type {
   AgentControllerRun,
   ControllerToolResult,
@@ -10,8 +11,9 @@ import {
   appliedSteeringInputs,
   effectiveControllerUserText,
 } from '../../../../config/contracts/agents/steering.ts';
-import { objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import { listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { mediaActionSpec } from '../../../../config/contracts/media/media-actions.ts';
+import { begunCalls } from '../../actions/begun-calls.ts';
 import { requestsMediaInspectionOnly } from '../../intent/media-operation.ts';
 import { requestedMediaMethod } from '../../intent/route-decision.ts';
 import { isPending, makesMedia, outputOf, shows } from './media-delivery.ts';
@@ -157,6 +159,17 @@ export function mediaEvidenceInstruction(
 /** Nothing where no medium was asked for. */
 export const requestedMethodOf = ({ route, userText, events }: AgentControllerRun): string | undefined =>
   verificationEvidenceMethod(textOf(route?.artifact), { userText, events, routeOwner: route?.routeOwner });
+
+/** Something else was done, and nobody has tried to make a medium: the user's words may only have spoken of one. */
+export const isOtherWork = (
+  { events, toolResults = [] }: AgentControllerRun,
+  { evidenceIndexes }: { readonly evidenceIndexes?: unknown },
+): boolean =>
+  !begunCalls(events).some(({ method }) => makesMedia(method)) &&
+  listOf(evidenceIndexes).some((at) => {
+    const receipt = toolResults[Number(at)];
+    return receipt?.status === 'succeeded' && isChange(receipt.method);
+  });
 
 /** Why a verdict that calls the request done isn't believed. */
 export function requestedMediaFault(
