@@ -14,7 +14,9 @@ import {
   IMAGE_CONTEXT_BREAK,
   IMAGE_EDIT,
   IMAGE_SUBJECT,
+  ITSELF,
   near,
+  OF_IT,
   REFERENCE_CONTEXT,
   rule,
   SOUND,
@@ -39,12 +41,6 @@ const DRAWN = anyOf('图片', '图像', '插画', '插图', '海报', '封面', 
 const MADE_SOUND = anyOf('音频', '配音', '旁白', '人声', '女声', '男声', '音乐', '背景音', '音效');
 const SOLID = anyOf('3d', '三维');
 const MAKE_IN_ENGLISH = word('generate', 'create', 'make', 'design', 'produce');
-
-/** What is made stands before these: "a list of the pictures" is a list. */
-const OF_IT = (most: number) =>
-  String.raw`(?:(?!(?:of|for|about|with|from|to|on|in|into|by|as|that|which|where)\b)[\w-]+\s+){0,${most}}`;
-/** Its card, its name, a text that belongs to it, or how large and which colour it is to be: no medium is made for these. */
-const ITSELF = String.raw`(?!['’]s\b|\s+(?:cards?|nodes?|titles?|names?|captions?|headlines?|descriptions?|lists?|ideas?|prompts?|scripts?|plans?|folders?|groups?|notes?|labels?|tables?|schedules?|bigger|smaller|larger|wider|narrower|taller|white|black|grey|gray|red|orange|yellow|green|blue|purple|pink)\b)`;
 
 export const OPERATION_INTENT_PATTERNS: readonly (readonly [MediaOperation, RegExp])[] = [
   [

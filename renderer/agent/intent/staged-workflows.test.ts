@@ -23,4 +23,6 @@ test('a film with a length is a film all the same, and a single shot is none', (
   assert.equal(resolveStagedWorkflow('做一支30秒的咖啡广告')?.id, 'ad-tvc');
   assert.equal(resolveStagedWorkflow('Make a 30 second commercial for our coffee')?.id, 'ad-tvc');
   assert.equal(resolveStagedWorkflow('做一个镜头，给广告用'), undefined);
+  const besideIt = ['做一张广告海报', '生成广告语', 'Create a name for the commercial', '做一个MV封面'];
+  for (const request of besideIt) assert.equal(resolveStagedWorkflow(request), undefined, request);
 });

@@ -2,7 +2,7 @@
 import { affirmedClauseMatch } from './clauses.ts';
 import { maskRequestQuotedContent } from './quoted-content.ts';
 import { isInspectionOnlyRequest } from './tool-refusals.ts';
-import { near, rule } from './words.ts';
+import { ITSELF, near, OF_IT, rule } from './words.ts';
 
 export interface WorkflowStage {
   readonly id: string;
@@ -63,10 +63,13 @@ export const STAGED_WORKFLOWS: readonly StagedWorkflow[] = [
 ];
 
 const MAKES = '(?:做|制作|拍摄?|创作|生成|产出|来)';
+/** Belongs to such a film, and isn't one. */
+const BESIDE =
+  '的|卡片|节点|剧本|脚本|文案|方案|标题|海报|封面|图|牌|横幅|语|词|预算|清单|人物|角色|时间|日程|计划|策划|表';
 const making = (what: string, english: string) =>
   rule(
-    `${MAKES}(?:一|几|两|三|这|\\d)?[部支个条集段]?${near(12)}${what}(?!的|卡片|节点|剧本|脚本|文案|方案)`,
-    String.raw`\b(?:make|create|produce|shoot)\s+(?:[\w-]+\s+){0,5}${english}\b`,
+    `${MAKES}(?:一|几|两|三|这|\\d)?[部支个条集段]?${near(12)}${what}(?!${BESIDE})`,
+    String.raw`\b(?:make|create|produce|shoot)\s+${OF_IT(5)}${english}\b${ITSELF}`,
   );
 const ASKED_FOR: readonly (readonly [id: string, words: RegExp])[] = [
   ['drama-series', making('(?:短剧|漫剧|连续剧)', '(?:drama series|short drama|web series)')],

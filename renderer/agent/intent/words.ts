@@ -14,6 +14,12 @@ export const rule = (...branches: readonly string[]): RegExp => new RegExp(branc
 export const THE = String.raw`(?:(?:the|this|that|my|current|selected|existing|attached)\s+){0,4}`;
 export const A = String.raw`(?:(?:a|an|the|me|us|some|one|new|short|current|selected|existing)\s+){0,5}`;
 
+/** What is made stands before these: "a list of the pictures" is a list. */
+export const OF_IT = (most: number) =>
+  String.raw`(?:(?!(?:of|for|about|with|from|to|on|in|into|by|as|that|which|where)\b)[\w-]+\s+){0,${most}}`;
+/** Its card, its name, a text that belongs to it, or how large and which colour it is to be: no medium is made for these. */
+export const ITSELF = String.raw`(?!['’]s\b|\s+(?:cards?|nodes?|titles?|names?|captions?|headlines?|descriptions?|lists?|ideas?|prompts?|scripts?|plans?|folders?|groups?|notes?|labels?|tables?|schedules?|bigger|smaller|larger|wider|narrower|taller|white|black|grey|gray|red|orange|yellow|green|blue|purple|pink)\b)`;
+
 export const IMAGE = anyOf(
   '图片',
   '图像',
