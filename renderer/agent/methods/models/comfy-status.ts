@@ -1,12 +1,10 @@
 // How the programs of this machine are, and what became of the films that ComfyUI makes.
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
+import type { ComfyRunReceipt } from '../../../../config/contracts/comfy/comfy-run.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import {
   isNonBlank,
-  isObject,
   type JsonObject,
-  listOf,
-  objectOf,
   pick,
   textOf,
   withoutAbsent,
@@ -34,7 +32,7 @@ const TOLD = [
   'createdAt',
   'updatedAt',
   'completedAt',
-];
+] as const;
 const PROMPTS = ['prompt', 'text'];
 const MOST_ASKED = 100_000;
 
@@ -45,42 +43,38 @@ const FILM_WORKFLOWS: ReadonlySet<unknown> = new Set(
   ),
 );
 
-function runSummary(run: JsonObject): JsonObject {
-  const inputs = listOf(run.inputs).filter(isObject);
-  const prompt = inputs.find(({ parameter }) => PROMPTS.includes(textOf(parameter).toLowerCase()));
-  const others = inputs.filter((input) => input !== prompt);
+function runSummary(run: ComfyRunReceipt): JsonObject {
+  const { inputValues = [] } = run;
+  const prompt = inputValues.find(({ parameter }) => PROMPTS.includes(parameter.toLowerCase()));
+  const others = inputValues.filter((input) => input !== prompt);
   return {
     ...withoutAbsent(pick(run, TOLD)),
     ...(prompt && { prompt: String(prompt.value ?? '').slice(0, LONGEST_PROMPT) }),
-    parameters: Object.fromEntries(others.map(({ parameter, value }) => [textOf(parameter), value])),
+    parameters: Object.fromEntries(others.map(({ parameter, value }) => [parameter, value])),
   };
 }
 
-export function isVideoComfyRun(run: JsonObject, videoNodes: ReadonlySet<unknown>): boolean {
-  const { workflowId, workflowTitle, kind, mediaKind, sourceNodeId, sourceNodeIds } = run;
-  const made = [...listOf(run.outputs), ...listOf(run.materializedOutputs)].map(objectOf);
+export function isVideoComfyRun(run: ComfyRunReceipt, videoNodes: ReadonlySet<unknown>): boolean {
+  const { workflowId, workflowTitle, sourceNodeId, sourceNodeIds = [] } = run;
+  const { outputs, materializedOutputs = [] } = run;
   return (
     !workflowId ||
-    [kind, mediaKind].includes('video') ||
     FILM_WORKFLOWS.has(workflowId) ||
-    [sourceNodeId, ...listOf(sourceNodeIds)].some((id) => videoNodes.has(id)) ||
-    made.some((output) => [output.mediaType, output.kind].includes('video')) ||
+    [sourceNodeId, ...sourceNodeIds].some((id) => videoNodes.has(id)) ||
+    [...outputs, ...materializedOutputs].some(({ mediaType }) => mediaType === 'video') ||
     /video/i.test(`${workflowId} ${workflowTitle}`)
   );
 }
 
 const wholeIn = (given: unknown): number => Math.trunc(Number(given)) || 0;
 
-/** A list by its page, and one run by itself. */
 export function summarizeComfyRuns(
-  answer: { readonly projectId?: unknown; readonly runs?: unknown },
+  { projectId, runs }: { readonly projectId: string; readonly runs: readonly ComfyRunReceipt[] },
   params: JsonObject,
   { nodes }: Pick<CanvasDocument, 'nodes'>,
 ): JsonObject {
-  if (!Array.isArray(answer.runs)) return runSummary({ ...answer });
-  const { projectId } = answer;
   const films = new Set(nodes.filter(({ type }) => type === 'video' || type === 'clip').map(({ id }) => id));
-  const found = answer.runs.filter(isObject).filter((run) => isVideoComfyRun(run, films));
+  const found = runs.filter((run) => isVideoComfyRun(run, films));
   const offset = Math.max(0, wholeIn(params.offset));
   const limit = Math.min(Math.max(wholeIn(params.limit) || PAGE.usual, 1), PAGE.most);
   const page = found.slice(offset, offset + limit).map(runSummary);
@@ -101,10 +95,7 @@ export async function answerComfyStatusMethod(
     throw failure('MEDIA_ROUTE_REQUIRED', { text });
   }
   const runId = textOf(params.runId).trim();
-  if (runId) {
-    const run = await comfyRunStatus({ projectId, runId });
-    return { method, data: summarizeComfyRuns({ ...run }, params, document) };
-  }
+  if (runId) return { method, data: runSummary(await comfyRunStatus({ projectId, runId })) };
   return { method, data: summarizeComfyRuns(await comfyRunList({ projectId }), params, document) };
 }
 
