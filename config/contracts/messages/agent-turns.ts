@@ -36,6 +36,10 @@ const PROGRAM_AWAY: Sentence = [
   'The agent’s program has ended unexpectedly, and this answer is incomplete. Check that it runs in a terminal.',
 ];
 
+const NO_SETTINGS: Sentence = [
+  '没能读取这个视频会怎样生成，所以没有生成，也没有下单。请稍后重试。',
+  'How this film would be made can’t be read, so nothing was made or ordered. Try again in a while.',
+];
 const NO_PLAN: Sentence = [
   '模型没能给出可用的制作计划。可以重试，或更换模型。',
   'The model had no plan that can be used. Try again, or choose another model.',
@@ -156,6 +160,20 @@ export const AGENT_TURN_MESSAGES: MessageTable = {
     '当前的请求预算只用于你发送的消息，后台任务没有开始。',
     'Your budget is for your own messages only, so this task was not begun.',
   ],
+  AGENT_LOOP_BLOCKED: [
+    'Agent 一直重复同一个操作，本次执行已停止。',
+    'The agent kept repeating itself and was stopped.',
+  ],
+  AGENT_HOST_PROCESSING_FAILED: [
+    'Fabrio 处理这个请求时出错。已完成的操作会保留，可以发送消息继续。',
+    'Something went wrong in Fabrio itself. What was done stays; send a message to go on.',
+  ],
+  STAGE_WITHOUT_RESULT: [
+    '这一步应该在工程里留下成果，但模型只作了说明。已完成的步骤会保留；可以重做这一步，或更换模型。',
+    'This step was to leave something in the project, but the model has only talked about it. Steps that are done stay: make this one again, or choose another model.',
+  ],
+  GENERATION_CONFIGURATION_READ_FAILED: NO_SETTINGS,
+  GENERATION_CONFIGURATION_QUESTION_INVALID: NO_SETTINGS,
   AGENT_ROUTE_INVALID: NO_PLAN,
   STAGE_PLAN_JSON_REQUIRED: NO_PLAN,
   STAGE_PLAN_CONCURRENCY_INVALID: NO_PLAN,

@@ -29,3 +29,18 @@ test('a code that reaches people has a sentence in config/contracts/messages', (
   });
   assert.deepEqual([...new Set(wordless)], []);
 });
+
+/** `fail('AGENT_ROLE_STEP_LIMIT')`, and what a model is given another try for. */
+const ENDED = /\b(?:fail|retry|again)\(\s*'([A-Z]+(?:_[A-Z]+)+)'/g;
+/** Told in the words of whoever has failed. */
+const IN_OTHER_WORDS = ['AGENT_SEND_FAILED', 'CANVAS_OPERATIONS_INVALID'];
+
+test('why the agent has given up a request is said in a sentence', () => {
+  const files = globSync('renderer/agent/controller/*.ts', { cwd: ROOT, exclude: ['**/*.test.ts'] });
+  const codes = files.flatMap((file) =>
+    [...readFileSync(join(ROOT, file), 'utf8').matchAll(ENDED)].map(([, code]) => code!),
+  );
+  assert.ok(codes.length > 5);
+  const wordless = codes.filter((code) => !IN_OTHER_WORDS.includes(code) && !hasMessage(finding(code)));
+  assert.deepEqual([...new Set(wordless)], []);
+});
