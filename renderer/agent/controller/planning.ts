@@ -79,6 +79,16 @@ function hasChangedAnything({ events, toolResults = [] }: AgentControllerRun, st
   });
 }
 
+/** What he has said comes first, and all that was planned stays. */
+const revisedGoal = (
+  { workItems }: AgentStageExecutionPlan,
+  { id, goal }: { readonly id: string; readonly goal: string },
+  answer: string,
+): string => {
+  const planned = workItems.filter(({ stageId }) => stageId === id).map((item) => item.goal);
+  return [...new Set([answer.trim(), goal, ...planned])].join('\n');
+};
+
 const readyStage = ({ stages }: AgentStageExecutionPlan) => stages.find(({ status }) => status === 'ready');
 
 export function createPlanning({ log, asking, documents }: PlanningHost) {
@@ -180,14 +190,14 @@ export function createPlanning({ log, asking, documents }: PlanningHost) {
     return `Work on the stage "${ready.id}" only, and end with a short summary of what came of it. Completed stages stay as they are.`;
   }
 
-  /** He agrees, or says what it is to be instead; then he is asked again. */
+  /** He agrees, or says what is to be different; then he is asked again. */
   async function confirmed(answer: string): Promise<Next> {
     const plan = planNow()!;
     const stage = awaitsConfirmation(plan)!;
     const isYes = answer.trim() === CONFIRM[language()][0] || agrees(answer);
     const change = isYes
       ? confirmPlanStage(plan, stage.id, plan.revision)
-      : reviseAwaitingStageGoal(plan, stage.id, plan.revision, answer);
+      : reviseAwaitingStageGoal(plan, stage.id, plan.revision, revisedGoal(plan, stage, answer));
     const detail = { stageId: stage.id, planRevision: change.revision };
     await log.event(isYes ? 'plan.stage.confirmed' : 'plan.stage.revised', detail, { plan: change });
     return undefined;
@@ -277,9 +287,8 @@ export function planningSection({ plan, stage, workflow }: AgentControllerRun): 
   if (stage === 'planner') return planPrompt(workflow as unknown as StagedWorkflow);
   if (!isStagePlan(plan) || !plan.activeStageId) return '';
   const { activeStageId } = plan;
-  const work = plan.workItems
-    .filter(({ stageId }) => stageId === activeStageId)
-    .map(({ goal }) => `- ${goal}`);
+  const goals = plan.workItems.filter(({ stageId }) => stageId === activeStageId).map(({ goal }) => goal);
+  const work = [...new Set(goals)].map((goal) => `- ${goal}`);
   const done = planStageOutputsText({ plan });
   return [`Current stage: ${activeStageId}`, ...work, ...(done ? [`Completed stages:\n${done}`] : [])].join(
     '\n',

@@ -89,6 +89,19 @@ test('a planner whose plan is refused hears which form is allowed, and may give 
   assert.equal(workItems[0]!.id, 'film:script:Scene_1');
 });
 
+test('whoever says what is to be different in a stage keeps the rest of what was planned for it', async () => {
+  const workItems = ['A lighthouse at night', 'A boat comes in'].map((goal) => ({ goal }));
+  const asking = plan({ id: 'script', goal: 'Two shots', requiresConfirmation: true, workItems });
+  const run = { workflow: FILM, sequence: 0, events: [], toolResults: [], stage: 'executor', plan: asking };
+  const log = createRunLog(run as unknown as AgentControllerRun, async () => ({}) as never);
+  const { answered } = createPlanning({ log, asking: {} as never, documents: {} });
+  await answered('stage-confirmation', 'Three seconds each');
+  await answered('stage-confirmation', 'Begin');
+  const { workItems: items, stages } = log.run().plan as unknown as AgentStageExecutionPlan;
+  const goal = 'Three seconds each\nTwo shots\nA lighthouse at night\nA boat comes in';
+  assert.deepEqual([stages[0]!.status, stages[0]!.goal, items[1]!.goal], ['ready', goal, goal]);
+});
+
 test('stages are done one after the other, and only what failed is done again', () => {
   const items = [{ id: 'one' }, { id: 'two', dependencies: ['one'] }];
   const begun = startPlanStage(plan({ id: 'script', workItems: items }), 'script', 2);
