@@ -74,7 +74,7 @@ export const AGENTS = {
   }),
   projectAgentRuns: operation({
     channel: 'project:agent-runs',
-    route: 'GET /api/agent/runs?projectId&limit&kind&threadKey&actionThreadKey&callIds&summary',
+    route: 'GET /api/agent/runs?projectId&limit&kind&requestId&threadKey&actionThreadKey&callIds&summary',
     input: perhapsInProject(object),
     store: { method: 'listAgentRuns', with: wantedRuns },
     service: { method: 'agentSessionService.listRuns', with: queriedRuns },
@@ -213,11 +213,12 @@ function wantedRuns(payload: InProject & JsonObject): unknown[] {
 
 /** The same out of an address, where everything is a text. */
 function queriedRuns(payload: InProject & JsonObject): unknown[] {
-  const { limit, summary, callIds, kind, threadKey, actionThreadKey } = payload;
+  const { limit, summary, callIds, kind, requestId, threadKey, actionThreadKey } = payload;
   const query = {
     limit: Number(limit) || 100,
     summary: summary === 'identity' ? summary : String(summary) === 'true',
     kind: kind || undefined,
+    requestId,
     threadKey,
     actionThreadKey,
     callIds: typeof callIds === 'string' ? JSON.parse(callIds) : callIds,
@@ -233,12 +234,13 @@ function withArgument(payload: InProject, argument: unknown): unknown[] {
   return argument === undefined ? projectAlone(payload) : [projectIdFrom(payload), argument];
 }
 
+const RUN_FILTERS = ['requestId', 'threadKey', 'actionThreadKey', 'callIds'];
+
 /** Runs are listed by a query object as soon as the payload asks for more than a number of them. */
 function runQuery(payload: JsonObject): unknown {
   const has = (member: string) => payload[member] !== undefined;
-  const isFiltered =
-    payload.kind || payload.summary || has('threadKey') || has('actionThreadKey') || has('callIds');
+  const isFiltered = payload.kind || payload.summary || RUN_FILTERS.some(has);
   if (!isFiltered) return payload.limit;
-  const members = ['limit', 'kind', 'summary', 'threadKey', 'actionThreadKey', 'callIds'].filter(has);
+  const members = ['limit', 'kind', 'summary', ...RUN_FILTERS].filter(has);
   return Object.fromEntries(members.map((member) => [member, payload[member]]));
 }

@@ -106,6 +106,10 @@ test('a request ends once, and spends no more than its task may', (t) => {
     message: 'provider_request_terminal_immutable',
   });
   assert.deepEqual(listAgentRuns(store, { kind: 'provider-request', threadKey: 'chat_1' }), [stored]);
+  const identity = { kind: 'provider-request', requestId: 'r1', projectId: 'film', threadKey: 'chat_1' };
+  assert.deepEqual(listAgentRuns(store, { requestId: 'r1', summary: 'identity' }), [
+    { ...identity, provider: ended.provider, status: ended.status },
+  ]);
 });
 
 test('a helper spends what the request may that has begun it; another conversation doesn’t', (t) => {

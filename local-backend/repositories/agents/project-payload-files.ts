@@ -60,7 +60,7 @@ export class ProjectPayloadFiles extends PayloadFiles {
   }
 
   putRun(run: JsonObject): string {
-    const { kind, requestId, projectId, threadKey, status, stage, sequence } = run;
+    const { kind, requestId, projectId, threadKey, provider, status, stage, sequence } = run;
     const identity = isObject(run.identity)
       ? { threadKey: run.identity.threadKey, callId: run.identity.callId }
       : undefined;
@@ -70,6 +70,7 @@ export class ProjectPayloadFiles extends PayloadFiles {
       requestId,
       projectId,
       threadKey,
+      provider,
       identity,
       status,
       stage,

@@ -31,6 +31,7 @@ export type JudgedWrite = { store: JsonObject } | { answer: RunWriteAnswer };
 export interface RunQuery {
   limit?: number;
   kind?: string;
+  requestId?: string;
   threadKey?: string;
   actionThreadKey?: string;
   callIds?: readonly string[];
@@ -108,12 +109,14 @@ export function listAgentRuns(store: ProjectStore, wanted?: unknown): unknown[] 
 
 function summaryOf({ image, projectId }: ProjectStore, row: RunRow, isIdentityOnly: boolean): JsonObject {
   const record = JSON.parse(row.run_json) as StoredRecord;
-  const { kind, requestId, threadKey, status, stage, sequence, modelAdaptationIdentity: identity } = record;
+  const { kind, requestId, threadKey, provider, status, stage, sequence } = record;
+  const identity = record.modelAdaptationIdentity;
   const members = {
     kind,
     requestId,
     projectId: record.projectId,
     threadKey,
+    provider,
     status,
     stage,
     sequence,
@@ -137,9 +140,10 @@ function unlessDamaged<Answer>({ request_id }: RunRow, read: () => Answer, other
   }
 }
 
-function conditionsOf({ kind, threadKey, actionThreadKey, callIds }: RunQuery) {
+function conditionsOf({ kind, requestId, threadKey, actionThreadKey, callIds }: RunQuery) {
   const isKey = (value: unknown) => isTextUpTo(value, MAX_KEY);
   if (kind !== undefined && !KINDS.includes(kind)) throw new Error('agent_run_kind_invalid');
+  if (!isAbsentOr(requestId, isNonBlank)) throw new Error('agent_run_identity_invalid');
   if (!isAbsentOr(threadKey, isText) || ![threadKey ?? '', actionThreadKey ?? ''].every(isKey)) {
     throw new Error('agent_run_thread_invalid');
   }
@@ -151,6 +155,7 @@ function conditionsOf({ kind, threadKey, actionThreadKey, callIds }: RunQuery) {
       callIds.every((id) => isNonEmptyText(id) && isKey(id)));
   if (!areCalls) throw new Error('agent_run_call_ids_invalid');
   const rows: [condition: string, values: readonly (string | undefined)[]][] = [
+    ['request_id = ?', [requestId]],
     ["json_extract(run_json, '$.kind') = ?", [kind]],
     ["json_extract(run_json, '$.threadKey') = ?", [threadKey]],
     ["json_extract(run_json, '$.identity.threadKey') = ?", [actionThreadKey]],

@@ -18,6 +18,7 @@ const asked = { requestId: 'turn', provider: 'local', prompt: 'Go', threadKey: '
 function recordsIn(manager: ProjectStoreManager) {
   const backend = testBackend({
     projectAgentRun: async ({ requestId }: { requestId: string }) => manager.getAgentRun('film', requestId),
+    projectAgentRuns: async (query: object) => manager.listAgentRuns('film', query as never),
     projectUpsertAgentRun: async (given: object) => manager.upsertAgentRun('film', given as never),
     projectLedger: async () => [],
   } as never);

@@ -8,6 +8,7 @@ import {
   type AgentAction,
   type AgentActionRecord,
   type AgentRunRecord,
+  isSettledRun,
   isTerminal,
   type ProviderRequestRecord,
   type ProviderRequestStatus,
@@ -90,6 +91,14 @@ export function createProviderRequestLedger(backend: () => LocalBackend) {
     return backend().projectAgentRun({ projectId, requestId });
   }
 
+  /** Whose it is, and how far: its steps may be many, and this is asked at each call. */
+  async function summaryOf(requestId: string, projectId: string): Promise<JsonObject> {
+    const query = { projectId, requestId, summary: 'identity' };
+    const [found] = listOf(await backend().projectAgentRuns(query)).map(objectOf);
+    // Records of earlier versions don't name their provider beside their steps.
+    return found?.provider === undefined ? objectOf(await read(requestId, projectId)) : found;
+  }
+
   async function readProvider(requestId: string, projectId = DEFAULT): Promise<ProviderRequestRecord> {
     const stored = (await read(requestId, projectId)) as ProviderRequestRecord | null;
     const isMeant =
@@ -163,7 +172,7 @@ export function createProviderRequestLedger(backend: () => LocalBackend) {
     if (!requestId || !threadKey || !callId || !backend().offers('projectAgentRun')) {
       throw failure('PROVIDER_ACTION_IDENTITY_INVALID');
     }
-    const run = objectOf(await read(requestId, projectId));
+    const run = await summaryOf(requestId, projectId);
     const inline = inlineCalls.get(inlineKey({ projectId, requestId, callId }));
     const isInline =
       inline?.threadKey === threadKey && inline.provider === provider && inline.method === method;
@@ -248,7 +257,8 @@ export function createProviderRequestLedger(backend: () => LocalBackend) {
       const runs = async (query: object) =>
         listOf(await backend().projectAgentRuns({ projectId, ...query })).map(objectOf);
       const requests = await runs({ kind: 'provider-request', threadKey, summary: 'identity' });
-      const actions = await runs({ kind: 'agent-action', actionThreadKey: threadKey });
+      const actions = await runs({ kind: 'agent-action', actionThreadKey: threadKey, summary: 'identity' });
+      const open = actions.filter(({ status }) => !isSettledRun(status));
       const newest = await runs({ kind: 'agent-controller', threadKey, limit: NEWEST_CONTROLLERS });
       const controllers = newest as unknown as AgentControllerRun[];
       const isLive = ({ status }: AgentControllerRun) => LIVE_STATUSES.includes(status);
@@ -259,9 +269,11 @@ export function createProviderRequestLedger(backend: () => LocalBackend) {
         completedIds: [...requests, ...newest]
           .filter(({ status }) => status === 'completed')
           .map(({ requestId }) => String(requestId)),
-        actions: actions
-          .filter(({ canonicalState }) => !isTerminal(canonicalState))
-          .flatMap((run) => actionIn(run) ?? []),
+        actions: (
+          await Promise.all(
+            open.map(({ requestId }) => readAction(String(requestId), projectId).catch(() => undefined)),
+          )
+        ).filter((action) => action !== undefined),
         /** Taken to a verified answer, and not there yet. */
         controllers: controllers.filter(isLive),
         /** The newest of those that have ended, the last one first. */

@@ -68,7 +68,7 @@ export function storeController(
     providerHttpDispatches: record ? countedDispatches(record) : 0,
     dispatchBudgetRootRequestId: budgetRoot(record) ?? (prior ? undefined : sourceOfBudget(db, run)),
   };
-  const { kind, requestId, projectId, canvasId, threadKey, sequence, status, stage } = run;
+  const { kind, requestId, projectId, canvasId, threadKey, provider, sequence, status, stage } = run;
   writeRecord(
     db,
     requestId,
@@ -78,6 +78,7 @@ export function storeController(
       projectId,
       canvasId: canvasId || undefined,
       threadKey,
+      provider,
       sequence,
       status,
       stage,
