@@ -1,6 +1,6 @@
 // What a window had under way when it closed. What the project has of it counts, what had not begun is withdrawn, and the rest
 // stays unknown. Nothing is done again.
-import type { AgentAction } from '../../../config/contracts/agents/run-records.ts';
+import { type AgentAction, isTerminal } from '../../../config/contracts/agents/run-records.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import { type ActionStep, createActionRecord } from './action-record.ts';
@@ -31,8 +31,21 @@ export interface ForsakenOutcome extends ToolReceipt {
   readonly isUnderWay?: true;
 }
 
+export type SettlingLedger = Pick<
+  ProviderRequestLedger,
+  'recordAction' | 'readAction' | 'reconcileCommittedModelAction'
+>;
+
+/** Earlier versions couldn't tell whether such a model was made: only the project itself can say so. */
+async function foundOnCanvas(ledger: SettlingLedger, action: AgentAction): Promise<AgentAction | undefined> {
+  const { actionId, projectId, method, error } = action;
+  if (method !== 'model.generate' || error?.code !== 'SURFACE_SETTLEMENT_UNVERIFIED') return undefined;
+  const isFound = await ledger.reconcileCommittedModelAction(actionId, projectId).catch(() => false);
+  return isFound ? ledger.readAction(actionId, projectId) : undefined;
+}
+
 export async function settleForsakenActions(
-  ledger: Pick<ProviderRequestLedger, 'recordAction'>,
+  ledger: SettlingLedger,
   backend: LocalBackend,
   actions: readonly AgentAction[],
 ): Promise<ForsakenOutcome[]> {
@@ -42,7 +55,11 @@ export async function settleForsakenActions(
   const entries = await newestEntries(backend, first.projectId);
   for (const action of actions) {
     const { requestId, canonicalState, mutates, method } = action;
-    const record = createActionRecord(ledger, action);
+    const record = createActionRecord(ledger, (await foundOnCanvas(ledger, action)) ?? action);
+    if (isTerminal(record.now().canonicalState)) {
+      outcomes.push({ requestId, ...record.receipt() });
+      continue;
+    }
     const wasSent = canonicalState === 'dispatched' || canonicalState === 'unknown-after-dispatch';
     const found =
       wasSent && mutates

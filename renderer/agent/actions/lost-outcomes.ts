@@ -4,17 +4,17 @@ import type { AgentControllerRun } from '../../../config/contracts/agents/contro
 import { isTerminal } from '../../../config/contracts/agents/run-records.ts';
 import { listOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import { actionIn, type ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
+import { actionIn } from '../journal/provider-request-ledger.ts';
 import { createActionRecord } from './action-record.ts';
 import { begunCalls } from './begun-calls.ts';
-import { settleForsakenActions } from './forsaken-actions.ts';
+import { type SettlingLedger, settleForsakenActions } from './forsaken-actions.ts';
 import type { ToolReceipt } from './tool-receipt.ts';
 
 /** As many as can be asked for at once. */
 const MAX_CALLS = 50;
 
 export async function lostOutcomes(
-  ledger: Pick<ProviderRequestLedger, 'recordAction'>,
+  ledger: SettlingLedger,
   backend: LocalBackend,
   { projectId, threadKey, requestId, events }: AgentControllerRun,
 ): Promise<ToolReceipt[]> {

@@ -5,6 +5,7 @@ import { GO_ON } from '../../../config/contracts/agents/controller-context.ts';
 import { LIVE_STATUSES } from '../../../config/contracts/agents/controller-runs.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import type { HostToolRequest } from '../../../config/contracts/agents/turn-events.ts';
+import { equalJson } from '../../../config/contracts/json-values.ts';
 import { DECLINED } from '../actions/action-approval.ts';
 import { type JudgedRequest, REPEATED } from '../actions/gates.ts';
 import { callFingerprint } from '../actions/tool-loop-guard.ts';
@@ -220,10 +221,19 @@ export function createCallBatches(host: CallBatchesHost) {
     agreed: (call) => host.films.wordFor(call, stillWaits && patienceOf(stillWaits)),
   });
 
+  const loopScopeNow = () => loopScopeOf(log.run().plan) ?? REQUEST_SCOPE;
+
+  /** Whoever asks for the same medium several times in one reply wants so many of it, and doesn't go in circles. */
+  function loopScopeIn(calls: readonly Call[], call: Call): string {
+    const isSame = ({ method, params }: Call) => method === call.method && equalJson(params, call.params);
+    const before = makesMedia(call.method) ? calls.slice(0, calls.indexOf(call)).filter(isSame).length : 0;
+    return before > 0 ? `${loopScopeNow()}:${before + 1}` : loopScopeNow();
+  }
+
   const invokeTool = (
     call: Call,
     stillWaits?: AbortSignal,
-    loopScope = loopScopeOf(log.run().plan) ?? REQUEST_SCOPE,
+    loopScope = loopScopeNow(),
   ): Promise<ToolReceipt> => toolCalls.make(call, { stillWaits, loopScope, request: judged(stillWaits) });
 
   /** One after the other; what comes after one that went wrong may rest on it. */
@@ -236,7 +246,7 @@ export function createCallBatches(host: CallBatchesHost) {
     for (const call of calls) {
       const known = settled.find(({ callId }) => callId === call.callId);
       if (!known && steering.hasPending()) break;
-      const receipt = known ?? (await invokeTool(call));
+      const receipt = known ?? (await invokeTool(call, undefined, loopScopeIn(calls, call)));
       // The user's no to one action ends the whole request.
       if (!isWanted() && !toolCalls.declined()) return undefined;
       if (receipt.error?.code === REPEATED.code && actions.stopped() === undefined) {

@@ -1,9 +1,12 @@
 // Media that were ordered before a window closed: who takes the request up again waits for them, and orders nothing anew.
 import type { LocalBackend } from '../../../backend/local-backend.ts';
 import { pause } from '../../../persistence/pause.ts';
-import { type ForsakenOutcome, settleForsakenActions } from '../../actions/forsaken-actions.ts';
+import {
+  type ForsakenOutcome,
+  type SettlingLedger,
+  settleForsakenActions,
+} from '../../actions/forsaken-actions.ts';
 import type { ToolReceipt } from '../../actions/tool-receipt.ts';
-import type { ProviderRequestLedger } from '../../journal/provider-request-ledger.ts';
 import type { ShownTurn } from '../../turns/shown-turn.ts';
 import type { AgentConversationStore } from '../conversation-store.ts';
 import { settledCall } from './forsaken-messages.ts';
@@ -11,7 +14,7 @@ import { settledCall } from './forsaken-messages.ts';
 export interface AwaitedOrdersHost {
   readonly projectId: string;
   readonly conversation: AgentConversationStore;
-  readonly ledger: Pick<ProviderRequestLedger, 'recordAction' | 'readAction'>;
+  readonly ledger: SettlingLedger;
   backend(): LocalBackend;
 }
 
