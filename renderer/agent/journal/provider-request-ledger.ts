@@ -58,6 +58,8 @@ export type InlineCall = Record<
   string
 >;
 
+export type RunSummary = Pick<AgentControllerRun, 'requestId' | 'status'>;
+
 export type ProviderRequestLedger = ReturnType<typeof createProviderRequestLedger>;
 
 const DEFAULT = 'default';
@@ -252,16 +254,23 @@ export function createProviderRequestLedger(backend: () => LocalBackend) {
       return writeRun(backend(), record as AgentRunRecord);
     },
     readAction,
-    /** What a conversation has begun and not ended, as far as the project knows. */
-    async underWay(projectId: string, threadKey: string) {
+    /** What a conversation has begun and not ended, as far as the project knows, and what of it has ended untold. */
+    async underWay(
+      projectId: string,
+      threadKey: string,
+      isUntold: (run: RunSummary) => boolean = () => true,
+    ) {
       const runs = async (query: object) =>
         listOf(await backend().projectAgentRuns({ projectId, ...query })).map(objectOf);
       const requests = await runs({ kind: 'provider-request', threadKey, summary: 'identity' });
       const actions = await runs({ kind: 'agent-action', actionThreadKey: threadKey, summary: 'identity' });
       const open = actions.filter(({ status }) => !isSettledRun(status));
-      const newest = await runs({ kind: 'agent-controller', threadKey, limit: NEWEST_CONTROLLERS });
-      const controllers = newest as unknown as AgentControllerRun[];
-      const isLive = ({ status }: AgentControllerRun) => LIVE_STATUSES.includes(status);
+      const query = { kind: 'agent-controller', threadKey, limit: NEWEST_CONTROLLERS };
+      const newest = await runs({ ...query, summary: 'identity' });
+      const isLive = ({ status }: RunSummary) => LIVE_STATUSES.includes(status);
+      // Their steps may be many: usually nobody needs them.
+      const isWanted = (newest as unknown as RunSummary[]).some((run) => isLive(run) || isUntold(run));
+      const controllers = (isWanted ? await runs(query) : []) as unknown as AgentControllerRun[];
       return {
         requestIds: requests
           .filter(({ status }) => status === 'running')

@@ -61,11 +61,13 @@ export function createForsakenWork(host: ForsakenWorkHost): ForsakenWork {
 
   const messagesNow = () => conversation.state.getState().conversation?.messages ?? [];
   const readRecords = () =>
-    ledger.underWay(projectId, conversation.id).then(
-      // A goal that pauses is neither left nor at work.
-      (records) => ({ ...records, controllers: records.controllers.filter((run) => !isPausedGoal(run)) }),
-      () => undefined,
-    );
+    ledger
+      .underWay(projectId, conversation.id, (run) => isBehind(messagesNow(), run))
+      .then(
+        // A goal that pauses is neither left nor at work.
+        (records) => ({ ...records, controllers: records.controllers.filter((run) => !isPausedGoal(run)) }),
+        () => undefined,
+      );
 
   /** The oldest first. */
   function untold(records: Awaited<ReturnType<typeof readRecords>>): AgentControllerRun[] {

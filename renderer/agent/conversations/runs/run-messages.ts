@@ -42,7 +42,7 @@ export function findAnswerMessageId(messages: Messages, requestId: string): stri
 }
 
 /** Whether a conversation doesn't tell yet how far a request has come. */
-export function isBehind(messages: Messages, run: AgentControllerRun): boolean {
+export function isBehind(messages: Messages, run: Pick<AgentControllerRun, 'requestId' | 'status'>): boolean {
   const answerId = findAnswerMessageId(messages, run.requestId);
   const answer = messages.find(({ id }) => id === answerId);
   return (
