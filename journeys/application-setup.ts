@@ -63,6 +63,8 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
     LC_MESSAGES: 'zh_CN.UTF-8',
     QUILLION_AGENT_PORT: String(await freePort()),
     FABRIO_DEVELOPMENT: '1',
+    // Nobody opens an address outside of the windows, and each home would be told anew.
+    FABRIO_REGISTER_PROTOCOL: '0',
     FABRIO_RENDERER_URL: pathToFileURL(join(root, 'dist', 'page', 'index.html')).href,
   };
   let host: ChildProcess | undefined;

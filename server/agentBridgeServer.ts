@@ -12,7 +12,7 @@ import { createProviderConversations } from '../local-backend/agents/sessions/pr
 import { createHttpConversationStore } from '../local-backend/agents/transcripts/http-conversations.ts';
 import { createAgentRuns } from '../local-backend/agents/turns/agent-runs.ts';
 import { resolveProjectsRoot } from '../local-backend/files/projects-root.ts';
-import { installDesktopProxyDispatcher } from '../local-backend/network/desktop-proxy-dispatcher.ts';
+import { installDesktopProxy } from '../local-backend/network/desktop-proxy.ts';
 import { takeKeysFromEnvironment } from '../local-backend/processes/own-keys.ts';
 import { createAgentProviders } from './agent-providers.ts';
 import { createAgentWorkspace } from './agent-workspace.ts';
@@ -32,7 +32,7 @@ import { readTarget } from './request-target.ts';
 
 const HOST = '127.0.0.1';
 const { env } = process;
-installDesktopProxyDispatcher(env);
+installDesktopProxy(env);
 const PORT = Number(env.QUILLION_AGENT_PORT || 17331);
 const PROJECT_ROOT = resolve(env.QUILLION_PROJECT_ROOT || '.');
 // Run by itself, it finds what belongs to the application beside its own code.

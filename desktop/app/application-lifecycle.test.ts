@@ -30,7 +30,7 @@ test('an end that is taken back late opens again what it has closed', async () =
     ipc: { handle: () => () => {}, on: () => () => {}, value: () => () => {} },
     services,
     windows: [],
-    beforeInitialisation: async () => {},
+    prepareNetwork: async () => {},
     initialise: async () => {},
     onReady: () => false,
     createWindow: async () => {},

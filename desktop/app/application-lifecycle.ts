@@ -29,7 +29,8 @@ export interface ApplicationLifecycleOptions {
   windows: Iterable<SavingWindow>;
   /** Who reads what stands over no window. */
   reader?: Speaking;
-  beforeInitialisation(): Promise<unknown>;
+  /** Of the network, which nobody uses before the services are there: both are made ready at once. */
+  prepareNetwork(): Promise<unknown>;
   initialise(): Promise<unknown>;
   /** Called once the services are there. True: a run without the workspace. */
   onReady(): boolean;
@@ -58,8 +59,7 @@ export function createDesktopApplicationLifecycle(
     // The browser takes its time to start, and the services don't need it.
     const browser = app.hasDisplay ? app.ready() : undefined;
     browser?.catch(() => {});
-    await options.beforeInitialisation();
-    await options.initialise();
+    await Promise.all([options.prepareNetwork(), options.initialise()]);
     const hasOwnWindow = options.onReady();
     if (!app.hasDisplay || hasOwnWindow) return;
     await browser;

@@ -180,7 +180,7 @@ export async function startDesktopApplication({
     windows: workspace.windows,
     reader: userLanguage,
     createWindow: workspace.createWindow,
-    beforeInitialisation: () => syncDesktopProxyMode(network, preferences.publicState().proxyMode),
+    prepareNetwork: () => syncDesktopProxyMode(network, preferences.publicState().proxyMode),
     async initialise() {
       const ready = await initializeDesktopApplicationServices(services, {
         runtime,

@@ -7,7 +7,6 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import type { Protocol } from 'devtools-protocol';
 import { type BrowserPipe, type BrowserSession, createBrowserPipe } from './browser-pipe.ts';
-import { lacksKeyring } from './system/keyring-presence.ts';
 import { readableLetters } from './system/text-locale.ts';
 
 export interface BrowserOptions {
@@ -55,7 +54,10 @@ const PROFILE_WAIT_MS = 8000;
 
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   mkdirSync(options.profile, { recursive: true });
-  const keepsOwnKeys = await lacksKeyring();
+  // Without a session there is nobody to ask, and nothing to load for it.
+  const keepsOwnKeys =
+    process.env.DBUS_SESSION_BUS_ADDRESS !== undefined &&
+    (await (await import('./system/keyring-presence.ts')).lacksKeyring());
   const deadline = Date.now() + PROFILE_WAIT_MS;
   for (;;) {
     const browser = launch({ ...options, keepsOwnKeys });

@@ -4,7 +4,7 @@ import { Worker } from 'node:worker_threads';
 import { createSerialWork } from '../../local-backend/processes/serial-work.ts';
 import { ensureStorageRoot } from '../app/application-folders.ts';
 import { readStorageJournal, type StorageMigrationJournal } from './storage-journal.ts';
-import type { StorageOutcome } from './storage-migration.ts';
+import { applyPendingMigration, type StorageOutcome } from './storage-migration.ts';
 import type { StorageRequest } from './storage-worker.ts';
 
 export interface StorageRootInspection {
@@ -36,12 +36,16 @@ export function createStorageMigrationAuthority({
         }),
       ),
     applyPendingAsync: (defaultRoot: string) =>
-      inTurn(() =>
-        onStorageThread<StorageOutcome>({
+      inTurn<StorageOutcome>(async () => {
+        const { status, projectPathsRebased } = readStorageJournal(journalPath);
+        const isSettled = status === 'idle' || (status === 'complete' && (!kind || projectPathsRebased));
+        // Most starts only look where the folder is: a thread for that would take longer than all else before the window.
+        if (isSettled) return applyPendingMigration(journalPath, defaultRoot);
+        return onStorageThread({
           operation: 'applyPending',
           payload: { journalPath, defaultRoot, ...(kind && { kind }) },
-        }),
-      ),
+        });
+      }),
   });
 }
 

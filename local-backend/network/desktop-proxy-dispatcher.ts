@@ -6,7 +6,7 @@ import { failure } from '../../config/contracts/failure.ts';
 import { proxyPaths } from './proxy-rule.ts';
 import { createDesktopProxyTransport, type DesktopProxyTransport } from './proxy-transport.ts';
 
-interface Resolver {
+export interface DesktopProxyResolver {
   port: number;
   token: string;
 }
@@ -15,15 +15,10 @@ const RESOLVER_MS = 5000;
 const MAX_ANSWER = 8192;
 const MAX_TRANSPORTS = 16;
 
-/** Installs the dispatcher when the desktop has named its resolver. Answers how to uninstall it. */
-export function installDesktopProxyDispatcher(
-  environment: NodeJS.ProcessEnv = process.env,
-): (() => Promise<void>) | undefined {
-  const { FABRIO_DESKTOP_PROXY_PORT: givenPort = '', FABRIO_DESKTOP_PROXY_TOKEN: token = '' } = environment;
-  const port = /^\d{1,5}$/.test(givenPort) ? Number(givenPort) : 0;
-  if (port < 1 || port > 65535 || !/^[0-9a-f]{64}$/.test(token)) return undefined;
+/** Answers how to uninstall it. */
+export function installDispatcher(resolver: DesktopProxyResolver): () => Promise<void> {
   const previous = getGlobalDispatcher();
-  const installed = new DesktopProxyDispatcher({ port, token }, previous);
+  const installed = new DesktopProxyDispatcher(resolver, previous);
   setGlobalDispatcher(installed);
   return async () => {
     if (getGlobalDispatcher() === installed) setGlobalDispatcher(previous);
@@ -31,12 +26,12 @@ export function installDesktopProxyDispatcher(
   };
 }
 
-export class DesktopProxyDispatcher extends Dispatcher {
-  readonly #resolver: Resolver;
+class DesktopProxyDispatcher extends Dispatcher {
+  readonly #resolver: DesktopProxyResolver;
   readonly #direct: Dispatcher;
   readonly #transports = new Map<string, DesktopProxyTransport>();
 
-  constructor(resolver: Resolver, direct: Dispatcher) {
+  constructor(resolver: DesktopProxyResolver, direct: Dispatcher) {
     super();
     this.#resolver = resolver;
     this.#direct = direct;
@@ -81,7 +76,7 @@ function failingRoute(error: Error): Pick<Dispatcher, 'dispatch'> {
   return new Client('http://unreachable.invalid', { connect: (_target, done) => done(error, null) });
 }
 
-async function resolvedRule({ port, token }: Resolver, url: string): Promise<string> {
+async function resolvedRule({ port, token }: DesktopProxyResolver, url: string): Promise<string> {
   const answer = await new Promise<string>((resolve, reject) => {
     const asking = request({
       host: '127.0.0.1',

@@ -1,4 +1,5 @@
-// Connects to a target by the first way that works: directly, or through one of the user's proxies.
+// Connects to a target by the first way that works: directly, or through one of the user's proxies. What it stands on takes longer
+// to load than most of the application, so it is imported with the first request.
 import { lookup } from 'node:dns/promises';
 import { isIP, type Socket } from 'node:net';
 import { SocksClient } from 'socks';

@@ -2,7 +2,7 @@
 import { execFile } from 'node:child_process';
 import { setGlobalProxyFromEnv } from 'node:http';
 import { promisify } from 'node:util';
-import { Agent } from 'undici';
+import type { Agent } from 'undici';
 import { isBypassed, LOOPBACK } from './proxy-exceptions.ts';
 
 /** Proxy scripts are not read: "auto" goes by the system's settings too. */
@@ -32,7 +32,8 @@ export function createNetwork(readSettings: () => Promise<ProxySettings> = syste
     async fetch(input, init) {
       const { hostname } = new URL(input instanceof Request ? input.url : input);
       if (exceptions.length === 0 || !isBypassed(hostname, exceptions)) return fetch(input, init);
-      direct ??= new Agent();
+      // It takes longer to load than most of the application.
+      direct ??= new (await import('undici')).Agent();
       return fetch(input, { ...init, dispatcher: direct } as RequestInit);
     },
     async setProxyMode(next) {

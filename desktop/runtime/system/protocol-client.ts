@@ -1,6 +1,6 @@
 // Has the system open addresses of a scheme with the application.
 import { execFile } from 'node:child_process';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -36,14 +36,29 @@ async function registerInRegistry({ name, scheme, command }: ProtocolClient): Pr
 }
 
 async function registerDesktopEntry({ name, scheme, command }: ProtocolClient): Promise<void> {
-  const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications');
+  const { XDG_DATA_HOME, XDG_CONFIG_HOME } = process.env;
+  const folder = join(XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications');
+  const choices = join(XDG_CONFIG_HOME || join(homedir(), '.config'), 'mimeapps.list');
   const file = `${scheme}-url-handler.desktop`;
+  const entry = desktopEntry({ name, scheme, command });
+  const kind = `x-scheme-handler/${scheme}`;
+  // The tool runs a dozen programs: it is called when something has changed.
+  const isKnown = textOf(choices).split('\n').includes(`${kind}=${file}`);
+  if (isKnown && textOf(join(folder, file)) === entry) return;
   mkdirSync(folder, { recursive: true });
-  writeFileSync(join(folder, file), desktopEntry({ name, scheme, command }));
+  writeFileSync(join(folder, file), entry);
   // A desktop without this tool takes the only entry for the scheme.
-  await run('xdg-mime', ['default', file, `x-scheme-handler/${scheme}`]).catch((error) => {
+  await run('xdg-mime', ['default', file, kind]).catch((error) => {
     if (error.code !== 'ENOENT') throw error;
   });
+}
+
+function textOf(file: string): string {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch {
+    return '';
+  }
 }
 
 function desktopEntry({ name, scheme, command }: ProtocolClient): string {

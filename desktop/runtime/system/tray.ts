@@ -1,7 +1,6 @@
 // An icon in the system's tray, with a menu: over D-Bus where desktops show such items, by a small program on Windows.
 import { holdProgram } from './held-program.ts';
 import { windowsScript } from './power.ts';
-import { showStatusItem } from './status-item.ts';
 
 export interface TrayOptions {
   /** Of a PNG. */
@@ -22,7 +21,10 @@ export interface Tray {
 }
 
 export const createTray = (name: string): Tray => ({
-  show: (options) => (process.platform === 'win32' ? showNotifyIcon(options) : showStatusItem(name, options)),
+  async show(options) {
+    if (process.platform === 'win32') return showNotifyIcon(options);
+    return (await import('./status-item.ts')).showStatusItem(name, options);
+  },
 });
 
 /** Each event comes as the number of its entry, and a click as "click". */

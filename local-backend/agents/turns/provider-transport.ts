@@ -1,9 +1,8 @@
 // Sends the requests of one turn. Each is on record before it leaves, and none is led elsewhere: it carries a key, and all that
 // was said.
-import { type Dispatcher, getGlobalDispatcher } from 'undici';
+import type { Dispatcher } from 'undici';
 import { failure } from '../../../config/contracts/failure.ts';
 import { errorCode } from '../../files/error-code.ts';
-import { createDesktopProxyTransport } from '../../network/proxy-transport.ts';
 import type { HttpTurnPlan } from '../drivers/provider-driver.ts';
 import { providerHttpError } from '../drivers/provider-failures.ts';
 
@@ -36,24 +35,30 @@ export function isLoopbackEndpoint(endpoint: string): boolean {
 }
 
 /** To this machine directly, elsewhere by the provider's own proxy, or as the system's settings have it. */
-function routeTo({ endpoint, proxyUrl }: Pick<HttpTurnPlan, 'endpoint' | 'proxyUrl'>) {
+async function routeTo({ endpoint, proxyUrl }: Pick<HttpTurnPlan, 'endpoint' | 'proxyUrl'>) {
   const isNear = isLoopbackEndpoint(endpoint);
-  if (isNear || proxyUrl) return createDesktopProxyTransport([isNear ? 'direct' : proxyUrl!], PATIENT);
-  const patiently: Dispatcher.DispatcherComposeInterceptor = (dispatch) => (options, handler) =>
-    dispatch({ ...options, ...PATIENT }, handler);
-  return { dispatch: getGlobalDispatcher().compose(patiently), close: async () => {} };
+  if (isNear || proxyUrl) {
+    const { createDesktopProxyTransport } = await import('../../network/proxy-transport.ts');
+    return createDesktopProxyTransport([isNear ? 'direct' : proxyUrl!], PATIENT);
+  }
+  const { getGlobalDispatcher } = await import('undici');
+  // The system's settings may be in force only from the first request on.
+  const dispatch: Dispatcher['dispatch'] = (options, handler) =>
+    getGlobalDispatcher().dispatch({ ...options, ...PATIENT }, handler);
+  return { dispatch, close: async () => {} };
 }
 
 export function createProviderHttpTransport(
   plan: Pick<HttpTurnPlan, 'endpoint' | 'proxyUrl'>,
   { admit }: { admit?: () => Promise<unknown> } = {},
 ): ProviderHttpTransport {
-  const route = routeTo(plan);
+  let route: ReturnType<typeof routeTo> | undefined;
   return Object.freeze({
     async fetch({ headers, body, signal }: ProviderRequest) {
       if (signal.aborted) throw signal.reason ?? failure('AGENT_REQUEST_CANCELLED');
       await admit?.();
-      const init = { method: 'POST', headers, body, signal, redirect: 'manual', dispatcher: route };
+      route ??= routeTo(plan);
+      const init = { method: 'POST', headers, body, signal, redirect: 'manual', dispatcher: await route };
       const response = await fetch(plan.endpoint, init as unknown as RequestInit).catch((error: unknown) => {
         throw UNREACHED.includes(errorCode((error as Error).cause))
           ? failure('AGENT_PROVIDER_UNREACHABLE', {}, { cause: error })
@@ -62,6 +67,6 @@ export function createProviderHttpTransport(
       if (response.status >= 300 && response.status < 400) throw await providerHttpError(response);
       return response;
     },
-    close: () => route.close(),
+    close: async () => (await route)?.close(),
   });
 }

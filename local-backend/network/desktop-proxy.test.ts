@@ -10,7 +10,7 @@ import {
 } from 'node:net';
 import { after, before, test } from 'node:test';
 import { createDesktopProxyResolver } from '../../desktop/shared/proxy-resolver.ts';
-import { installDesktopProxyDispatcher } from './desktop-proxy-dispatcher.ts';
+import { installDesktopProxy } from './desktop-proxy.ts';
 import { desktopProxyEndpoint, proxyPaths } from './proxy-rule.ts';
 
 let rule = 'DIRECT';
@@ -54,7 +54,7 @@ before(async () => {
   for (const server of [target, proxy, socks]) {
     await once((server as Server).listen(0, '127.0.0.1'), 'listening');
   }
-  uninstall = installDesktopProxyDispatcher(await resolver.environment());
+  uninstall = installDesktopProxy(await resolver.environment());
 });
 after(async () => {
   await uninstall?.();
@@ -88,7 +88,7 @@ test('without a resolver that can be asked, requests go their own way', async ()
     [undefined, undefined],
   ]) {
     const environment = { FABRIO_DESKTOP_PROXY_PORT: givenPort, FABRIO_DESKTOP_PROXY_TOKEN: givenToken };
-    assert.equal(installDesktopProxyDispatcher(environment), undefined);
+    assert.equal(installDesktopProxy(environment), undefined);
   }
 });
 
