@@ -81,7 +81,8 @@ test('a message names cards and files, and what cannot be sent stays where it wa
   await page.keyboard.press('Backspace');
   assert.equal((await chips()).length, 0);
 
-  // The Enter that takes a word out of the input method sends nothing. A copy reads as it looks.
+  // The Enter that takes a word out of the input method sends nothing. A copy reads as it looks, and names here what it
+  // named.
   const ime = await page.createCDPSession();
   await ime.send('Input.imeSetComposition', { text: 'hai', selectionStart: 3, selectionEnd: 3 });
   await page.keyboard.press('Enter');
@@ -91,9 +92,12 @@ test('a message names cards and files, and what cannot be sent stays where it wa
   await page.waitForSelector('.chat-mention');
   await page.keyboard.press('Enter');
   await page.waitForSelector('.chat-composer .chat-chip');
-  await page.keyboard.down('Control');
-  await page.keyboard.press('a');
-  await page.keyboard.up('Control');
+  const markAll = async () => {
+    await page.keyboard.down('Control');
+    await page.keyboard.press('a');
+    await page.keyboard.up('Control');
+  };
+  await markAll();
   // The field hears of a selection a moment after it was made.
   await until(
     () =>
@@ -101,12 +105,23 @@ test('a message names cards and files, and what cannot be sent stays where it wa
         const clipboardData = new DataTransfer();
         const copy = new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true });
         document.querySelector(selector)!.dispatchEvent(copy);
+        Object.assign(window, { copied: clipboardData });
         return clipboardData.getData('text/plain') === '海 @sky.png';
       }, FIELD),
     'the copied text',
   );
   await page.keyboard.press('Backspace');
-  assert.equal(await written(), '');
+  await page.evaluate((selector) => {
+    const { copied: clipboardData } = window as unknown as { copied: DataTransfer };
+    const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+    document.querySelector(selector)!.dispatchEvent(paste);
+  }, FIELD);
+  await page.waitForSelector('.chat-composer .chat-chip ::-p-text(sky.png)');
+  await until(async () => {
+    await markAll();
+    await page.keyboard.press('Backspace');
+    return (await written()) === '';
+  }, 'an empty field');
 
   // Words of an answer go along with a note. Nothing leaves while a file is still coming in.
   await page.click('.assistant-message p', { count: 3 });

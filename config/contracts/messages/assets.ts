@@ -65,6 +65,7 @@ export const ASSET_MESSAGES: MessageTable = {
     '文件为空或超过 4 GB，无法导入。',
     'The file is empty or larger than 4 GB and can’t be imported.',
   ],
+  generated_media_format_unsupported: ['不支持这种文件格式。', 'Files of this kind can’t be read here.'],
   asset_import_extension_invalid: ['不支持这种文件格式。', 'This kind of file can’t be imported here.'],
   asset_import_batch_invalid: ['一次最多导入 100 个文件。', 'Import up to 100 files at once.'],
   asset_import_identity_exists: NODE_TAKEN,

@@ -2,7 +2,7 @@
 // is at a word, such changes wait until that is done.
 import { history, redo, undo } from 'prosemirror-history';
 import { keymap } from 'prosemirror-keymap';
-import { type Fragment, type Node, Slice } from 'prosemirror-model';
+import { Fragment, type Node, Slice } from 'prosemirror-model';
 import { type Command, EditorState, TextSelection, type Transaction } from 'prosemirror-state';
 import { EditorView, type NodeView } from 'prosemirror-view';
 import type { ComposerReference } from '../../../config/contracts/agents/composer-references.ts';
@@ -50,6 +50,8 @@ export interface ComposerTextOptions {
   onSend(isNow: boolean): void;
   onFiles(files: readonly File[], offset: number): void;
   onReference(reference: ComposerReference, offset: number): void;
+  /** One that stands among the words, or did. */
+  referenceOf(id: string): ComposerReference | undefined;
 }
 
 export interface ComposerText {
@@ -150,7 +152,9 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
         options.onFiles([...clipboardData.files], offset());
         return true;
       }
-      const content = inlineText(clipboardData?.getData('text/plain') ?? '');
+      const content =
+        copiedHere(clipboardData?.getData('text/html') ?? '') ??
+        inlineText(clipboardData?.getData('text/plain') ?? '');
       if (content.size > 0) dispatch(state.tr.replaceSelection(new Slice(content, 0, 0)).scrollIntoView());
       return true;
     },
@@ -184,6 +188,17 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
       new Slice(withoutSeparators(content), openStart, openEnd),
     clipboardTextSerializer: ({ content }) => plainText(content),
   });
+
+  /** Words that were copied or cut in this very conversation still name what they named. */
+  function copiedHere(html: string): Fragment | undefined {
+    const copied = new DOMParser().parseFromString(html, 'text/html').querySelector('p[data-pm-slice]');
+    if (!copied?.querySelector('[data-reference]')) return undefined;
+    return [...copied.childNodes].reduce((content, node) => {
+      const reference = node instanceof HTMLElement && options.referenceOf(node.dataset.reference ?? '');
+      if (reference) return content.append(chipOf(reference));
+      return content.append(inlineText(node.nodeName === 'BR' ? '\n' : (node.textContent ?? '')));
+    }, Fragment.empty);
+  }
 
   /** A reference goes, and is gone past, with one press. */
   function passChip({ key, shiftKey, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {

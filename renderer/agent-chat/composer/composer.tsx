@@ -117,6 +117,7 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
       onSend: (isNow) => latest.current.send(isNow),
       onFiles: (dropped, offset) => void composer.importComposerFiles(dropped, offset),
       onReference: composer.addReference,
+      referenceOf: composer.reference,
     });
     editor.current = created;
     const unfollow = service.conversation.state.subscribe(({ conversation }, before) => {

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { failure, finding } from '../../../config/contracts/failure.ts';
 import { safeProviderMessage } from '../../../local-backend/agents/drivers/provider-failures.ts';
 import { type Translate, translateText } from '../../i18n/translate.ts';
 import { toldRefusal } from './provider-refusal.ts';
-import { publicAgentFailure } from './public-failure.ts';
+import { publicAgentFailure, toldValues } from './public-failure.ts';
 
 const english: Translate = (...said) => translateText('en', ...said);
 const chinese: Translate = (...said) => translateText('zh', ...said);
@@ -32,4 +33,14 @@ test('what a service refuses is told in the language of the window, with its own
   }
   assert.match(toldRefusal(safeProviderMessage(400, refused), english), /too large \(limit 4096\)/);
   assert.equal(toldRefusal('Out of memory', english), 'Out of memory');
+});
+
+test('a failure goes into the conversation with all that its sentence names, and without secrets', () => {
+  const reason = finding('project_not_found', { text: 'read https://host/x' });
+  const failed = failure('AGENT_ATTACHMENT_MEDIA_UNAVAILABLE', { name: 'logo.svg', reason });
+  const text = 'read [服务地址已隐藏]';
+  assert.deepEqual(toldValues(failed), {
+    values: { name: 'logo.svg', reason: finding('project_not_found', { text }) },
+  });
+  assert.deepEqual(toldValues(new Error('Out of memory')), {});
 });

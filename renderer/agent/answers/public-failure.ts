@@ -4,6 +4,7 @@ import {
   MAX_AGENT_FAILURE_REASON_LENGTH as MAX_REASON,
   safeAgentFailureReason,
 } from '../../../config/contracts/agents/public-failure-text.ts';
+import { type FailureValues, failureOf, withTexts } from '../../../config/contracts/failure.ts';
 import {
   isNonEmptyText,
   isText,
@@ -13,6 +14,7 @@ import {
   textOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
+import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
 
 export interface PublicAgentFailure {
   readonly code: string;
@@ -137,6 +139,12 @@ function withDiagnostics(
 
 /** With which the workspace's own server answers where no service has. */
 const UNANSWERED = 502;
+
+/** What the workspace's own sentence for it says beside, such as a name; nothing for any other. */
+export function toldValues(error: unknown): { values?: FailureValues } {
+  const { code, values } = withTexts(failureOf(error), safeAgentFailureReason);
+  return hasMessage({ code, values }) && Object.keys(values).length > 0 ? { values } : {};
+}
 
 /** To be thrown for a refused request to the server. */
 export function providerFailureError(answer: unknown, fallback: string, status?: number): Error {

@@ -3,7 +3,7 @@
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { markAgentRequestDispatched } from '../../media-generation/progress/generation-progress.ts';
-import { publicAgentFailure } from '../answers/public-failure.ts';
+import { publicAgentFailure, toldValues } from '../answers/public-failure.ts';
 import type { SetActivities } from '../conversations/runs/live-activities.ts';
 import { showRun } from '../conversations/runs/shown-run.ts';
 import type { CheckpointController } from '../journal/controller-checkpoints.ts';
@@ -106,11 +106,12 @@ export function controlRequest(given: AgentControllerRun, host: ControlledHost):
     const isSent = log.run().events.at(-1)?.type === 'provider.context.prepared';
     const usual = isSent ? 'AGENT_SEND_FAILED' : 'AGENT_HOST_PROCESSING_FAILED';
     const { code, reason, httpStatus } = publicAgentFailure(error, usual, requestId);
-    const detail = { code: code ?? failureOf(error).code, message: reason };
+    const told = toldValues(error);
+    const detail = { code: code ?? failureOf(error).code, message: reason, ...told };
     const isOpen = isOutcomeUnknown(error) || hasOpenCall(log.run(), tools.isRead);
     await (isOpen
       ? log.event('run.outcome-unknown', detail, { status: 'outcome-unknown' })
-      : controller.fail(detail.code, reason, httpStatus)
+      : controller.fail(detail.code, reason, { httpStatus, ...told })
     ).catch(() => {});
   }
 

@@ -141,5 +141,5 @@ async function refused(
     reason,
     httpStatus,
   } = publicAgentFailure(objectOf(error), 'TOOL_FAILED', requestId);
-  return ends.fail(code, reason, httpStatus);
+  return ends.fail(code, reason, { httpStatus });
 }

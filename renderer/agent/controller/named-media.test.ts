@@ -82,6 +82,8 @@ test('the pictures and films that a message names are looked at; what can’t be
   looked.length = 0;
   const blind = (assetId: string, callId: string) => ({ ...receiptOf(assetId, callId), contentItems: [] });
   assert.equal(await codeOf(read([picture], blind)), 'AGENT_ATTACHMENT_MEDIA_UNAVAILABLE');
+  // A file can be read in place of it.
+  assert.deepEqual(await read([{ ...picture, kind: 'project-file' }], blind), []);
 });
 
 test('what was looked at is written down once, and belongs to its request', async () => {

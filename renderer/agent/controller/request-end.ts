@@ -1,5 +1,6 @@
 // How a request ends: with its reason in its record, and the reason first where a stage was at work.
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import type { FailureValues } from '../../../config/contracts/failure.ts';
+import { type JsonObject, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import type { RequestActions } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { STALE } from '../turns/written-replies.ts';
@@ -23,6 +24,12 @@ const CHANGED_MEANWHILE: Readonly<Record<string, string>> = {
 export const stoppedText = (stopped: keyof typeof STOPPED_TEXTS, code = ''): string =>
   CHANGED_MEANWHILE[code] ?? STOPPED_TEXTS[stopped];
 
+/** What is known of a failure beside its code and its words. */
+interface FailureFacts {
+  readonly httpStatus?: number | undefined;
+  readonly values?: FailureValues;
+}
+
 export interface RequestEnd {
   end(
     status: 'completed' | 'cancelled' | 'failed' | 'outcome-unknown',
@@ -31,7 +38,7 @@ export interface RequestEnd {
     text?: string,
   ): Promise<undefined>;
   /** What it waited for stays in its record. `text` is what its user reads, where that is more than the reason. */
-  fail(code: string, message?: string, httpStatus?: number, text?: string): Promise<undefined>;
+  fail(code: string, message?: string, more?: FailureFacts, text?: string): Promise<undefined>;
   /** Against the user's word, or in circles, nothing more is tried. */
   stopped(receipt: ToolReceipt | undefined, text?: string): Promise<undefined>;
 }
@@ -48,10 +55,10 @@ export function createRequestEnd({ log, actions, toolCalls, stageFailed }: Reque
     await log.event(type, detail, { status, pending: undefined, ...(text && { finalText: text }) });
     return undefined;
   };
-  const fail: RequestEnd['fail'] = async (code, message, httpStatus, text = message) => {
+  const fail: RequestEnd['fail'] = async (code, message, more = {}, text = message) => {
     // Whatever keeps its stage from failing doesn't keep the request from it.
     await stageFailed(code).catch(() => {});
-    const detail = { code, ...(message && { message }), ...(httpStatus && { httpStatus }) };
+    const detail = withoutAbsent({ code, message: message || undefined, ...more });
     await log.event('run.failed', detail, { status: 'failed', ...(text && { finalText: text }) });
     return undefined;
   };

@@ -5,7 +5,7 @@ import type { ActionDescription } from '../../../config/contracts/agents/turn-ev
 import { isText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { finalAnswerDisplayText, publicActionDescription } from '../answers/answer-text.ts';
-import { publicAgentFailure } from '../answers/public-failure.ts';
+import { publicAgentFailure, toldValues } from '../answers/public-failure.ts';
 import type { QuestionChain } from '../answers/question-chain.ts';
 import type { AgentConversationStore } from '../conversations/conversation-store.ts';
 import { settleFinalAnswer } from '../conversations/runs/final-answers.ts';
@@ -210,7 +210,7 @@ function showAnswer(conversation: AgentConversationStore, messageId: string, ans
         kind: isCutOff ? 'unknown-outcome' : 'failure',
         status: isCutOff ? 'outcome-unknown' : 'failed',
         error: true,
-        data: { failure: { code, reason } },
+        data: { failure: { code, reason, ...toldValues(error) } },
       });
     },
   });

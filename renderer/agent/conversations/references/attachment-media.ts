@@ -35,6 +35,8 @@ interface Attachment {
   readonly referenceId: string;
   readonly label: string;
   readonly assetId: string;
+  /** It can be read where it can't be shown, such as an SVG. */
+  readonly isFile: boolean;
 }
 
 const SHOWN = /^(?:image|video)(?:\/|$)/;
@@ -56,11 +58,11 @@ export async function readAttachmentMedia({
     if (!SHOWN.test(type)) return [];
     const assetId = node ? currentProjectMediaAssetId(node) : reference.assetId;
     if (!isNonEmptyText(assetId)) throw failure('AGENT_ATTACHMENT_ASSET_IDENTITY_MISSING', { name: label });
-    return { referenceId, label, assetId };
+    return { referenceId, label, assetId, isFile: reference.kind === 'project-file' };
   });
   if (attachments.length > AGENT_MEDIA_CONTENT_LIMITS.maxItems) throw failure('AGENT_MEDIA_CONTENT_INVALID');
 
-  const seen: InspectedMedia[] = [];
+  const looked: (readonly [Attachment, InspectedMedia])[] = [];
   const named = async <Answer>({ label }: Attachment, work: () => Promise<Answer> | Answer) => {
     try {
       return await work();
@@ -71,19 +73,20 @@ export async function readAttachmentMedia({
   };
   for (const [index, attachment] of attachments.entries()) {
     const { assetId } = attachment;
-    const look = () => inspect(assetId, `${callIdPrefix}:${index}`);
-    seen.push(await named(attachment, async () => requireShown(await look(), assetId)));
+    const look = async () => requireShown(await inspect(assetId, `${callIdPrefix}:${index}`), assetId);
+    const seen = await (attachment.isFile ? look().catch(() => undefined) : named(attachment, look));
+    if (seen) looked.push([attachment, seen]);
   }
-  const receipts = withinLimits(seen);
+  const receipts = withinLimits(looked.map(([, seen]) => seen));
   const results: ProviderToolResult[] = [];
   let pictures: readonly unknown[] = [];
-  for (const [index, attachment] of attachments.entries()) {
-    const { data, contentItems = [] } = receipts[index]!;
+  for (const [index, [attachment]] of looked.entries()) {
+    const { callId, data, contentItems = [] } = receipts[index]!;
     pictures = await named(attachment, () => validateAgentMediaContentItems([...pictures, ...contentItems]));
     const { referenceId, label, assetId } = attachment;
     const told = { referenceId, label, projectId, assetId };
     results.push({
-      callId: `${callIdPrefix}:${index}`,
+      callId,
       compatibilityContext: true,
       content: JSON.stringify({ ok: true, method: 'media.inspect', attachment: told, result: data }),
       contentItems: contentItems.map(objectOf),

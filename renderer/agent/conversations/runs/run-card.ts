@@ -28,6 +28,8 @@ export interface ErrorReceipt extends Omit<PublicAgentFailure, 'code'> {
   readonly event: string;
   readonly diagnosticCode?: string;
   readonly diagnosticDetails?: string;
+  /** For the sentence of its code. */
+  readonly values?: JsonObject;
 }
 
 /** What the answer to a request takes from it. */
@@ -135,6 +137,7 @@ export function controllerErrorReceipt(run: AgentControllerRun): ErrorReceipt {
     reason: reasonOf(run, message !== undefined, told.reason),
     stage: plan?.activeStageId || stage || 'agent',
     event: last?.type ?? 'run.failed',
+    values: isObject(detail.values) ? detail.values : undefined,
     ...(checkpointFailure && diagnosisOf(checkpointFailure)),
   });
 }
