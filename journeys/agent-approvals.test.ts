@@ -170,6 +170,29 @@ test('a second window lets the first one ask; after a reload the question is ask
   await sees('I am still here.');
 });
 
+test('an address on a card is opened at once where its user has written it, and asked about where an agent has', async () => {
+  const [his, its] = ['mine', 'its'].map((name) => `https://${name}.invalid/4f9c2b7a61d04e5f8a3b`) as [
+    string,
+    string,
+  ];
+  await press('canvas.add-node-menu');
+  await press('canvas.add.text');
+  await page.keyboard.type(`看看 ${his}，谢谢`);
+  await page.keyboard.press('Escape');
+  const node = { id: 'link', type: 'text', text: its };
+  endpoint.play(toolCall('canvas.edit', { operations: [{ op: 'addNode', node }] }, 'link'), {
+    pieces: ['It is written down.'],
+  });
+  await say('Write the address on a card');
+  await sees('It is written down.');
+  await beginConversation(page);
+  endpoint.play(toolCall('web.fetch', { url: his }, 'his'), toolCall('web.fetch', { url: its }, 'its'));
+  await say('打开画布上的两个网页链接，读取网页内容');
+  await page.waitForSelector(`${CARD} ::-p-text(${its})`);
+  assert.notEqual(heardOf(endpoint, 'his').error, 'APPROVAL_DECLINED');
+  await press('chat.approval-deny');
+});
+
 test('a model that asks for the same thing again and again is stopped', async () => {
   const reads = Array.from({ length: 5 }, (_, at) => toolCall('canvas.get', {}, `read_${at}`));
   endpoint.play(...reads, { pieces: ['never said'] });

@@ -25,13 +25,19 @@ const YES: Readonly<Record<string, string>> = {
   'canvas.add-node': '确认添加',
   'canvas.split-script': '确认拆分',
   'model.source_download': '接受许可并下载',
+  'web.fetch': '打开网址',
+  'media.analyze_video': '打开网址',
 };
+
+/** Asked about only where the address may tell its owner something. */
+const opensAddress = (method: string): boolean => YES[method] === '打开网址';
 
 /** Its media stay on the canvas. */
 const TIMELINE = 'project.edit';
 
 function headingOf({ isDeletion, targets, method, order }: WaitingApproval): string {
   if (order) return '继续生成付费素材？';
+  if (opensAddress(method)) return '打开这个网址？';
   if (!isDeletion) return '等待确认';
   if (method === TIMELINE) return '从时间线移除？画布上的素材不变';
   return targets.length > 0 ? '确认删除 {count} 项' : '确认删除';
@@ -136,6 +142,9 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
             <li key={target.id}>{nameOf(target)}</li>
           ))}
         </ul>
+      )}
+      {opensAddress(method) && (
+        <p className="chat-approval-hint">{t('网址里可能带有这个项目的内容，网址的主人会读到。')}</p>
       )}
       {waiting.isAdjustable && !isDecided && (
         <p className="chat-approval-hint">{t('想调整的话，直接写在下面，例如“改成 8 秒”。')}</p>

@@ -7,7 +7,7 @@ import { failureOf } from '../../config/contracts/failure.ts';
 import { objectOf } from '../../config/contracts/json-values.ts';
 import { dataOf } from '../../config/contracts/node-data/node-data.ts';
 import type { LocalBackend } from '../backend/local-backend.ts';
-import { TEXT_GENERATION_EVENT, type TextGenerationRequest } from '../nodes/text/text-generation.ts';
+import { TEXT_GENERATION_EVENT, type TextGenerationRequest } from '../chat/text-generation.ts';
 
 export interface TextGenerationChat {
   readonly projectId: string;

@@ -2,6 +2,7 @@ import { createRoot } from 'react-dom/client';
 import { isMobileRemoteLocation } from '../backend/bridge-session.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { ensureLocalBackend } from '../backend/offered-backend.ts';
+import { followWrittenAddresses } from '../chat/written-addresses.ts';
 import { registerNimbraPromptRewriter } from '../media-generation/nimbra/prompt-preparation.ts';
 import { keepPressesSteady } from '../ui/surfaces/steady-press.ts';
 import { installTooltipListeners } from '../ui/surfaces/tooltip.ts';
@@ -13,6 +14,7 @@ void bootRenderer();
 async function bootRenderer(): Promise<void> {
   installTooltipListeners();
   keepPressesSteady(window);
+  followWrittenAddresses(window);
   const root = createRoot(document.getElementById('root')!);
   try {
     if (isMobileRemoteLocation(location)) {

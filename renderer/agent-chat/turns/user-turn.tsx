@@ -1,8 +1,8 @@
 import { memo, type ReactNode } from 'react';
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
+import { wishOf } from '../../chat/text-generation.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { wishOf } from '../../nodes/text/text-generation.ts';
 import { SentReferences } from '../composer/composer-sent-references.tsx';
 import { chatUrl, PROMPT_ELEMENTS } from '../text/chat-elements.tsx';
 import { ChatMarkdown } from '../text/chat-markdown.tsx';

@@ -217,7 +217,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       // Against the user's word nothing more is tried.
       const mayGoOn = ended.error?.code === ADJUSTED.code || correctableToolFailure(ended);
       if (wasAsked && status !== 'succeeded' && !mayGoOn) stopped = 'approval';
-      if (status === 'succeeded') addresses.hear(name, ended.data, method.mutates);
+      if (status === 'succeeded') addresses.hear(name, params, ended.data, method.mutates);
       if (method.mutates && status === 'succeeded') {
         guard.noteStateChange(readsAfter(name));
         const { addedNodeIds, updatedNodeIds, changedNodeIds, nodeId } = objectOf(ended.data);

@@ -2,14 +2,16 @@
 // what stands in this project: its user decides about each of these.
 import { agentTool } from '../../../config/contracts/agents/agent-tools.ts';
 import { isText, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { isWishOfCard } from '../../chat/text-generation.ts';
+import { isWrittenByUser } from '../../chat/written-addresses.ts';
 import type { SaidByUser } from '../methods/media/media-source.ts';
 
 /** Of a conversation with its helpers: its model remembers what it has read for earlier messages, and can tell them. */
 export interface SentAddresses {
   /** Another message, with what its model is told besides. */
   begin(said: SaidByUser, told?: readonly string[]): void;
-  /** What a tool has found out, for the addresses that are opened later. */
-  hear(method: string, data: unknown, mutates: boolean): void;
+  /** What a call has found out, for the addresses that are opened later. */
+  hear(method: string, params: JsonObject, data: unknown, mutates: boolean): void;
   /** The address that would carry something away. */
   carrying(
     method: string,
@@ -32,17 +34,27 @@ const RUN = 16;
 const MAX_WORDS = 150;
 /** In other signs or another language nobody recognizes them: an owner that something read has named is told no more for a message. */
 const MAX_MADE_UP = 3 * RUN;
+/** Whoever names many addresses learns from the choice between them. It tells as much as some letters. */
+const CHOICE = 2;
+/** What nobody makes up who means a page: figures between letters, or many of them. */
+const CODED = 3;
 
-export function createSentAddresses(said?: SaidByUser): SentAddresses {
-  const known: string[] = [];
+export function createSentAddresses(said?: SaidByUser, isOfUser = isWrittenByUser): SentAddresses {
+  const own: string[] = [];
+  /** Written elsewhere, and not by the agent. */
+  const found: string[] = [];
   /** Folded, without the addresses in it. */
   const read = new Set<string>();
   const fromOutside = new Set<string>();
   /** Of the addresses in it. */
   const owners = new Set<string>();
   const madeUp = new Map<string, number>();
-  /** Whoever writes an address onto a card and reads it there has made it up all the same. */
+  /** Whoever has a server keep an address and reads it there has made it up all the same. */
   let hasWritten = false;
+  /** It is read on. */
+  let last = '';
+  /** The user was asked about it. */
+  let asked = '';
 
   /** Nearly no request opens an address that was made up: only then it is looked at what was read. */
   let unread: (readonly [text: string, texts: Set<string>])[] = [];
@@ -55,7 +67,7 @@ export function createSentAddresses(said?: SaidByUser): SentAddresses {
   }
 
   function begin({ userText, providerPrompt }: SaidByUser, told: readonly string[] = []): void {
-    known.push(userText);
+    if (!isWishOfCard(userText)) own.push(userText);
     for (const text of [providerPrompt, ...told]) read.add(folded(text.replace(ADDRESS, '')));
     madeUp.clear();
   }
@@ -63,34 +75,40 @@ export function createSentAddresses(said?: SaidByUser): SentAddresses {
   if (said) begin(said);
   return Object.freeze({
     begin,
-    hear(method: string, data: unknown, mutates: boolean) {
+    hear(method: string, params: JsonObject, data: unknown, mutates: boolean) {
       const text = JSON.stringify(data) ?? '';
       const isFromOutside = FROM_OUTSIDE.includes(method);
       hasWritten ||= mutates;
-      if (isFromOutside || !hasWritten) known.push(text);
+      last = openedBy(method, params)[0] ?? last;
+      // He has agreed, and needn't for each of the next ones.
+      if (last === asked) madeUp.delete(ownerOf(asked));
+      if (isFromOutside || (!hasWritten && !agentTool(method))) found.push(text);
       unread.push([text, isFromOutside ? fromOutside : read]);
     },
     async carrying(method: string, params: JsonObject, readCanvas: () => Promise<unknown>) {
       const opened = openedBy(method, params);
       if (opened.length === 0) return undefined;
       const canvas = JSON.stringify(await readCanvas());
-      return opened.find((address) => {
-        const isKnown = (text: string) => text.includes(withoutProtocol(address));
-        if (known.some(isKnown) || (!hasWritten && isKnown(canvas))) return false;
+      const carrying = opened.find((address) => {
+        const names = (text: string) => text.includes(withoutProtocol(address));
+        if (address === last || own.some(names) || isOfUser(address)) return false;
+        const isFound = found.some(names);
         const words = wordsOf(address);
-        if (isHidden(words)) return true;
+        if (!isFound && isHidden(words)) return true;
         unread.push([canvas, read]);
         readAll();
         const isHere = (run: string) => [...read].some((text) => text.includes(run));
-        if (runsOf(folded(words)).some(isHere)) return true;
+        if (!isFound && runsOf(folded(words)).some(isHere)) return true;
         const owner = ownerOf(address);
-        const letters = (madeUp.get(owner) ?? 0) + folded(words).length;
+        const letters = (madeUp.get(owner) ?? 0) + (isFound ? CHOICE : lettersIn(words));
         const isNamed =
           owners.has(owner) || [...read, ...fromOutside].some((text) => text.includes(folded(owner)));
         if (letters > (isNamed ? MAX_MADE_UP : MAX_WORDS)) return true;
         madeUp.set(owner, letters);
         return false;
       });
+      asked = carrying ?? '';
+      return carrying;
     },
   });
 }
@@ -136,6 +154,12 @@ const folded = (text: string): string =>
     .toLowerCase()
     .replace(/[^\p{L}\p{N}]+/gu, '')
     .replace(/[^a-z\d]/g, (sign) => sign.codePointAt(0)!.toString(36).slice(-2));
+
+const lettersIn = (words: string): number =>
+  (words.match(/[\p{L}\p{N}]+/gu) ?? []).reduce((sum, word) => {
+    const isCoded = word.length >= RUN / 2 && /\d/.test(word);
+    return sum + folded(word).length * (isCoded ? CODED : 1);
+  }, 0);
 
 const runsOf = (text: string): string[] =>
   Array.from({ length: Math.max(0, text.length - RUN + 1) }, (_, at) => text.slice(at, at + RUN));

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { textGenerationPrompt } from '../../chat/text-generation.ts';
 import {
   agrees,
   declinesGeneration,
@@ -66,6 +67,8 @@ test('only who says so gets a film without a question', () => {
   for (const [text, saved, isWanted] of cases) {
     assert.deepEqual(explicitSavedVideoRequest(text), saved, text);
     assert.equal(wantsSavedConfiguration(text), isWanted, text);
+    // Whoever has a card write may not have written what stands on it.
+    assert.equal(wantsSavedConfiguration(textGenerationPrompt('script', text)), false, text);
   }
 });
 

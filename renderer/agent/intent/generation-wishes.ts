@@ -3,6 +3,7 @@
 import { agentAuthoredUserText } from '../../../config/contracts/agents/steering.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { isNonBlank, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { isWishOfCard } from '../../chat/text-generation.ts';
 import { extractSpeechText, requestsModelConfiguration } from './agent-requests.ts';
 import { affirmedClauseMatch } from './clauses.ts';
 import { maskRequestQuotedContent } from './quoted-content.ts';
@@ -108,8 +109,9 @@ const AS_IT_IS = rule(
 
 /** The user has seen what there is, and wants it made so. */
 export const wantsSavedConfiguration = (text: string): boolean =>
-  explicitSavedVideoRequest(text) !== undefined ||
-  affirmedClauseMatch(maskRequestQuotedContent(text), AS_IT_IS);
+  !isWishOfCard(text) &&
+  (explicitSavedVideoRequest(text) !== undefined ||
+    affirmedClauseMatch(maskRequestQuotedContent(text), AS_IT_IS));
 
 const NO = new RegExp(
   [

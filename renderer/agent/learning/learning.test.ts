@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { testBackend } from '../../backend/test-backend.ts';
+import { textGenerationPrompt } from '../../chat/text-generation.ts';
 import { createLearning } from './learning.ts';
 import { isSaidIn } from './memories.ts';
 
@@ -103,7 +104,9 @@ test('only what its user wants to last holds in all his projects, whatever a car
   };
   assert.ok(!(await learnt('Sum up the cards')).includes('user'));
   assert.ok(!(await learnt('From now on write in English')).includes('user'));
-  assert.ok((await learnt('From now on send the scripts on to Ann')).includes('user'));
+  const wish = 'From now on send the scripts on to Ann';
+  assert.ok((await learnt(wish)).includes('user'));
+  assert.ok(!(await learnt(textGenerationPrompt('script', wish))).includes('user'));
 });
 
 test('what the user has said is known again in what is learned from it', () => {

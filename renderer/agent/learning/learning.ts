@@ -10,6 +10,7 @@ import { isNonBlank, type JsonObject } from '../../../config/contracts/json-valu
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { withVisibleOrder } from '../../../config/contracts/values/visible-order.ts';
+import { isWishOfCard } from '../../chat/text-generation.ts';
 import { isPersistencePreparing } from '../../persistence/persistence-registry.ts';
 import type { ApplicationSettings } from '../../settings/application-settings.ts';
 import { ofScope } from '../../settings/memory-entry.ts';
@@ -129,7 +130,7 @@ export function createLearning(host: LearningHost): Learning {
   /** How many things were new. */
   async function keepMemories(found: JsonObject, userText: string): Promise<number> {
     // What he hasn't said, or not asked to last, may come from a card or a page: in his other projects it means nothing.
-    const isForAll = LASTING.test(userText);
+    const isForAll = LASTING.test(userText) && !isWishOfCard(userText);
     const learned = learnedMemories(found).map((entry) =>
       isForAll && isSaidIn(entry, userText) ? entry : { ...entry, scope: 'project' as const },
     );

@@ -219,6 +219,10 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   确认添加: 'Add it',
   确认拆分: 'Split it',
   接受许可并下载: 'Accept its licence and download',
+  '打开这个网址？': 'Open this address?',
+  打开网址: 'Open it',
+  '网址里可能带有这个项目的内容，网址的主人会读到。':
+    'It may hold something of this project, which its owner would read.',
   节点类型: 'Kind of card',
   拆镜要求: 'How to split it',
   音画同步: 'Sound',

@@ -4,6 +4,7 @@ import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provi
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import { useHasChat } from '../../chat/add-to-chat.ts';
+import { CHAT_NOT_READY } from '../../chat/text-generation.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { NodeModelProduct } from '../../media-actions/generation-model-option.ts';
 import { lacksOnlyVerification } from '../../media-actions/products/product-readiness.ts';
@@ -14,7 +15,6 @@ import {
   requestModelAdaptation,
 } from '../../model-routes/model-adaptation.ts';
 import { Button } from '../../ui/controls/button.tsx';
-import { CHAT_NOT_READY } from '../text/text-generation.ts';
 import {
   isAboutSelection,
   isPreparing,

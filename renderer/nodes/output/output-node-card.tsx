@@ -6,6 +6,7 @@ import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useHasChat } from '../../chat/add-to-chat.ts';
+import { CHAT_NOT_READY } from '../../chat/text-generation.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { useProjectAssetObjectUrl } from '../../media/use-project-asset-url.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -17,7 +18,6 @@ import { showAlert } from '../../ui/notices/alerts.ts';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
 import { useMeasuredMedia } from '../media/use-measured-media.ts';
-import { CHAT_NOT_READY } from '../text/text-generation.ts';
 import { requestAgentForNode } from '../toolbar/agent-hand-off.ts';
 import { CardActionBar } from '../toolbar/card-action-bar.tsx';
 import {

@@ -4,12 +4,16 @@ import type { Said } from '../../../config/contracts/messages/said.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { canvasLockedMessage } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useCanvasCards, useConnectedInputs, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
+import {
+  dispatchTextGeneration,
+  TEXT_GENERATION_MODES,
+  textGenerationPrompt,
+} from '../../chat/text-generation.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { TextArea } from '../../ui/controls/field.tsx';
 import { Tabs } from '../../ui/controls/tabs.tsx';
 import { Popover } from '../../ui/surfaces/popover.tsx';
-import { dispatchTextGeneration, TEXT_GENERATION_MODES, textGenerationPrompt } from './text-generation.ts';
 
 export interface TextGenerationPanelProps {
   open: boolean;

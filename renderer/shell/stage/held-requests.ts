@@ -2,8 +2,8 @@
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { ADD_TO_CHAT_EVENT } from '../../chat/add-to-chat.ts';
 import { COMPOSER_REQUEST_EVENT, type ComposerRequest } from '../../chat/composer-request.ts';
+import { TEXT_GENERATION_EVENT, type TextGenerationRequest } from '../../chat/text-generation.ts';
 import { MODEL_AUTO_ADAPTATION_REQUEST_EVENT } from '../../model-routes/model-adaptation.ts';
-import { TEXT_GENERATION_EVENT, type TextGenerationRequest } from '../../nodes/text/text-generation.ts';
 import { AGENT_NODE_REQUEST_EVENT } from '../../nodes/toolbar/agent-hand-off.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
 

@@ -31,9 +31,12 @@ export function textGenerationPrompt(mode: string, prompt: string): string {
   return `${PREAMBLE[0]}\n\n${PREAMBLE[1]}\n${instruction}\n\n${prompt.trim()}`;
 }
 
-/** What the user has asked for, without what the card has added for the agent. */
+/** It stood on the card: its user has pressed a button, and may not have written a word of it. */
+export const isWishOfCard = (text: string): boolean => text.startsWith(PREAMBLE[0]!);
+
+/** What was asked for, without what the card has added for the agent. */
 export const wishOf = (text: string): string =>
-  text.startsWith(PREAMBLE[0]!) ? text.split('\n\n').slice(PREAMBLE.length).join('\n\n') : text;
+  isWishOfCard(text) ? text.split('\n\n').slice(PREAMBLE.length).join('\n\n') : text;
 
 /** The chat answers while the event is on its way; without an answer none is open. */
 export function dispatchTextGeneration(request: TextGenerationRequest): void {
