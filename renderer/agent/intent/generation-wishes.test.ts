@@ -18,6 +18,9 @@ test('a request says some settings by itself', () => {
     ['总共 30 秒的视频', {}],
     ['每段都要好看。8 秒', {}],
     ['编号 12345x678', {}],
+    ['采样步数 25，生成海浪', { steps: 25 }],
+    ['她向前走3步，然后转身', {}],
+    ['A video that explains it in 4 steps', {}],
   ];
   const read = (text: string, given: object = {}) => videoParametersFromText('video.generate', given, text);
   for (const [text, stated] of cases) assert.deepEqual(read(text), stated, text);

@@ -19,7 +19,15 @@ export interface StatedVideoParameters {
 const SIZE = /(?<!\d)(\d{3,4})\s*[x×*]\s*(\d{3,4})(?!\d)/iu;
 const DURATION =
   /(?:每段|每个镜头|单个镜头|单次(?:固定)?生成)[^。；;\n]{0,24}?(\d+(?:\.\d+)?)\s*(?:秒|s(?:ec(?:onds?)?)?(?![a-z]))/iu;
-const STEPS = /(?<!\d)(\d+)\s*(?:步|steps?(?![a-z]))/iu;
+/** Of the model, where they stand by themselves: people take steps, and a guide has some. */
+const STEPS = new RegExp(
+  [
+    '(?:^|[，,、；;。.\\n]|\\bat)\\s*(?:共|用)?\\s*(?<alone>\\d+)\\s*(?:步|steps?)\\s*(?=$|[，,、；;。.\\n])',
+    '(?:采样|推理|\\b(?:sampling|inference))\\s*(?:步数|steps?)?\\s*[:：=为]?\\s*(?<after>\\d+)(?![\\d.]|\\s*[秒sx×*])',
+    '(?<!\\d)(?<before>\\d+)\\s*(?:步|steps?)?\\s*(?:采样|推理|(?:sampling|inference)\\s+steps?\\b)',
+  ].join('|'),
+  'iu',
+);
 
 /** A film gets the figures of its request, where its call names none. */
 export function videoParametersFromText<Params extends object>(
@@ -31,7 +39,8 @@ export function videoParametersFromText<Params extends object>(
   const given = params as JsonObject;
   const [, width, height] = SIZE.exec(text) ?? [];
   const lasts = DURATION.exec(text)?.[1];
-  const steps = STEPS.exec(text)?.[1];
+  const { alone, after, before } = STEPS.exec(text)?.groups ?? {};
+  const steps = alone ?? after ?? before;
   const isSized = given.width !== undefined && given.height !== undefined;
   const isTimed = given.durationSeconds !== undefined || given.duration !== undefined;
   return {
