@@ -2,7 +2,6 @@ import { createRoot } from 'react-dom/client';
 import { isMobileRemoteLocation } from '../backend/bridge-session.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { ensureLocalBackend } from '../backend/offered-backend.ts';
-import { followWrittenAddresses } from '../chat/written-addresses.ts';
 import { registerNimbraPromptRewriter } from '../media-generation/nimbra/prompt-preparation.ts';
 import { keepPressesSteady } from '../ui/surfaces/steady-press.ts';
 import { installTooltipListeners } from '../ui/surfaces/tooltip.ts';
@@ -14,7 +13,6 @@ void bootRenderer();
 async function bootRenderer(): Promise<void> {
   installTooltipListeners();
   keepPressesSteady(window);
-  followWrittenAddresses(window);
   const root = createRoot(document.getElementById('root')!);
   try {
     if (isMobileRemoteLocation(location)) {
@@ -43,7 +41,15 @@ async function bootRenderer(): Promise<void> {
   } catch (error) {
     console.error('[startup] the application did not load', error);
     root.render(<PageFailure />);
+  } finally {
+    void followWriting();
   }
+}
+
+/** Nobody writes before the page stands. */
+async function followWriting(): Promise<void> {
+  const { followWrittenAddresses } = await import('../chat/written-addresses.ts');
+  followWrittenAddresses(window);
 }
 
 /** Nobody waits for them. */
