@@ -12,7 +12,8 @@ export interface BegunCall {
   readonly method: string;
   readonly params: unknown;
   readonly sequence: number;
-  readonly at: number;
+  /** When the turn began that called for it: its action isn't older. */
+  readonly since: number;
   /** The service that gets money for it. */
   readonly paidTo?: string;
   /** Nothing while nobody has told how it ended. */
@@ -23,12 +24,14 @@ const OPEN: readonly unknown[] = [undefined, 'outcome-unknown'];
 
 export function begunCalls(events: readonly AgentControllerEvent[]): BegunCall[] {
   const calls: BegunCall[] = [];
+  let since = 0;
   for (const { type, sequence, at, detail } of events) {
     const callId = textOf(detail?.callId);
     const method = textOf(detail?.method);
     const paidTo = textOf(detail?.paidTo);
+    if (type === 'stage.prompt.selected') since = at;
     if (type === 'tool.started')
-      calls.push({ callId, method, params: detail?.params, sequence, at, ...(paidTo && { paidTo }) });
+      calls.push({ callId, method, params: detail?.params, sequence, since, ...(paidTo && { paidTo }) });
     if (!CALL_OUTCOMES.includes(type) || detail?.status === undefined) continue;
     const index = calls.findLastIndex((call) => call.callId === callId);
     const call = calls[index];

@@ -33,8 +33,8 @@ export async function lostOutcomes(
       (action) =>
         action.requestId === requestId &&
         unheard.some(
-          ({ callId, method, at }) =>
-            action.callId === callId && action.method === method && action.createdAt >= at,
+          ({ callId, method, since }) =>
+            action.callId === callId && action.method === method && action.createdAt >= since,
         ),
     );
   const open = own.filter(({ canonicalState }) => !isTerminal(canonicalState));
