@@ -12,6 +12,11 @@ const ASSET_GONE: Sentence = ['素材不存在或已删除。', 'This asset is g
 const MODEL_UNREADABLE: Sentence = ['无法识别这个 3D 模型文件。', 'This is no 3D model that can be shown.'];
 
 /** Files on their way into a project, and the assets that they become. */
+const NO_MEDIUM: Sentence = [
+  '文件无法作为媒体读取。请换一个文件。',
+  'This file can’t be read as a picture, film or sound. Choose another one.',
+];
+
 export const ASSET_MESSAGES: MessageTable = {
   assets_placed: [
     '批量放置 {nodes} 个节点，新建 {assets} 个资产',
@@ -65,7 +70,6 @@ export const ASSET_MESSAGES: MessageTable = {
     '文件为空或超过 4 GB，无法导入。',
     'The file is empty or larger than 4 GB and can’t be imported.',
   ],
-  generated_media_format_unsupported: ['不支持这种文件格式。', 'Files of this kind can’t be read here.'],
   asset_import_extension_invalid: ['不支持这种文件格式。', 'This kind of file can’t be imported here.'],
   asset_import_batch_invalid: ['一次最多导入 100 个文件。', 'Import up to 100 files at once.'],
   asset_import_identity_exists: NODE_TAKEN,
@@ -149,8 +153,9 @@ export const ASSET_MESSAGES: MessageTable = {
     '素材没有全部归入。请检查后重试。',
     'Not all assets could be joined. Look at them and try again.',
   ],
-  asset_owned_import_media_probe_failed: [
-    '文件无法作为媒体读取。请换一个文件。',
-    'This file can’t be read as a picture, film or sound. Choose another one.',
-  ],
+  asset_owned_import_media_probe_failed: NO_MEDIUM,
+  media_probe_failed: NO_MEDIUM,
+  media_probe_stream_invalid: NO_MEDIUM,
+  generated_media_kind_mismatch: NO_MEDIUM,
+  generated_media_format_unsupported: NO_MEDIUM,
 };
