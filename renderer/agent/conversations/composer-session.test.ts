@@ -1,10 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createStore } from 'zustand/vanilla';
+import { nodeReference } from '../../../config/contracts/agents/composer-references.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { createComposerSession } from './composer-session.ts';
 import type { AgentConversationStore } from './conversation-store.ts';
 import { queued, restoreQueuedToComposer } from './message-queue.ts';
+import { refusedReferences } from './references/reference-checks.ts';
 
 function writing() {
   const state = createStore<{ conversation: JsonObject }>(() => ({ conversation: {} }));
@@ -53,4 +56,17 @@ test('a long text comes whole into the field, from wherever it comes', () => {
   const { queue: _, ...restored } = restoreQueuedToComposer([waiting!], waiting!.id, 1, composer.content());
   composer.restore(restored);
   assert.equal(shown(), `${story}\n\n${more}`);
+});
+
+test('what a message names and is gone is taken out, also of one that was meant for the request at work', () => {
+  const { composer, write } = writing();
+  const sea = nodeReference('project', 'sea', 'Sea');
+  const gone = refusedReferences([{ reference: sea, code: 'REFERENCE_NOT_FOUND' }]);
+  for (const problem of [gone, failure('AGENT_STEER_REFERENCE_INVALID', {}, { cause: gone })]) {
+    write('look');
+    composer.addReference(sea);
+    composer.reportUnsent(problem);
+    assert.deepEqual(composer.content().references, []);
+    assert.equal(composer.state.getState().problem?.code, 'REFERENCES_REMOVED');
+  }
 });

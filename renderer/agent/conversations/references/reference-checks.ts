@@ -185,13 +185,16 @@ export const refusedReferences = (invalid: readonly [RefusedReference, ...Refuse
 };
 
 /** Those that are there no longer, of what kept a message from being sent. */
-export const goneReferences = (error: unknown): string[] =>
-  error instanceof Error && isReferenceFault(error)
-    ? listOf(error.cause)
-        .map(objectOf)
-        .filter(({ code }) => GONE.includes(textOf(code)))
-        .map(({ reference }) => textOf(objectOf(reference).id))
-    : [];
+export function goneReferences(error: unknown): string[] {
+  if (!(error instanceof Error)) return [];
+  // What is added to a request at work fails by one name.
+  if (error.cause instanceof Error) return goneReferences(error.cause);
+  if (!isReferenceFault(error)) return [];
+  return listOf(error.cause)
+    .map(objectOf)
+    .filter(({ code }) => GONE.includes(textOf(code)))
+    .map(({ reference }) => textOf(objectOf(reference).id));
+}
 
 /** Whether something that a message names keeps it from being sent. */
 export const isReferenceFault = (error: unknown): boolean =>
