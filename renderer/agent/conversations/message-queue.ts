@@ -9,7 +9,6 @@ import {
 import {
   type ComposerState,
   type ComposerToken,
-  draftOf,
   messagePromptTokens,
   normalizeComposerTokens,
   reboundTokens,
