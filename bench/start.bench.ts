@@ -12,7 +12,7 @@ const NOTES = 400;
 
 /** The median of several first visits, each with nothing in the cache. */
 async function measure(label: string, pageFolder?: string, notes = 0): Promise<number> {
-  const setup = await openBrowserSetup(pageFolder);
+  const setup = await openBrowserSetup({ pageFolder });
   try {
     if (notes > 0) {
       const initialDocument = { ...gridDocument(notes), canonicalCanvasId: undefined };

@@ -84,7 +84,9 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
         stdio: ['ignore', 'inherit', 'inherit'],
       });
       const browserURL = `http://127.0.0.1:${port}`;
-      visitor = await until(() => puppeteer.connect({ browserURL, defaultViewport: null }), 'the browser');
+      // A visitor who heard each request would cost the application as much as its page does.
+      const options = { browserURL, defaultViewport: null, networkEnabled: false };
+      visitor = await until(() => puppeteer.connect(options), 'the browser');
       const page = await until(
         async () => (await visitor!.pages()).find((each) => each.url().endsWith('/page/index.html')),
         'the page',

@@ -48,11 +48,20 @@ export interface BrowserSetup {
 
 const root = join(import.meta.dirname, '..');
 
-/** The folder of another build of the page may be given, and what the browser is started with besides. */
-export async function openBrowserSetup(
-  pageFolder?: string,
-  browserArguments: readonly string[] = [],
-): Promise<BrowserSetup> {
+export interface BrowserChoices {
+  /** That of another build of the page. */
+  pageFolder?: string;
+  /** What the browser is started with besides. */
+  browserArguments?: readonly string[];
+  /** The test listens to requests, or changes them: each then costs the browser and the test as much as it costs the page. */
+  hearsRequests?: boolean;
+}
+
+export async function openBrowserSetup({
+  pageFolder,
+  browserArguments = [],
+  hearsRequests = false,
+}: BrowserChoices = {}): Promise<BrowserSetup> {
   if (!pageFolder) await buildApplication();
   const folder = mkdtempSync(join(tmpdir(), 'fabrio-browser-'));
   const port = await freePort();
@@ -60,7 +69,10 @@ export async function openBrowserSetup(
   const speechPort = await freePort();
   const origin = `http://127.0.0.1:${port}`;
   // Without a graphics card, what moves keeps a processor busy; the windows of the desktop are seen with their motion.
-  const browser = await openHiddenBrowser({ args: ['--force-prefers-reduced-motion', ...browserArguments] });
+  const browser = await openHiddenBrowser({
+    args: ['--force-prefers-reduced-motion', ...browserArguments],
+    networkEnabled: hearsRequests,
+  });
   let server: ChildProcess | undefined;
   const token = () => readAgentBridgeCredential(port)?.sessionToken ?? '';
 

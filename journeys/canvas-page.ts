@@ -3,7 +3,7 @@
 // begin with a project, canvas or conversation of their own; another start is for what only a start can show.
 import type { Page } from 'puppeteer-core';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
-import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { type BrowserChoices, type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 
 /** Of `node:test`. */
 export interface Hooks {
@@ -16,8 +16,8 @@ export interface CanvasPage<Setup> {
   page: Page;
 }
 
-export const browserCanvas = (hooks: Hooks): Promise<CanvasPage<BrowserSetup>> =>
-  canvasPage(hooks, openBrowserSetup(), ({ open }) => open());
+export const browserCanvas = (hooks: Hooks, choices?: BrowserChoices): Promise<CanvasPage<BrowserSetup>> =>
+  canvasPage(hooks, openBrowserSetup(choices), ({ open }) => open());
 
 export const applicationCanvas = (hooks: Hooks): Promise<CanvasPage<ApplicationSetup>> =>
   canvasPage(hooks, openApplicationSetup(), ({ start }) => start());

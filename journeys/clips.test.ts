@@ -40,7 +40,7 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
     QUILLION_RESOURCE_ROOT: product.root,
     FABRIO_COMFY_KEY: KEY,
   });
-  const shared = await browserCanvas({ after });
+  const shared = await browserCanvas({ after }, { hearsRequests: true });
   const { setup } = shared;
   let { page } = shared;
   const ask = (path: string, body?: object, method?: string) =>

@@ -33,7 +33,10 @@ let spoken = 0;
 before(async () => {
   ears = installListener();
   Object.assign(process.env, ears.env);
-  setup = await openBrowserSetup(undefined, ['--autoplay-policy=no-user-gesture-required']);
+  setup = await openBrowserSetup({
+    browserArguments: ['--autoplay-policy=no-user-gesture-required'],
+    hearsRequests: true,
+  });
   const models = join(ears.root, 'models');
   await installCosyVoice(join(models, 'program'));
   writeFileSync(join(models, 'talker-1.safetensors'), 'weights');

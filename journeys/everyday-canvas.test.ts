@@ -12,7 +12,7 @@ import { until } from './until.ts';
 const media = createTestMedia({ after });
 let setup: BrowserSetup;
 before(async () => {
-  setup = await openBrowserSetup();
+  setup = await openBrowserSetup({ hearsRequests: true });
 });
 after(() => setup?.close());
 

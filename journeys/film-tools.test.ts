@@ -84,7 +84,7 @@ before(async () => {
   mkdirSync(downloadFolder);
   process.env.FABRIO_VIDEO_TRACKING_PYTHON = '/usr/bin/python3';
   process.env.FABRIO_VIDEO_TRACKING_FONT = execFileSync('fc-match', ['-f', '%{file}'], { encoding: 'utf8' });
-  setup = await openBrowserSetup();
+  setup = await openBrowserSetup({ hearsRequests: true });
   await setup.request('/api/projects', { projectId: PROJECT, initialDocument });
   const empty = { version: 1, title: 'Other', nodes: [], edges: [] };
   await setup.request('/api/projects', { projectId: 'other', initialDocument: empty });

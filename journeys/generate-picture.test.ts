@@ -27,7 +27,7 @@ let comfy: ComfyFolder;
 let setup: BrowserSetup;
 before(async () => {
   comfy = copyComfyFolder({ stepMs: 1000 });
-  setup = await openBrowserSetup();
+  setup = await openBrowserSetup({ hearsRequests: true });
 });
 after(async () => {
   await setup?.close();

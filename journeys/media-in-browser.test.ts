@@ -9,7 +9,7 @@ import { action, fileDialog } from './page-actions.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
-const { setup, page } = await browserCanvas({ after });
+const { setup, page } = await browserCanvas({ after }, { hearsRequests: true });
 // The browser asks while the size of a new picture isn't stored yet.
 page.on('dialog', (dialog) => void dialog.accept());
 await page.locator(action('canvas.assets')).click();

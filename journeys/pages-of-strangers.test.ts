@@ -28,7 +28,9 @@ const portOf = async (server: typeof listener) => {
 };
 const [port, openPort] = [await portOf(service), await portOf(listener)];
 // As the application starts its own.
-const setup = await openBrowserSetup(undefined, ['--enable-features=LocalNetworkAccessChecksWebRTC']);
+const setup = await openBrowserSetup({
+  browserArguments: ['--enable-features=LocalNetworkAccessChecksWebRTC'],
+});
 after(async () => {
   await setup.close();
   service.close();

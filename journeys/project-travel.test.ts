@@ -19,7 +19,7 @@ import { until } from './until.ts';
 let setup: BrowserSetup;
 let page: Page;
 before(async () => {
-  setup = await openBrowserSetup();
+  setup = await openBrowserSetup({ hearsRequests: true });
   const local = createProjectStoreManager(setup.projectsRoot);
   await makeFilm(attachProjectCanvasStore(setup.projectsRoot, local), setup.projectsRoot);
   local.close();

@@ -35,7 +35,7 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
   });
   const COMFY_PORT = 18188;
   const media = createTestMedia({ after });
-  const { setup, page } = await browserCanvas({ after });
+  const { setup, page } = await browserCanvas({ after }, { hearsRequests: true });
   await setup.request('/api/models/config', { roots: [models] }, 'PUT');
 
   interface Run {

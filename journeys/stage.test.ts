@@ -350,7 +350,7 @@ test('on a locked canvas one looks around and plays, and changes nothing', async
 });
 
 test('a machine that can’t draw in 3D shows where everything stands, and refuses to film it', async () => {
-  const plain = await openBrowserSetup(undefined, ['--disable-3d-apis']);
+  const plain = await openBrowserSetup({ browserArguments: ['--disable-3d-apis'] });
   try {
     const flat = await plain.open();
     await flat.locator(action('canvas.add-node-menu')).click();

@@ -31,11 +31,14 @@ before(async () => {
   const microphone = join(ears.root, 'microphone.wav');
   const voice = `flite=voice=slt:text='${SPOKEN}'`;
   execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', voice, '-ar', '48000', microphone]);
-  setup = await openBrowserSetup(undefined, [
-    '--use-fake-ui-for-media-stream',
-    '--use-fake-device-for-media-stream',
-    `--use-file-for-fake-audio-capture=${microphone}`,
-  ]);
+  setup = await openBrowserSetup({
+    browserArguments: [
+      '--use-fake-ui-for-media-stream',
+      '--use-fake-device-for-media-stream',
+      `--use-file-for-fake-audio-capture=${microphone}`,
+    ],
+    hearsRequests: true,
+  });
   const models = join(ears.root, 'models');
   speech = await installCosyVoice(join(models, 'program'));
   await setup.request('/api/models/config', { roots: [models] }, 'PUT');

@@ -77,7 +77,9 @@ const site = createServer(({ url = '' }, response) => {
 });
 
 if (internet) await once(site.listen(80, '11.0.0.1'), 'listening');
-let { setup, page } = internet ? await browserCanvas({ after }) : ({} as CanvasPage<BrowserSetup>);
+let { setup, page } = internet
+  ? await browserCanvas({ after }, { hearsRequests: true })
+  : ({} as CanvasPage<BrowserSetup>);
 after(() => {
   site.closeAllConnections();
   site.close();

@@ -47,7 +47,11 @@ function stateOf(sources: readonly string[]): string {
   return hash.digest('hex');
 }
 
+/** Set once all is built: whoever is started then needn't look at some thousand sources again. */
+const BUILT = 'FABRIO_BUILT';
+
 export async function buildApplication(): Promise<void> {
+  if (process.env[BUILT] === root) return;
   for (const { build, folder, sources } of PARTS) {
     const state = stateOf(sources);
     const stamp = join(dist, `.${folder}`);
@@ -56,6 +60,7 @@ export async function buildApplication(): Promise<void> {
     await build();
     writeFileSync(stamp, state);
   }
+  process.env[BUILT] = root;
 }
 
 if (import.meta.main) await buildApplication();

@@ -65,7 +65,7 @@ const NODES: CanvasNode[] = [
   ),
 ];
 
-const setup = await openBrowserSetup();
+const setup = await openBrowserSetup({ hearsRequests: true });
 try {
   const initialDocument: CanvasDocument = { version: 1, title: 'Harbour at dawn', nodes: NODES, edges: [] };
   await setup.request('/api/projects', { projectId: PROJECT, initialDocument });
