@@ -1,7 +1,7 @@
 // Whoever opens an address tells its owner every word of it. A page that the agent has read may have asked it for one that carries
 // what stands in this project: its user decides about each of these.
 import { agentTool } from '../../../config/contracts/agents/agent-tools.ts';
-import { isText, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { isText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { isWishOfCard } from '../../chat/text-generation.ts';
 import { isWrittenByUser } from '../../chat/written-addresses.ts';
 import type { SaidByUser } from '../methods/media/media-source.ts';
@@ -41,8 +41,8 @@ const CODED = 3;
 
 export function createSentAddresses(said?: SaidByUser, isOfUser = isWrittenByUser): SentAddresses {
   const own: string[] = [];
-  /** Written elsewhere, and not by the agent. */
-  const found: string[] = [];
+  /** Written elsewhere, with how many letters of the agent's may have come back in it. */
+  const found: { text: string; letters: number }[] = [];
   /** Folded, without the addresses in it. */
   const read = new Set<string>();
   const fromOutside = new Set<string>();
@@ -76,13 +76,18 @@ export function createSentAddresses(said?: SaidByUser, isOfUser = isWrittenByUse
   return Object.freeze({
     begin,
     hear(method: string, params: JsonObject, data: unknown, mutates: boolean) {
-      const text = JSON.stringify(data) ?? '';
       const isFromOutside = FROM_OUTSIDE.includes(method);
+      // What it has searched for is no find.
+      const { query: _, ...finds } = objectOf(data);
+      const text = JSON.stringify(isFromOutside ? finds : data) ?? '';
       hasWritten ||= mutates;
       last = openedBy(method, params)[0] ?? last;
       // He has agreed, and needn't for each of the next ones.
       if (last === asked) madeUp.delete(ownerOf(asked));
-      if (isFromOutside || (!hasWritten && !agentTool(method))) found.push(text);
+      if (isFromOutside) found.push({ text, letters: CHOICE });
+      else if (!hasWritten && !agentTool(method)) {
+        found.push({ text, letters: Math.max(CHOICE, textsIn(params).join('').length) });
+      }
       unread.push([text, isFromOutside ? fromOutside : read]);
     },
     async carrying(method: string, params: JsonObject, readCanvas: () => Promise<unknown>) {
@@ -92,15 +97,16 @@ export function createSentAddresses(said?: SaidByUser, isOfUser = isWrittenByUse
       const carrying = opened.find((address) => {
         const names = (text: string) => text.includes(withoutProtocol(address));
         if (address === last || own.some(names) || isOfUser(address)) return false;
-        const isFound = found.some(names);
+        const find = found.find(({ text }) => names(text));
         const words = wordsOf(address);
-        if (!isFound && isHidden(words)) return true;
+        if (!find && isHidden(words)) return true;
         unread.push([canvas, read]);
         readAll();
         const isHere = (run: string) => [...read].some((text) => text.includes(run));
-        if (!isFound && runsOf(folded(words)).some(isHere)) return true;
+        if (!find && runsOf(folded(words)).some(isHere)) return true;
         const owner = ownerOf(address);
-        const letters = (madeUp.get(owner) ?? 0) + (isFound ? CHOICE : lettersIn(words));
+        const letters =
+          (madeUp.get(owner) ?? 0) + Math.min(find?.letters ?? Number.POSITIVE_INFINITY, lettersIn(words));
         const isNamed =
           owners.has(owner) || [...read, ...fromOutside].some((text) => text.includes(folded(owner)));
         if (letters > (isNamed ? MAX_MADE_UP : MAX_WORDS)) return true;
