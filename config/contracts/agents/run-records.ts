@@ -74,6 +74,8 @@ export interface AgentAction extends JsonObject {
   readonly runtimeGeneration: number;
   readonly connectionGeneration?: number;
   readonly createdAt: number;
+  /** When the project heard of it first. Its own clock may tell another time than that of the page, on another machine. */
+  readonly recordedAt?: number;
   readonly updatedAt: number;
   readonly result?: unknown;
   readonly error?: { readonly code: string; readonly message: string };
@@ -148,6 +150,10 @@ export const STATUS_OF_STATE: Readonly<Record<ActionState, readonly ActionStatus
 
 const TERMINAL: readonly unknown[] = ['completed', 'failed', 'cancelled'];
 const SETTLED: readonly unknown[] = [...TERMINAL, 'succeeded', 'invalidated'];
+
+/** Whatever came of it is not older. */
+export const begunAt = ({ createdAt, recordedAt = createdAt }: AgentAction): number =>
+  Math.min(createdAt, recordedAt);
 
 /** Of a request's status, or an action's state. */
 export const isTerminal = (state: unknown): boolean => TERMINAL.includes(state);

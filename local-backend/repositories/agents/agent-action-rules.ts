@@ -76,7 +76,8 @@ export function actionRules(
     throw new Error('agent_action_authority_cursor_regressed');
   }
   if (state === 'completed') requireSettlementProof(store, prior, record);
-  return { store: { ...record } };
+  const recordedAt = prior ? prior.action.recordedAt : Date.now();
+  return { store: { ...record, action: { ...action, ...(recordedAt !== undefined && { recordedAt }) } } };
 }
 
 /** Whoever lost the answer to his last write gets it again. */

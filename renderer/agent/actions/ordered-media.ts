@@ -1,7 +1,7 @@
 // What came of media that were ordered before a window closed. The workspace brings them to their cards by itself; here an
 // action finds its own again, and nothing is ordered for it. Where two orders could be meant, nobody guesses.
 
-import type { AgentAction } from '../../../config/contracts/agents/run-records.ts';
+import { type AgentAction, begunAt } from '../../../config/contracts/agents/run-records.ts';
 import { type ComfyRunReceipt, isForgottenRun } from '../../../config/contracts/comfy/comfy-run.ts';
 import {
   isNonEmptyText,
@@ -29,7 +29,8 @@ export async function outcomeOfOrder(
   action: AgentAction,
   entries: readonly LedgerEntry[],
 ): Promise<ActionStep | 'under-way' | undefined> {
-  const { actionId, projectId, canvasId = projectId, createdAt, method } = action;
+  const { actionId, projectId, canvasId = projectId, method } = action;
+  const createdAt = begunAt(action);
   const own = entries
     .map(({ payload }) => objectOf(payload))
     .find((payload) => payload.actionId === actionId && payload.mediaNodeId !== undefined);

@@ -1,9 +1,12 @@
 // Proofs of edits: that what was committed is the very edit that was approved and sent out.
-import type { AgentAction, AgentActionRecord } from '../../../../config/contracts/agents/run-records.ts';
+import {
+  type AgentAction,
+  type AgentActionRecord,
+  begunAt,
+} from '../../../../config/contracts/agents/run-records.ts';
 import {
   isCount,
   isDigest,
-  isFiniteNumber,
   isObject,
   isSameText,
   isText,
@@ -38,7 +41,6 @@ export function isSentOut(prior: AgentActionRecord | null, action: AgentAction):
 
 /** The result names the entry as what it has committed, and the entry is younger than the action. */
 function isCommittedBy({ store, prior, action, result, ledgerId }: ActionClaim, row: LedgerRow): boolean {
-  const createdAt = prior?.action.createdAt;
   return (
     result.ok === true &&
     result.projectId === store.projectId &&
@@ -46,8 +48,8 @@ function isCommittedBy({ store, prior, action, result, ledgerId }: ActionClaim, 
     result.revision === row.revision &&
     result.canonicalRevision === row.revision &&
     result.historyRef === action.surfaceHistoryRef &&
-    isFiniteNumber(createdAt) &&
-    row.createdAt >= createdAt
+    prior !== null &&
+    row.createdAt >= begunAt(prior.action)
   );
 }
 

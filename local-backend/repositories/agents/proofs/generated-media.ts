@@ -2,6 +2,7 @@
 // model it was.
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
+import { begunAt } from '../../../../config/contracts/agents/run-records.ts';
 import {
   isDigest,
   isNonBlank,
@@ -39,13 +40,12 @@ export const generatedMediaActionEvidence = provenBy((claim) => {
   const placement = placementOf(row, assetId, nodeId) ?? {};
   const asset = assetOf(claim, assetId);
   const kind = KINDS.find((each) => action.method.startsWith(`${each}.`)) ?? '3d';
-  const createdAt = Number(prior?.action.createdAt ?? record.action.createdAt ?? 0);
   const isCited =
     result.ok === true &&
     sameNumber(result.ledgerId, claim.ledgerId) &&
     (result.historyRef === undefined || result.historyRef === action.surfaceHistoryRef) &&
     sameNumber(result.canonicalRevision ?? result.revision, row.revision) &&
-    row.createdAt >= createdAt;
+    row.createdAt >= begunAt((prior ?? record).action);
   const isStored =
     isDigest(placement.sha256) &&
     Number(placement.size) > 0 &&

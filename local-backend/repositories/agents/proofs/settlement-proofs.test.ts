@@ -86,7 +86,9 @@ test('a text that an earlier version has committed is proven by the words that i
     { start: 3, end: 3, text: ' and' },
   ];
   const settle = (params: JsonObject) => {
-    const action = sentOut(store, { method: 'canvas.apply_text_edits', params });
+    // The page is on another machine, whose clock is ahead.
+    const createdAt = Date.now() + 60_000;
+    const action = sentOut(store, { method: 'canvas.apply_text_edits', params, createdAt });
     const contentHash = hashText(changed);
     const payload = { nodeId: 'a', field: 'text', previousContentHash: expectedContentHash, contentHash };
     const nodes = [textNode('a', { text: changed })];
