@@ -15,6 +15,7 @@ export interface EventProjectorHost {
   readonly requestId?: string;
 }
 
+/** Of what is only told beside the answer. */
 const MAX_TEXT = 24_000;
 
 export function createTransportEventProjector({
@@ -35,8 +36,9 @@ export function createTransportEventProjector({
     const id = `${answerId}:event:${name}`;
     const whole = type.endsWith('.delta') ? (raw.get(id) ?? '') + text : text;
     raw.set(id, whole);
-    const shown = shownOf(whole).slice(0, MAX_TEXT);
-    const isCut = shown.length === MAX_TEXT;
+    const said = shownOf(whole);
+    const isCut = members.kind !== undefined && said.length > MAX_TEXT;
+    const shown = isCut ? said.slice(0, MAX_TEXT) : said;
     writeMessages((messages) => {
       const index = messages.findIndex((message) => message.id === id);
       if (index < 0 && shown.trim() === '') return messages;

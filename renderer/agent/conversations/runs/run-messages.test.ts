@@ -6,6 +6,7 @@ import type {
   ControllerRunStatus,
 } from '../../../../config/contracts/agents/controller-runs.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
+import { createTransportEventProjector } from './event-projector.ts';
 import { controllerErrorReceipt, projectControllerCard } from './run-card.ts';
 import { isBehind, projectControllerRun } from './run-messages.ts';
 
@@ -159,6 +160,21 @@ test('an answer that was said already stands once, where it was said; another on
   const [below, above] = end('The title is Spring.');
   assert.deepEqual([below?.text, above?.text], ['The title is Spring.', 'It is called Spring. ']);
   assert.equal(below?.createdAt, 1003);
+});
+
+test('an answer as long as a book stands once, and whole', () => {
+  const finalText = 'A chapter. '.repeat(4000).trim();
+  let messages: readonly AgentChatMessage[] = [
+    { id: 'answer', role: 'assistant', requestId: 'run_1', text: '', status: 'running', createdAt: 1 },
+  ];
+  const tell = createTransportEventProjector({
+    requestId: 'run_1',
+    writeMessages: (change) => void (messages = change(messages)),
+  });
+  tell({ type: 'assistant.delta', requestId: 'turn', at: 2, text: finalText }, 'answer');
+  const run = request('completed', [['run.started'], ['run.completed']], { finalText });
+  const texts = projectControllerRun(messages, run, 'answer').map(({ text }) => text);
+  assert.deepEqual(texts.filter(Boolean), [finalText]);
 });
 
 test('parts, retries, media and answers to questions stand by themselves, and stay where they are', () => {
