@@ -8,6 +8,7 @@ import {
   forbidsConversationTitle,
   isDefaultConversationTitle,
 } from '../../../config/contracts/agents/conversation-title.ts';
+import { wishOf } from '../../nodes/text/text-generation.ts';
 import { readApplicationSettings } from '../../settings/stored-settings.ts';
 import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts';
 import type { AgentConversationStore } from './conversation-store.ts';
@@ -26,9 +27,10 @@ export interface OpenTitle {
 
 /** Nothing where it has a name, or where its user wants none made. */
 export function callByFirstWords(
-  prompt: string,
-  conversation: TitledConversation['conversation'],
+  said: string,
+  conversation: Pick<AgentConversationStore, 'state' | 'edit'>,
 ): OpenTitle | undefined {
+  const prompt = wishOf(said);
   const titleNow = () => conversation.state.getState().conversation?.title;
   if (!isDefaultConversationTitle(titleNow()) || forbidsConversationTitle(prompt)) return undefined;
   const source = conversationTitleSource(prompt);
