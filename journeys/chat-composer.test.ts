@@ -5,7 +5,14 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
-import { applicationWithModel, beginConversation, openChat, sayInChat, seenInChat } from './chat.ts';
+import {
+  applicationWithModel,
+  beginConversation,
+  isSaidInProject,
+  openChat,
+  sayInChat,
+  seenInChat,
+} from './chat.ts';
 import { changeCanvas } from './stored-edit.ts';
 import { until } from './until.ts';
 
@@ -165,6 +172,19 @@ test('a message names cards and files, and what cannot be sent stays where it wa
   await attach(...many.slice(0, 30));
   await until(async () => (await chips()).length === 30, 'thirty files among the words');
   assert.equal(await assets(), before + 30);
+});
+
+test('words that the project had already leave the field with their message: what is typed behind them is the next one', async () => {
+  await beginConversation(page);
+  endpoint.play({ pieces: ['Good morning.'] });
+  await page.click(FIELD);
+  await page.keyboard.type('Hello there');
+  await isSaidInProject(page, 'Hello there');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('next');
+  await seenInChat(page, 'Good morning.');
+  assert.equal(await page.$eval(FIELD, (field) => field.textContent), 'next');
+  await page.locator(FIELD).fill('');
 });
 
 test('a skill comes from a file, is found by "/", and tells the agent how to answer', async () => {

@@ -92,6 +92,8 @@ test('the endpoint gets the style and the changed drawing; who leaves before sen
 
   const nodes = () => page.$$eval('[data-node-id]', (all) => all.length);
   const earlier = await nodes();
+  await page.click('.chat-composer-text');
+  await page.keyboard.type('Half a thought');
   await openStyle();
   await press('motion.mode.drawing');
   await page.locator('[data-action-ui-id="motion.wish"]').fill('A cat');
@@ -102,6 +104,9 @@ test('the endpoint gets the style and the changed drawing; who leaves before sen
   for (const part of ['静态画稿', 'Everything bounces twice.', 'A cat'])
     assert.ok(drawn.includes(part), part);
   assert.equal(await nodes(), earlier + 1, 'it has a drawing of its own');
+  assert.ok(!drawn.includes('Half a thought'));
+  await until(async () => (await draft()) === 'Half a thought', 'what was being written');
+  await page.locator('.chat-composer-text').fill('');
 
   const before = endpoint.requests.length;
   const cards = await nodes();

@@ -124,8 +124,11 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
       if (conversation?.composerTokens !== before.conversation?.composerTokens)
         created.syncEditorWithTokens();
     });
+    // What goes out leaves the field at once, and the conversation keeps it until it is taken.
+    const unfollowDeparted = composer.state.subscribe(() => void created.syncEditorWithTokens());
     return () => {
       unfollow();
+      unfollowDeparted();
       created.destroy();
     };
   }, [label, service, composer]);

@@ -149,12 +149,18 @@ export function useChatDoors(doors: ChatDoors): void {
       files: readonly File[],
       isSent: boolean,
     ): Promise<void> {
-      // What was handed over stays in the field whatever becomes of the files.
-      composer.append(prompt);
-      composer.addReference(reference);
-      if (!(await composer.importComposerFiles(files, undefined, true)) || !isSent) return;
-      const chosen = await readChosenProvider();
-      if (chosen) await submit(chosen);
+      // Half a thought of its user isn't sent with it, and stands in the field again afterwards.
+      const written = isSent ? composer.depart() : undefined;
+      try {
+        // What was handed over stays in the field whatever becomes of the files.
+        composer.append(prompt);
+        composer.addReference(reference);
+        if (!(await composer.importComposerFiles(files, undefined, true)) || !isSent) return;
+        const chosen = await readChosenProvider();
+        if (chosen) await submit(chosen);
+      } finally {
+        written?.settle(false);
+      }
     }
 
     const writer = (service: AgentService) => {
