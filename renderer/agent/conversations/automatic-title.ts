@@ -8,7 +8,7 @@ import {
   forbidsConversationTitle,
   isDefaultConversationTitle,
 } from '../../../config/contracts/agents/conversation-title.ts';
-import { wishOf } from '../../nodes/text/text-generation.ts';
+import { wishOf } from '../../chat/text-generation.ts';
 import { readApplicationSettings } from '../../settings/stored-settings.ts';
 import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts';
 import type { AgentConversationStore } from './conversation-store.ts';
