@@ -169,7 +169,9 @@ test('an answer as long as a book stands once, and whole', () => {
   ];
   const tell = createTransportEventProjector({
     requestId: 'run_1',
-    writeMessages: (change) => void (messages = change(messages)),
+    writeMessages(change) {
+      messages = change(messages);
+    },
   });
   tell({ type: 'assistant.delta', requestId: 'turn', at: 2, text: finalText }, 'answer');
   const run = request('completed', [['run.started'], ['run.completed']], { finalText });
