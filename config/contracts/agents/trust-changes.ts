@@ -1,7 +1,7 @@
 // Calls of an agent that change whom this machine trusts: which programs it starts, where it sends things and fetches them from, and
 // which instructions hold from then on. A page that it has read may have asked for it, so the user sees the whole of it, and decides
 // on each by itself.
-import { isRunningInput } from '../comfy/running-inputs.ts';
+import { holdsRunningPart, isRunningInput } from '../comfy/running-inputs.ts';
 import { isNonBlank, isObject, isText, type JsonObject, listOf, objectOf, textOf } from '../json-values.ts';
 
 export interface TrustChange {
@@ -86,14 +86,9 @@ const changeOf = ({ op, path, value }: JsonObject, index: number): TrustChange =
   title: [path, op === 'remove' ? '✕' : JSON.stringify(value)].join(' '),
 });
 
-/** Into a workflow, in either of its forms. Some nodes run code, or send things on; other values of those that are there stay free. */
-function bringsNode({ op, path }: JsonObject): boolean {
-  const segments = textOf(path).split('/').slice(1);
-  const [, member, more] = segments.slice(segments.lastIndexOf('nodes') + 1);
-  if (op === 'remove') return false;
-  if (member === 'inputs') return more === undefined || isRunningInput(more);
-  return !member || (more === undefined && ['class_type', 'type'].includes(member));
-}
+/** Some nodes of workflows run code, or send things on; other values of those that are there stay free. */
+const bringsNode = ({ op, path, value }: JsonObject): boolean =>
+  op !== 'remove' && holdsRunningPart(textOf(path).split('/').slice(1), value);
 
 /** What a model gives to such a node of the workflow that it runs by. */
 function bindsCode({ path, value }: JsonObject): boolean {
@@ -104,11 +99,16 @@ function bindsCode({ path, value }: JsonObject): boolean {
 }
 
 /** The same in the workflow of a card. */
-function nodeBrought({ node, patch }: JsonObject, index: number): TrustChange[] {
+function nodeBrought({ node, patch, link }: JsonObject, index: number): TrustChange[] {
   const { type, inputs, widgetValues } = objectOf(node ?? patch);
+  const { from, to, targetInputName } = objectOf(link);
   const values = [inputs, widgetValues].flatMap((each) => (each === undefined ? [] : JSON.stringify(each)));
-  const isOther = isNonBlank(type) || Object.keys(objectOf(inputs)).some(isRunningInput);
-  return told([[String(index), isOther && [textOf(type), ...values].join(' ').trim()]]);
+  const isOther = holdsRunningPart([], { type, inputs, widgetValues });
+  const isFed = isRunningInput(textOf(targetInputName));
+  return told([
+    [String(index), isOther && [textOf(type), ...values].join(' ').trim()],
+    [`link-${index}`, isFed && `${from} → ${to} ${targetInputName}`],
+  ]);
 }
 
 /** Nothing for any other call. */

@@ -6,3 +6,25 @@ const RUNS = new RegExp(`(?:^|[^a-z])(?:${WORDS})(?![a-z])`, 'i');
 
 /** Told by the name of the input, with that of its node where it is known. */
 export const isRunningInput = (name: string): boolean => RUNS.test(name);
+
+const OF_NODES = ['class_type', 'type'];
+const SLOTS = ['inputs', 'outputs'];
+const WIDGETS = ['widgets_values', 'widgetValues'];
+const OF_TEXTS = ['STRING', '*'];
+
+/**
+ * Whether a part of a workflow, in any of its forms, holds a node, or what such a node runs. `names` lead to it. The editor
+ * stores values without names: nobody can tell of their texts what they do, nor where a text that a link carries ends.
+ */
+export function holdsRunningPart(names: readonly string[], value: unknown): boolean {
+  if (typeof value === 'object' && value !== null) {
+    return Object.entries(value).some(([name, member]) => holdsRunningPart([...names, name], member));
+  }
+  const [last = ''] = names.slice(-1);
+  const has = (some: readonly string[]) => names.some((name) => some.includes(name));
+  if (names.some(isRunningInput)) return true;
+  if (typeof value !== 'string') return false;
+  if (OF_NODES.includes(last)) return !has(SLOTS);
+  if (has(WIDGETS)) return /^(?:\d+|-)$/.test(last);
+  return has(['links']) && OF_TEXTS.includes(value);
+}
