@@ -1,5 +1,6 @@
 // The only file that knows SQLite. A database lives in memory and leaves it as the bytes of a whole image.
 import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite';
+import { calculates } from './calculating-schema.ts';
 import type { PayloadFiles } from './payload-files.ts';
 
 export type Row = Record<string, unknown>;
@@ -26,6 +27,7 @@ export class ProjectDatabase {
       if (bytes) {
         this.#db.deserialize(withoutWriteAheadLog(bytes));
         removeForeignParts(this.#db);
+        refuseCalculated(this.#db);
       }
       this.#db.exec('PRAGMA foreign_keys = ON');
     } catch (error) {
@@ -122,11 +124,18 @@ const FOREIGN = `sql <> '' AND NOT (sql GLOB 'CREATE TABLE *' OR sql GLOB 'CREAT
   OR sql GLOB 'CREATE UNIQUE INDEX *')`;
 const REMOVABLE = `(sql GLOB 'CREATE TRIGGER *' OR sql GLOB 'CREATE VIEW *')`;
 
+/** Of all tables and indexes together; Fabrio's own need a twentieth. */
+const MOST_SCHEMA_TEXT = 500_000;
+
 /**
  * Fabrio's databases have tables and indexes only. A trigger could hold up every write for ever, and a view stand where a
  * table belongs; a virtual table can't be removed without running it.
  */
 function removeForeignParts(db: DatabaseSync): void {
+  const { size } = db.prepare('SELECT total(length(sql)) AS size FROM sqlite_schema').get() as {
+    size: number;
+  };
+  if (size > MOST_SCHEMA_TEXT) throw new Error('project_database_corrupt');
   const found = db.prepare(`SELECT min(${REMOVABLE}) AS removable FROM sqlite_schema WHERE ${FOREIGN}`).get();
   if (found?.removable === null) return;
   if (found?.removable !== 1) throw new Error('project_database_corrupt');
@@ -135,6 +144,12 @@ function removeForeignParts(db: DatabaseSync): void {
     DELETE FROM sqlite_schema WHERE ${FOREIGN};
     PRAGMA writable_schema = RESET`);
   db.enableDefensive(true);
+}
+
+/** Told by its schema alone, before anything is read. */
+function refuseCalculated(db: DatabaseSync): void {
+  const texts = db.prepare("SELECT sql FROM sqlite_schema WHERE sql <> ''").all();
+  if (texts.some(({ sql }) => calculates(String(sql)))) throw new Error('project_database_corrupt');
 }
 
 /** An outside tool may leave a file in write-ahead mode, which no database in memory can have. */

@@ -107,6 +107,36 @@ test('nothing outside of a project is cleared away when it opens, wherever a lin
   }
 });
 
+test('a database that calculates for long is refused at once, and one that checks its values is not', () => {
+  const LONG = "length(printf('%900000000d', 1))";
+  const plain = new ProjectDatabase();
+  plain.exec(`CREATE TABLE meta (key TEXT CHECK (key <> '' AND key IN ('like (', 'b')), value TEXT DEFAULT '()' CHECK (json_valid(value)));
+    CREATE INDEX one ON meta (key) WHERE key = 'b';
+    CREATE INDEX two ON meta (json_extract(value, '$.id'))`);
+  const bytes = plain.serialize();
+  plain.close();
+  new ProjectDatabase(bytes).close();
+  const cases = [
+    `CREATE TABLE snapshots (id INTEGER, document_json TEXT AS (${LONG}))`,
+    `CREATE TABLE snapshots (id INTEGER, document_json TEXT GENERATED ALWAYS AS/**/(${LONG}) VIRTUAL)`,
+    `CREATE TABLE snapshots (id INTEGER CHECK (id > ${LONG.replace('(', '/* ( */ (')}))`,
+    `CREATE TABLE snapshots (id INTEGER, CHECK (id > "length"(1)))`,
+    `CREATE TABLE snapshots (id INTEGER, name TEXT DEFAULT (${LONG}))`,
+    `CREATE TABLE snapshots (id TEXT CHECK (id GLOB '*a*a*a*a*a*a*a*a*b'))`,
+    `CREATE INDEX slow ON meta (length(value))`,
+    `CREATE INDEX slow ON meta (key) WHERE length(value) > 1`,
+  ];
+  for (const sql of cases) {
+    const before = performance.now();
+    assert.throws(
+      () => new ProjectDatabase(withParts(bytes, sql)),
+      { message: 'project_database_corrupt' },
+      sql,
+    );
+    assert.ok(performance.now() - before < 1000, sql);
+  }
+});
+
 test('a database with a virtual table is refused, whatever its directory says of it', () => {
   const plain = new ProjectDatabase();
   plain.exec('CREATE TABLE meta (key TEXT, value TEXT)');
