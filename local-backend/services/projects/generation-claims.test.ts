@@ -26,3 +26,13 @@ test('two windows can’t have something made for one card, until the first is d
   release(other);
   claim(one);
 });
+
+test('a clock that somebody sets on frees no card on which a window works', (t) => {
+  let wall = Date.now();
+  t.mock.method(Date, 'now', () => wall);
+  const { claim } = createGenerationClaims();
+  const card = { projectId: 'film', canvasId: 'film', nodeId: 'fox' };
+  claim({ ...card, holder: 'one' });
+  wall += 3_600_000;
+  assert.throws(() => claim({ ...card, holder: 'other' }), { code: 'generation_already_running' });
+});

@@ -5,7 +5,8 @@ import { failure } from '../../../config/contracts/failure.ts';
 import type { NodeClaim } from '../../../config/contracts/generation-claim.ts';
 import { CLAIM_MS } from '../../../config/contracts/generation-claim.ts';
 
-export function createGenerationClaims(now: () => number = Date.now) {
+/** By the steady clock: an hour that somebody sets the other one on would free every card whose picture is in the making. */
+export function createGenerationClaims(now: () => number = () => performance.now()) {
   const claims = new Map<string, { holder: string; until: number }>();
   const keyOf = ({ projectId, canvasId, nodeId }: NodeClaim) => JSON.stringify([projectId, canvasId, nodeId]);
 
