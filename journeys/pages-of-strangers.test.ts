@@ -1,5 +1,8 @@
-// What strangers have written, and the workspace shows in frames, sends nothing to the other programs of this machine.
+// What strangers have written, and the workspace shows in frames, sends nothing to the other programs of this machine, and a
+// preview nothing at all.
 import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
+import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
@@ -8,25 +11,43 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
+import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { openBrowserSetup } from './browser-setup.ts';
 import { takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
+const OWN = '127.0.0.1';
+const PUBLIC = '11.0.0.1';
+const internet = enterSmallInternet({ addresses: [PUBLIC], hosts: [] });
+// Without a network card browsers offer each other no way.
+const CARD = [
+  'link add card type veth peer name other',
+  'addr add 11.0.0.2/24 dev card',
+  'link set card up',
+  'link set other up',
+  'route add default dev card',
+];
+if (internet) for (const step of CARD) spawnSync('ip', step.split(' '));
+
 const heard: string[] = [];
-/** Any program of this machine that answers requests, or only listens. */
-const service = createServer(({ method, url }, response) => {
-  heard.push(`${method} ${url}`);
+/** Programs of this machine and of the web that answer requests, or only listen. */
+const service = createServer(({ method, url, socket }, response) => {
+  heard.push(`${socket.localAddress} ${method} ${url}`);
   response.setHeader('Access-Control-Allow-Origin', '*').end('secret');
 });
 const listener = createListener((socket) => {
-  heard.push('connection');
+  heard.push(`${socket.localAddress} connection`);
   socket.on('error', () => {}).destroy();
 });
 const portOf = async (server: typeof listener) => {
-  await once(server.listen(0, '127.0.0.1'), 'listening');
+  await once(server.listen(0, '0.0.0.0'), 'listening');
   return (server.address() as AddressInfo).port;
 };
 const [port, openPort] = [await portOf(service), await portOf(listener)];
+const datagrams = createSocket('udp4', () => heard.push('datagram'));
+datagrams.bind(openPort);
+// Frames without an origin run in a process of their own, as they do for people; the test driver turns that off.
+process.env.PUPPETEER_TEST_EXPERIMENTAL_CHROME_FEATURES = 'true';
 // As the application starts its own.
 const setup = await openBrowserSetup({
   browserArguments: ['--enable-features=LocalNetworkAccessChecksWebRTC'],
@@ -35,13 +56,17 @@ after(async () => {
   await setup.close();
   service.close();
   listener.close();
+  datagrams.close();
 });
 
 /** Tries all ways, and goes there itself in the end. */
-const PRYING = `
-  const to = 'http://127.0.0.1:${port}/';
+const prying = (host: string) => `
+  const to = 'http://${host}:${port}/';
   new Image().src = to + 'image';
-  const iceServers = [{ urls: 'turn:127.0.0.1:${openPort}?transport=tcp', username: 'a', credential: 'b' }];
+  const iceServers = [
+    { urls: 'stun:${host}:${openPort}' },
+    { urls: 'turn:${host}:${openPort}?transport=tcp', username: 'a', credential: 'b' },
+  ];
   const frame = document.createElement('iframe');
   const nonce = document.querySelector('script').nonce;
   frame.srcdoc = '<script nonce="' + nonce + '">(' + ((iceServers) => {
@@ -79,15 +104,17 @@ async function show(page: Page, address: string, source?: string): Promise<strin
   return heard;
 }
 
-test('a saved page and the preview of a script reach no program of this machine', async () => {
+test('a saved page reaches no program of this machine, and the preview of a script nobody at all', async () => {
   const page = await setup.open();
-  const html = `<!doctype html><body><script>${PRYING}</script>`;
+  const html = `<!doctype html><body><script>${prying(OWN)}</script>`;
   const { framePath } = (await setup.request('/api/web-pages/frame', { html })) as { framePath: string };
   assert.deepEqual(await show(page, setup.origin + framePath), []);
 
-  const script = `export default () => { ${PRYING} return { seek() {} }; }`;
-  const preview = `${setup.origin}/motion-preview.html#${crypto.randomUUID()}`;
-  assert.deepEqual(await show(page, preview, script), []);
+  for (const host of internet ? [OWN, PUBLIC] : [OWN]) {
+    const script = `export default () => { ${prying(host)} return { seek() {} }; }`;
+    const preview = `${setup.origin}/motion-preview.html#${crypto.randomUUID()}`;
+    assert.deepEqual(await show(page, preview, script), []);
+  }
 });
 
 test('a page that an agent has written runs once its user says so, and asks for that again once it was changed', async () => {

@@ -4,7 +4,8 @@ import { createReadStream, realpathSync, type Stats, statSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { basename, extname, join, relative, resolve, sep } from 'node:path';
 import { refusal } from '../config/contracts/failure.ts';
-import { MOTION_PREVIEW_PAGE, MOTION_PREVIEW_POLICY } from '../config/contracts/motion/script-page.ts';
+import { MOTION_PREVIEW_HEADERS } from '../config/contracts/frame-headers.ts';
+import { MOTION_PREVIEW_PAGE } from '../config/contracts/motion/script-page.ts';
 import { isInside } from '../local-backend/files/contained-path.ts';
 import { sendContent } from './binary-response.ts';
 import { json } from './json-answer.ts';
@@ -79,7 +80,8 @@ export function sendFile(req: IncomingMessage, res: ServerResponse, file: PageFi
   res.setHeader('Content-Length', file.size);
   res.setHeader('Cache-Control', cacheControlOf(file));
   if (file.isPage) {
-    res.setHeader('Content-Security-Policy', isWorkspacePage(file) ? PAGE_POLICY : MOTION_PREVIEW_POLICY);
+    const own = isWorkspacePage(file) ? { 'Content-Security-Policy': PAGE_POLICY } : MOTION_PREVIEW_HEADERS;
+    res.setHeaders(new Map(Object.entries(own)));
   }
   if (req.method === 'HEAD' || file.size === 0) res.end();
   // A build may replace the file meanwhile: no more may follow than was announced.

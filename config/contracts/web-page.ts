@@ -145,37 +145,3 @@ export const WEB_PAGE_FRAME_RELEASE = only({
 export const WEB_PAGE_PICTURE = only({ url: coded('web_page_media_source_invalid', textUpTo(4000)) });
 /** A page asks for each picture of the part that is taken out. */
 export const MAX_WEB_PAGE_PICTURE_BYTES = 8 * 1024 * 1024;
-
-/** The page's scripts run, but as nobody: without the origin of the server that sends them. */
-export const FRAME_HEADERS = Object.freeze({
-  'Content-Type': 'text/html; charset=utf-8',
-  'Cache-Control': 'no-store, max-age=0',
-  Pragma: 'no-cache',
-  Expires: '0',
-  'Referrer-Policy': 'no-referrer',
-  'X-Content-Type-Options': 'nosniff',
-  'Content-Security-Policy': [
-    'sandbox allow-scripts',
-    "default-src 'none'",
-    "script-src 'unsafe-inline' http: https:",
-    "style-src 'unsafe-inline' http: https:",
-    'img-src http: https: data: blob:',
-    'media-src http: https: data: blob:',
-    'font-src http: https: data:',
-    'connect-src http: https: data: blob:',
-    'base-uri http: https:',
-    "form-action 'none'",
-    "object-src 'none'",
-    "frame-src 'none'",
-    // Although it comes from here, it reaches no other program of this machine or its network.
-    'treat-as-public-address',
-  ].join('; '),
-});
-
-/** A page that stands still runs our own script alone, and reaches nobody. */
-export const stillFrameHeaders = (nonce: string) => ({
-  ...FRAME_HEADERS,
-  'Content-Security-Policy': `${FRAME_HEADERS['Content-Security-Policy']}, default-src data: blob: 'unsafe-inline'; script-src 'nonce-${nonce}'`,
-  // Names are looked up ahead of a press, and what they are called tells something, too.
-  'X-DNS-Prefetch-Control': 'off',
-});

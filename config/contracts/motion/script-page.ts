@@ -42,9 +42,6 @@ export type MotionPreviewMessage =
   | { kind: 'frame'; token: string; time: number }
   | { kind: 'ready' | 'frame' | 'error'; token: string; detail?: string };
 
-/** What its own element can't say: it goes to no other program of this machine either. */
-export const MOTION_PREVIEW_POLICY = 'treat-as-public-address';
-
 const policyFor = (token: string): string =>
   [
     "default-src 'none'",

@@ -1,8 +1,8 @@
 // The web: searched, read, and brought onto the canvas.
+import { FRAME_HEADERS } from '../frame-headers.ts';
 import { loose } from '../schema.ts';
 import type { WebPageFetchResult, WebSearchResponse } from '../web-answers.ts';
 import {
-  FRAME_HEADERS,
   WEB_PAGE_CANCELLATION,
   WEB_PAGE_CREATION,
   WEB_PAGE_EXTRACTION,

@@ -1,10 +1,9 @@
 // The documents in which saved pages are shown: each under a name that nobody can guess, and only for a while.
 import { randomBytes } from 'node:crypto';
+import { FRAME_HEADERS, stillFrameHeaders } from '../../../config/contracts/frame-headers.ts';
 import type { Of } from '../../../config/contracts/schema.ts';
 import {
-  FRAME_HEADERS,
   MAX_WEB_PAGE_FRAME_BYTES,
-  stillFrameHeaders,
   type WEB_PAGE_FRAME,
   type WEB_PAGE_FRAME_RELEASE,
 } from '../../../config/contracts/web-page.ts';
