@@ -3,6 +3,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
+import { type AddressInfo, createServer as createListener } from 'node:net';
 import { after, afterEach, test } from 'node:test';
 import type { Frame, HTTPRequest } from 'puppeteer-core';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
@@ -22,6 +23,13 @@ const PNG = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
   'base64',
 );
+/** Another program of this machine. */
+let wasCalled = false;
+const neighbour = createListener((socket) => {
+  wasCalled = true;
+  socket.on('error', () => {}).destroy();
+}).listen(0, '127.0.0.1');
+await once(neighbour, 'listening');
 const PAGES: Record<string, string> = {
   '/harbour': `<!doctype html><title>Harbour</title>
     <style>body { margin: 12px; font: 16px sans-serif } h1 { width: 240px } img { width: 60px; height: 60px }</style>
@@ -68,7 +76,7 @@ const PAGES: Record<string, string> = {
       setInterval(() => { for (let count = 0; count < 50; count += 1) parent.postMessage({ html }, '*'); }, 10);
     </script>`,
   '/stuck': '<h1>Stuck</h1><script>setTimeout(() => { for (;;); }, 1500)</script>',
-  '/greedy': `<p><input id="field"></p>
+  '/greedy': `<link rel="preconnect" href="http://127.0.0.1:${(neighbour.address() as AddressInfo).port}"><p><input id="field"></p>
     <script>setInterval(() => { field.blur(); field.focus(); parent.postMessage('greedy', '*'); }, 30)</script>`,
 };
 const site = createServer(({ url = '' }, response) => {
@@ -83,6 +91,7 @@ let { setup, page } = internet
 after(() => {
   site.closeAllConnections();
   site.close();
+  neighbour.close();
 });
 
 // The next test finds neither the view nor the page as a failed one left them.
@@ -515,4 +524,5 @@ test('the desktop’s own window shows and keeps a page in the same way', option
   await page.locator('#elsewhere').click();
   await page.keyboard.type('secret', { delay: 50 });
   assert.equal(await page.$eval('#elsewhere', (field) => (field as HTMLInputElement).value), 'secret');
+  assert.equal(wasCalled, false, 'it has the browser knock at programs of this machine');
 });

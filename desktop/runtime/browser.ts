@@ -2,7 +2,8 @@
 
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readdirSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import type { Protocol } from 'devtools-protocol';
@@ -53,13 +54,13 @@ const STOP_GRACE_MS = 3000;
 const PROFILE_WAIT_MS = 8000;
 
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
-  mkdirSync(options.profile, { recursive: true });
   // Without a session there is nobody to ask, and nothing to load for it.
   const keepsOwnKeys =
     process.env.DBUS_SESSION_BUS_ADDRESS !== undefined &&
     (await (await import('./system/keyring-presence.ts')).lacksKeyring());
   const deadline = Date.now() + PROFILE_WAIT_MS;
   for (;;) {
+    withoutHints(join(options.profile, 'Default'));
     const browser = launch({ ...options, keepsOwnKeys });
     const first = await Promise.race([
       browser.pipe.send('Target.setDiscoverTargets', { discover: true }).then(() => null),
@@ -78,6 +79,25 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       );
     }
     await sleep(200);
+  }
+}
+
+/** Only so can the browser be told: at a word of any web page it would knock at programs of this machine and its network. */
+function withoutHints(folder: string): void {
+  mkdirSync(folder, { recursive: true });
+  const file = join(folder, 'Preferences');
+  const NEVER = 2;
+  const kept = preferencesIn(file);
+  if (kept.net?.network_prediction_options === NEVER) return;
+  writeFileSync(file, JSON.stringify({ ...kept, net: { ...kept.net, network_prediction_options: NEVER } }));
+}
+
+/** The browser begins anew with a damaged file, too. */
+function preferencesIn(file: string): { net?: Record<string, unknown> } {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')) ?? {};
+  } catch {
+    return {};
   }
 }
 
