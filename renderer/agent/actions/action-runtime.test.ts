@@ -128,6 +128,34 @@ test('what was asked for too often may be asked for again in the next stage', as
   assert.deepEqual(heard, ['succeeded', 'succeeded', 'succeeded', 'AGENT_LOOP_BLOCKED', 'succeeded']);
 });
 
+test('what goes on by itself may be looked at after each pause, and a command be run after each change of a file', async (context) => {
+  const reading = (name: string, data: JsonObject = {}) => method(name, async () => ({ data }), false);
+  const changing = (name: string): AgentMethod => ({
+    ...method(name, async () => ({ data: {} })),
+    execute: async (_, call) => withHostReceipt(name, 'core-canvas', call, {}),
+  });
+  const { call, answer } = await openActions(context, [
+    reading('media.status'),
+    reading('wait.sleep', { sleptMs: 30_000 }),
+    changing('workspace.run_command'),
+    changing('workspace.write'),
+  ]);
+  const heard = async (...methods: string[]) => {
+    const codes = [];
+    for (const name of methods) {
+      const ended = call(name, {});
+      if (name === 'workspace.run_command') await answer('once');
+      codes.push((await ended).error?.code);
+    }
+    return codes.filter((code) => code === 'AGENT_LOOP_BLOCKED').length;
+  };
+  const pair = ['wait.sleep', 'media.status'];
+  assert.equal(await heard(...pair, ...pair, ...pair, ...pair, ...pair), 0);
+  assert.equal(await heard('media.status', 'media.status', 'media.status'), 1);
+  const round = ['workspace.run_command', 'workspace.write'];
+  assert.equal(await heard(...round, ...round, ...round, 'workspace.run_command'), 0);
+});
+
 test('many moves are allowed for a request once; deletions are asked about each time', async (context) => {
   let moved = 0;
   const move = method('asset.move_batch', async () => {

@@ -113,6 +113,10 @@ const ASKING = {
   message: 'Another action waits for the user. Call again when it is decided.',
 };
 
+const FILES = ['workspace', 'file'];
+const COMMANDS = ['workspace.run_command', 'workspace.shell', 'repl.node_eval'];
+/** Shorter ones would only get around the limit of repeated calls. */
+const LEAST_WAIT_MS = 1000;
 const EXIT_MESSAGE = '对话任务仍在进行，请完成后重试退出。';
 /** How long a stopped tool may take to tell how it ended. */
 const STOP_GRACE_MS = 3000;
@@ -138,13 +142,19 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
   /** The action that its user thinks about, or that is being done since he has agreed. One at a time in a conversation. */
   let askedAbout: string | undefined;
 
-  /** What a change may have made out of date. */
+  /** What a change may have made out of date: also what a command finds, once its files are others. */
   function readsAfter(changed: string): string[] {
     const families = [familyOf(changed), 'canvas'];
+    const isOfFiles = FILES.includes(familyOf(changed)) && !COMMANDS.includes(changed);
     return [...host.methods.values()]
-      .filter(({ mutates, declaration }) => !mutates && families.includes(familyOf(declaration.method)))
+      .filter(({ mutates, declaration: { method } }) =>
+        mutates ? isOfFiles && COMMANDS.includes(method) : families.includes(familyOf(method)),
+      )
       .map(({ declaration }) => declaration.method);
   }
+
+  const allReads = () =>
+    [...host.methods.values()].flatMap(({ mutates, declaration }) => (mutates ? [] : declaration.method));
 
   function begin(
     refusalOf?: (method: string) => ReceiptError | undefined,
@@ -218,6 +228,8 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       const mayGoOn = ended.error?.code === ADJUSTED.code || correctableToolFailure(ended);
       if (wasAsked && status !== 'succeeded' && !mayGoOn) stopped = 'approval';
       if (status === 'succeeded') addresses.hear(name, params, ended.data, method.mutates);
+      // Films, downloads and helpers go on meanwhile.
+      if (status === 'succeeded' && hasWaited(name, ended.data)) guard.noteStateChange(allReads());
       if (method.mutates && status === 'succeeded') {
         guard.noteStateChange(readsAfter(name));
         const { addedNodeIds, updatedNodeIds, changedNodeIds, nodeId } = objectOf(ended.data);
@@ -275,6 +287,13 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
 }
 
 const familyOf = (method: string) => method.split('.')[0]!;
+
+function hasWaited(method: string, data: unknown): boolean {
+  const { sleptMs, settled } = objectOf(data);
+  return method === 'wait.sleep'
+    ? Number(sleptMs) >= LEAST_WAIT_MS
+    : method === 'agent.wait' && settled === false;
+}
 
 function newAction(
   place: Place,
