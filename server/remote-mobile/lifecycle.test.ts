@@ -138,6 +138,21 @@ test('a phone finds the server again that is started anew', async (context) => {
   assert.equal(await isOpen(port), false);
 });
 
+test('a phone finds the server again that follows one that was killed, but no door that somebody has closed', async (context) => {
+  const { lifecycle, phone, folder: projectRoot } = await door(context);
+  const next = await door(context, { projectRoot });
+  const { token } = await lifecycle.openPairing();
+  await phone(token!);
+  await lifecycle.closePairing();
+  // The first one says nothing of its end.
+  await next.lifecycle.resume();
+  assert.equal(next.lifecycle.status().state, 'draining');
+  await next.phone(token!);
+  await next.lifecycle.stop();
+  await next.lifecycle.resume();
+  assert.equal(next.lifecycle.isRunning(), false);
+});
+
 test('a busy port makes way for the next, and a renewed code shuts out the phone that was lost', async (context) => {
   const { lifecycle, phone, port, folder } = await door(context);
   const busy = createServer();

@@ -20,7 +20,7 @@ import { atomicJson } from '../../local-backend/files/atomic-file.ts';
 import { errorCode } from '../../local-backend/files/error-code.ts';
 import { createSerialWork } from '../../local-backend/processes/serial-work.ts';
 import { createRemoteMobileGateway, type RemoteMobileGateway } from './gateway.ts';
-import { noteLeftPhones, takeLeftPhones } from './left-phones.ts';
+import { forgetPhones, NOTE_EVERY_MS, noteLeftPhones, takeLeftPhones } from './left-phones.ts';
 import type { startNatpierce } from './natpierce.ts';
 import { pairingEntries } from './pairing-addresses.ts';
 import {
@@ -104,6 +104,7 @@ export function createRemoteMobileLifecycle(options: RemoteMobileLifecycleOption
   const draining = createTimer();
   const remoteDrain = createTimer();
   const unwatched = createTimer();
+  const noting = createTimer();
   const inTurn = createSerialWork();
 
   function listPairingEntries(): PairingAddress[] {
@@ -146,6 +147,13 @@ export function createRemoteMobileLifecycle(options: RemoteMobileLifecycleOption
     unwatched.start(options.unwatchedMs ?? UNWATCHED_MS, () => inTurn(closeNow));
   }
 
+  /** Whatever becomes of this server, the next one knows of them. */
+  async function notePhones(): Promise<void> {
+    if (activeWsCount === 0 || listenPort === undefined) return;
+    noteLeftPhones(leftFile, listenPort);
+    noting.start(NOTE_EVERY_MS, notePhones);
+  }
+
   async function stopRemote(): Promise<void> {
     remoteDrain.stop();
     await remote.stop();
@@ -156,6 +164,8 @@ export function createRemoteMobileLifecycle(options: RemoteMobileLifecycleOption
     pairingOpen = false;
     draining.stop();
     unwatched.stop();
+    noting.stop();
+    if (gateway) forgetPhones(leftFile);
     await stopRemote();
     const closing = gateway;
     gateway = undefined;
@@ -207,6 +217,7 @@ export function createRemoteMobileLifecycle(options: RemoteMobileLifecycleOption
   function handleClientChange(change: PhoneClientChange): void {
     ({ activeWsCount, activeClientCount, remoteWsCount } = change);
     const hasLeft = change.event === 'ws-disconnect';
+    if (!noting.isPending()) void notePhones();
     if (remoteWsCount > 0) remoteDrain.stop();
     else if (remote.hasClient() && pairingRoute !== 'remote' && !remoteDrain.isPending() && hasLeft) {
       remoteDrain.start(graceMs, () =>
@@ -303,11 +314,11 @@ export function createRemoteMobileLifecycle(options: RemoteMobileLifecycleOption
     closePairing: () => inTurn(closeNow),
     stop: () => inTurn(stopGateway),
     leave: () =>
-      inTurn(() => {
+      inTurn(async () => {
         // Their connections may have ended with those of the server.
-        const isUsed = activeWsCount > 0 || draining.isPending();
-        if (isUsed && listenPort !== undefined) noteLeftPhones(leftFile, listenPort);
-        return stopGateway();
+        const port = activeWsCount > 0 || draining.isPending() ? listenPort : undefined;
+        await stopGateway();
+        if (port !== undefined) noteLeftPhones(leftFile, port);
       }),
     resume: () =>
       inTurn(async () => {
