@@ -2,7 +2,7 @@
 
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
@@ -191,8 +191,9 @@ function sharedArguments({ profile, name, gpu, keepsOwnKeys }: LaunchOptions): s
     '--disable-quic',
     '--disable-breakpad',
     '--disable-session-crashed-bubble',
-    // The application has its own languages.
-    '--disable-features=Translate',
+    // The application has its own languages. And no process waits for a page that may never come: it would cost each start a
+    // tenth of its work.
+    '--disable-features=Translate,SpareRendererForSitePerProcess',
     // A web page within a window could otherwise take the focus at any time, and get what is typed elsewhere.
     // Nor may it speak to other programs of this machine, by whatever protocol.
     '--enable-features=BlockingFocusWithoutUserActivation,LocalNetworkAccessChecksWebRTC',
@@ -200,9 +201,9 @@ function sharedArguments({ profile, name, gpu, keepsOwnKeys }: LaunchOptions): s
     // The page is loaded from a file and shows media by their file addresses.
     '--allow-file-access-from-files',
     ...(keepsOwnKeys ? ['--password-store=basic'] : []),
-    ...(gpu ? [] : ['--disable-gpu']),
-    // Models and panoramas are then drawn by the processor.
-    ...(gpu && hasGraphicsCard() ? [] : ['--enable-unsafe-swiftshader']),
+    // Models and panoramas are then drawn by the processor. Left to itself, the browser would first try a card that isn't there,
+    // in a process that it gives up again.
+    ...(gpu && hasGraphicsCard() ? [] : ['--disable-gpu', '--enable-unsafe-swiftshader']),
     // Placing windows needs X11; a Wayland session offers it beside its own protocol.
     ...(process.platform === 'linux' && process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
     // Chromium refuses to run as root with its sandbox; the second switch only hides the notice about the first.
@@ -210,14 +211,11 @@ function sharedArguments({ profile, name, gpu, keepsOwnKeys }: LaunchOptions): s
   ];
 }
 
-/** Windows brings a renderer of its own. */
+/** Windows brings a renderer of its own. The card of a Windows machine is "dxg" in the Linux on it. */
 function hasGraphicsCard(): boolean {
   if (process.platform !== 'linux') return true;
-  try {
-    return readdirSync('/dev/dri').some((name) => name.startsWith('renderD'));
-  } catch {
-    return false;
-  }
+  const cards = ['/dev/dri/renderD*', '/dev/nvidia[0-9]*', '/dev/dxg'];
+  return globSync(cards).length > 0;
 }
 
 /** Hands each new target to the window that asked for it, and closes those that nobody asked for. */
