@@ -1,5 +1,6 @@
 import type { ComposerReference } from '../../../config/contracts/agents/composer-references.ts';
 import { type ComposerToken, draftOf } from '../../../config/contracts/agents/composer-tokens.ts';
+import { AGENT_MEDIA_CONTENT_LIMITS } from '../../../config/contracts/agents/media-content.ts';
 import type { ResponseAnnotation } from '../../../config/contracts/agents/response-annotation.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import { agentMessageAnnotationContext } from '../../../config/contracts/agents/steering.ts';
@@ -84,7 +85,9 @@ export async function prepareMessage(
   if (refused) throw refusedReferences([refused, ...others]);
   const composed = composeProviderPrompt(tokens, valid, referencedModelSelections(document, valid));
   if (!composed.ok) throw failure(composed.code);
-  const chosen = checkCanvasSelectionReferences(document, selection, {
+  // Of more cards than can be shown the model knows the ids, and looks at those that it has to.
+  const isMuch = references.length + (selection?.nodeIds.length ?? 0) > AGENT_MEDIA_CONTENT_LIMITS.maxItems;
+  const chosen = checkCanvasSelectionReferences(document, isMuch ? undefined : selection, {
     userText: draftOf(tokens),
     projectId,
     canvasId,

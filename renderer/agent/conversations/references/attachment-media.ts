@@ -1,7 +1,10 @@
 // The pictures and films that a message names, as the model gets to see them. One that can't be shown stops the request: nobody
 // should answer about a picture that he hasn't seen.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
-import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
+import {
+  cloneProjectMediaAssetSourceId,
+  currentProjectMediaAssetId,
+} from '../../../../config/canvas-model/kinds/media-references.ts';
 import type { ComposerReference } from '../../../../config/contracts/agents/composer-references.ts';
 import type { ControllerToolResult } from '../../../../config/contracts/agents/controller-runs.ts';
 import {
@@ -57,6 +60,8 @@ export async function readAttachmentMedia({
     const type = textOf(mediaType ?? node?.type).replace(/_edit$/, '');
     if (!SHOWN.test(type)) return [];
     const assetId = node ? currentProjectMediaAssetId(node) : reference.assetId;
+    // Something may be wanted in an empty card: there is nothing to look at yet.
+    if (node && !assetId && !cloneProjectMediaAssetSourceId(node)) return [];
     if (!isNonEmptyText(assetId)) throw failure('AGENT_ATTACHMENT_ASSET_IDENTITY_MISSING', { name: label });
     return { referenceId, label, assetId, isFile: reference.kind === 'project-file' };
   });
