@@ -123,7 +123,7 @@ test('a page that an agent has written runs once its user says so, and asks for 
     authorization: { projectRoot: string };
   };
   const html = (word: string) =>
-    `<img src="data:,"><h1>${word}</h1><script>document.querySelector('h1').append(' runs')</script>`;
+    `<link rel="preconnect" href="http://${PUBLIC}"><img src="data:,"><h1>${word}</h1><script>document.querySelector('h1').append(' runs')</script>`;
   const place = { projectId: 'default', canvasId: 'default' };
   const path = 'page.html';
   writeFileSync(join(authorization.projectRoot, '.quillion/projects/default', path), html('One'));
@@ -169,4 +169,19 @@ test('a page that an agent has written runs once its user says so, and asks for 
   await takeShot(page, 'standing-page');
   await page.locator(`${preview} [data-action-ui-id="web-page.run"]`).click();
   await shows('Two runs', preview);
+
+  // Where the server has no room for its frame, it is shown without one.
+  for (let count = 0; count <= 20; count += 1) {
+    await setup.request('/api/web-pages/frame', { html: html('Other') });
+  }
+  const later = await setup.open();
+  await later.evaluate(
+    (href) => {
+      window.dispatchEvent(new CustomEvent('quillion:open-resource-preview', { detail: { href } }));
+    },
+    `/files/id/${encodeURIComponent(assetId)}?projectId=default`,
+  );
+  const plain = await later.waitForSelector(`${preview} iframe[srcdoc]`);
+  const bare = await plain!.evaluate((frame) => frame.srcdoc);
+  assert.ok(bare.includes('Two') && !bare.includes('preconnect'), bare);
 });

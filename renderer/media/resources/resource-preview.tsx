@@ -156,9 +156,10 @@ const ResourceStatus = ({ text }: { text: string }) => (
   </p>
 );
 
-/** Relative links of the page lead nowhere, and not into this one. */
+/** Relative links of the page lead nowhere, and not into this one; and none of it has the browser call anybody ahead of a press. */
 function inlineDocument(text: string): string {
   const page = new DOMParser().parseFromString(text, 'text/html');
+  for (const link of page.querySelectorAll('link')) link.remove();
   const base = page.createElement('base');
   base.href = 'about:srcdoc';
   page.head.prepend(base);
