@@ -1,5 +1,5 @@
 import { ArrowUp, ChevronUp, Pencil, RotateCw, X } from 'lucide-react';
-import { type DragEvent, useRef, useState } from 'react';
+import { type DragEvent, useEffect, useRef, useState } from 'react';
 import type { ComposerReference } from '../../config/contracts/agents/composer-references.ts';
 import {
   type AgentQueuedMessage,
@@ -36,10 +36,17 @@ const MAX_SHOWN = 3;
 export function QueueList({ queue, ...does }: QueueListProps) {
   const t = useTranslate();
   const shown = queue.filter(({ status }) => status !== 'sending');
+  const list = useRef<HTMLUListElement>(null);
+  const known = useRef(shown.length);
+  // What was just written is seen, however many wait before it.
+  useEffect(() => {
+    if (shown.length > known.current) list.current?.scrollTo(0, list.current.scrollHeight);
+    known.current = shown.length;
+  }, [shown.length]);
   if (shown.length === 0) return null;
   const waiting = waitingIn(queue).map(({ id }) => id);
   return (
-    <ul className="chat-queue" aria-label={t('等待发送的消息')}>
+    <ul ref={list} className="chat-queue" aria-label={t('等待发送的消息')}>
       {shown.map((item) => (
         <QueueRow key={item.id} item={item} waiting={waiting} {...does} />
       ))}
