@@ -106,13 +106,18 @@ export async function continueGoalLoop(
     );
     return undefined;
   }
-  await beginGoalRound(log, goal);
+  await beginGoalRound(log, goal, { missing: feedback });
   return resumePrompt;
 }
 
-export async function beginGoalRound(log: RunLog, goal: GoalLoopState, changes: RunChanges = {}) {
+export async function beginGoalRound(
+  log: RunLog,
+  goal: GoalLoopState,
+  found: { readonly missing?: string } = {},
+  changes: RunChanges = {},
+) {
   const goalLoop = nextRound(log.run(), goal);
-  const detail = { round: goalLoop.round };
+  const detail = { round: goalLoop.round, ...found };
   await log.event('goal.round.started', detail, { ...changes, stage: 'executor', goalLoop });
 }
 

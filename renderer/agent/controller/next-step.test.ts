@@ -5,6 +5,7 @@ import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { lostQuestionSlotNote, settleLeft } from './left-at-work.ts';
 import { nextStep } from './next-step.ts';
 import { createRunLog } from './run-log.ts';
+import { takeUp } from './taking-up.ts';
 
 type Event = readonly [type: string, detail?: object];
 
@@ -93,4 +94,18 @@ test('an answer that its model may not have heard is told once more', () => {
   const answered = asked('a', {});
   assert.match(lostQuestionSlotNote(runOf([reply, answered, told]).events), /Which\?.*Ink/);
   assert.equal(lostQuestionSlotNote(runOf([reply, answered, reply]).events), '');
+});
+
+test('what a check has found missing is told once more, where the window closed before anybody did it', async () => {
+  const found: Event = ['verifier.repair.requested', { missing: 'The title of the card' }];
+  const toldAfter = (events: readonly Event[]) => {
+    const log = createRunLog(runOf(events), async ({ projectId, sequence }) => ({
+      ok: true,
+      projectId,
+      sequence,
+    }));
+    return takeUp(log);
+  };
+  assert.match(await toldAfter([words, found, told]), /still missing: The title of the card/);
+  assert.doesNotMatch(await toldAfter([words, found, told, reply, told]), /still missing/);
 });

@@ -2,6 +2,7 @@
 // done comes along, and nothing of it is done twice.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { settledDirectVerifierRetryReason } from '../../../config/contracts/agents/drawing-readback.ts';
+import { isNonBlank } from '../../../config/contracts/json-values.ts';
 import { verifierEvidenceSummary } from './evidence/evidence-summary.ts';
 import { lastClaim, verifierRetryPrompt, verifierReviewPrompt } from './evidence/verifier-prompts.ts';
 import { beginGoalRound, goalRoundInstruction } from './goal-loop.ts';
@@ -21,7 +22,7 @@ export async function takeUp(log: RunLog): Promise<string> {
   const { stage, goalLoop, plan } = run;
   const way = wayOn(run);
   if (way === 'goal' && goalLoop) {
-    await beginGoalRound(log, goalLoop, RUNNING);
+    await beginGoalRound(log, goalLoop, {}, RUNNING);
     return goalLoop.resumePrompt ?? resumePrompt(run);
   }
   if (way === 'check') {
@@ -59,11 +60,19 @@ export const reviewOf = (run: AgentControllerRun): string =>
 const recoveredIn = ({ events, toolResults = [] }: AgentControllerRun): string =>
   events.at(-1)?.type === 'tool.result' ? (toolResults.at(-1)?.status ?? 'none') : 'none';
 
+/** What the check had found, where nobody has answered that yet. */
+function stillMissing(events: AgentControllerRun['events']): string {
+  const at = events.findLastIndex(({ type }) => type === 'provider.turn.completed');
+  const missing = events.slice(at + 1).findLast(({ detail }) => isNonBlank(detail?.missing))?.detail?.missing;
+  return missing ? `The check found that this is still missing: ${missing}` : '';
+}
+
 const resumePrompt = ({ stage, events, toolResults = [] }: AgentControllerRun): string =>
   [
     `Resume only the interrupted ${stage} turn of this same request. Keep every recorded succeeded host result: replay no successful call, and make nothing again that exists.`,
     'An interrupted response does not prove that host work failed or never ran. Read the current state of the project where you need more evidence, above all for calls whose outcome is unknown, and never repeat those blindly.',
     'Then go on with what remains of the request.',
+    stillMissing(events),
     `Authoritative receipts: ${JSON.stringify(verifierEvidenceSummary(toolResults))}`,
     lostQuestionSlotNote(events),
   ]
