@@ -10,6 +10,7 @@ import { type BrowserSetup, openBrowserSetup } from '../journeys/browser-setup.t
 import { createWorkerProjectStoreManager } from '../local-backend/repositories/manager/worker-manager.ts';
 import { gridDocument } from './canvas-page/documents.ts';
 import { measureFrames, panByWheel, zoomByWheel } from './canvas-page/frame-times.ts';
+import { slowedBy } from './slowed.ts';
 
 const CARDS = 10_000;
 const PICTURES = 1000;
@@ -70,7 +71,7 @@ function watchForFirstCard(): void {
 
 /** Opens the workspace in a browser that has nothing of it yet. */
 async function open(setup: BrowserSetup, times?: number[]): Promise<Page> {
-  const page = await setup.open({ inPrivate: true, watch: watchForFirstCard });
+  const page = await setup.open({ inPrivate: true, slowedBy, watch: watchForFirstCard });
   await page.waitForSelector('[data-first-card-at]');
   times?.push(await page.evaluate(() => Number(document.documentElement.dataset.firstCardAt)));
   return page;

@@ -13,6 +13,7 @@ import { removeFolder } from '../journeys/remove-folder.ts';
 import { until } from '../journeys/until.ts';
 import { freePort } from '../local-backend/processes/free-port.ts';
 import { openVirtualDisplay } from '../scripts/virtual-display.ts';
+import { slowedBy } from './slowed.ts';
 
 const RUNS = 9;
 
@@ -51,6 +52,7 @@ async function start(
   const browser = await until(() => puppeteer.connect({ browserURL, defaultViewport: null }), 'the browser');
   const target = await browser.waitForTarget((each) => each.url().startsWith(address), { timeout: 60_000 });
   const page = await target.page();
+  await page!.emulateCPUThrottling(slowedBy);
   const ready = (await page!.waitForFunction(`${isReady} && Date.now()`, { polling: 5 })) as JSHandle<number>;
   const time = (await ready.jsonValue()) - began;
   await browser.disconnect();

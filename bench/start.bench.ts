@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { build } from 'vite';
 import { openBrowserSetup } from '../journeys/browser-setup.ts';
 import { gridDocument } from './canvas-page/documents.ts';
+import { slowedBy } from './slowed.ts';
 
 const RUNS = 7;
 const NOTES = 400;
@@ -20,7 +21,7 @@ async function measure(label: string, pageFolder?: string, notes = 0): Promise<n
     }
     const times: number[] = [];
     for (let run = 0; run <= RUNS; run += 1) {
-      const page = await setup.open({ inPrivate: true });
+      const page = await setup.open({ inPrivate: true, slowedBy });
       // The first visit also starts the server's store.
       if (run > 0) times.push(await page.evaluate(() => Number(document.documentElement.dataset.readyAt)));
       await page.browserContext().close();

@@ -28,6 +28,8 @@ export interface BrowserSetup {
     look?: object;
     search?: string;
     inPrivate?: boolean;
+    /** How many times slower than this one the processor of its user is. */
+    slowedBy?: number;
     /** Runs in the page before its own scripts. */
     watch?: () => void;
   }): Promise<Page>;
@@ -124,11 +126,13 @@ export async function openBrowserSetup({
       look,
       search = '',
       inPrivate = false,
+      slowedBy,
       watch,
     } = {}) {
       const page = await (inPrivate ? await browser.createBrowserContext() : browser).newPage();
       page.setDefaultTimeout(PATIENCE_MS);
       await page.setViewport(viewport);
+      if (slowedBy) await page.emulateCPUThrottling(slowedBy);
       await showTextChanges(page);
       if (look) {
         await page.evaluateOnNewDocument(
