@@ -130,7 +130,8 @@ export function createAgentService(
   );
 
   async function prepared(message: WrittenMessage, ignoreStaleSelection: boolean): Promise<PreparedMessage> {
-    if (message.references.length > 0) await place.savePage();
+    // Also a card that was only just begun may be the one that is meant.
+    if (message.references.length + (message.selection?.nodeIds.length ?? 0) > 0) await place.savePage();
     const structuredById = await mentionables.structuredById(message.references);
     const sent = await prepareMessage(message, {
       projectId,
