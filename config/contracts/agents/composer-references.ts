@@ -13,6 +13,9 @@ const MAX_LABEL = 200;
 /** One opening of an editor: its place and a number. */
 const SURFACE_ID = /^[a-zA-Z0-9][a-zA-Z0-9:@._-]{0,479}$/;
 
+/** The path of its file, as its owner has named it. */
+const WORKFLOW_ID = /^[^\p{Cc}]{1,480}$/u;
+
 const named = optional(textLike(IDENTIFIER));
 const run = optional(textLike(RUN_ID));
 
@@ -36,7 +39,7 @@ const REFERENCE = record({
   pluginId: named,
   surfaceId: optional(textLike(SURFACE_ID)),
   editSessionId: named,
-  workflowId: named,
+  workflowId: optional(textLike(WORKFLOW_ID)),
   sourceNodeId: named,
   connectorId: named,
   modelId: run,

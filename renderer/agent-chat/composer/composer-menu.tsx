@@ -97,7 +97,7 @@ export const isWritten = (item: MentionItem): item is SkillItem =>
   item.kind === 'skill' || item.kind === 'command';
 
 const detailOf = (item: MentionItem): string =>
-  (item.kind !== 'agent-session' && item.description) || ownWorkflow(item) || KINDS[item.kind];
+  ownWorkflow(item) || (item.kind !== 'agent-session' && item.description) || KINDS[item.kind];
 
 /** Whose it is, for a workflow that runs by itself. */
 const ownWorkflow = ({ id, kind }: MentionItem): string =>

@@ -12,6 +12,7 @@ import {
 import {
   agentSessionCandidates,
   buildReferenceCandidates,
+  comfyWorkflowCandidates,
   connectorReferenceCandidates,
   mcpWorkflowReferenceCandidates,
 } from './reference-candidates.ts';
@@ -67,7 +68,8 @@ export function createMentionables(host: MentionablesHost): Mentionables {
     },
     async structuredById(named) {
       if (named.every(({ kind }) => OF_PROJECT.includes(kind))) return undefined;
-      return Object.fromEntries((await structured()).map((each) => [each.id, { available: true, ...each }]));
+      const known = [...comfyWorkflowCandidates(projectId, nodes()), ...(await structured())];
+      return Object.fromEntries(known.map((each) => [each.id, { available: true, ...each }]));
     },
   });
 }

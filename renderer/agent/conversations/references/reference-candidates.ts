@@ -1,5 +1,6 @@
 // All that a message may point at: cards, media, workflows, editors that are open, earlier answers, and what connected services have.
 import { nodeTypeLabel } from '../../../../config/canvas-model/kinds/node-catalog.ts';
+import { readPluginNodeState } from '../../../../config/canvas-model/plugins/plugin-node-state.ts';
 import type { AgentChatMessage } from '../../../../config/contracts/agents/chat-message.ts';
 import {
   type ComposerReference,
@@ -55,7 +56,7 @@ export function buildReferenceCandidates({
       assetId,
       mediaType: kind,
     })),
-    ...nodes.flatMap((node) => workflowOf(projectId, node)),
+    ...comfyWorkflowCandidates(projectId, nodes),
     ...structured.filter(({ available }) => available !== false),
   ];
   const byId = new Map<string, ComposerReference>();
@@ -65,14 +66,26 @@ export function buildReferenceCandidates({
   return [...byId.values()];
 }
 
-function workflowOf(projectId: string, { id, type, data }: CanvasNode): JsonObject[] {
-  if (type !== 'file' || !textOf(data.pluginId).endsWith('comfyui')) return [];
-  const { workflowId, workflowPath, workflowName } = objectOf((data as JsonObject).pluginState);
-  const workflow = [workflowId, workflowPath].find(isNonEmptyText);
-  if (!workflow) return [];
-  const named = { kind: 'comfy-workflow', projectId, sourceNodeId: id, workflowId: workflow };
-  return [{ ...named, id: `workflow:${id}:${workflow}`, label: textOf(workflowName) || workflow }];
-}
+/** Those that stand on cards. */
+export const comfyWorkflowCandidates = (
+  projectId: string,
+  nodes: readonly CanvasNode[],
+): StructuredReference[] =>
+  nodes.flatMap((node) => {
+    const state = readPluginNodeState(node, 'comfyui');
+    const { workflowId, workflowPath, workflowName } = objectOf(state);
+    const workflow = [workflowId, workflowPath].find(isNonEmptyText);
+    if (!workflow) return [];
+    const reference = {
+      id: `workflow:${node.id}:${workflow}`,
+      kind: 'comfy-workflow',
+      projectId,
+      sourceNodeId: node.id,
+      workflowId: workflow,
+      label: textOf(workflowName) || workflow,
+    };
+    return isComposerReference(reference) ? [reference] : [];
+  });
 
 function sessionsOf(
   projectId: string,

@@ -9,6 +9,7 @@ import { referenceToken, textToken } from '../../../../config/contracts/agents/c
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 import { composeProviderPrompt, parseProjectReferencesAppendix } from '../provider-prompt.ts';
 import { assetRecommendationRequest } from './asset-recommendation.ts';
+import { buildReferenceCandidates, mcpWorkflowReferenceCandidates } from './reference-candidates.ts';
 import { checkComposerReferences, checkComposerReferencesReadable } from './reference-checks.ts';
 import { checkCanvasSelectionReferences, sourceNodeReferencesFromText } from './source-nodes.ts';
 
@@ -105,6 +106,22 @@ test('the model reads names in the text and one line for each of them, and belie
   const alone = composeProviderPrompt([typed], []);
   assert.deepEqual(alone.ok && parseProjectReferencesAppendix(alone.providerPrompt, projectId), []);
   assert.deepEqual(composeProviderPrompt([typed], valid), { ok: false, code: 'REFERENCE_TOKEN_MISMATCH' });
+});
+
+test('workflows are named by their files, on a card and in the library', () => {
+  const state = { workflowId: 'user:电影/My flow.json', workflowName: 'My flow' };
+  const data = { model: 'plugin', pluginId: 'plugin:comfyui', legacyPluginState: state };
+  const card = { id: 'flow', type: 'file', position: { x: 0, y: 0 }, data };
+  const [library] = mcpWorkflowReferenceCandidates(projectId, [{ id: 'bundled:sdxl.json', title: 'SDXL' }]);
+  const sources = { projectId, nodes: [card] as never, assetsById: {}, structured: [library!] };
+  const [, ...workflows] = buildReferenceCandidates(sources);
+  assert.deepEqual(
+    workflows.map(({ id, label }) => [id, label]),
+    [
+      ['workflow:flow:user:电影/My flow.json', 'My flow'],
+      ['mcp-workflow:bundled:sdxl.json', 'SDXL'],
+    ],
+  );
 });
 
 test('a request says which cards it means, or leaves it to those that are chosen', () => {
