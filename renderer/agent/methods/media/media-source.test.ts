@@ -57,6 +57,19 @@ test('something new may speak of a card that nobody has named', () => {
   }
 });
 
+test('what is new fills the empty card that was chosen, and takes the place of no picture', () => {
+  const made = { ...node('fox-1', 'image'), data: { assetId: 'asset:fox' } };
+  const canvas = { ...document, nodes: [made, node('owl-2', 'image')] } as unknown as CanvasDocument;
+  const cardFor = (userText: string, chosen: string, params: JsonObject = {}) => {
+    const said = { userText, providerPrompt: userText + listed(chosen) };
+    return resolveMediaSourceNode('image.generate', canvas, params, said, 'film').sourceNodeId;
+  };
+  assert.equal(cardFor('Make a cat in the selected node', 'owl-2'), 'owl-2');
+  assert.equal(cardFor('Make a cat next to the selected node', 'fox-1'), undefined);
+  assert.equal(cardFor('画一张猫的海报，不要动已有的图片节点', 'fox-1'), undefined);
+  assert.equal(cardFor('Make the selected node anew', 'fox-1', { sourceNodeId: 'fox-1' }), 'fox-1');
+});
+
 test('a plain word is no card, also where the agent has called one so', () => {
   const hill = node('hill', 'image') as CanvasNode;
   const named = { ...document, nodes: [...document.nodes, hill] };

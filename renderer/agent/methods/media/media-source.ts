@@ -1,6 +1,9 @@
 // Which card a call for media starts from. Where the user has said it, the model can't choose another one.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
-import { isModelFileNode } from '../../../../config/canvas-model/kinds/media-references.ts';
+import {
+  currentProjectMediaAssetId,
+  isModelFileNode,
+} from '../../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import { isNonEmptyText, type JsonObject } from '../../../../config/contracts/json-values.ts';
@@ -85,6 +88,11 @@ export function resolveMediaSourceNode(
   );
   const { sourceNodeId } = params;
   const isNamed = isNonEmptyText(sourceNodeId);
+  // "One more like the selected picture" is made beside it: only an empty card waits for what is made.
+  if (isListed && /^(?:image|video|audio)\.generate$/.test(method)) {
+    const waiting = ids.filter((id) => !currentProjectMediaAssetId(nodesById(document).get(id)!));
+    return isNamed || waiting.length !== 1 ? params : { ...params, sourceNodeId: waiting[0] };
+  }
   if (ids.length > 1 && !isNamed) throw failure('MEDIA_SOURCE_NODE_AMBIGUOUS');
   if (ids.length > 0 && isNamed && !ids.includes(sourceNodeId)) throw failure('MEDIA_SOURCE_NODE_MISMATCH');
   // Something new may only speak of a card; whoever is to change one has to know which.
