@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { nodeReference } from '../../../config/contracts/agents/composer-references.ts';
 import { testBackend } from '../../backend/test-backend.ts';
 import { mediaNamedIn, prepareMessage } from './message-preparation.ts';
+import { projectReferencesAppendix } from './provider-prompt.ts';
 
 const PLACE = { projectId: 'film', canvasId: 'film' };
 
@@ -30,4 +32,27 @@ test('something can be wanted in an empty card, and of as many cards as one like
   const pictures = await toldOf('Put the selected nodes in a row', 12, 'image', { assetId: 'asset:boat' });
   assert.deepEqual(pictures, { named: 0, shown: 0 });
   assert.deepEqual(await toldOf('Put the selected nodes in a row', 40, 'text'), { named: 0, shown: 0 });
+});
+
+test('pictures that are added to a request are seen, however many it named before', async () => {
+  const nodes = Array.from({ length: 9 }, (_, at) => ({
+    ...{ id: `card_${at}`, type: 'image' },
+    data: { assetId: `asset:${at}` },
+  }));
+  const looked: string[] = [];
+  const picture = { type: 'inputImage', imageUrl: 'data:image/png;base64,AAAA' };
+  const backend = testBackend({
+    projectOpen: async () => ({ document: { nodes, edges: [] } }),
+    async mediaInspect({ assetId }: { assetId: string }) {
+      looked.push(assetId);
+      return { contentItems: [picture] };
+    },
+  } as never);
+  const naming = (...places: number[]) =>
+    projectReferencesAppendix(
+      places.map((at) => ({ ...nodeReference('film', `card_${at}`, 'It'), authoritativeLabel: 'It' })),
+    );
+  const context = naming(0, 1, 2, 3, 4) + naming(5, 6, 7, 8);
+  const { results } = await mediaNamedIn(context, 'seen', { ...PLACE, backend });
+  assert.deepEqual([results.length, looked], [4, ['asset:5', 'asset:6', 'asset:7', 'asset:8']]);
 });

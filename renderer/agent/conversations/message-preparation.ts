@@ -116,12 +116,24 @@ export async function mediaNamedIn(
   callIdPrefix: string,
   { projectId, canvasId, backend }: Pick<MessagePlace, 'projectId' | 'canvasId' | 'backend'>,
 ): Promise<NamedMedia> {
-  const references = `\n${context}`
+  const messages = `\n${context}`
     .split(/(?=\n\[Project references\]\n)/)
-    .flatMap((part) => parseProjectReferencesAppendix(part, projectId));
+    .map((part) => parseProjectReferencesAppendix(part, projectId));
+  const references = seenAtOnce(messages.filter(({ length }) => length > 0));
   if (references.length === 0) return { results: [], receipts: [] };
   const { document } = await backend.projectOpen({ projectId, canvasId });
   return inspectMedia(backend, projectId, document, references, callIdPrefix);
+}
+
+/** All of the last message. Of those before it, which were seen before, as many as can be shown beside them. */
+function seenAtOnce(messages: readonly (readonly ComposerReference[])[]): readonly ComposerReference[] {
+  let kept = messages.at(-1) ?? [];
+  for (const earlier of messages.slice(0, -1).reverse()) {
+    const more = earlier.filter(({ id }) => !kept.some((known) => known.id === id));
+    if (kept.length + more.length > AGENT_MEDIA_CONTENT_LIMITS.maxItems) break;
+    kept = [...more, ...kept];
+  }
+  return kept;
 }
 
 /** The chosen cards are listed like those that were named. */
