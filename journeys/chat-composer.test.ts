@@ -316,3 +316,17 @@ test('cards hand themselves and their wishes to the agent', async () => {
   await page.locator('.chat-composer ::-p-text(已移除 1 个失效项目引用)').wait();
   assert.equal(await reads(), 'is lost');
 });
+
+test('a card whose wish comes while the agent answers is told so', async () => {
+  const size = { width: 360, height: 300 };
+  const output = { id: 'master', type: 'output', position: { x: 0, y: 0 }, size, data: {} };
+  await changeCanvas(page, () => ({ nodes: [output], edges: [] }));
+  await beginConversation(page);
+  const asked = Promise.withResolvers<void>();
+  endpoint.play({ pieces: ['One moment', { until: asked.promise }, ' more.'] });
+  await sayInChat(page, 'What is here');
+  await seenInChat(page, 'One moment');
+  await page.locator('[data-node-id="master"] ::-p-text(交给 Agent)').click();
+  await page.locator('[role="alertdialog"] ::-p-text(Agent 正在处理当前对话)').wait();
+  asked.resolve();
+});

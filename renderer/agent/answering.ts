@@ -83,7 +83,7 @@ export function createAnswering({ place, conversation, composer, owners, prepare
     },
     answering: { state, isRunning, isFree, answer, isHeard },
   });
-  const { resume, goOn, giveUp } = createGoingOn({ room, conversation, values, verify });
+  const { resume, goOn, giveUp } = createGoingOn({ place, room, conversation, values, verify });
   const controls = createRequestControls({ conversation, answering: { state, goOn, giveUp, end } });
   goOnAfterOthers({
     ...{ place, conversation, state, isRunning, goOn: controls.goOn },

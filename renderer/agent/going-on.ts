@@ -3,6 +3,7 @@ import type { AgentControllerRun } from '../../config/contracts/agents/controlle
 import type { ProviderToolResult } from '../../config/contracts/agents/run-request.ts';
 import { isText, objectOf } from '../../config/contracts/json-values.ts';
 import { registerExitGuard } from '../persistence/persistence-registry.ts';
+import type { AgentPlace } from './agent-place.ts';
 import type { ControlledHost } from './controller/controlled-request.ts';
 import { continuedWith } from './controller/other-provider.ts';
 import type { AgentConversationStore } from './conversations/conversation-store.ts';
@@ -28,6 +29,7 @@ export interface VerifiedTurn
 }
 
 export interface GoingOnHost {
+  readonly place: Pick<AgentPlace, 'showNodes'>;
   readonly room: Workroom;
   readonly conversation: AgentConversationStore;
   readonly values: Pick<RequestValues, 'at' | 'goalPauseReason'>;
@@ -36,7 +38,7 @@ export interface GoingOnHost {
 
 const GOING_ON = '对话恢复仍在进行，请完成后重试退出。';
 
-export function createGoingOn({ room, conversation, values, verify }: GoingOnHost) {
+export function createGoingOn({ place, room, conversation, values, verify }: GoingOnHost) {
   const { state, backend, forsaken, stoppedRequests, skills, turnOf } = room;
   const { atWork, now } = room.turns;
   const { goalPauseReason } = values;
@@ -87,6 +89,7 @@ export function createGoingOn({ room, conversation, values, verify }: GoingOnHos
     const whole = { ...turn, systemPrompt: turn.systemPrompt + skill, shown, receipts: heard };
     await verify(work, run, whole).catch((error: unknown) => shown.fail(error, requestId));
     await projectToolAuditRecoveries(conversation, backend().projectAgentRuns);
+    if (!work.stop.signal.aborted) place.showNodes(turn.actions.changedNodeIds());
   }
 
   async function giveUp(): Promise<void> {

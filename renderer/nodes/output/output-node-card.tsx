@@ -6,7 +6,6 @@ import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useHasChat } from '../../chat/add-to-chat.ts';
-import { CHAT_NOT_READY } from '../../chat/text-generation.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { useProjectAssetObjectUrl } from '../../media/use-project-asset-url.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -57,7 +56,8 @@ export function OutputNodeCard(props: NodeCardProps) {
 
   const render = () => {
     const request = { projectId, nodeId: node.id, nodeType: 'output', prompt: masterRenderPrompt(data) };
-    if (!requestAgentForNode(request)) void showAlert(CHAT_NOT_READY);
+    const problem = requestAgentForNode(request);
+    if (problem) void showAlert(problem);
   };
 
   const body = (

@@ -6,7 +6,6 @@ import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useHasChat } from '../../chat/add-to-chat.ts';
-import { CHAT_NOT_READY } from '../../chat/text-generation.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
@@ -55,7 +54,8 @@ export function PlaceholderNodeCard(props: NodeCardProps) {
       .filter(Boolean)
       .join('\n');
     const request = { projectId, nodeId: node.id, nodeType: 'placeholder', prompt };
-    if (!requestAgentForNode(request)) void showAlert(CHAT_NOT_READY);
+    const problem = requestAgentForNode(request);
+    if (problem) void showAlert(problem);
   };
 
   const contents = {

@@ -106,11 +106,13 @@ export function useChatDoors(doors: ChatDoors): void {
       void threads.select(threadId);
     });
 
-    listen<AgentNodeRequest>(AGENT_NODE_REQUEST_EVENT, ({ projectId, nodeId, prompt }, event) => {
+    listen<AgentNodeRequest>(AGENT_NODE_REQUEST_EVENT, (request, event) => {
+      const { projectId, nodeId, prompt } = request;
       const service = active();
       const reference = referenceTo(nodeId);
       newest.current.showChat();
-      if (!reference || projectId !== reference.projectId || (service && isBusy(service))) return;
+      if (service && isBusy(service)) request.deliveryError = finding('AGENT_CHAT_BUSY');
+      if (!reference || projectId !== reference.projectId || request.deliveryError) return;
       event.preventDefault();
       void opened().then(
         ({ composer }) => send(prompt, [reference]).catch((error) => composer.report(error)),
