@@ -117,6 +117,20 @@ test('a page paints before it is shown, and does not leave what it shows', async
   assert.equal(await page.evaluate('location.href + typeof atStart'), `${page.address}string`);
 });
 
+test('a page that is loaded anew has left before its successor says a word, and leaves with its window', async () => {
+  const { ipc, windows } = setup.runtime;
+  const order: string[] = [];
+  ipc.on('begun', () => order.push('begun'));
+  const own = await windows.create({ place: () => ({ width: 600, height: 400 }), show: false, bridgeScript });
+  const file = setup.file('begins.html', `<title>Begins</title><script>localBackend.send('begun')</script>`);
+  await own.page.load(pathToFileURL(file).href);
+  own.page.on('left', () => order.push('left'));
+  await own.page.reload();
+  own.destroy();
+  await until(() => order.length === 4, 'the end of the window');
+  assert.deepEqual(order, ['begun', 'left', 'begun', 'left']);
+});
+
 test('a window that takes no size while it is hidden has its page laid out all the same', async () => {
   const { windows } = setup.runtime;
   const small = await windows.create({ place: () => ({ width: 600, height: 400 }), show: false });

@@ -5,19 +5,21 @@ import type { JsonObject } from '../../config/contracts/json-values.ts';
 import { startTestServer } from '../../server/test-server.ts';
 import { createEvents } from '../runtime/events.ts';
 import { createIpcRegistry } from '../runtime/ipc.ts';
+import type { PageEvents } from '../runtime/page.ts';
 import { registerModelProductEventsIpc } from './model-product-events.ts';
 
 function windowOfTest() {
   const notices: JsonObject[] = [];
-  const events = createEvents<{ closed: undefined }>();
+  const events = createEvents<PageEvents>();
   const page = {
+    on: events.on,
     destroyed: false,
     send: (_channel: string, notice: JsonObject) => void notices.push(notice),
   };
   return {
     notices,
-    sender: { page, window: events } as never,
-    close: () => events.emit('closed', undefined),
+    sender: { page } as never,
+    close: () => events.emit('left', undefined),
   };
 }
 

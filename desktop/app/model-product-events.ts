@@ -37,11 +37,11 @@ export function registerModelProductEventsIpc({
   let isDisposed = false;
   let retry: NodeJS.Timeout | undefined;
 
-  function subscribe({ page, window }: Sender): void {
+  function subscribe({ page }: Sender): void {
     if (isDisposed || page.destroyed) return;
     const known = subscribers.get(page);
     if (known) known.count += 1;
-    else subscribers.set(page, { count: 1, forget: window.on('closed', () => remove(page)) });
+    else subscribers.set(page, { count: 1, forget: page.on('left', () => remove(page)) });
     page.send(CHANNELS.modelProductsChanged, FIRST_NOTICE);
     void connect();
   }

@@ -15,7 +15,7 @@ function openPage() {
     on,
     lent,
     lendFile: async (path: string) => lent.push(path),
-    reload: () => emit('dom-ready', undefined),
+    reload: () => emit('left', undefined),
   };
 }
 

@@ -40,7 +40,7 @@ export function createPickedFiles() {
     if (known) return known;
     const selection: Selection = new Map();
     selectedMediaByFrame.set(page, selection);
-    const forget = page.on('dom-ready', () => {
+    const forget = page.on('left', () => {
       selectedMediaByFrame.delete(page);
       forget();
     });

@@ -26,6 +26,8 @@ export interface PageEvents {
   console: ConsoleEntry;
   /** The process of the page has ended; `reload` starts a new one. */
   gone: { reason: string; exitCode: number };
+  /** The document is over, for another one or with its process or its window: what it holds, it can't give back. */
+  left: undefined;
   /** No answer for half a minute. */
   unresponsive: undefined;
   /** A link or a window that the page wanted opened. It never is: the host decides what becomes of the address. */
@@ -114,6 +116,7 @@ export function createPage(
     showsError = Boolean(event.frame.unreachableUrl);
     loading = event.frame.loaderId;
     leavingSince = Number.NEGATIVE_INFINITY;
+    events.emit('left', undefined);
   });
   session.on('Page.domContentEventFired', () => {
     if (showsError) return;
@@ -288,11 +291,13 @@ export function createPage(
       crashed = true;
       messages.forget();
       events.emit('gone', gone);
+      events.emit('left', undefined);
     },
     detached() {
       destroyed = true;
       messages.forget();
       ended.emit('ended', undefined);
+      events.emit('left', undefined);
     },
   };
 }

@@ -1,5 +1,5 @@
 // Addresses at which a page plays the films and sounds of a project. The server gives them out; the host knows which page
-// holds which, and gives them back when its window goes.
+// holds which, and gives them back when it goes.
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import {
@@ -26,7 +26,7 @@ interface Owner {
 
 export function registerMediaStreamsIpc({ ipc, requests, services }: MediaStreamsIpcCollaborators): void {
   const owners = new Map<string, Owner>();
-  const watched = new WeakSet<Sender['window']>();
+  const watched = new WeakSet<Sender['page']>();
 
   const release = (streamId: string, { projectId }: Owner) => {
     owners.delete(streamId);
@@ -34,17 +34,14 @@ export function registerMediaStreamsIpc({ ipc, requests, services }: MediaStream
   };
 
   /** The server forgets them by itself after hours, should it not hear of this. */
-  function releaseWith({ window, page }: Sender): void {
-    if (watched.has(window)) return;
-    watched.add(window);
-    const releaseAll = () => {
+  function releaseWith(page: Sender['page']): void {
+    if (watched.has(page)) return;
+    watched.add(page);
+    page.on('left', () => {
       for (const [streamId, owner] of [...owners]) {
         if (owner.page === page) release(streamId, owner).catch(() => {});
       }
-    };
-    window.on('closed', releaseAll);
-    // A page that goes in good order gives them back itself.
-    page.on('gone', releaseAll);
+    });
   }
 
   ipc.handle(CHANNELS.projectAcquireMediaStream, async (sender, payload) => {
@@ -63,7 +60,7 @@ export function registerMediaStreamsIpc({ ipc, requests, services }: MediaStream
       throw new Error('PROJECT_MEDIA_WINDOW_CLOSED');
     }
     owners.set(streamId, owner);
-    releaseWith(sender);
+    releaseWith(sender.page);
     return { ...answer, url: `http://127.0.0.1:${services.agentBridgePort}${streamPath}` };
   });
 

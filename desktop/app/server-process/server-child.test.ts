@@ -21,7 +21,9 @@ import {
   type CrashRecoveryManager,
   createCrashRecoveryManager,
 } from '../../release/crashes/crash-recovery.ts';
-import type { DesktopRuntime, Sender } from '../../runtime/desktop-runtime.ts';
+import type { DesktopRuntime, Page, Sender } from '../../runtime/desktop-runtime.ts';
+import { createEvents } from '../../runtime/events.ts';
+import type { PageEvents } from '../../runtime/page.ts';
 import { registerDesktopRuntimeIpc } from '../ipc/runtime-ipc.ts';
 import type { DesktopRuntimeStatus } from '../runtime-status.ts';
 import {
@@ -121,10 +123,12 @@ test('a setting that needs a new server waits for the calls that hold the old on
 
 test('pages lease the server from the host, and ComfyUI from the server', async () => {
   const channels = new Map<string, (payload: unknown) => unknown>();
+  const events = createEvents<PageEvents>();
+  const page = { on: events.on } as Page;
   registerDesktopRuntimeIpc({
     ipc: {
       handle(channel, handler) {
-        channels.set(channel, (payload) => handler({} as Sender, payload));
+        channels.set(channel, (payload) => handler({ page } as Sender, payload));
         return () => {};
       },
     },
@@ -152,6 +156,13 @@ test('pages lease the server from the host, and ComfyUI from the server', async 
   assert.equal(objectOf(await call('runtime:release', { kind })).leaseCount, 0);
   await projects();
   assert.notEqual(server().pid, pid, 'the setting that waited for the page has taken effect');
+
+  const next = server().pid;
+  await Promise.all([call('runtime:ensure', { kind }), call('runtime:ensure', { kind })]);
+  await bridge.agentBridgeRefresh.schedule();
+  events.emit('left', undefined);
+  await projects();
+  assert.notEqual(server().pid, next, 'nor does it wait for a page that is gone');
 
   await assert.rejects(
     call('runtime:ensure', { kind: 'comfyui' }),

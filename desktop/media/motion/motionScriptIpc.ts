@@ -84,8 +84,7 @@ export function registerMotionScriptIpc(host: MotionScriptHost): void {
     busy.add(page);
     const stop = new AbortController();
     const cancel = () => stop.abort(failure('motion_cancelled'));
-    const offGone = [page.on('gone', cancel), page.on('loaded', cancel)];
-    const watch = setInterval(() => page.destroyed && cancel(), 500);
+    const offLeft = page.on('left', cancel);
     let idle = setTimeout(cancel, IDLE_MS);
     const onFrame = () => {
       clearTimeout(idle);
@@ -101,9 +100,8 @@ export function registerMotionScriptIpc(host: MotionScriptHost): void {
       throw error;
     } finally {
       clearTimeout(idle);
-      clearInterval(watch);
       host.closing.removeEventListener('abort', cancel);
-      for (const off of offGone) off();
+      offLeft();
       busy.delete(page);
       await removeWorkFolder(folder);
     }
