@@ -169,7 +169,7 @@ test('two that answer at the same time keep their answers, their drafts and thei
   const field = () => page.$eval('.chat-composer-text', (element) => element.textContent);
   const place = () => page.$eval('.chat-messages', ({ scrollTop }) => Math.round(scrollTop));
   const draft = async (text: string) => {
-    await page.click('.chat-composer-text');
+    await page.locator('.chat-composer-text').click();
     await page.keyboard.type(text);
   };
   const long = Array.from({ length: 60 }, (_, line) => `Line ${line}.`).join('\n\n');

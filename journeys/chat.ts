@@ -32,21 +32,22 @@ export async function openChat(page: Page): Promise<void> {
 
 export async function sayInChat(page: Page, text: string): Promise<void> {
   await page.waitForSelector('[data-action-ui-id="chat.send"]');
-  await page.click(FIELD);
+  // Another conversation may be taking its place.
+  await page.locator(FIELD).click();
   await page.keyboard.type(text);
   await page.keyboard.press('Enter');
 }
 
 /** While an answer is under way. */
 export async function addInChat(page: Page, text: string): Promise<void> {
-  await page.click(FIELD);
+  await page.locator(FIELD).click();
   await page.keyboard.type(text);
   await page.keyboard.press('Enter');
 }
 
 /** For the answer that is under way, before anything that waits. */
 export async function addAtOnceInChat(page: Page, text: string): Promise<void> {
-  await page.click(FIELD);
+  await page.locator(FIELD).click();
   await page.keyboard.type(text);
   await page.keyboard.down('Control');
   await page.keyboard.press('Enter');

@@ -25,9 +25,11 @@ after(async () => {
 
 interface Setup extends Partial<RuntimeAuthorityOptions> {
   backend?: ComfyAccelerator['backend'];
+  /** Until then nobody hears that a ComfyUI is ready. */
+  isHeard?: Promise<void>;
 }
 
-async function openSetup({ backend, ...options }: Setup = {}) {
+async function openSetup({ backend, isHeard, ...options }: Setup = {}) {
   const supervisor = createRuntimeSupervisor({
     archiveDirectory: folder,
     spawnProcess: ({ command, args = [], env }) =>
@@ -47,6 +49,11 @@ async function openSetup({ backend, ...options }: Setup = {}) {
         readiness: async ({ pid }) => ({ ready: true, pid, protocolVersion: 'test.v1' }),
       }),
     ...access,
+    async healthProbe(port) {
+      const health = await access.healthProbe(port);
+      if (health.ready) await isHeard;
+      return health;
+    },
     setTimer(run, ms) {
       const timer = { run, ms };
       idle.push(timer);
@@ -127,7 +134,8 @@ test('ComfyUI is started only for an execution, and reloaded only when nobody lo
 });
 
 test('two that start ComfyUI at once share it only when they want the same', async () => {
-  const { authority, started, supervisor, healthProbe } = await openSetup();
+  const { promise: isHeard, resolve: hear } = Promise.withResolvers<void>();
+  const { authority, started, supervisor, healthProbe } = await openSetup({ isHeard });
   const request = { kind, launchArgs: '--cpu' } as const;
   const other = { kind, launchArgs: '--lowvram' } as const;
   const pending = { code: 'COMFY_MODEL_PATHS_REFRESH_PENDING' };
@@ -135,7 +143,9 @@ test('two that start ComfyUI at once share it only when they want the same', asy
   const refused = assert.rejects(authority.ensure(other), pending);
   await until(async () => (await healthProbe(18188)).ready, 'a ready ComfyUI');
   assert.equal(supervisor.snapshot(kind).status, 'starting');
-  const late = await authority.ensure({ ...request, enforceRoot: true });
+  const second = authority.ensure({ ...request, enforceRoot: true });
+  hear();
+  const late = await second;
   assert.equal((await first).pid, late.pid);
   await refused;
   assert.deepEqual([started.length, authority.snapshot().leases.comfyui], [1, 2]);

@@ -1,6 +1,5 @@
 // The steps that make the settlement of a result repeatable: finding one that is settled already, linking it to what it was
 // made from, and its copy in the project's "exports" folder.
-import { randomUUID } from 'node:crypto';
 import { createReadStream, existsSync } from 'node:fs';
 import { link, rm } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
@@ -197,6 +196,10 @@ export function createSettledOutputs({
         exportName(runId, index, fileStorage.safeName(exportedName(filename, edit))),
       );
       const conflict = 'project_output_identity_conflict';
+      // A run settles its outputs one after the other, so what lies there was left by a try that was cut off.
+      const temporary = `${target}.tmp`;
+      const clear = () => rm(temporary, { force: true }).catch(() => {});
+      await clear();
       if (existsSync(target)) {
         requireSame(await hashedFile(target), record, conflict);
         return target;
@@ -205,7 +208,6 @@ export function createSettledOutputs({
       if (!asset?.artifactPath) throw new Error('project_output_asset_missing');
       const source = fileStorage.resolveAsset(projectId, asset.artifactPath);
       await makeFolderIn(project, 'exports');
-      const temporary = `${target}.${randomUUID()}.tmp`;
       try {
         // On disk before it has its name: an empty file after a power cut would be a conflict for ever.
         requireSame(await copyHashed(source, temporary), record, 'project_output_identity_mismatch');
@@ -214,7 +216,7 @@ export function createSettledOutputs({
           requireSame(await hashedFile(target), record, conflict);
         });
       } finally {
-        await rm(temporary, { force: true }).catch(() => {});
+        await clear();
       }
       return target;
     },
