@@ -74,10 +74,14 @@ test('a shot is moved, and one undo takes that back', async () => {
   await press('shell.story-view.timeline');
   await page.waitForSelector('.story-table tbody tr:nth-child(3)');
   await takeShot(page, 'story-timeline');
-  const up = (id: string) => page.locator(`[aria-label="上移 ${id}"]:enabled`).click();
-  await up('third');
-  await until(async () => (await starts())[2] === 2, 'the third in second place');
-  await up('third');
+  await page.waitForSelector('[aria-label="上移 third"]:enabled');
+  // The second press comes while the first move is being stored.
+  await page.evaluate(async () => {
+    for (const _ of ['third', 'second']) {
+      document.querySelector<HTMLElement>('[aria-label="上移 third"]')!.click();
+      await new Promise((drawn) => setTimeout(drawn));
+    }
+  });
   await until(async () => (await starts())[2] === 0, 'the third in first place');
   assert.deepEqual(await starts(), [4, 6, 0, 4, 6, 0]);
 
@@ -140,15 +144,20 @@ test('tension is rated, its weakness named, and the review is text for the next 
       edges: [...document.edges, { id: 'edge', sourceNodeId: 'script', targetNodeId: 'arc' }],
     },
   }));
-  await press('shell.story-view.canvas');
-  await page.evaluate(() =>
-    window.dispatchEvent(
-      new CustomEvent('fabrio:open-story-review', { detail: { view: 'tension', nodeId: 'arc' } }),
-    ),
-  );
-  const slider = await page.waitForSelector('[aria-label="A storm. 张力"]');
-  await slider!.focus();
-  await page.keyboard.press('End');
+  const review = (nodeId?: string) =>
+    page.evaluate((card) => {
+      const detail = { view: 'tension', nodeId: card };
+      window.dispatchEvent(new CustomEvent('fabrio:open-story-review', { detail }));
+    }, nodeId);
+  const rate = async (shot: string) => {
+    const slider = await page.waitForSelector(`[aria-label="${shot} 张力"]`);
+    await slider!.focus();
+    await page.keyboard.press('End');
+  };
+  await review();
+  await rate('second');
+  await review('arc');
+  await rate('A storm.');
   const output = async () =>
     String((await opened()).document.nodes.find(({ id }) => id === 'arc')!.data.outputText ?? '');
   await until(async () => (await output()).includes('最高张力 100｜高潮 A storm.'), 'the saved review');
@@ -163,8 +172,16 @@ test('tension is rated, its weakness named, and the review is text for the next 
     ],
   );
 
+  // The review of the card has taken the place of that of the story, whose ratings are there all the same.
+  await review();
+  await page.waitForSelector('[data-action-ui-id="shell.story.save-tension"]');
+  assert.equal(
+    await page.$eval('[aria-label="second 张力"]', (slider) => slider.getAttribute('value')),
+    '100',
+  );
+
   await setup.edit('/api/canvas', (document: CanvasDocument) => ({
     document: { ...document, canvasLocked: true },
   }));
-  await page.waitForSelector('[aria-label="A storm. 张力"]:disabled');
+  await page.waitForSelector('[aria-label="second 张力"]:disabled');
 });

@@ -1,5 +1,7 @@
 // What a review of dramatic tension rates, and how it is told in words and in a chart.
 import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
+import { finding } from '../../contracts/failure.ts';
+import type { Said } from '../../contracts/messages/said.ts';
 import type {
   AgentTensionSuggestion,
   StoryEmotion,
@@ -37,7 +39,7 @@ export interface TensionReviewInputs {
   readonly inputNodeIds: readonly string[];
   /** The whole story, or what is connected to the card of the review. */
   readonly mode: 'timeline' | 'connected';
-  readonly warnings: readonly string[];
+  readonly warnings: readonly Said[];
 }
 
 export const EMOTION_LABELS: Readonly<Record<StoryEmotion, string>> = {
@@ -84,7 +86,7 @@ export function tensionReviewInputs(
   const shots = projection.items.filter(({ shotId }) => inSequence.has(shotId));
   const items: TensionReviewItem[] = [];
   const seen = new Set<string>();
-  const warnings: string[] = [];
+  const warnings: Said[] = [];
   let time = 0;
   for (const node of inputs) {
     const carried = shots.filter(({ nodeId }) => nodeId === node.id);
@@ -99,8 +101,8 @@ export function tensionReviewInputs(
     const name = readCanvasNodeTitle(node);
     const text = readCanvasNodeText(node);
     const segments = segmentsOf(node, text, time);
-    if (text.trim() === '') warnings.push(`${name} 暂不包含可审阅的故事文本`);
-    else if (segments.length === 0) warnings.push(`${name} 没有可审阅的文本`);
+    if (text.trim() === '') warnings.push(finding('story_input_empty', { name }));
+    else if (segments.length === 0) warnings.push(finding('story_input_without_words', { name }));
     items.push(...segments);
     time = segments.at(-1)?.endSec ?? time;
   }

@@ -4,6 +4,8 @@ import type { MessageTable } from './message-table.ts';
 export const STORY_MESSAGES: MessageTable = {
   story_without_shots: ['没有可保存的 Shot', 'There are no shots in that place yet'],
   story_review_without_shots: ['没有可审阅的 Shot', 'There is nothing to review yet'],
+  story_input_empty: ['{name} 暂不包含可审阅的故事文本', '{name} holds no text to review yet'],
+  story_input_without_words: ['{name} 没有可审阅的文本', 'There is nothing to review in {name}'],
   STORY_TIMELINE_SHOT_UNKNOWN: [
     '此镜头已不在时间线中，没有更改。',
     'This shot is no longer part of the timeline. Nothing was changed.',

@@ -2,8 +2,8 @@ import { type InputHTMLAttributes, useLayoutEffect, useRef } from 'react';
 
 export interface FinishedInputProps extends Omit<InputHTMLAttributes<HTMLInputElement>, 'onChange'> {
   value: string;
-  /** Called once what was written is finished, and differs. */
-  onFinish: (value: string) => void;
+  /** Called once what was written is finished, and differs. False puts back what stood there. */
+  onFinish: (value: string) => unknown;
 }
 
 /** Keeps what is being written to itself: a change from elsewhere doesn't touch it. Escape takes it back. */
@@ -33,7 +33,7 @@ export function FinishedInput({ value, onFinish, ...rest }: FinishedInputProps) 
         const input = event.currentTarget;
         if (!isTyped.current) input.value = value;
         isTyped.current = false;
-        if (input.value !== value) onFinish(input.value);
+        if (input.value !== value && onFinish(input.value) === false) input.value = value;
       }}
     />
   );

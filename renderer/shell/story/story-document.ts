@@ -14,7 +14,7 @@ import {
 import { buildTensionArc } from '../../../config/canvas-model/story/tension-arc.ts';
 import {
   defaultTensionPoint,
-  type TensionReviewItem,
+  type TensionReviewInputs,
   tensionReviewText,
 } from '../../../config/canvas-model/story/tension-review.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
@@ -31,9 +31,12 @@ export interface StoryDocument {
   align(): Promise<boolean>;
   /** The clip editor takes what the cards of its clips show now. */
   renew(): Promise<boolean>;
-  saveTimelineAuthority(authority: TimelineAuthority): Promise<boolean>;
+  saveTimelineAuthority(
+    authority: TimelineAuthority,
+    points: ReadonlyMap<string, TensionPoint>,
+  ): Promise<boolean>;
   saveTensionReview(
-    items: readonly TensionReviewItem[],
+    inputs: Pick<TensionReviewInputs, 'items' | 'inputNodeIds'>,
     points: ReadonlyMap<string, TensionPoint>,
     tensionNodeId?: string,
   ): Promise<boolean>;
@@ -96,12 +99,11 @@ export function createStoryDocument(canvas: CanvasStore): StoryDocument {
       };
       return handleCommitStoryDocument(next, 'story.media.renew', '剪辑台换成镜头的新内容');
     },
-    async saveTimelineAuthority(authority: TimelineAuthority) {
+    async saveTimelineAuthority(authority, points) {
       const document = canvas.getDocument();
       const shots = authoritativeShots(buildStoryTimelineProjection(document), authority);
       if (shots.length === 0) throw new Error('story_without_shots');
-      const saved = new Map(document.storyReview?.tensionArc.points.map((point) => [point.shotId, point]));
-      const arc = arcOf(shots, saved);
+      const arc = arcOf(shots, points);
       const summary = `选择 ${authority} 作为故事时间线权威`;
       return handleCommitStoryDocument(
         reviewed(document, authority, arc),
@@ -109,13 +111,13 @@ export function createStoryDocument(canvas: CanvasStore): StoryDocument {
         summary,
       );
     },
-    async saveTensionReview(items, points, tensionNodeId) {
+    async saveTensionReview({ items, inputNodeIds: connected }, points, tensionNodeId) {
       if (items.length === 0) throw new Error('story_review_without_shots');
       const document = canvas.getDocument();
       const arc = arcOf(items, points);
       const next = reviewed(document, authorityOf(document), arc);
       const outputText = tensionReviewText(items, arc);
-      const inputNodeIds = [...new Set(items.map(({ nodeId }) => nodeId))];
+      const inputNodeIds = [...connected];
       const { updatedAt } = next.storyReview!;
       const nodes = next.nodes.map((node) =>
         node.id === tensionNodeId && node.type === 'story_tension'

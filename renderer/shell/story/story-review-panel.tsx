@@ -1,6 +1,7 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { useCallback, useMemo, useRef, useState } from 'react';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { countFrozenClips, countOutdatedClips } from '../../../config/canvas-model/story/newest-media.ts';
 import {
   authoritativeShots,
@@ -10,8 +11,7 @@ import {
 } from '../../../config/canvas-model/story/story-timeline.ts';
 import { tensionReviewInputs } from '../../../config/canvas-model/story/tension-review.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
-import type { TensionPoint } from '../../../config/contracts/story-vocabulary.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
 import { useCanvasDocument, useCanvasSelection } from '../../canvas-view/cards/use-canvas-document.ts';
 import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -24,6 +24,7 @@ import { ShotActionControls } from './shot-action-controls.tsx';
 import { authorityOf, createStoryDocument } from './story-document.ts';
 import { StoryTimelineTable } from './story-timeline-table.tsx';
 import { TensionView } from './tension-view.tsx';
+import { type TensionPoints, useTensionPoints } from './use-tension-points.ts';
 import './story-review.css';
 
 export interface StoryReviewPanelProps {
@@ -49,7 +50,15 @@ export function StoryReviewPanel({ canvas, view, nodeId, onFocus, onRegenerate }
   const selection = useCanvasSelection(canvas);
   const status = useCanvasStore(canvas, (state) => state.status);
   const story = useMemo(() => createStoryDocument(canvas), [canvas]);
-  const { isBusy, problem, attempt } = useAttempt();
+  const { isBusy, problem, setProblem, attempt } = useAttempt();
+  /** Each of them counts, also while the one before is still being stored. */
+  const change = useCallback(
+    (work: () => Promise<unknown>) => {
+      setProblem(null);
+      work().catch((error) => setProblem(failureOf(error)));
+    },
+    [setProblem],
+  );
   const authority = authorityOf(document);
   const projection = buildStoryTimelineProjection(document);
   const shots = authoritativeShots(projection, authority);
@@ -67,27 +76,17 @@ export function StoryReviewPanel({ canvas, view, nodeId, onFocus, onRegenerate }
   const inSight = rows.getVirtualItems();
   const first = inSight[0]?.index ?? 0;
 
-  const points = useMemo(() => {
-    const own = reviewed ? dataOf(nodesById(document).get(reviewed)).tensionArc : undefined;
-    const saved = [own, document.storyReview?.tensionArc].flatMap(
-      (arc) => (arc?.points ?? []) as TensionPoint[],
-    );
-    return new Map(saved.reverse().map((point) => [point.shotId, point]));
-  }, [document, reviewed]);
-  const savePoints = (changed?: TensionPoint) =>
-    attempt(() => {
-      const next = changed ? new Map(points).set(changed.shotId, changed) : points;
-      return story.saveTensionReview(inputs.items, next, reviewed);
-    });
+  const { points, saved } = useTensionPoints(document, reviewed);
+  const savePoints = (next: TensionPoints) => story.saveTensionReview(inputs, next, reviewed);
 
   const move = useCallback(
     (index: number, step: 1 | -1) => {
       const shotIds = shots.map(({ shotId }) => shotId);
       const [moved] = shotIds.splice(index, 1);
       shotIds.splice(index + step, 0, moved!);
-      void attempt(() => story.edit({ kind: 'reorder', shotIds }, '调整镜头顺序'));
+      change(() => story.edit({ kind: 'reorder', shotIds }, '调整镜头顺序'));
     },
-    [shots, story, attempt],
+    [shots, story, change],
   );
 
   const items = view === 'timeline' ? shots : inputs.items;
@@ -102,13 +101,17 @@ export function StoryReviewPanel({ canvas, view, nodeId, onFocus, onRegenerate }
     return { outdated: sum((node) => countOutdatedClips(document, node)), frozen: sum(countFrozenClips) };
   }, [document]);
   const ambiguous = projection.warnings.filter(({ code }) => code !== 'PROJECTION_DRIFT');
-  const titles = new Map(projection.items.map(({ clipId, title }) => [clipId, title]));
+  const shownItem = <Item extends { title: string }>(item: Item): Item => ({
+    ...item,
+    title: shownNodeTitle(item.title, 'clip', t),
+  });
+  const titles = new Map(projection.items.map(shownItem).map(({ clipId, title }) => [clipId, title]));
   const onCanvas =
     chosen &&
     itemsByShot(projection)
       .get(chosen.shotId)
       ?.find(({ source }) => source === 'canvas');
-  const isReviewed = inputs.items.every(({ shotId }) => points.has(shotId));
+  const isReviewed = inputs.items.every(({ shotId }) => saved.has(shotId));
   return (
     <section className="story-review" aria-label={t(view === 'timeline' ? '故事时间线' : '戏剧张力')}>
       <header>
@@ -119,7 +122,7 @@ export function StoryReviewPanel({ canvas, view, nodeId, onFocus, onRegenerate }
           items={AUTHORITIES}
           disabled={disabled || isBusy}
           actionId="shell.story.authority"
-          onChange={(next) => void attempt(() => story.saveTimelineAuthority(next))}
+          onChange={(next) => void attempt(() => story.saveTimelineAuthority(next, points))}
         />
         {view === 'tension' && items.length > 0 && !isReviewed && (
           <Button
@@ -127,7 +130,7 @@ export function StoryReviewPanel({ canvas, view, nodeId, onFocus, onRegenerate }
             disabled={disabled}
             busy={isBusy}
             actionId="shell.story.save-tension"
-            onClick={() => void savePoints()}
+            onClick={() => void attempt(() => savePoints(points))}
           >
             {t('保存审阅')}
           </Button>
@@ -176,7 +179,7 @@ export function StoryReviewPanel({ canvas, view, nodeId, onFocus, onRegenerate }
       ))}
       {view === 'tension' &&
         inputs.warnings.map((warning) => (
-          <p className="story-warning" key={warning}>
+          <p className="story-warning" key={t(warning)}>
             {t(warning)}
           </p>
         ))}
@@ -199,15 +202,15 @@ export function StoryReviewPanel({ canvas, view, nodeId, onFocus, onRegenerate }
                 disabled={disabled}
                 onMove={move}
                 onFocus={onFocus}
-                onEdit={(edit, summary) => void attempt(() => story.edit(edit, summary))}
+                onEdit={(edit, summary) => change(() => story.edit(edit, summary))}
               />
             </div>
           ) : (
             <TensionView
-              items={inputs.items}
+              items={inputs.items.map(shownItem)}
               points={points}
               disabled={disabled}
-              onPoint={(point) => void savePoints(point)}
+              onPoint={(point) => change(() => savePoints(new Map(points).set(point.shotId, point)))}
               onFocus={onFocus}
               onChoose={setChosenShot}
             />
@@ -217,7 +220,7 @@ export function StoryReviewPanel({ canvas, view, nodeId, onFocus, onRegenerate }
       {chosen && (
         <ShotActionControls
           key={chosen.shotId}
-          item={chosen}
+          item={shownItem(chosen)}
           disabled={disabled}
           onShorten={
             shots.some(({ shotId }) => shotId === chosen.shotId)

@@ -71,7 +71,7 @@ export function StoryTimelineTable(props: StoryTimelineTableProps) {
           const field = (name: string) => ({ 'aria-label': `${shotId} ${t(name)}`, disabled });
           const seconds = (value: string, least: number, change: (value: number) => object, name: string) => {
             const given = Number(value);
-            if (value.trim() !== '' && given >= least) update(change(given), name);
+            return value.trim() !== '' && given >= least && update(change(given), name);
           };
           return (
             <tr
