@@ -228,6 +228,8 @@ test('whoever forbids tools or changes is heard, until he allows them again', ()
     'Colour the cards blue without moving them',
     'Make the title bigger. Don’t change anything.',
     'My file is read-only. Make a copy of it',
+    'Rename the cards so that it’s clear how they belong together, don’t move them',
+    '把没什么用的卡片删掉，不要改内容',
   ];
   for (const request of onlyLooks) {
     assert.equal(isInspectionOnlyRequest(request, 'canvas.edit'), true, request);

@@ -61,7 +61,8 @@ const ORDERS_CHANGE = new RegExp(
 );
 const CLAUSES =
   /[，,。；;\n!！?？]|\.(?=\s|$)|\b(?:but|and|then)\b|然后|但是|但|并且?(?=[改修删移加换标写])/iu;
-const QUESTION = /[哪吗]|什么|怎么|是否|\b(?:what|which|how|why|whether)\b/iu;
+/** "Which ones should go" orders nothing, "delete those that nobody needs" does. */
+const QUESTION = /哪(?!怕)|[吗么]$|是否|(?:什么|怎么)(?:比较好|更好|合适|好|办)$/u;
 
 /** Nothing where a message says nothing of it. Whoever also asks for a change only says what it is to leave alone. */
 function forbidsChanges(message: string): boolean | undefined {
