@@ -330,3 +330,25 @@ test('a card whose wish comes while the agent answers is told so', async () => {
   await page.locator('[role="alertdialog"] ::-p-text(Agent 正在处理当前对话)').wait();
   asked.resolve();
 });
+
+test('a picture that a message names by its card is seen in it', async (context) => {
+  const sea = createTestMedia(context).picture('sea.png', 'color=blue:s=320x200');
+  await changeCanvas(page, () => ({ nodes: [], edges: [] }));
+  await beginConversation(page);
+  const input = await page.waitForSelector<'input'>('[data-testid="chat-files"]' as 'input');
+  await input!.uploadFile(sea);
+  const chip = await page.waitForSelector('.chat-composer .chat-chip[data-reference^="asset:"]');
+  const assetId = (await chip!.evaluate((each) => (each as HTMLElement).dataset.reference!)).slice(6);
+  await page.locator('.chat-composer [data-reference-remove]').click();
+  const size = { width: 320, height: 200 };
+  const data = { title: 'Sea', status: 'idle', assetId, slots: [], currentSlotIndex: 0 };
+  const picture = { id: 'sea', type: 'image', position: { x: 0, y: 0 }, size, data } as const;
+  await changeCanvas(page, () => ({ nodes: [picture], edges: [] }));
+  await page.locator('[data-node-id="sea"]').click();
+  await page.locator('[data-action-ui-id$="add-to-chat"]').click();
+  await page.waitForSelector('.chat-composer .chat-chip img');
+  endpoint.play({ pieces: ['It is the sea.'] });
+  await sayInChat(page, 'What is it');
+  await seenInChat(page, 'It is the sea.');
+  await page.waitForSelector('.chat-sent img');
+});

@@ -22,6 +22,7 @@ import './agent-chat-panel.css';
 import { ApprovalCard } from './approval-card.tsx';
 import { Composer } from './composer/composer.tsx';
 import { ModelMenu } from './composer/composer-models.tsx';
+import { CardsBeside } from './composer/composer-reference-chip.tsx';
 import { GoalBar } from './goal-bar.tsx';
 import { ControllerRecoveryBanner } from './parts/notices.tsx';
 import { PreviewChatMinimizeButton } from './preview-chat-minimize.tsx';
@@ -168,7 +169,7 @@ function OpenThread({ service, chosen, nameOf, isKnown, onFork }: OpenThreadProp
     setRetried(prompt.messageId);
   }, [service]);
   return (
-    <>
+    <CardsBeside value={service.nodes}>
       {messages.length > 0 ? (
         <TurnList
           messages={messages}
@@ -256,7 +257,7 @@ function OpenThread({ service, chosen, nameOf, isKnown, onFork }: OpenThreadProp
         onRetry={service.retryQueued}
       />
       <Composer service={service} projectId={textOf(conversation?.projectId)} chosen={chosen} />
-    </>
+    </CardsBeside>
   );
 }
 

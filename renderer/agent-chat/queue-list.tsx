@@ -156,7 +156,7 @@ function Attached({ reference }: { reference: ComposerReference }) {
       data-hover-label={label}
       onClick={() => openReference(projectId, reference)}
     >
-      <ReferencePicture projectId={projectId} reference={reference} nodes={[]} />
+      <ReferencePicture projectId={projectId} reference={reference} />
     </button>
   );
 }

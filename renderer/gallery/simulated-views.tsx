@@ -42,7 +42,6 @@ export function SimulatedViews({ states, onChange }: SimulatedViewsProps) {
         <div className="gallery-mentions">
           <MentionSuggestionList
             projectId="film"
-            nodes={[]}
             items={mentions}
             activeIndex={0}
             onPick={() => onChange({ mentions: undefined })}

@@ -1,7 +1,6 @@
 import { Sparkles, SquareSlash } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import type { ComposerReference } from '../../../config/contracts/agents/composer-references.ts';
-import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { ReferencePicture, shownReferenceName } from './composer-reference-chip.tsx';
@@ -18,7 +17,6 @@ export type MentionItem = ComposerReference | SkillItem;
 
 export interface MentionSuggestionListProps {
   projectId: string;
-  nodes: readonly CanvasNode[];
   /** Nothing while they are looked for. */
   items: readonly MentionItem[] | undefined;
   activeIndex: number;
@@ -40,13 +38,7 @@ const KINDS: Readonly<Record<MentionItem['kind'], string>> = {
 };
 
 /** What one can put among the words, above the field in which they are written. The keys stay with the field. */
-export function MentionSuggestionList({
-  projectId,
-  nodes,
-  items,
-  activeIndex,
-  onPick,
-}: MentionSuggestionListProps) {
+export function MentionSuggestionList({ projectId, items, activeIndex, onPick }: MentionSuggestionListProps) {
   const t = useTranslate();
   const list = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -78,7 +70,7 @@ export function MentionSuggestionList({
           {isWritten(item) ? (
             <Icon icon={item.kind === 'skill' ? Sparkles : SquareSlash} size="menu" />
           ) : (
-            <ReferencePicture projectId={projectId} reference={item} nodes={nodes} />
+            <ReferencePicture projectId={projectId} reference={item} />
           )}
           <span className="chat-mention-label">
             {isWritten(item) ? t(item.label) : shownReferenceName(item, t)}

@@ -9,6 +9,7 @@ import {
   Workflow,
   X,
 } from 'lucide-react';
+import { createContext, useContext } from 'react';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import type { ComposerReference } from '../../../config/contracts/agents/composer-references.ts';
@@ -48,16 +49,18 @@ export function shownReferenceName(
 
 const PICTURED = ['image', 'video'] as const;
 
+/** The cards beside a conversation, as they are now. */
+export const CardsBeside = createContext<() => readonly CanvasNode[]>(() => []);
+
 /** Its picture where it has one, otherwise the sign of its kind. */
 export function ReferencePicture({
   projectId,
   reference: { id, kind, label, mediaType = '' },
-  nodes,
 }: {
   projectId: string;
   reference: NamedThing;
-  nodes: readonly CanvasNode[];
 }) {
+  const nodes = useContext(CardsBeside)();
   const [, own = ''] = /^(?:node|asset):(.*)$/s.exec(id) ?? [];
   const node = kind === 'canvas-node' ? nodes.find((each) => each.id === own) : undefined;
   const assetId = kind === 'canvas-node' ? node && currentProjectMediaAssetId(node) : own;
@@ -79,19 +82,17 @@ export function openReference(projectId: string, { id, kind, label }: NamedThing
 export function ReferenceChip({
   projectId,
   reference,
-  nodes,
   onRemove,
 }: {
   projectId: string;
   reference: NamedThing;
-  nodes: readonly CanvasNode[];
   onRemove: () => void;
 }) {
   const t = useTranslate();
   const label = shownReferenceName(reference, t);
   return (
     <>
-      <ReferencePicture projectId={projectId} reference={reference} nodes={nodes} />
+      <ReferencePicture projectId={projectId} reference={reference} />
       {/* biome-ignore lint/a11y/noStaticElementInteractions: within the text one press sets the caret */}
       <span
         className="chat-chip-label"

@@ -29,7 +29,7 @@ function SentReference({ reference }: { reference: ComposerReference }) {
   const label = shownReferenceName(reference, t);
   return (
     <span className="chat-chip">
-      <ReferencePicture projectId={projectId} reference={reference} nodes={[]} />
+      <ReferencePicture projectId={projectId} reference={reference} />
       {assetId ? (
         <button type="button" className="chat-chip-label" onClick={() => openReference(projectId, reference)}>
           {label}

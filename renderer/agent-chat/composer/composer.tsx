@@ -150,13 +150,7 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
     <div className="chat-composer" data-draft={draft === undefined ? undefined : ''}>
       <AnswerSelectionAction composer={composer} />
       {trigger && (
-        <MentionSuggestionList
-          projectId={projectId}
-          nodes={service.nodes()}
-          items={found}
-          activeIndex={active}
-          onPick={pick}
-        />
+        <MentionSuggestionList projectId={projectId} items={found} activeIndex={active} onPick={pick} />
       )}
       {asksForModel && !chosen && (
         <p className="chat-note" data-trouble="" role="alert">
@@ -194,7 +188,6 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
               label: chip.label,
               description: composer.reference(chip.referenceId)?.description,
             }}
-            nodes={service.nodes()}
             onRemove={() => composer.removeReference(chip.referenceId)}
           />,
           chip.dom,
