@@ -67,6 +67,10 @@ export function createBrevloEditor(host: BrevloEditorHost) {
   const { tell, mark, unmark, failed, isDisposed } = status;
   const queue = createQueue();
   const imported = new Map<string, ImportedMedia>();
+  /** Files that could not come onto the canvas: they are tried again whenever all is to be stored. */
+  const refused = new Map<string, EditorAsset>();
+  /** The page has them, and can't play them. */
+  const unplayable = new Set<string>();
   let connection: BrevloEditorConnection | null = null;
 
   const node = () => nodesById(canvas.getDocument()).get(nodeId);
@@ -86,7 +90,11 @@ export function createBrevloEditor(host: BrevloEditorHost) {
   const exports = createExportExchange({
     canvas,
     backend,
-    stored: queue.flush,
+    async stored() {
+      await queue.flush();
+      // The last save was refused: the film would lack those cuts.
+      if (status.isPending(STATE)) await queue.enqueue(() => project.saveLast());
+    },
     node,
     send,
     // Its user may have closed the editor meanwhile.
@@ -134,7 +142,20 @@ export function createBrevloEditor(host: BrevloEditorHost) {
         // What the editor reported meanwhile names no file for it.
         await project.saveLast();
       })
-      .catch((error) => failed('asset-save', error));
+      .catch((error) => {
+        refused.set(mediaId, message);
+        failed('asset-save', error);
+      });
+  }
+
+  function flush(): Promise<void> {
+    const again = [...refused.values()];
+    refused.clear();
+    for (const message of again) {
+      if (project.shows(message.mediaId)) takeAsset(message);
+      else unmark(message.mediaId);
+    }
+    return project.flush();
   }
 
   /** Only from the page in our frame, and from this opening of it. */
@@ -144,6 +165,7 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     if (data.type === 'editor.ready') {
       const { takes = [] } = data;
       media.begin(takes.includes('addresses'));
+      unplayable.clear();
       tell({ save: 'idle', takesMedia: takes.includes('media') });
       void queue.enqueue(project.load).catch((error) => {
         mark(STATE);
@@ -156,7 +178,9 @@ export function createBrevloEditor(host: BrevloEditorHost) {
       return;
     }
     if (data.type === 'editor.asset-result') {
-      if (!data.ok) failed('asset-load', data.mediaId);
+      if (data.ok) return void unplayable.delete(data.mediaId);
+      unplayable.add(data.mediaId);
+      failed('asset-load', data.mediaId);
       return;
     }
     if (data.sessionId !== editSessionId) return;
@@ -204,11 +228,14 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     start,
     handleMessage,
     execute,
-    flush: project.flush,
+    flush,
     cancelPersistence: project.cancelPersistence,
     isDirty: project.isDirty,
     /** Into the film, where its user is, or at a point of the page. */
     async insert(medium: TimelineMediaEntry, point?: Point): Promise<void> {
+      const { id, assetId } = medium;
+      const isThere = media.delivered.get(id)?.assetId === assetId;
+      if (isThere && unplayable.has(id)) return failed('asset-load', id);
       try {
         await media.deliver(medium);
         send({ type: 'host.insert', medium, ...(point && { point }) });

@@ -33,6 +33,7 @@ import {
   shownBrevloProject,
 } from '../../../config/contracts/plugins/clip-project/project-from-clip-state.ts';
 import { withEditorStep } from '../../../config/contracts/plugins/clip-project/timeline-history.ts';
+import { editorTracksOf } from '../../../config/contracts/plugins/clip-project/track-identity.ts';
 import { canvasLockedMessage, isCanvasLocked } from '../../canvas-engine/edits/canvas-lock.ts';
 import { currentPersistenceToken } from '../../persistence/persistence-registry.ts';
 import { commitPluginSurfaceState, type PluginStateCommitted } from '../editing/commit-plugin-state.ts';
@@ -276,6 +277,11 @@ export function createKeptProject(host: ProjectHost) {
     cancelPersistence,
     /** Stores what the editor has told last; nothing before it has told anything. */
     saveLast: async (payload?: JsonObject) => lastProject && saveBrevloProject(lastProject, payload),
+    /** A clip of the film is made of it. */
+    shows: (mediaId: string): boolean =>
+      editorTracksOf(lastProject ?? {}).some(({ clips }) =>
+        listOf(clips).some((clip) => objectOf(clip).mediaId === mediaId),
+      ),
     isDirty: () => isAnyPending() || (isInitialised && performance.now() - confirmedAt > FRESH_MS),
     /** Another page begins. */
     forget(): void {

@@ -1,0 +1,68 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { pluginStateHash } from '../../../config/canvas-model/plugins/plugin-node-state.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { BREVLO_MESSAGE_CHANNEL } from '../../../config/contracts/plugins/clip-editor-messages.ts';
+import type { EditorCanvas } from '../editing/editor-canvas.ts';
+import { createBrevloEditor } from './brevlo-editor.ts';
+
+test('a file that could not come onto the canvas is tried again with the next save, while a clip shows it', async () => {
+  const node = { id: 'editor', type: 'file', position: { x: 0, y: 0 }, data: {} } as unknown as CanvasNode;
+  const document = { nodes: [node], edges: [] };
+  const imported: string[] = [];
+  let isFull = true;
+  const project = {
+    timeline: { tracks: [{ id: 'v1', type: 'video', clips: [{ id: 'a', mediaId: 'sea' }] }] },
+  };
+  const frame = {
+    postMessage({ type, requestId }: { type: string; requestId?: string }) {
+      if (type !== 'host.persistence-request') return;
+      say({ type: 'editor.state', project, reason: 'host.persistence', dirty: false, requestId });
+      say({ type: 'editor.persistence-ready', requestId, ok: true });
+    },
+  } as unknown as Window;
+  const editor = createBrevloEditor({
+    canvas: {
+      projectId: 'film',
+      getDocument: () => document,
+      subscribe: () => () => {},
+      writeInStore: async (write: (basis: object) => Promise<object>) => ({ document, ...(await write({})) }),
+    } as unknown as EditorCanvas,
+    backend: {
+      runtimeKind: 'web-local-backend',
+      offers: () => true,
+      pluginStateBaseline: async () => ({ pluginStateHash: await pluginStateHash({}) }),
+      pluginCommitState: async () => ({ ok: true, revision: 2 }),
+      async projectImportWebFiles({ items }: { items: { file: File }[] }) {
+        if (isFull) throw new Error('ENOSPC');
+        imported.push(items[0]!.file.name);
+        return { ok: true, revision: 2, placements: [] };
+      },
+    } as unknown as LocalBackend,
+    nodeId: 'editor',
+    editSessionId: 'session',
+    language: 'en',
+    look: () => ({}),
+    frame: () => frame,
+    requestSave: () => {},
+    onPrepared: () => {},
+  });
+  function say(message: object): void {
+    const data = { channel: BREVLO_MESSAGE_CHANNEL, sessionId: 'session', ...message };
+    editor.handleMessage({ source: frame, origin: 'null', data });
+  }
+  const add = (mediaId: string) => {
+    const blob = new Blob(['film']);
+    say({ type: 'editor.asset', mediaId, name: `${mediaId}.mp4`, mediaType: 'video', blob });
+  };
+
+  say({ type: 'editor.ready' });
+  add('sea');
+  add('storm');
+  await assert.rejects(editor.flush(), { code: 'clip_editor_unsaved' });
+  isFull = false;
+  await editor.flush();
+  assert.deepEqual(imported, ['sea.mp4']);
+  assert.equal(editor.state.getState().isUnsaved, false);
+});
