@@ -59,19 +59,28 @@ async function previewOf(params: Wanted, call: MethodCall) {
   };
 }
 
-/** What goes, with all that lies in it. Only where nothing goes it is what moves. */
+/** What goes, with all that lies in it, and the links between cards that stay. Only where nothing goes it is what moves. */
 function targetsOf(before: CanvasDocument, after: CanvasDocument, changes: CanvasDifference) {
-  const now = nodesById(after);
+  const [old, now] = [nodesById(before), nodesById(after)];
   const { removedNodeIds, updatedNodeIds } = changes;
-  const isMoved = (id: string) => {
-    const [old, moved] = [nodesById(before).get(id), now.get(id)];
-    return old?.position !== moved?.position || old?.parentId !== moved?.parentId;
+  const titleOf = (id: string) => {
+    const node = old.get(id);
+    return node ? shownNodeTitle(readCanvasNodeTitle(node), node.type, translateHere) : id;
   };
-  const ids = removedNodeIds.length > 0 ? removedNodeIds : updatedNodeIds.filter(isMoved);
-  return ids.map((id) => {
-    const node = nodesById(before).get(id)!;
-    return { id, title: shownNodeTitle(readCanvasNodeTitle(node), node.type, translateHere) };
-  });
+  const links = new Set(after.edges.map(({ id }) => id));
+  const cut = before.edges
+    .filter(({ id, sourceNodeId: from, targetNodeId: to }) => !links.has(id) && now.has(from) && now.has(to))
+    .map(({ id, sourceNodeId, targetNodeId }) => ({
+      id,
+      title: `${titleOf(sourceNodeId)} → ${titleOf(targetNodeId)}`,
+    }));
+  const isMoved = (id: string) => {
+    const [was, moved] = [old.get(id), now.get(id)];
+    return was?.position !== moved?.position || was?.parentId !== moved?.parentId;
+  };
+  const goes = removedNodeIds.length > 0 || cut.length > 0;
+  const ids = goes ? removedNodeIds : updatedNodeIds.filter(isMoved);
+  return [...ids.map((id) => ({ id, title: titleOf(id) })), ...cut];
 }
 
 export const canvasEdit = ownMethod({

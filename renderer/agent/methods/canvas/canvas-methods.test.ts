@@ -256,8 +256,17 @@ test('who agrees to a deletion knows all that goes, and nothing else is deleted'
   const members = ['a', 'b', 'c'].map((id, at) =>
     card(id, { parentId: 'g', position: { x: at * 250, y: 60 } }),
   );
-  const stored = canvas(group('g'), ...members, textNode('free'));
+  const edges = [{ id: 'link', sourceNodeId: 'free', targetNodeId: 'c' }];
+  const stored = { ...canvas(group('g'), ...members, textNode('free')), edges };
   const { call, preview, backend, document } = await openTestCanvas(context, stored);
+  const cut = [
+    { op: 'deleteNode', nodeId: 'a' },
+    { op: 'deleteEdge', edgeId: 'link' },
+  ];
+  assert.deepEqual(
+    (await preview(edit, { operations: cut })).targets?.map(({ title }) => title),
+    ['a', 'free → c'],
+  );
   const operations = [{ op: 'deleteNode', nodeId: 'g' }];
   const { targets, documentHash } = await preview(edit, { operations });
   assert.deepEqual(
