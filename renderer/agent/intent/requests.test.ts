@@ -196,6 +196,7 @@ test('whoever forbids tools or changes is heard, until he allows them again', ()
     '画一张海报',
     'use the tools that you need',
     '标题是“不要调用工具”',
+    'Never use tools you don’t need',
     'Draw a carpenter without tools',
     '画一个不用工具修车的机器人',
     'Write a story about a man who must never use tools',
@@ -230,6 +231,8 @@ test('whoever forbids tools or changes is heard, until he allows them again', ()
     'My file is read-only. Make a copy of it',
     'Rename the cards so that it’s clear how they belong together, don’t move them',
     '把没什么用的卡片删掉，不要改内容',
+    'Don’t delete anything, just hide the old pictures',
+    'Only look at the first card and continue its story on a new card',
   ];
   for (const request of onlyLooks) {
     assert.equal(isInspectionOnlyRequest(request, 'canvas.edit'), true, request);

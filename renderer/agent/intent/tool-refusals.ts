@@ -8,7 +8,7 @@ import { maskRequestQuotedContent } from './quoted-content.ts';
 
 const DOUBLE = /(?:不能不|不得不|不是不|并非不)(?=调用|使用|执行)/gu;
 const FORBIDS_TOOLS =
-  /(?:不要|不得|禁止|请勿|别|不)再?(?:调用|使用|执行|用)(?:任何|所有|一切)?(?:的)?工具(?![栏条箱包])|\b(?:do not|don['’]t|never)\s+(?:call|use|invoke)\s+(?:any\s+)?tools?\b(?!\s+(?:from|in|of|called|named|that)\b)|^\s*(?:with\s+)?no tools\s*[.!]?\s*$|\bwithout\s+(?:using\s+)?(?:any\s+)?tools?\b/iu;
+  /(?:不要|不得|禁止|请勿|别|不)再?(?:调用|使用|执行|用)(?:任何|所有|一切)?(?:的)?工具(?![栏条箱包])|\b(?:do not|don['’]t|never)\s+(?:call|use|invoke)\s+(?:any\s+)?tools?\b(?!\s+(?:from|in|of|called|named|that|which|you|unless|when|if|where)\b)|^\s*(?:with\s+)?no tools\s*[.!]?\s*$|\bwithout\s+(?:using\s+)?(?:any\s+)?tools?\b/iu;
 /** Before such a word a clause only tells of somebody, or of what is to be made: "draw a carpenter without tools". */
 const OF_CONTENT =
   /[画写拍编]|生成|制作|创作|设计|\b(?:draw|paint|make|create|write|generate|design|film|pictures?|stor(?:y|ies)|who|that|which)\b/iu;
@@ -46,6 +46,8 @@ const KEEPS = new RegExp(
 /** Besides what is asked for: "them" and "the original" are only what the request speaks of. */
 const OF_ALL =
   /任何|所有|一切|什么|画布|项目|\b(?:any(?:thing)?|a thing|everything|it all|changes|edits|canvas|project|board)\b/iu;
+/** "Don't delete anything" leaves all other changes open. */
+const TOUCHES = /改|(?<!移)动|编辑|写入|碰|chang|modify|edit|touch|alter|leave/iu;
 const ONLY_LOOKS =
   /^(?:请|先|你)*[只仅](?:是|做|先)?(?:读|检查|查看|看|分析|核对|核验|审阅|审查|评价)|^(?:please\s+)?(?:only|just)\s+(?:inspect|check|look|review|analy[sz]e|verify)\b|(?<!\b(?:is|are|was|were)\s)\bread-only\b|\bread only$/iu;
 const LOOKS =
@@ -55,7 +57,7 @@ const ORDERS_CHANGE = new RegExp(
   [
     '^(?:请|然后|随后|接着|最后|现在|再|可以|帮我|直接|你|去|并且?|就|\\s)*(?:[把将给].*(?:改|删|换|移|挪|加|放|翻译|调|修|去掉|存|标|分|排|连|合并|对齐|写)|修改|改|删|移动|添加|新增|新建|创建|整理|写入|更新|替换|保存|拆分|分组|合并|连接|对齐|排列|调整|编辑|修复|重命名|撤)',
     '(?:放[到在进]|加[到上入进]|写[到在进入]|存[到为])(?![^，。]{0,4}[哪什])',
-    String.raw`^(?:(?:please|now|ok(?:ay)?|so|also|just|you (?:can|may)|go ahead and)[\s,]+)*(?:edit|change|modify|delete|remove|move|add|update|replace|rename|save|fix|correct|arrange|tidy|undo|apply|(?:un)?group|align|sort|colou?r|crop|split|merge|combine|connect|link|duplicate|copy|resize|make (?:a copy|the|this|these|it|them|all)\b|(?:put|write|create|make)\b.*\b(?:canvas|cards?|beside|below|above|next to|under)\b)`,
+    String.raw`^(?:(?:please|now|ok(?:ay)?|so|also|just|you (?:can|may)|go ahead and)[\s,]+)*(?:edit|change|modify|delete|remove|move|add|update|replace|rename|save|fix|correct|arrange|tidy|undo|apply|(?:un)?group|align|sort|colou?r|crop|split|merge|combine|connect|link|duplicate|copy|resize|make (?:a copy|the|this|these|it|them|all)\b|(?:put|write|create|make|continue|extend|turn)\b.*\b(?:canvas|cards?|beside|below|above|next to|under)\b)`,
   ].join('|'),
   'iu',
 );
@@ -81,7 +83,7 @@ function forbidsChanges(message: string): boolean | undefined {
   const refusals = clauses.filter((clause, at) => clause !== others[at]);
   if (refusals.length === 0) return undefined;
   const rest = others.filter(Boolean);
-  const isOfAll = refusals.some((clause) => OF_ALL.test(clause));
+  const isOfAll = refusals.some((clause) => OF_ALL.test(clause) && TOUCHES.test(clause));
   return isOfAll || rest.length === 0 || rest.some((clause) => LOOKS.test(clause));
 }
 
