@@ -4,6 +4,7 @@ import { join, resolve } from 'node:path';
 import { test } from 'node:test';
 import type { OfferedBackend } from '../../config/contracts/local-backend-api.ts';
 import { OPERATIONS, SERVER_OPERATIONS } from '../../config/contracts/operations/index.ts';
+import { requireUnblocked } from '../persistence/persistence-registry.ts';
 import { backendOrigin, isPrivateNetworkOrigin } from './backend-origin.ts';
 import { selectLocalBackend } from './backend-selection.ts';
 import { scopedToCanvas } from './canvas-scope.ts';
@@ -119,6 +120,23 @@ test('the host compares pictures, and the server where the host lacks the progra
   const asked = mock.callCount();
   assert.deepEqual(await compare(), refused('input'));
   assert.equal(mock.callCount(), asked);
+});
+
+test('a window does not close in silence while a cloud service is at work on what was paid for', async (t) => {
+  const { promise, reject } = Promise.withResolvers<never>();
+  const localBackend = {
+    authorityDescriptor: { desktopAuthority: true },
+    submitMediaGeneration: () => promise,
+  };
+  Object.assign(globalThis, { window: globalThis, localBackend });
+  t.after(() => {
+    for (const name of ['window', 'localBackend']) Reflect.deleteProperty(globalThis, name);
+  });
+  const ordered = getLocalBackend().submitMediaGeneration({} as never);
+  assert.throws(() => requireUnblocked([]), /^Error: window_order_under_way$/);
+  reject(new Error('refused'));
+  await assert.rejects(ordered, /^Error: refused$/);
+  requireUnblocked([]);
 });
 
 test('nobody asks whether an operation is there before he calls it', () => {

@@ -7,6 +7,7 @@ import type {
   DirectorComparisonRequest,
 } from '../../config/contracts/media/director-snapshots.ts';
 import { SERVER_OPERATIONS } from '../../config/contracts/operations/index.ts';
+import { registerExitGuard } from '../persistence/persistence-registry.ts';
 import { hasDesktopAuthority, selectLocalBackend } from './backend-selection.ts';
 import { isPairedPage } from './bridge-session.ts';
 
@@ -59,6 +60,9 @@ function completeBridge(bridge: OfferedBackend): OfferedBackend {
         return (await transport()).createDesktopDirectorRenderedFinalizer()(film);
       },
       ...bridge,
+      submitMediaGeneration: guarded(bridge.submitMediaGeneration),
+      cloudOrderAnswer: guarded(bridge.cloudOrderAnswer),
+      codexImageGenerate: guarded(bridge.codexImageGenerate),
       /** The host compares within the first project only, and only where its Python is installed. */
       async directorModelCompare(request: DirectorComparisonRequest) {
         if (request.projectId === DEFAULT_PROJECT_ID) {
@@ -72,4 +76,13 @@ function completeBridge(bridge: OfferedBackend): OfferedBackend {
     completed.set(bridge, complete);
   }
   return complete;
+}
+
+/** What comes with the answer is paid for: whoever closes the window meanwhile is told so at once. */
+function guarded<Request, Answer>(method: ((request: Request) => Promise<Answer>) | undefined) {
+  if (!method) return undefined;
+  return async (request: Request): Promise<Answer> => {
+    const release = registerExitGuard('window_order_under_way');
+    return method(request).finally(release);
+  };
 }

@@ -29,6 +29,10 @@ export const WINDOW_SAVING_MESSAGES: MessageTable = {
     '操作仍在进行，请完成后重试退出。',
     'Something is still under way. Quit when it is done.',
   ],
+  window_order_under_way: [
+    '云端服务仍在生成，结果尚未送达。现在退出可能失去这次已付费的结果。',
+    'A cloud service is still at work for you. Its result is paid for, and may be lost when you quit now.',
+  ],
   window_project_busy: [
     '工程操作仍在进行，请完成后重试退出。',
     'A project is still being changed. Try again when that is done.',
