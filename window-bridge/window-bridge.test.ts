@@ -139,14 +139,13 @@ test('a drain ends with its attempt, with its time, or when nobody listens any m
 });
 
 test('the closing waits for every call that is not known to go its own way', () => {
-  const answers = [
+  const waited = ['project:transact', 'settings:update:apply', 'new'];
+  const others = [
     'runtime:status',
     'project:save-backup',
     'clip:export',
+    'model-source:download',
     'model-adapter:generate',
-    'project:transact',
-    'settings:update:apply',
-    'new',
   ];
-  assert.deepEqual(answers.map(participatesInExitSave), [false, false, false, false, true, true, true]);
+  assert.deepEqual([...others, ...waited].filter(participatesInExitSave), waited);
 });

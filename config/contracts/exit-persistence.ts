@@ -12,7 +12,7 @@ export const PROJECT_EXIT_OPTIONAL_SNAPSHOT_CHANNELS: readonly string[] = Object
 );
 
 /**
- * Runtime discovery and installer downloads have lifecycles of their own. A reload waits for the save that it asks for:
+ * Runtime discovery and downloads have lifecycles of their own. A reload waits for the save that it asks for:
  * counted, it would wait for itself. What a window listens to is nothing to save. What may take as long as media does ends
  * with the application, and whoever quits has agreed to that; a run is on record before it begins.
  */
@@ -24,6 +24,7 @@ export const EXIT_PERSISTENCE_EXEMPT_CHANNELS: ReadonlySet<string> = new Set([
   CHANNELS.checkForUpdates,
   CHANNELS.downloadUpdateArtifact,
   CHANNELS.revealUpdateArtifact,
+  CHANNELS.modelSourceDownload,
   CHANNELS.reloadWorkspaceWindow,
   CHANNELS.followedProjects,
   CHANNELS.comfyRunPreflight,
