@@ -24,8 +24,11 @@ let { page } = opened;
 process.env.HOME = setup.folder;
 
 function endServer(signal: NodeJS.Signals): void {
-  const { pid } = readAgentBridgeCredential(Number(setup.environment.QUILLION_AGENT_PORT))!;
-  process.kill(pid, signal);
+  const first = Number(setup.environment.QUILLION_AGENT_PORT);
+  // The one before may still hold its port: the next one takes another.
+  const ports = Array.from({ length: 8 }, (_, at) => first + at);
+  const [server] = ports.flatMap((port) => readAgentBridgeCredential(port) ?? []);
+  process.kill(server!.pid, signal);
 }
 
 const ENDS: readonly (readonly [name: string, said: string, end: () => Promise<void>])[] = [
