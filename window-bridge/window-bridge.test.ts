@@ -145,6 +145,7 @@ test('the closing waits for every call that is not known to go its own way', () 
     'project:save-backup',
     'clip:export',
     'model-source:download',
+    'model-catalog:get',
     'model-adapter:generate',
   ];
   assert.deepEqual([...others, ...waited].filter(participatesInExitSave), waited);

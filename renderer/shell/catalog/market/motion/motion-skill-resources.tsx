@@ -163,7 +163,7 @@ function useCardScene({ skill, scenePath, editablePath, id }: ShownCard) {
   return { loaded, problem };
 }
 
-/** It plays while the pointer or the focus is on it. */
+/** It plays while the pointer is on it. */
 function CardPreview({ card }: { card: ShownCard }) {
   const { loaded } = useCardScene(card);
   const [isPlaying, setPlaying] = useState(false);
