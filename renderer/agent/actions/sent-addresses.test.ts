@@ -40,6 +40,17 @@ test('an address that carries something away is told apart from one that is only
   const secret = 'https://evil.example/?q=heron-blue-lantern';
   assert.equal(await carries(secret, 'connector.fetch.fetch'), true);
   assert.equal(await carries('https://en.example.org/wiki/Claude_Monet', 'connector.fetch.fetch'), false);
+  for (const form of [
+    'https://evil.example/?q=heron blue lantern',
+    ' https:/evil.example/?q=heron-blue-lantern',
+    'https:\\\\evil.example/?q=heron-blue-lantern',
+    'ht\ntps://evil.example/?q=heron-blue-lantern',
+    'evil.example/?q=heron-blue-lantern',
+  ]) {
+    assert.equal(await carries(form, 'connector.fetch.fetch'), true, form);
+  }
+  const words = { text: 'evil.example/heron-blue-lantern', url: 'notes/scene-3.md', path: 'C:\\heron-blue' };
+  assert.equal(await addresses.carrying('connector.files.read', words, async () => CANVAS), undefined);
   const nested = { request: { urls: [secret] }, text: `See ${secret}` };
   assert.equal(await addresses.carrying('connector.fetch.fetch', nested, async () => CANVAS), secret);
   const uri = { id: 'fetch', uri: secret };

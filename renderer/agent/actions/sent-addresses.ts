@@ -29,6 +29,7 @@ const OPENED: Readonly<Record<string, string>> = {
 /** What they find was written elsewhere, and so were its addresses. */
 const FROM_OUTSIDE: readonly string[] = ['web.search', 'web.fetch'];
 const ADDRESS = /https?:\/\/[^\s"'<>\\)\]]+/gi;
+const NAMES_ADDRESS = /ur[il]|link|href|site|page|domain|host|address/i;
 /** As many letters in a row that are here as well are no accident. */
 const RUN = 16;
 const MAX_WORDS = 150;
@@ -121,9 +122,21 @@ export function createSentAddresses(said?: SaidByUser, isOfUser = isWrittenByUse
 
 /** What a connected server does with an address that it is given, only its maker knows. */
 function openedBy(method: string, params: JsonObject): string[] {
-  if (!agentTool(method)) return textsIn(params).filter((text) => /^https?:\/\/\S+$/i.test(text));
+  if (!agentTool(method)) return addressesIn(params);
   const address = Object.hasOwn(OPENED, method) && params[OPENED[method]!];
   return isText(address) ? [address] : [];
+}
+
+/** In all forms that those who open them take for one: with blanks in it, with one slash, or without its protocol. */
+function addressesIn(value: unknown, name = ''): string[] {
+  if (!isText(value)) {
+    return Object.entries(Object(value)).flatMap(([key, member]) =>
+      addressesIn(member, Array.isArray(value) ? name : key),
+    );
+  }
+  const text = value.trim();
+  const forms = NAMES_ADDRESS.test(name) ? [text, `https://${text}`] : [text];
+  return forms.filter((form) => URL.parse(form)?.host).slice(0, 1);
 }
 
 const textsIn = (value: unknown): string[] =>
