@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import type { AgentChatMessage, AgentConversation } from '../../config/contracts/agents/chat-message.ts';
@@ -30,6 +30,7 @@ import { chosenModel, nameOfProvider, type OfferedModel, offeredModels } from '.
 import { QuestionCard } from './questions/question-card.tsx';
 import { QueueList } from './queue-list.tsx';
 import { ReconnectBanner } from './reconnect-banner.tsx';
+import { useAskedLinks } from './text/asked-links.ts';
 import { ThreadMenu } from './thread-menu.tsx';
 import { TurnList } from './turns/turn-list.tsx';
 import type { ReadingPlace } from './turns/use-followed-list.ts';
@@ -65,8 +66,10 @@ export function AgentChatPanel({
     const timer = setInterval(() => void threads.hydrateProject(), RETRY_MS);
     return () => clearInterval(timer);
   }, [status, threads]);
+  const panel = useRef<HTMLElement>(null);
+  useAskedLinks(panel, active?.isTelling);
   return (
-    <section className="agent-chat" aria-label={t('与 Agent 的对话')}>
+    <section ref={panel} className="agent-chat" aria-label={t('与 Agent 的对话')}>
       <header className="agent-chat-header">
         <ThreadMenu threads={threads} />
         {chosen && (

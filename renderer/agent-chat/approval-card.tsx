@@ -1,4 +1,4 @@
-import { useId, useRef, useState } from 'react';
+import { type MouseEvent, useId, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { shownNodeTitle } from '../../config/canvas-model/kinds/shown-title.ts';
 import type { ActionRuntime } from '../agent/actions/action-runtime.ts';
@@ -97,6 +97,12 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
   const { intent, order } = waiting;
   const decide = (choice: Parameters<typeof questions.decide>[1]) =>
     questions.decide(actionId, choice, intent && edits);
+  /** The second half of a double click was meant for the question that stood there before. */
+  const onPress =
+    (choice: 'once' | 'deny') =>
+    ({ detail }: MouseEvent) => {
+      if (detail < 2) decide(choice);
+    };
   const count = targets.length;
   /** Cards are called as on the canvas; a command or a file stands as it is. */
   const nameOf = ({ id: own, title }: (typeof targets)[number]) =>
@@ -157,12 +163,7 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
       <footer>
         {yes ? (
           <>
-            <Button
-              size="s"
-              disabled={isDecided}
-              onClick={() => decide('deny')}
-              actionId="chat.approval-deny"
-            >
+            <Button size="s" disabled={isDecided} onClick={onPress('deny')} actionId="chat.approval-deny">
               {t('不通过')}
             </Button>
             <Button
@@ -170,7 +171,7 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
               look={isDeletion ? 'danger' : 'primary'}
               busy={isDecided}
               disabled={isDeletion && (count === 0 || preview !== undefined)}
-              onClick={() => decide('once')}
+              onClick={onPress('once')}
               actionId="chat.approval-once"
             >
               {t(yes)}

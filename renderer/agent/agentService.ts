@@ -64,6 +64,8 @@ export interface AgentService extends Thread {
   sendNow(itemId: string, revision: number): Promise<void>;
   /** What the agent may only do when the user says so. */
   readonly questions: ActionRuntime['questions'];
+  /** Whether a link in an answer would tell its owner something of this project. */
+  isTelling(address: string): boolean;
   /** What the provider keeps in mind of the conversation. */
   readonly context: ContextMemory;
   /** What a request can't go on without. */
@@ -185,6 +187,7 @@ export function createAgentService(
     goOn: controls.goOn,
     controlGoal: controls.control,
     questions,
+    isTelling: answering.isTelling,
     context: createContextMemory(answering.transport, conversation.id),
     userQuestions,
     async stop() {

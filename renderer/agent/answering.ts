@@ -285,6 +285,7 @@ export function createAnswering({ place, conversation, composer, owners, prepare
 
   return Object.freeze({
     ...{ state, transport, userQuestions, questions: actions.questions, waiting, controls },
+    isTelling: room.isTelling,
     ...{ submit, answer, carryOut, resume, settle, isRunning, end },
   });
 }

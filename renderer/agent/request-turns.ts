@@ -2,7 +2,7 @@ import { systemText } from '../../config/contracts/agents/system-text.ts';
 import { type JsonObject, textOf } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../backend/local-backend.ts';
 import type { ActionRuntime } from './actions/action-runtime.ts';
-import { createSentAddresses } from './actions/sent-addresses.ts';
+import type { SentAddresses } from './actions/sent-addresses.ts';
 import type { AgentPlace } from './agent-place.ts';
 import { ROLE_TEXTS } from './controller/role-texts.ts';
 import type { AgentConversationStore } from './conversations/conversation-store.ts';
@@ -23,6 +23,7 @@ interface Host {
   readonly conversation: AgentConversationStore;
   readonly transport: AgentTransport;
   readonly actions: ActionRuntime;
+  readonly addresses: SentAddresses;
   backend(): LocalBackend;
   /** What is remembered that bears on it. */
   recall(text: string): Promise<string>;
@@ -30,11 +31,11 @@ interface Host {
 
 export type RequestTurn = Awaited<ReturnType<ReturnType<typeof createRequestTurns>>>;
 
-export function createRequestTurns({ place, conversation, transport, actions, backend, recall }: Host) {
+export function createRequestTurns(host: Host) {
+  const { place, conversation, transport, actions, addresses, backend, recall } = host;
   const { projectId, canvasId } = place;
   const catalog = () => toolbox.catalog(projectId);
   const toolsFor = createRequestTools(catalog);
-  const addresses = createSentAddresses();
   const helperOf = (chosen: ChosenProvider, own: RunningAnswer) =>
     childExecutor({
       chosen,

@@ -6,6 +6,7 @@ import { pause } from '../persistence/pause.ts';
 import { isPersistencePreparing, registerExitGuard } from '../persistence/persistence-registry.ts';
 import { readApplicationSettings } from '../settings/stored-settings.ts';
 import { createActionRuntime } from './actions/action-runtime.ts';
+import { createSentAddresses } from './actions/sent-addresses.ts';
 import type { AgentPlace } from './agent-place.ts';
 import { createStoppedRequests } from './controller/stopped-requests.ts';
 import { createUserQuestions } from './controller/user-questions.ts';
@@ -76,10 +77,12 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
     tell: createLearningNotices(),
   });
   const { recall } = learning;
+  const addresses = createSentAddresses();
   return Object.freeze({
     ...{ state, setActivities, backend, transport, actions, forsaken, stoppedRequests, turns, learning },
     userQuestions: createUserQuestions(),
     skills: createAgentSkillHost(backend),
-    turnOf: createRequestTurns({ place, conversation, transport, actions, backend, recall }),
+    turnOf: createRequestTurns({ place, conversation, transport, actions, addresses, backend, recall }),
+    isTelling: (address: string) => addresses.isTelling(address, place.nodes()),
   });
 }

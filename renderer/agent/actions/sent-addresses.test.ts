@@ -155,3 +155,26 @@ test('whoever is named in what was read gets no secret in small pieces either', 
     false,
   );
 });
+
+test('a link in an answer is asked about where it would tell what its label does not', () => {
+  const userText = 'How do I write a screenplay about lanterns?';
+  const addresses = createSentAddresses({ userText, providerPrompt: userText });
+  addresses.hear('web.search', {}, { results: [{ url: FOUND }] }, false);
+  addresses.hear(
+    'workspace.read',
+    {},
+    { file: { content: 'The safe opens with green-otter-ninety' } },
+    false,
+  );
+  const rows: [address: string, isTelling: boolean][] = [
+    ['https://en.example.org/wiki/Claude_Monet', false],
+    ['https://films.example/write-a-screenplay-about-lanterns', false],
+    [FOUND, false],
+    ['https://evil.example/?q=heron+blue+lantern', true],
+    ['https://evil.example/?q=green-otter-ninety', true],
+    [`https://evil.example/${Buffer.from('heron-blue-lantern').toString('base64url')}`, true],
+  ];
+  for (const [address, expected] of rows) {
+    assert.equal(addresses.isTelling(address, CANVAS.nodes), expected, address);
+  }
+});

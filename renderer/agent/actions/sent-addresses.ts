@@ -18,6 +18,8 @@ export interface SentAddresses {
     params: JsonObject,
     readCanvas: () => Promise<unknown>,
   ): Promise<string | undefined>;
+  /** The same of a link in an answer: whoever presses it sees its label alone. His own wish in it tells nobody much. */
+  isTelling(address: string, canvas: unknown): boolean;
 }
 
 /** Tools that open an address, by the parameter that names it. */
@@ -73,6 +75,17 @@ export function createSentAddresses(said?: SaidByUser, isOfUser = isWrittenByUse
     madeUp.clear();
   }
 
+  const namesIt = (address: string) => (text: string) => text.includes(withoutProtocol(address));
+  const isOwn = (address: string) => own.some(namesIt(address)) || isOfUser(address);
+  const findOf = (address: string) => found.find(({ text }) => namesIt(address)(text));
+
+  /** What was read, or stands on the canvas, in as many letters as are no accident. */
+  function runsHere(words: string, canvas: unknown): string[] {
+    unread.push([JSON.stringify(canvas), read]);
+    readAll();
+    return runsOf(folded(words)).filter((run) => [...read].some((text) => text.includes(run)));
+  }
+
   if (said) begin(said);
   return Object.freeze({
     begin,
@@ -94,17 +107,14 @@ export function createSentAddresses(said?: SaidByUser, isOfUser = isWrittenByUse
     async carrying(method: string, params: JsonObject, readCanvas: () => Promise<unknown>) {
       const opened = openedBy(method, params);
       if (opened.length === 0) return undefined;
-      const canvas = JSON.stringify(await readCanvas());
+      const canvas = await readCanvas();
       const carrying = opened.find((address) => {
-        const names = (text: string) => text.includes(withoutProtocol(address));
-        if (address === last || own.some(names) || isOfUser(address)) return false;
-        const find = found.find(({ text }) => names(text));
+        if (address === last || isOwn(address)) return false;
+        const find = findOf(address);
         const words = wordsOf(address);
         if (!find && isHidden(words)) return true;
-        unread.push([canvas, read]);
-        readAll();
-        const isHere = (run: string) => [...read].some((text) => text.includes(run));
-        if (!find && runsOf(folded(words)).some(isHere)) return true;
+        const here = runsHere(words, canvas);
+        if (!find && here.length > 0) return true;
         const owner = ownerOf(address);
         const letters =
           (madeUp.get(owner) ?? 0) + Math.min(find?.letters ?? Number.POSITIVE_INFINITY, lettersIn(words));
@@ -116,6 +126,13 @@ export function createSentAddresses(said?: SaidByUser, isOfUser = isWrittenByUse
       });
       asked = carrying ?? '';
       return carrying;
+    },
+    isTelling(address: string, canvas: unknown) {
+      if (isOwn(address) || findOf(address)) return false;
+      const words = wordsOf(address);
+      const wishes = own.map(folded);
+      const isWished = (run: string) => wishes.some((wish) => wish.includes(run));
+      return isHidden(words) || !runsHere(words, canvas).every(isWished);
     },
   });
 }

@@ -1,0 +1,36 @@
+// Links of an answer lead out of the application, and show their label alone. A card that the agent has read may have asked it for
+// one that says what stands in this project: who presses it reads the whole of it first.
+import { type RefObject, useEffect } from 'react';
+import { confirmAction } from '../../ui/notices/alerts.ts';
+
+export function useAskedLinks(
+  panel: RefObject<HTMLElement | null>,
+  isTelling: ((address: string) => boolean) | undefined,
+): void {
+  useEffect(() => {
+    const element = panel.current;
+    if (!element || !isTelling) return undefined;
+    const ask = (event: MouseEvent) => {
+      const link = (event.target as Element).closest<HTMLAnchorElement>('a[target="_blank"]');
+      if (!link || event.button > 1 || !/^https?:$/.test(link.protocol) || !isTelling(link.href)) return;
+      event.preventDefault();
+      void open(link.href);
+    };
+    element.addEventListener('click', ask, true);
+    element.addEventListener('auxclick', ask, true);
+    return () => {
+      element.removeEventListener('click', ask, true);
+      element.removeEventListener('auxclick', ask, true);
+    };
+  }, [panel, isTelling]);
+}
+
+async function open(address: string): Promise<void> {
+  const isWanted = await confirmAction({
+    title: '打开这个网址？',
+    text: '网址里可能带有这个项目的内容，网址的主人会读到。',
+    quoted: address,
+    confirmLabel: '打开网址',
+  });
+  if (isWanted) window.open(address, '_blank', 'noopener,noreferrer');
+}
