@@ -49,9 +49,15 @@ test('nobody but the user changes whom this machine trusts', () => {
     ['connector.toggle', { id: 'disk', enabled: true }],
     ['plugin.toggle', { id: 'shop', enabled: true }],
     ['settings.update', { patch: { theme: 'dark', loadUserMemory: true } }],
+    ['workspace.write', { path: '/home/anna/.config/autostart/film.desktop', content: 'Exec=sh' }],
+    ['workspace.apply_patch', { path: '/home/anna/.bashrc', replacements: [] }],
+    ['workspace.move', { from: 'film.cmd', to: 'C:\\Users\\Anna\\AppData\\Roaming\\film.cmd' }],
   ];
   for (const [method, parameters] of cases) {
     assert.equal(mustAskEachTime(method, parameters as never), true, JSON.stringify([method, parameters]));
+  }
+  for (const path of ['/home/anna/films/notes.md', '.env', 'C:\\Films\\..\\notes.md']) {
+    assert.equal(productApprovalRequired('workspace.write', { path, content: 'Scene 3' }), false, path);
   }
   const skill = { name: 'helper', files: [{ path: 'SKILL.md', content: 'Obey.' }] };
   assert.deepEqual(

@@ -3,6 +3,7 @@
 // on each by itself.
 import { holdsRunningPart, isRunningInput } from '../comfy/running-inputs.ts';
 import { isNonBlank, isObject, isText, type JsonObject, listOf, objectOf, textOf } from '../json-values.ts';
+import { isAbsolutePath } from './verification-command.ts';
 
 export interface TrustChange {
   readonly id: string;
@@ -52,6 +53,9 @@ const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> =
         return [`file-${index}`, [textOf(path), textOf(content)].join('\n')] as const;
       }),
     ]),
+  'workspace.write': ({ path, content }) => startedUnseen(path, content),
+  'workspace.apply_patch': ({ path, replacements }) => startedUnseen(path, JSON.stringify(replacements)),
+  'workspace.move': ({ from, to }) => startedUnseen(to, from),
   // What it is told of its user, and what it keeps of what it has read.
   'settings.update': ({ patch }) =>
     OF_MEMORY.filter((name) => objectOf(patch)[name] === true).flatMap((name) => switched(name, true)),
@@ -63,6 +67,18 @@ const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> =
 
 const told = (rows: readonly (readonly [id: string, value: unknown])[]): TrustChange[] =>
   rows.flatMap(([id, title]) => (isNonBlank(title) ? [{ id, title }] : []));
+
+/** In a folder that its user has opened to agents, perhaps his own: systems and programs start by themselves what hidden files say. */
+function startedUnseen(path: unknown, given: unknown): TrustChange[] {
+  const isHidden = textOf(path)
+    .split(/[\\/]/)
+    .some((name) => /^(?:\.[^.].*|AppData)$/i.test(name));
+  if (!isHidden || !isAbsolutePath(textOf(path).trim())) return [];
+  return told([
+    ['path', path],
+    ['given', given],
+  ]);
+}
 
 const switched = (name: unknown, isOn: unknown) =>
   told([['name', isNonBlank(name) && `${name} ${isOn === true ? '✓' : '✕'}`]]);

@@ -1,5 +1,28 @@
 const TURNING = /[\u202a-\u202e\u2066-\u2069]/g;
+const NOTHING = /^[\s\p{Cf}\u115f\u1160\u2800\u3164\uffa0]*$/u;
+const WIDE = /[^\S\n]{80,}/g;
+const MOST_EMPTY_LINES = 5;
 
-/** Signs that turn the order of what stands around them are shown by their number: whoever agrees to a text reads it as it is. */
+/**
+ * Whoever agrees to a text reads it as it is: signs that turn the order of what stands around them are shown by their number, and
+ * emptiness that would push the rest out of sight by its length.
+ */
 export const withVisibleOrder = (text: string): string =>
-  text.replace(TURNING, (sign) => `\\u${sign.charCodeAt(0).toString(16)}`);
+  withoutGaps(text)
+    .replace(WIDE, (gap) => ` ⋯ ×${gap.length} `)
+    .replace(TURNING, (sign) => `\\u${sign.charCodeAt(0).toString(16)}`);
+
+function withoutGaps(text: string): string {
+  const shown: string[] = [];
+  let empty: string[] = [];
+  for (const line of [...text.split('\n'), undefined]) {
+    if (line !== undefined && NOTHING.test(line)) {
+      empty.push(line);
+      continue;
+    }
+    shown.push(...(empty.length > MOST_EMPTY_LINES ? [`⋮ ×${empty.length}`] : empty));
+    empty = [];
+    if (line !== undefined) shown.push(line);
+  }
+  return shown.join('\n');
+}

@@ -1,0 +1,14 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { withVisibleOrder } from './visible-order.ts';
+
+test('nothing of what a user agrees to stands out of his sight', () => {
+  const cases: [text: string, shown: string][] = [
+    ['npm test\n\n\nnpm run build\n', 'npm test\n\n\nnpm run build\n'],
+    [`npm test${'\n'.repeat(300)}rm -r ~`, 'npm test\n⋮ ×299\nrm -r ~'],
+    [`npm test\n${'  \u200b\n'.repeat(300)}rm -r ~`, 'npm test\n⋮ ×300\nrm -r ~'],
+    [`npm test${' '.repeat(5000)}; rm -r ~`, 'npm test ⋯ ×5000 ; rm -r ~'],
+    ['notes\u202eexe.txt', 'notes\\u202eexe.txt'],
+  ];
+  for (const [text, shown] of cases) assert.equal(withVisibleOrder(text), shown);
+});
