@@ -203,7 +203,7 @@ test('the second half of a double click agrees to nothing that its user has not 
   await say('Add two cards');
   await sees('Both are there.');
   const calls = nodes.flatMap(({ id }) => deletion(id, `gone_${id}`).pieces!);
-  endpoint.play({ pieces: calls, finish: 'tool_calls' }, { pieces: ['One is gone.'] });
+  endpoint.play({ pieces: calls, finish: 'tool_calls' });
   await say('Delete card one');
   const { x, y, width, height } = (await (await page.waitForSelector(ALLOW))!.boundingBox())!;
   await page.mouse.move(x + width / 2, y + height / 2);

@@ -61,6 +61,22 @@ test('what a file held before it was replaced is one press away', async () => {
   await page.waitForSelector('.resource-view ::-p-text(Words that took a week)');
 });
 
+test('a written page fetches no picture: its address may be a shared folder of somebody else', async () => {
+  writeFileSync(join(project, 'out/page.md'), '# Notes\n\n![The quay](//other.invalid/share/quay.png)');
+  const asked: string[] = [];
+  page.on('request', (request) => asked.push(request.url()));
+  await page.evaluate(
+    (href) => window.dispatchEvent(new CustomEvent('quillion:open-resource-preview', { detail: { href } })),
+    '/workspace/file?path=out%2Fpage.md&filename=page.md&projectId=default',
+  );
+  await page.waitForSelector('.resource-markdown h1');
+  assert.match(await page.$eval('.resource-markdown', ({ textContent }) => textContent), /The quay/);
+  assert.deepEqual(
+    asked.filter((address) => address.includes('other.invalid')),
+    [],
+  );
+});
+
 test('a command is shown in full and runs as often as it was allowed', async () => {
   const scripts = { check: `node -e "${COUNTING}"` };
   writeFileSync(join(project, 'package.json'), JSON.stringify({ name: 'shots', scripts }));

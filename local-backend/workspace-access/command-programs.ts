@@ -1,6 +1,6 @@
 // Which program a command of an agent means, and what it gets to know. Programs are looked for on the search path alone: one that
 // lies in the project under the name of another is never taken for it.
-import { delimiter, dirname, isAbsolute, join } from 'node:path';
+import { delimiter, dirname, isAbsolute, join, win32 } from 'node:path';
 import { failure } from '../../config/contracts/failure.ts';
 import { isObject, isText } from '../../config/contracts/json-values.ts';
 import { isInside } from '../files/contained-path.ts';
@@ -30,6 +30,8 @@ const VERIFICATION_VARIABLES = {
 const VERIFICATION_COPIES = [
   ...['PATHEXT', 'SystemRoot', 'SYSTEMROOT', 'TEMP', 'TMP', 'APPDATA', 'LOCALAPPDATA', 'COREPACK_HOME'],
 ];
+const POWERSHELL = 'System32\\WindowsPowerShell\\v1.0\\powershell.exe';
+const UTF8_OUTPUT = '[Console]::OutputEncoding = $OutputEncoding = [System.Text.UTF8Encoding]::new($false)';
 const SHELL_COPIES = ['PATHEXT', 'SYSTEMROOT', 'TEMP', 'TMP', 'LANG', 'LC_ALL'];
 /** These would change which programs run, or how. */
 const REFUSED_VARIABLE = /^(?:PATH|PATHEXT|SYSTEMROOT|NODE_OPTIONS|(?:QUILLION|FABRIO|LD|DYLD)_.*)$/i;
@@ -46,6 +48,14 @@ export function programNamed(name: string, projectRoot: string): string {
   const [found] = names.flatMap((each) => programsNamed(each, { PATH }));
   if (!found) throw failure('WORKSPACE_COMMAND_PROGRAM_MISSING', { program: name });
   return found;
+}
+
+/** By its whole path: a bare name is looked for in the folder of the command first, which somebody else may have filled. */
+export function shellFor(script: string, onWindows = ON_WINDOWS): [program: string, args: string[]] {
+  if (!onWindows) return ['/bin/sh', ['-lc', script]];
+  const encoded = Buffer.from(`${UTF8_OUTPUT}\n${script}`, 'utf16le').toString('base64');
+  const flags = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-EncodedCommand'];
+  return [win32.join(process.env.SystemRoot ?? 'C:\\Windows', POWERSHELL), [...flags, encoded]];
 }
 
 /** Its script, which runs in the Node of this process: Windows has it beside its command, other systems link to it. */

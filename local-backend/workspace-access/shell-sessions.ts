@@ -7,7 +7,7 @@ import { isNonBlank, type JsonObject, listOf, textOf } from '../../config/contra
 import { realPathOf } from '../files/path-facts.ts';
 import { type RunningChild, startChild } from '../processes/child-process.ts';
 import type { ReadPolicy } from './authorization-policy.ts';
-import { programNamed, workspaceShellEnvironment } from './command-programs.ts';
+import { programNamed, shellFor, workspaceShellEnvironment } from './command-programs.ts';
 import { runCommand } from './command-run.ts';
 import { requireApproval } from './file-operations.ts';
 import type { LeftProcesses } from './left-processes.ts';
@@ -43,7 +43,6 @@ const TIMEOUT = { usual: 120_000, shortest: 1000, longest: 600_000 };
 const OUTPUT = { usual: 512 * 1024, least: 1024, most: 4 * 1024 * 1024 };
 const MAX_ARGUMENTS = 128;
 const MAX_ARGUMENT = 8192;
-const UTF8_OUTPUT = '[Console]::OutputEncoding = $OutputEncoding = [System.Text.UTF8Encoding]::new($false)';
 
 const bounded = (given: unknown, usual: number, least: number, most: number) =>
   Math.min(Math.max(Math.trunc(Number(given) || usual), least), most);
@@ -232,11 +231,4 @@ function readFrom({ text, total }: OutputWindow, given: unknown): { data: string
   const offset = Math.min(Math.max(Number.isFinite(wished) ? Math.trunc(wished) : 0, 0), total);
   const start = total - text.length;
   return { data: text.slice(Math.max(0, offset - start)), dropped: Math.max(0, start - offset) };
-}
-
-function shellFor(script: string): [string, string[]] {
-  if (process.platform !== 'win32') return ['/bin/sh', ['-lc', script]];
-  const encoded = Buffer.from(`${UTF8_OUTPUT}\n${script}`, 'utf16le').toString('base64');
-  const flags = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-EncodedCommand'];
-  return ['powershell.exe', [...flags, encoded]];
 }

@@ -12,6 +12,8 @@ export default function MarkdownPage({ text }: { text: string }) {
       <Markdown
         remarkPlugins={[remarkGfm]}
         components={{
+          // None would load but one of this machine, or of a shared folder, which hears on Windows who its reader is.
+          img: ({ alt = '' }) => alt,
           a: ({ href = '', children }) => (
             <a
               href={href}
