@@ -35,7 +35,11 @@ export async function openRuntime(args: readonly string[]): Promise<Opening | un
   const hearLaterStarts = app.on('second-instance', ({ prevent }) => prevent());
   const filePath = join(app.path('userData'), DESKTOP_CONFIGURATION_FILE);
   createDesktopPreferences({ filePath, app }).applyPreReady();
-  // Whoever opens the first window hears of a failure.
-  if (app.hasDisplay) app.ready().catch(() => {});
+  if (app.hasDisplay) {
+    // Whoever opens the first window hears of a failure.
+    const ready = app.ready().catch(() => {});
+    // What is loaded next keeps this thread busy, and with it the question whether the desktop has a keyring.
+    await Promise.race([runtime.browserBegun, ready]);
+  }
   return { runtime, hearLaterStarts };
 }

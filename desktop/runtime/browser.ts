@@ -17,6 +17,8 @@ export interface BrowserOptions {
   name: string;
   gpu: boolean;
   remoteDebuggingPort?: string;
+  /** Told once its program runs, long before it answers. */
+  begun?: () => void;
 }
 
 export interface BrowserEnd {
@@ -62,6 +64,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   for (;;) {
     withoutHints(join(options.profile, 'Default'));
     const browser = launch({ ...options, keepsOwnKeys });
+    options.begun?.();
     const first = await Promise.race([
       browser.pipe.send('Target.setDiscoverTargets', { discover: true }).then(() => null),
       browser.exited,

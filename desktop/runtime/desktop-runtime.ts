@@ -67,6 +67,8 @@ export interface Dialogs {
 
 export interface DesktopRuntime {
   app: DesktopApp;
+  /** The program of the browser runs: it needs nobody for a while, so that the time is there for other work. */
+  browserBegun: Promise<void>;
   ipc: IpcRegistry;
   windows: Windows;
   isolatedWindows: IsolatedWindows;
@@ -99,10 +101,11 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
   const ipc = createIpcRegistry();
   const waiting: WaitingWindows = new Map();
   let gpu = true;
+  const { promise: browserBegun, resolve: begun } = Promise.withResolvers<void>();
   async function startWith(profile: string, remoteDebuggingPort?: string) {
     const executable = options.browser ?? installedBrowser();
     if (!executable) throw new Error('No Chromium, Chrome or Edge was found');
-    return startBrowser({ executable, profile, name: options.name, gpu, remoteDebuggingPort });
+    return startBrowser({ executable, profile, name: options.name, gpu, remoteDebuggingPort, begun });
   }
   const windows = createWindows(
     () =>
@@ -119,6 +122,7 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
 
   return Object.freeze({
     app,
+    browserBegun,
     ipc,
     windows,
     isolatedWindows,
