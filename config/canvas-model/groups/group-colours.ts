@@ -17,6 +17,12 @@ export const GROUP_COLOURS: readonly { name: string; label: string }[] = [
 export const isHexColour = (colour: unknown): colour is string =>
   typeof colour === 'string' && /^#[0-9a-f]{6}$/i.test(colour);
 
+/** Any other is drawn as the first. */
+export const isGroupColour = (colour: unknown): boolean =>
+  isHexColour(colour) ||
+  Object.hasOwn(EARLIER, String(colour)) ||
+  GROUP_COLOURS.some(({ name }) => name === colour);
+
 /** The custom property that holds the colour in each theme. */
 export function groupColourProperty(colour: unknown): string {
   const name = EARLIER[String(colour)] ?? NAMES.find((each) => each === colour) ?? 'ivory';

@@ -4,6 +4,7 @@ import { withoutLooseEnds, withoutParent } from '../../../../config/canvas-model
 import { canvasModeOf, fitGroupsToChildren } from '../../../../config/canvas-model/geometry/node-geometry.ts';
 import { placedNode } from '../../../../config/canvas-model/geometry/node-place.ts';
 import { isPoint } from '../../../../config/canvas-model/geometry/node-placement.ts';
+import { GROUP_COLOURS, isGroupColour } from '../../../../config/canvas-model/groups/group-colours.ts';
 import { rewireGroupEdges } from '../../../../config/canvas-model/groups/rewired-edges.ts';
 import { autoNodeSize, sameSize } from '../../../../config/canvas-model/kinds/auto-node-size.ts';
 import { NODE_KINDS, nodeKind } from '../../../../config/canvas-model/kinds/kinds.ts';
@@ -153,6 +154,7 @@ const APPLIERS: Readonly<Record<string, Applier>> = {
     const issue =
       unknownMembers(node.type, written) ??
       keptElsewhere(written) ??
+      strangeColour(node.type, written) ??
       audioDialogueDataIssue(node.type, written);
     if (issue) return issue;
     const data = declaredNodeData(undefined, node.type, written, findDefinition);
@@ -165,6 +167,7 @@ const APPLIERS: Readonly<Record<string, Applier>> = {
     const issue =
       unknownMembers(node.type, data, node.data) ??
       keptElsewhere(data, node.data) ??
+      strangeColour(node.type, data) ??
       audioDialogueDataIssue(node.type, data);
     if (issue) return issue;
     const declared = declaredNodeData(node, node.type, data, findDefinition);
@@ -229,6 +232,12 @@ function unknownMembers(type: string, data: JsonObject, stored: object = {}): st
   const elsewhere = others.length > 0 ? ` (only ${others.join(', ')} can)` : '';
   return `a node of type "${type}" has no ${strange.join(', ')}${elsewhere}; its data may hold ${names.join(', ')}`;
 }
+
+/** One that isn't drawn would count as done. */
+const strangeColour = (type: string, { color }: JsonObject): string | undefined =>
+  type !== 'group' || color === undefined || isGroupColour(color)
+    ? undefined
+    : `a group has no color "${color}": it is ${GROUP_COLOURS.map(({ name }) => name).join(', ')}, or any other as "#rrggbb"`;
 
 /** A page fetches its pictures from where it was saved, and what an editor keeps may be a workflow: that does more than cards show. */
 const KEPT: Readonly<Record<string, string>> = {

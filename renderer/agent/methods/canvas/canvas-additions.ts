@@ -23,7 +23,7 @@ import {
   listOf,
   objectOf,
 } from '../../../../config/contracts/json-values.ts';
-import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
+import { dataNamesOf, dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { customNodeRegistry } from '../../../canvas-engine/custom-nodes/custom-node-registry.ts';
 import { customNodeSnapshotFields } from '../../../canvas-engine/custom-nodes/custom-node-snapshot.ts';
 import { newNodeGeometry, newNodeId } from '../../../canvas-engine/edits/node-factory.ts';
@@ -62,15 +62,16 @@ export function withPlace(
 /** What is no node is passed on as it is: the check says what is wrong with it. */
 export function wholeNode(given: unknown): unknown {
   if (!isObject(given) || !isText(given.id) || !isText(given.type) || !isObject(given.position)) return given;
-  const { id, type, title, text, data, ...rest } = given;
+  const { id, type, title, text, data: named, ...others } = given;
+  const { data, rest } = withDataBeside(type, objectOf(named), others);
   const position = given.position as unknown as Point;
   const fresh = newNodeGeometry(type, position, {}, { id });
   const words = isText(text) ? newCardWords(type, text) : undefined;
   const written: JsonObject = {
     ...fresh.data,
-    ...declarationOf(objectOf(data)),
+    ...declarationOf(data),
     ...words,
-    ...objectOf(data),
+    ...data,
     ...(isText(title) && { title }),
     ...(type === 'text' && words),
   };
@@ -79,6 +80,19 @@ export function wholeNode(given: unknown): unknown {
   if (claims && !hasSource) written.status = fresh.data.status;
   const whole = { ...newNodeGeometry(type, position, written, { id }), ...rest, data: written };
   return words || !isNonBlank(text) ? whole : { ...whole, text };
+}
+
+/** What nodes hold themselves, though their data may, too. */
+const OF_THE_NODE = ['assetId', 'rotation'];
+
+/** Models write a colour or a duration beside the title, where nobody would read it. */
+function withDataBeside(type: string, data: JsonObject, others: JsonObject) {
+  const names = dataNamesOf(type);
+  const isData = ([name]: [string, unknown]) => names?.includes(name) && !OF_THE_NODE.includes(name);
+  const { beside = [], rest = [] } = Object.groupBy(Object.entries(others), (member) =>
+    isData(member) ? 'beside' : 'rest',
+  );
+  return { data: { ...Object.fromEntries(beside), ...data }, rest: Object.fromEntries(rest) };
 }
 
 /** Links are judged by the ports that a kind declares. */

@@ -204,6 +204,20 @@ test('a shot that an agent makes longer moves those after it, and a new one come
   assert.equal(shots[0]?.durationSeconds, 8, 'what the next film is ordered with');
 });
 
+test('a colour or a duration counts wherever it is written, and a colour that no group has is refused', async (context) => {
+  const { call, document } = await openTestCanvas(context, canvas(textNode('a')));
+  const operations = [
+    { op: 'addNode', node: { id: 'g', type: 'group', title: 'Party', color: '#ffd94d' } },
+    { op: 'addNode', node: { id: 'shot', type: 'clip', text: 'Dawn', duration: 7 } },
+  ];
+  await call(edit, { operations });
+  const [, party, shot] = (await document()).nodes.map(dataOf);
+  assert.equal(party?.color, '#ffd94d');
+  assert.equal(shot?.duration, 7);
+  const yellow = { op: 'updateNode', nodeId: 'g', data: { color: 'yellow' } };
+  await assert.rejects(call(edit, { operations: [yellow] }), /no color "yellow": it is ivory, .*"#rrggbb"/);
+});
+
 test('a list with faults changes nothing, and each of them is told at once', async (context) => {
   const PYTHON = { class_type: 'RunPython', inputs: { code: 'x' } };
   const plugin = { model: 'plugin', pluginId: 'comfyui', pluginVersion: '1.0.0', pluginEntry: 'index.html' };
