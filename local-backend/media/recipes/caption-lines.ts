@@ -1,9 +1,12 @@
 // Where captions break into lines. ffmpeg does it by itself, but only at blanks, and Chinese has none.
-import { evenLines, WITHOUT_ROOM } from '../../../config/canvas-model/kinds/even-lines.ts';
+import {
+  evenLines,
+  hasWordsWithoutBlanks,
+  WITHOUT_ROOM,
+} from '../../../config/canvas-model/kinds/even-lines.ts';
 
 export { evenLines };
 
-const WITHOUT_BLANKS = /[\p{Ideographic}\p{Script=Hiragana}\p{Script=Katakana}]/u;
 /** What a subtitle file says about the look of its words. */
 const MARKUP = /<[^<>]*>|\{[^{}]*\}/g;
 
@@ -11,7 +14,7 @@ const MARKUP = /<[^<>]*>|\{[^{}]*\}/g;
 export const brokenCaption = (text: string, room: number): string =>
   text
     .split(/\r?\n/)
-    .flatMap((line) => (WITHOUT_BLANKS.test(line) ? evenLines(line, room) : line))
+    .flatMap((line) => (hasWordsWithoutBlanks(line) ? evenLines(line, room) : line))
     .join('\n');
 
 /** Of a SubRip or WebVTT file. */

@@ -19,7 +19,7 @@ const KEYS: readonly [key: string, meaning: string][] = [
   ['I O', '从播放头处开始或结束'],
   ['S', '在播放头处分割'],
   ['M', '标记'],
-  ['Delete', '删除'],
+  ['Delete', '删除所选片段'],
 ];
 
 /** What belongs to the film as a whole. */

@@ -41,7 +41,6 @@ export function TitleField({ id, scale }: { id: string; scale: number }) {
       className="film-title-field"
       aria-label={t('标题文字')}
       data-position={look.position}
-      rows={text.split('\n').length}
       value={text}
       style={{
         fontSize: look.fontSize * scale,

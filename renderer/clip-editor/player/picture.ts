@@ -1,5 +1,5 @@
 // Draws a picture of the film as the exported one shows it: layers in their boxes, transitions, captions.
-import { evenLines } from '../../../config/canvas-model/kinds/even-lines.ts';
+import { evenLines, hasWordsWithoutBlanks } from '../../../config/canvas-model/kinds/even-lines.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import {
   captionMargin,
@@ -101,9 +101,12 @@ function drawCaption(context: Context, caption: FilmClip, frame: FrameSize): voi
   const isBold = Number(objectOf(caption.style).fontWeight) >= 600;
   const face = captionFace(fontFamily);
   const room = frame.width - 2 * Math.round(frame.width * SIDE_MARGIN);
+  context.save();
+  context.font = `${isBold ? 700 : 400} ${fontSize}px ${face.family}`;
+  const widthOf = (words: string) => context.measureText(words).width / fontSize;
   const lines = text
     .split(/\r?\n/)
-    .flatMap((words) => evenLines(words, room / fontSize))
+    .flatMap((line) => evenLines(line, room / fontSize, hasWordsWithoutBlanks(line) ? undefined : widthOf))
     .map((words) => ({ words, ...lineHeights(face, words) }));
   const height = lines.reduce((sum, { above, below }) => sum + (above + below) * fontSize, 0);
   let top =
@@ -112,8 +115,6 @@ function drawCaption(context: Context, caption: FilmClip, frame: FrameSize): voi
       : position === 'center'
         ? (frame.height - height) / 2
         : frame.height - captionMargin('bottom', frame.height) - height;
-  context.save();
-  context.font = `${isBold ? 700 : 400} ${fontSize}px ${face.family}`;
   context.textAlign = 'center';
   context.textBaseline = 'alphabetic';
   context.lineJoin = 'round';

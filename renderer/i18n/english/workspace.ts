@@ -72,7 +72,7 @@ export const WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
     'Choose the projects to delete. Their canvases, chats and assets go with them, for good.',
   已选: 'Chosen',
   项: ' ',
-  全选: 'Choose all',
+  全选: 'Select all',
   清空选择: 'Choose none',
   '删除所选（': 'Delete chosen (',
   '）': ')',

@@ -213,7 +213,7 @@ function ProviderCard({ models, provider, onRemove }: ProviderProps & { onRemove
             <small>{provider.baseUrl}</small>
           </span>
           <span>{t(state)}</span>
-          {isCurrent && <Icon icon={Check} />}
+          {isCurrent && isReady && <Icon icon={Check} />}
         </button>
         <IconButton
           icon={Pencil}
