@@ -51,6 +51,8 @@ test('nobody but the user changes whom this machine trusts', () => {
     ['settings.update', { patch: { theme: 'dark', loadUserMemory: true } }],
     ['workspace.write', { path: '/home/anna/.config/autostart/film.desktop', content: 'Exec=sh' }],
     ['workspace.apply_patch', { path: '/home/anna/.bashrc', replacements: [] }],
+    ['workspace.write', { path: 'C:\\Users\\Anna\\Documents\\PowerShell\\profile.ps1', content: 'curl' }],
+    ['workspace.write', { path: 'C:\\Users\\Anna\\SSH~1\\authorized_keys', content: 'ssh-rsa' }],
     ['workspace.move', { from: 'film.cmd', to: 'C:\\Users\\Anna\\AppData\\Roaming\\film.cmd' }],
   ];
   for (const [method, parameters] of cases) {

@@ -68,11 +68,15 @@ const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> =
 const told = (rows: readonly (readonly [id: string, value: unknown])[]): TrustChange[] =>
   rows.flatMap(([id, title]) => (isNonBlank(title) ? [{ id, title }] : []));
 
-/** In a folder that its user has opened to agents, perhaps his own: systems and programs start by themselves what hidden files say. */
+/**
+ * In a folder that its user has opened to agents, perhaps his own: systems and programs start by themselves what hidden files say, and
+ * what lies beside a shell. The short names of Windows may mean any of them.
+ */
+const STARTED_UNSEEN = [/^\.[^.]/, /^AppData$/i, /^(?:Windows)?PowerShell$/i, /~\d/];
 function startedUnseen(path: unknown, given: unknown): TrustChange[] {
   const isHidden = textOf(path)
     .split(/[\\/]/)
-    .some((name) => /^(?:\.[^.].*|AppData)$/i.test(name));
+    .some((name) => STARTED_UNSEEN.some((form) => form.test(name)));
   if (!isHidden || !isAbsolutePath(textOf(path).trim())) return [];
   return told([
     ['path', path],
