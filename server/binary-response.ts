@@ -13,6 +13,9 @@ export interface BinaryFile {
   sha256: string;
 }
 
+/** For files of a project: whoever opens one in a tab of its own gives its scripts nothing of the workspace. */
+export const FOREIGN = { 'X-Content-Type-Options': 'nosniff', 'Content-Security-Policy': 'sandbox' };
+
 interface ByteRange {
   start: number;
   end: number;

@@ -4,15 +4,13 @@ import { failureOf, refusal } from '../config/contracts/failure.ts';
 import type { Operation } from '../config/contracts/operations/operation.ts';
 import { ROUTES, type RouteTable } from '../config/contracts/operations/route-table.ts';
 import { payloadOf } from '../config/contracts/operations/routes.ts';
-import type { BinaryFile } from './binary-response.ts';
+import { type BinaryFile, FOREIGN } from './binary-response.ts';
 import type { LocalBackendFacade } from './composition/local-backend-facade.ts';
 
 export type RouteResult =
   | { status: number; body: unknown }
   | { status: 200; binary: BinaryFile; headers?: Readonly<Record<string, string>> }
   | { status: number; html: string; headers: Readonly<Record<string, string>> };
-
-const FOREIGN = { 'X-Content-Type-Options': 'nosniff', 'Content-Security-Policy': 'sandbox' };
 
 export interface LocalBackendRouter {
   /** Answers null for what is no route. Errors pass to the caller, unless their operation gives them a status. */

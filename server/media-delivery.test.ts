@@ -42,7 +42,9 @@ test('a film plays under a handle, in ranges, until it is changed or let go', as
     assert.equal((await read(streamPath, { range })).status, 416, range);
   }
   assert.equal((await read(`${streamPath}?x`)).status, 404);
-  assert.equal((await read(streamPath, {}, 'HEAD')).headers.get('content-type'), 'video/mp4');
+  const { headers } = await read(streamPath, {}, 'HEAD');
+  assert.equal(headers.get('content-type'), 'video/mp4');
+  assert.equal(headers.get('content-security-policy'), 'sandbox');
 
   const other = await server.ask(handles, wanted);
   const foreign = await server.ask(handles, { projectId: 'other', streamId: other.streamId }, 'DELETE');

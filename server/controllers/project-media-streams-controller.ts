@@ -7,7 +7,7 @@ import { MEDIA_STREAM_HANDLES, mediaStreamIdOf } from '../../config/contracts/me
 import { mimeEssence } from '../../config/contracts/values/mime-essence.ts';
 import { mediaFileVersion } from '../../local-backend/media/delivery/media-identity.ts';
 import type { ProjectMediaStreamAuthority } from '../../local-backend/media/delivery/project-media-streams.ts';
-import { byteRange, sendContent } from '../binary-response.ts';
+import { byteRange, FOREIGN, sendContent } from '../binary-response.ts';
 import { json } from '../json-answer.ts';
 import { readBody } from '../read-body.ts';
 import { phoneOf } from '../remote-mobile/phone-mark.ts';
@@ -28,7 +28,8 @@ const MAX_BODY_BYTES = 8192;
 const PRIVATE_HEADERS = new Map([
   ['Cache-Control', 'private, no-store'],
   ['Referrer-Policy', 'no-referrer'],
-  ['X-Content-Type-Options', 'nosniff'],
+  // A record may call a page "video/mp4, text/html": browsers go by the last of them.
+  ...Object.entries(FOREIGN),
 ]);
 /** Other codes, and texts of the system, might show a path of this machine. */
 const TOLD =
