@@ -15,6 +15,8 @@ test('files are what their bytes say, with the size that people see', async (t) 
   const lying = media.make('lying.mp4', '-i', film, '-c', 'copy', '-metadata:s:v:0', 'rotate=90');
   const misnamed = join(media.folder, 'photo.txt');
   copyFileSync(media.make('a.png', '-i', film, '-frames:v', '1'), misnamed);
+  const script = join(media.folder, 'script.AVS');
+  copyFileSync(film, script);
   const recorded = media.make(
     'recorded.webm',
     '-i',
@@ -57,6 +59,7 @@ test('files are what their bytes say, with the size that people see', async (t) 
       ['audio', '.flac', 'audio/flac', undefined, undefined, true],
     ],
     [song, 'audio', 'generated_media_kind_mismatch'],
+    [script, 'video', 'media_probe_stream_invalid'],
     [film, 'audio', 'generated_media_kind_mismatch'],
     [film, 'image', 'generated_media_format_unsupported'],
     [film, 'text' as 'image', 'generated_media_kind_unsupported'],

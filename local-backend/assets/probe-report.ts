@@ -31,6 +31,8 @@ export const HEADER_BYTES = 64 * 1024;
 const PROBED_BYTES = 1024 ** 2;
 const TAG_HEADER_BYTES = 10;
 const PLAYLIST = /^(?:\xef\xbb\xbf)?\s*(?:#EXTM3U|ffconcat)|^[^\0]*<(?:MPD|CompositionPlaylist)/i;
+/** ffmpeg knows it by its name alone and runs what stands in it. */
+const SCRIPT = /\.avs$/i;
 const ENTRIES =
   'format=duration,format_name:stream=codec_type,codec_name,width,height,color_range,color_space,color_transfer,channels,duration:stream_disposition=attached_pic:stream_side_data=rotation:stream_tags=DURATION';
 
@@ -123,6 +125,7 @@ function mayBeTurnedPhoto(bytes: Buffer): boolean {
  * such file may reach it.
  */
 export async function isPlaylistFile(file: string): Promise<boolean> {
+  if (SCRIPT.test(file)) return true;
   const header = await readStart(file, HEADER_BYTES);
   // ffmpeg looks that far into a text, and past the tags of a song: a playlist could hide in both places.
   const mayHide = header.length === HEADER_BYTES && (hasTags(header) || !header.includes(0));
