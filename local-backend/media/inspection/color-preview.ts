@@ -1,14 +1,13 @@
 // Shows colours that were not applied yet. While somebody drags a slider over a film, its moment is decoded once and graded
 // from memory.
-import { randomUUID } from 'node:crypto';
 import { type Stats, statSync } from 'node:fs';
-import { readFile, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { Size } from '../../../config/contracts/media/image-crop.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { MediaProbeService } from '../../assets/media-probe-service.ts';
+import { inTemporaryFolder } from '../../files/temporary-folder.ts';
 import { colorAdjustImageGraph, withImageLook } from '../recipes/color-filters.ts';
 import { validateCubeData } from '../recipes/color-lut.ts';
 import { QUIET } from '../recipes/picture.ts';
@@ -46,6 +45,8 @@ export interface ColorPreviewOptions {
   execute: RunDecoder;
 }
 
+/** Folders of the user alone: others may read what ffmpeg writes beside them. */
+export const COLOR_PREVIEW = 'Quillion-color-preview-';
 const MOST_SOURCES = 2;
 const MAX_KEPT_FRAME_BYTES = 32 * 1024 ** 2;
 
@@ -73,22 +74,18 @@ export function previewSourceSignature(file: string, asset: ProjectAsset): strin
 export function renderColorPreview(options: ColorPreviewOptions): RenderPicture {
   const { file, kind, effectiveColorSettings, execute } = options;
   const settings = kind === 'image' ? withImageLook(effectiveColorSettings) : effectiveColorSettings;
-  return async (command, atSec, filter) => {
-    const stem = join(tmpdir(), `Quillion-color-preview-${randomUUID()}`);
-    const [frame, cube] = [`${stem}.png`, `${stem}.cube`];
-    try {
+  return (command, atSec, filter) =>
+    inTemporaryFolder(COLOR_PREVIEW, async (folder) => {
+      const [frame, cube] = [join(folder, 'frame.png'), join(folder, 'look.cube')];
       if (kind === 'video') await placeFrame(options, command, atSec, frame);
       const hasTable = settings.lutData !== undefined;
-      if (hasTable) await writeFile(cube, validateCubeData(settings.lutData), { flag: 'wx', mode: 0o600 });
+      if (hasTable) await writeFile(cube, validateCubeData(settings.lutData));
       const graph = colorAdjustImageGraph(settings, hasTable ? cube : undefined);
       const graded = `${graph};[imageout]${filter}[colorpreview]`;
       const input = ['-i', kind === 'video' ? frame : file];
       const picture = ['-filter_complex', graded, '-map', '[colorpreview]'];
-      return await execute(command, [...QUIET, ...input, ...picture, ...ONE_JPEG]);
-    } finally {
-      await Promise.all([frame, cube].map((path) => rm(path, { force: true })));
-    }
-  };
+      return execute(command, [...QUIET, ...input, ...picture, ...ONE_JPEG]);
+    });
 }
 
 async function placeFrame(
@@ -98,7 +95,7 @@ async function placeFrame(
   frame: string,
 ): Promise<void> {
   const kept = previewCache.frame;
-  if (kept?.atSec === atSec) return writeFile(frame, kept.png, { flag: 'wx', mode: 0o600 });
+  if (kept?.atSec === atSec) return writeFile(frame, kept.png);
   for (const time of [atSec, ...earlierFrameTimes(atSec, previewCache.film?.pictureEnd ?? 0)]) {
     await execute(command, frameExtractionArgs(time, { file, colors: previewCache.film?.colors }, frame));
     const found = await mediaProbe.inspect(frame, 'image').catch(() => undefined);

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { copyFileSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, copyFileSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import type { MediaInspectionReport } from '../../../config/contracts/media/media-inspection.ts';
 import { createMediaProbeService } from '../../assets/media-probe-service.ts';
@@ -15,6 +15,8 @@ import { type RunDecoder, runDecoder } from './visual-frames.ts';
 const ownTemporary = mkdtempSync(join(tmpdir(), 'fabrio-inspection-'));
 // One of them is heard on each system.
 Object.assign(process.env, { TMPDIR: ownTemporary, TEMP: ownTemporary });
+// As the system's own, it is open to all.
+chmodSync(ownTemporary, 0o777);
 after(() => rmSync(ownTemporary, { recursive: true, force: true }));
 
 /** A project whose assets are files, by their names. */
@@ -63,6 +65,8 @@ test('While a slider moves over a film, its moment is decoded once; a file that 
   const execute: RunDecoder = (command, args) => {
     const input = args[args.indexOf('-i') + 1]!;
     if (input.endsWith('.mp4')) decoded.push(input);
+    // What ffmpeg writes may be read by all who come to its folder.
+    else if (process.platform !== 'win32') assert.equal(statSync(dirname(input)).mode & 0o077, 0);
     return runDecoder(command, args);
   };
   const { look } = inspectionOf(media, { execute });

@@ -1,8 +1,6 @@
 // Lets agents and panels look at the media of a project: as small pictures that are bound to exactly the bytes that they
 // were taken from. Looking writes nothing into the project.
 import { randomUUID } from 'node:crypto';
-import { rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
 import {
@@ -31,6 +29,7 @@ import { isPlaylistFile, pictureEndOf } from '../../assets/probe-report.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { createFileDigests, type FileDigests } from '../../files/file-digests.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
+import { inTemporaryFolder } from '../../files/temporary-folder.ts';
 import { resolveMediaBinaryCandidates } from '../../processes/media-binaries.ts';
 import { readColorAnalysisFrame, resolveMediaColorLut } from '../recipes/color-lut.ts';
 import { shownColors } from '../recipes/film-colors.ts';
@@ -38,6 +37,7 @@ import { runWithCandidates } from '../tools/transcoder.ts';
 import { type AssetFiles, readStoredAsset } from '../transform/transform-source.ts';
 import { withoutPaths } from '../transform/without-paths.ts';
 import {
+  COLOR_PREVIEW,
   createPreviewSources,
   type FilmFacts,
   type PreviewSource,
@@ -178,9 +178,8 @@ export function createMediaInspectionService({
     source: { asset: ProjectAsset; file: string },
     settings: JsonObject,
   ): Promise<JsonObject> {
-    const colors = join(tmpdir(), `Quillion-color-preview-${randomUUID()}.rgb`);
-    try {
-      return await resolveMediaColorLut({
+    return inTemporaryFolder(COLOR_PREVIEW, (folder) =>
+      resolveMediaColorLut({
         settings,
         source,
         digests,
@@ -188,13 +187,11 @@ export function createMediaInspectionService({
         readFrame: (media, time) =>
           readColorAnalysisFrame(media, time, {
             mediaProbe,
-            place: () => colors,
+            place: (name) => join(folder, name),
             transcode: (args, options) => runWithCandidates(ffmpegCandidates, args, undefined, options),
           }),
-      });
-    } finally {
-      await rm(colors, { force: true });
-    }
+      }),
+    );
   }
 
   async function measured({ source, file }: OpenMedia, known?: Size): Promise<Size> {
