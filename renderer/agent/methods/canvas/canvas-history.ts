@@ -13,7 +13,7 @@ import { type CanvasDifference, changesBetween, openCanvas, requireUnlocked } fr
 const MAX_STEPS = 20;
 const ENDS: readonly unknown[] = ['history_empty', 'history_step_of_user'];
 const ofUser = (answer: object) =>
-  `this step would take away what the user has made (${listOf(objectOf(answer).removedNodeIds).join(', ')}): he can take it back himself, and canvas.edit asks him before it deletes cards`;
+  `this step would take away what the user or a tool has made (${listOf(objectOf(answer).removedNodeIds).join(', ')}): he can take it back himself, and a card goes by deleteNode of canvas.edit, which asks him`;
 
 export const canvasHistory = changing({
   method: 'canvas.history',

@@ -23,6 +23,7 @@ import { applyCanvasOperations } from './apply-operations.ts';
 import { type IntentEdits, intentConfirmationParams } from './canvas-intents.ts';
 import { CANVAS_METHODS } from './canvas-methods.ts';
 import { canvasNote } from './canvas-summary.ts';
+import { checkPluginInstantiateParams } from './plugin-nodes.ts';
 
 const method = (name: string) => CANVAS_METHODS.find(({ declaration }) => declaration.method === name)!;
 const edit = method('canvas.edit');
@@ -259,6 +260,8 @@ test('a list with faults changes nothing, and each of them is told at once', asy
   await assert.rejects(preview(edit, { operations }), tellsAll);
   await assert.rejects(call(edit, { operations }), tellsAll);
   await assert.rejects(call(edit, { operations: {} }), /operations: expected array/);
+  const cut = { pluginId: 'clip-studio', sourceNodeIds: ['a', 'page'], trim: { start: 0, end: 2 } };
+  assert.throws(() => checkPluginInstantiateParams(before, cut), /trim: .* a single source/);
   await assert.rejects(
     call(edit, { operations: [added('b')], text: '' }),
     /text: additional property is not allowed \(allowed: operations, validateOnly\)/,

@@ -29,6 +29,8 @@ interface PluginPlacement {
 const PLUGIN_ID = /^[a-z0-9][a-z0-9-]{1,80}$/i;
 const CLIP_EDITOR = 'clip-studio';
 const MAX_SOURCES = 20;
+const TRIM_RULE =
+  'trim: it takes a part of a single source of "clip-studio", from start to a later end; leave it out for several, and trim their clips afterwards';
 const SIZE = { width: 350, height: 400 };
 
 const PARAMETERS = {
@@ -48,7 +50,7 @@ export function checkPluginInstantiateParams(document: CanvasDocument, params: W
   if (strange.length > 0) throw invalidParam(`sourceNodeIds: there is no card ${strange.join(', ')}`);
   const sources = [...new Set(sourceNodeIds)];
   const isTrim = pluginId === CLIP_EDITOR && validPluginClipTrim(trim, sources.length);
-  if (trim !== undefined && !isTrim) throw invalidParam('trim');
+  if (trim !== undefined && !isTrim) throw invalidParam(TRIM_RULE);
   return {
     pluginId,
     sourceNodeIds: sources,
@@ -97,7 +99,7 @@ export const PLUGIN_NODE_METHODS: readonly AgentMethod[] = [
   ownMethod({
     method: 'plugin.instantiate',
     description:
-      'Put an editor on the canvas as a card, linked with the cards that it works with. pluginId: "clip-studio" cuts films and sounds, "3d-director-stage" sets 3D scenes, others are plug-ins of the user. Sources for "clip-studio" go onto its timeline, and the answer names their clips; trim {start, end} in seconds takes a part of one.',
+      'Put an editor on the canvas as a card, linked with the cards that it works with. pluginId: "clip-studio" cuts films and sounds, "3d-director-stage" sets 3D scenes, others are plug-ins of the user. Sources for "clip-studio" go onto its timeline, and the answer names their clips; trim {start, end} in seconds takes a part of a single one.',
     parameters: closed(PARAMETERS),
     async preview(params, call) {
       const { document } = await openCanvas(call);
