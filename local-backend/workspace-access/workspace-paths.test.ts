@@ -25,4 +25,17 @@ test('what decides over agents stays closed to them, by whichever name its folde
     );
   }
   assert.equal(open('.quillion/projects/film/notes.md'), join(scope.root, 'notes.md'));
+
+  // Windows has short names for files, too.
+  const { platform } = process;
+  context.after(() => Object.defineProperty(process, 'platform', { value: platform }));
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  for (const path of ['PROJEC~1.SQL', 'GIT~1/config', 'notes\\QUILLI~1']) {
+    assert.throws(
+      () => paths.target(scope, path, { writable: true }),
+      (error) => failureOf(error).code === 'WORKSPACE_PATH_INVALID',
+      path,
+    );
+  }
+  assert.equal(paths.target(scope, 'My film~1.md').path, join(scope.root, 'My film~1.md'));
 });

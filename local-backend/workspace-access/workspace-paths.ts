@@ -52,6 +52,8 @@ const OWN_PROJECT_FILE =
   /^(?:project\.(?:sqlite|json)|goals\.json)|^(?:canvases|sessions|\.recovery|\.migration)$/i;
 const OWN_FOLDERS = ['.quillion', '.locks'];
 const DEVICE_NAME = /^(?:con|prn|aux|nul|(?:com|lpt)[1-9¹²³])(?:\.|$)/i;
+/** By it Windows finds a file of another name, perhaps one that is closed. */
+const SHORT_NAME = /^[^.]{1,6}~\d{1,6}(?:\.[^.]{1,3})?$/;
 
 export const refusedFor = (code: string, reason: string) => failure(code, { reason: finding(reason) });
 
@@ -97,6 +99,9 @@ export function createWorkspacePaths(places: WorkspacePlaces, readPolicy: () => 
     // On other systems, too: what was written for Windows means no place here.
     if ((path === '' && !allowRoot) || leadsUp(path)) {
       throw refusedFor('WORKSPACE_PATH_INVALID', 'workspace_path_relative');
+    }
+    if (process.platform === 'win32' && path.split(/[\\/]/).some((segment) => SHORT_NAME.test(segment))) {
+      throw refusedFor('WORKSPACE_PATH_INVALID', 'workspace_path_windows');
     }
     if (name !== 'project' && name !== 'comfy') throw failure('WORKSPACE_ROOT_INVALID');
     if (name === 'comfy' && comfyRoot === undefined) throw failure('WORKSPACE_ROOT_UNAVAILABLE');
