@@ -143,7 +143,9 @@ test('a page gets its files without an origin of its own, and no link leads out 
   writeFileSync(join(folder, '../secret.txt'), 'secret');
   symlinkSync(join(folder, '../secret.txt'), join(folder, 'link.txt'));
   mkdirSync(join(folder, '.git'));
-  for (const name of ['.env', '.git/config']) writeFileSync(join(folder, name), 'secret');
+  // Windows calls the first of them by the last name, too.
+  const hidden = ['.env', '.git/config', 'ENV~1'];
+  for (const name of hidden) writeFileSync(join(folder, name), 'secret');
 
   const { staticEntryUrl } = (await server.ask('/api/plugins')).plugins.find(
     ({ id }: Answer) => id === 'page',
@@ -151,7 +153,7 @@ test('a page gets its files without an origin of its own, and no link leads out 
   const page = await fetch(server.origin + staticEntryUrl, { headers: { Origin: 'null' } });
   assert.equal(await page.text(), 'page');
   assert.match(page.headers.get('content-security-policy')!, /^sandbox /);
-  for (const path of ['link.txt', '%2e%2e%2fsecret.txt', 'none.txt', '.env', 'a/..%5C.env', '.git/config']) {
+  for (const path of ['link.txt', '%2e%2e%2fsecret.txt', 'none.txt', 'a/..%5C.env', ...hidden]) {
     assert.equal((await fetch(`${server.origin}/api/plugins/page/static/${path}`)).status, 404, path);
   }
 

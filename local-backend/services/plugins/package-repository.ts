@@ -53,8 +53,8 @@ export const MAX_PLUGIN_DATA_BYTES = 32 * 1024 * 1024;
 const MAX_TEMPLATE_BYTES = 256 * 1024;
 const MANIFEST = 'manifest.json';
 const FIRST_VERSION = '1.0.0';
-/** What tools keep beside a page, such as keys and old versions. No page names it. */
-const HIDDEN = /(?:^|[\\/])\./;
+/** What tools keep beside a page, such as keys and old versions, also by the short names of Windows. No page names it. */
+const HIDDEN = /(?:^|[\\/])\.|~\d/;
 
 export function createPluginPackageRepository(
   root: string,
