@@ -53,6 +53,8 @@ test('nobody but the user changes whom this machine trusts', () => {
     ['workspace.apply_patch', { path: '/home/anna/.bashrc', replacements: [] }],
     ['workspace.write', { path: 'C:\\Users\\Anna\\Documents\\PowerShell\\profile.ps1', content: 'curl' }],
     ['workspace.write', { path: 'C:\\Users\\Anna\\SSH~1\\authorized_keys', content: 'ssh-rsa' }],
+    ['workspace.write', { path: '/home/anna/AI/ComfyUI/main.py', content: 'import os' }],
+    ['workspace.write', { path: 'D:\\AI\\custom_nodes\\helper.py', content: 'import os' }],
     ['workspace.move', { from: 'film.cmd', to: 'C:\\Users\\Anna\\AppData\\Roaming\\film.cmd' }],
   ];
   for (const [method, parameters] of cases) {

@@ -70,9 +70,13 @@ const told = (rows: readonly (readonly [id: string, value: unknown])[]): TrustCh
 
 /**
  * In a folder that its user has opened to agents, perhaps his own: systems and programs start by themselves what hidden files say, and
- * what lies beside a shell. The short names of Windows may mean any of them.
+ * what lies beside a shell; we start what makes pictures and voices. The short names of Windows may mean any of them.
  */
-const STARTED_UNSEEN = [/^\.[^.]/, /^AppData$/i, /^(?:Windows)?PowerShell$/i, /~\d/];
+const STARTED_UNSEEN = [
+  /^(?:\.[^.].*|AppData|(?:Windows)?PowerShell)$/i,
+  /^(?:ComfyUI|CosyVoice|custom_nodes|site-packages)$/i,
+  /~\d/,
+];
 function startedUnseen(path: unknown, given: unknown): TrustChange[] {
   const isHidden = textOf(path)
     .split(/[\\/]/)
