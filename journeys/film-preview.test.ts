@@ -31,6 +31,11 @@ const CLIPS: readonly { look: JsonObject; into?: string }[] = [
   { look: effect('saturation', { value: 0 }) },
   { look: effect('blur', { radius: 8 }) },
 ];
+/** By the second in which they begin: in both scripts, and one that takes several lines. */
+const TITLES = {
+  0: 'One day 有一天',
+  3: 'The first ferry leaves the harbour at five in the morning, every day of the year but Sundays',
+};
 /** In the middle of a clip or of its transition, and at the first and the last frame. */
 const MOMENTS = [
   0,
@@ -52,8 +57,10 @@ function withLooks(state: Answer): JsonObject {
   );
   const { id: trackId } = project.timeline.tracks.find(({ type }: Answer) => type === 'text');
   const style = { fontSize: 120, color: '#ffffff', fontFamily: 'Fabrio磐黑' };
-  const title = { text: 'One day 有一天', style, transform: { position: { x: 960, y: 540 } } };
-  project.textClips = [{ id: 'title', trackId, startTime: 0, duration: 1, ...title }];
+  const title = { trackId, duration: 1, style, transform: { position: { x: 960, y: 540 } } };
+  project.textClips = Object.entries(TITLES).map(([startTime, text]) => {
+    return { ...title, id: `title-${startTime}`, startTime: Number(startTime), text };
+  });
   return clipStateFromBrevloProject(project, state);
 }
 

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { readdirSync } from 'node:fs';
 import { test } from 'node:test';
 import { mediaCleanupDeclaration, mediaCleanupSkillRoutes } from '../intent/media-cleanup.ts';
 import { presentSkill, SKILL_CATALOG } from './skill-presentation.ts';
@@ -14,6 +15,11 @@ test('a skill nobody knows looks like what its package says', () => {
     '制作基于品牌与产品素材的官方宣传短片。',
   );
   assert.equal(presentSkill('constructor').title, 'constructor');
+});
+
+test('skills that come along speak the language of the page, not that of their instructions', () => {
+  for (const name of readdirSync('skills'))
+    assert.notEqual(presentSkill(name, 'Of its package').summary, 'Of its package', name);
 });
 
 test('what cleans up media declares actions that there are, and words that find them', () => {

@@ -42,6 +42,10 @@ export const SKILL_PRESENTATIONS: Readonly<Record<string, { title: string; summa
   'director-stage': { title: '导演台操作', summary: '编辑导演台场景、机位、角色动作与镜头路径。' },
   'education-studio': { title: '教学演示', summary: '围绕教学目标制作课程、科普与评量内容。' },
   'nimbra-visual-design': { title: 'Nimbra 视觉设计', summary: '完成字体包装、技术视觉与手绘融合设计。' },
+  'fabrio-code-animation': {
+    title: '代码动画风格',
+    summary: '用代码绘制简短的动画标题与标签，文字、配色和语言都可以随时更换。',
+  },
   'koc-video': { title: '达人种草视频', summary: '制作创作者口吻的种草、开箱与测评视频。' },
   'model-adapter-builder': {
     title: '接入本地模型',

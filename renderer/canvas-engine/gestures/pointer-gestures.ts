@@ -119,7 +119,7 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
     const { selectedNodeIds: ids, locked, onSelectionChange } = surface.properties();
     const bounds = host.getBoundingClientRect();
     const view = camera.live;
-    const additive = event.shiftKey || event.ctrlKey || event.metaKey;
+    const additive = isAdditive(event);
     const common = { ids, additive, moved: false, start: last, bounds, view };
 
     const port = target.closest<HTMLElement>('[data-native-port]')?.dataset.nativePort;
@@ -308,6 +308,10 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
     const card = (event.target as Element).closest<HTMLElement>('.native-canvas-active');
     surface.properties().onContextMenu({ x: event.clientX, y: event.clientY }, card?.dataset.nodeId);
   };
+  /** Who adds a film to the selection doesn't want to hear it. */
+  const onClick = (event: PointerEvent) => {
+    if (isAdditive(event) && isFilmPicture(event.target as Element, event)) event.preventDefault();
+  };
   const onTouchMove = (event: PointerEvent) => {
     // Two fingers are followed here; one is followed by its gesture.
     if (!active) pinch.move(event);
@@ -321,6 +325,7 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
   host.addEventListener('pointerup', onTouchEnd);
   host.addEventListener('pointercancel', onTouchEnd);
   host.addEventListener('mousedown', onMouseDown);
+  host.addEventListener('click', onClick);
   host.addEventListener('contextmenu', onContextMenuEvent);
   return Object.freeze({
     setPanKey(isDown: boolean) {
@@ -338,10 +343,13 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
       host.removeEventListener('pointerup', onTouchEnd);
       host.removeEventListener('pointercancel', onTouchEnd);
       host.removeEventListener('mousedown', onMouseDown);
+      host.removeEventListener('click', onClick);
       host.removeEventListener('contextmenu', onContextMenuEvent);
     },
   });
 }
+
+const isAdditive = ({ shiftKey, ctrlKey, metaKey }: PointerEvent): boolean => shiftKey || ctrlKey || metaKey;
 
 /** A film is taken hold of by its picture; the bar of its player stays a control. */
 function isFilmPicture(control: Element, { offsetY }: PointerEvent): boolean {

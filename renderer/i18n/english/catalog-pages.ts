@@ -149,6 +149,8 @@ export const CATALOG_PAGES_ENGLISH: Readonly<Record<string, string>> = {
   界面与品牌动效: 'Interface and brand motion',
   '制作真实界面演示、品牌动效与交互动效。': 'Shows interfaces, brands and interactions in motion.',
   接入本地模型: 'Models of your own',
+  '用代码绘制简短的动画标题与标签，文字、配色和语言都可以随时更换。':
+    'Short animated titles and labels, drawn in code, that can be changed and made anew in any colour and language.',
   '为这台电脑上还没有程序可用的模型编写并验证运行程序。':
     'Writes and tries the program that a model on this computer still lacks.',
   视频拆解: 'Taking a film apart',
