@@ -33,7 +33,7 @@ const OPERATIONS = [
   'split_clip {clipId, atSec}',
   'delete_clip {clipId or clipIds}, which leaves a gap',
   'delete_range {fromSec, toSec, trackIds?, affectAudio?}, which closes the gap',
-  'cut_silences {clipId, thresholdDb?, minSilenceSec?, padSec?, trackIds?, affectAudio?}',
+  'cut_silences {clipId, thresholdDb?, minSilenceSec?, padSec?, trackIds?, affectAudio?}, which shortens all tracks alike unless trackIds names some',
   'set_speed {clipId, speed: 0.1 to 20}; what comes later moves along as after trim_clip',
   'set_volume {clipId, volume?: 0 to 2, quieterUnderSpeech?}; with the latter music is quieter while somebody speaks',
   'add_transition {clipAId, clipBId, kind, durationSec?} between clips that touch; kind: crossfade, dip_black, dip_white, wipe, slide, zoom, push or whip',

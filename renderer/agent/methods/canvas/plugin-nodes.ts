@@ -99,7 +99,7 @@ export const PLUGIN_NODE_METHODS: readonly AgentMethod[] = [
   ownMethod({
     method: 'plugin.instantiate',
     description:
-      'Put an editor on the canvas as a card, linked with the cards that it works with. pluginId: "clip-studio" cuts films and sounds, "3d-director-stage" sets 3D scenes, others are plug-ins of the user. Sources for "clip-studio" go onto its timeline, and the answer names their clips; trim {start, end} in seconds takes a part of a single one.',
+      'Put an editor on the canvas as a card, linked with the cards that it works with. pluginId: "clip-studio" cuts films and sounds, "3d-director-stage" sets 3D scenes, others are plug-ins of the user. Sources for "clip-studio" go onto the timeline that the canvas has already, if any, beside what is there, and the answer names the clips; trim {start, end} in seconds takes a part of a single one. For work that is apart from that timeline put a new editor there without sources, and add them by import_media of project.edit.',
     parameters: closed(PARAMETERS),
     async preview(params, call) {
       const { document } = await openCanvas(call);
