@@ -21,6 +21,11 @@ const CATALOG = [
 const offered = (userText: string, members: object = {}) =>
   selectTools({ text: userText, ...members }, CATALOG).map(({ method }) => method);
 
+test('a chosen file can be read, whatever else is asked about and in sight', () => {
+  const cards = { chosen: ['file'], others: ['text', 'clip', 'image', 'video', 'audio', 'clip-studio'] };
+  assert.ok(offered('笔记里anna啥时候要片子来着', { cards }).includes('file.content.read'));
+});
+
 test('a request is offered what it needs, and never more than a model can look through', () => {
   const cases: [request: string, needed: readonly string[]][] = [
     ['画一张海报', ['image.generate', 'canvas.get', 'model.catalog']],
