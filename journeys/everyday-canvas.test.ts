@@ -269,6 +269,12 @@ test('Pictures that one brings in are in sight together, and one press takes the
   await chooser.accept(files);
   await until(async () => (await stored('pictures')).length === files.length, 'the pictures');
   await until(async () => (await page.$$('.canvas-node-type-image')).length === files.length, 'all in sight');
+  // From so far away, too, one can read the name that one gives.
+  await page.locator('.canvas-node-type-image').click();
+  await press(page, 'F2');
+  const name = await page.waitForSelector('.ui-title-input:focus');
+  assert.ok((await name!.boundingBox())!.height > 19);
+  await press(page, 'Escape');
   await press(page, 'Control', 'z');
   await until(async () => (await stored('pictures')).length === 0, 'none of them');
   await page.close();
