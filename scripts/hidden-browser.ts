@@ -12,11 +12,8 @@ const ENGINE = '/usr/lib/chromium/chromium-headless-shell';
 /** As the whole browser does by itself: pages of others in a card run in processes of their own. */
 const EACH_ALONE = '--site-per-process';
 
-/**
- * The whole browser also prepares the lists under its address bar for each page, which nobody ever sees. And each keeps a process
- * ready for a page that may never come.
- */
-const UNSEEN = '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,SpareRendererForSitePerProcess';
+/** The whole browser also prepares the lists under its address bar for each page, which nobody ever sees. */
+const UNSEEN = '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup';
 
 export function openHiddenBrowser(
   { args = [], ...options }: LaunchOptions = {},

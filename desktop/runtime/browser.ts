@@ -194,9 +194,9 @@ function sharedArguments({ profile, name, gpu, keepsOwnKeys }: LaunchOptions): s
     '--disable-quic',
     '--disable-breakpad',
     '--disable-session-crashed-bubble',
-    // The application has its own languages. And no process waits for a page that may never come: it would cost each start a
-    // tenth of its work.
-    '--disable-features=Translate,SpareRendererForSitePerProcess',
+    // The application has its own languages. The process that the browser keeps ready stays: without it, a page that opens while
+    // the machine is busy may not answer who looks at it from outside.
+    '--disable-features=Translate',
     // A web page within a window could otherwise take the focus at any time, and get what is typed elsewhere.
     // Nor may it speak to other programs of this machine, by whatever protocol.
     '--enable-features=BlockingFocusWithoutUserActivation,LocalNetworkAccessChecksWebRTC',

@@ -137,9 +137,8 @@ function browserArguments(folder: string): string[] {
     '--disable-quic',
     '--disable-breakpad',
     '--disable-extensions',
-    // It would draw the lists under an address bar that nobody sees, which takes longer than the page itself, and keep a process
-    // ready for another page.
-    '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,SpareRendererForSitePerProcess',
+    // It would draw the lists under an address bar that nobody sees, which takes longer than the page itself.
+    '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup',
     '--mute-audio',
     '--hide-scrollbars',
     '--force-color-profile=srgb',
