@@ -69,6 +69,8 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
   };
   let host: ChildProcess | undefined;
   let visitor: Browser | undefined;
+  // A journey that fails before its first test closes nothing, and whoever runs the tests waits until all that writes has ended.
+  process.once('exit', () => host?.kill('SIGKILL'));
   const hand = createHand(display.env);
   const command = ['dist/programs/desktop.js', `--user-data-dir=${join(folder, 'profile')}`];
 

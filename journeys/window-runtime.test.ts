@@ -96,8 +96,15 @@ test('a page paints before it is shown, and does not leave what it shows', async
   assert.equal(window.visible, false);
   const permission = `navigator.permissions.query({ name: 'clipboard-read' }).then(({ state }) => state)`;
   assert.equal(await page.evaluate(permission), 'granted');
-  const { width, height } = await page.capture();
-  assert.deepEqual([width, height], [1000, 700]);
+  // A start looks at each document that comes, and on a busy machine two come at once.
+  const seen = await Promise.all([page.capture(), page.capture()]);
+  assert.deepEqual(
+    seen.map(({ width, height }) => [width, height]),
+    [
+      [1000, 700],
+      [1000, 700],
+    ],
+  );
   await recordSizes(window);
   await window.show();
   assert.deepEqual(await page.evaluate('sizes'), ['1000 700'], 'the page has its size all along');

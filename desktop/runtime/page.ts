@@ -211,7 +211,7 @@ export function createPage(
   const screenshot = async () => (await session.send('Page.captureScreenshot')).data;
 
   /** A minimised window has no surface that a screenshot could read, but its page goes on painting frames. */
-  async function nextFrame(): Promise<string> {
+  async function castFrame(): Promise<string> {
     const { promise, resolve } = Promise.withResolvers<string>();
     const off = session.on('Page.screencastFrame', (frame) => resolve(frame.data));
     const offEnd = ended.on('ended', () => resolve(''));
@@ -221,6 +221,15 @@ export function createPage(
     offEnd();
     await session.send('Page.stopScreencast');
     return data;
+  }
+
+  let casting: Promise<string> | undefined;
+  /** There is one cast at a time: who asks meanwhile gets the same frame. */
+  function nextFrame(): Promise<string> {
+    casting ??= castFrame().finally(() => {
+      casting = undefined;
+    });
+    return casting;
   }
 
   const heartbeat = createPageHeartbeat(session, {
