@@ -328,7 +328,10 @@ test('a card whose wish comes while the agent answers is told so', async () => {
   await seenInChat(page, 'One moment');
   await page.locator('[data-node-id="master"] ::-p-text(交给 Agent)').click();
   await page.locator('[role="alertdialog"] ::-p-text(Agent 正在处理当前对话)').wait();
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role="alertdialog"]', { hidden: true });
   asked.resolve();
+  await seenInChat(page, 'more.');
 });
 
 test('a picture that a message names by its card is seen in it', async (context) => {

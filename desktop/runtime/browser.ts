@@ -204,9 +204,9 @@ function sharedArguments({ profile, name, gpu, keepsOwnKeys }: LaunchOptions): s
     // The page is loaded from a file and shows media by their file addresses.
     '--allow-file-access-from-files',
     ...(keepsOwnKeys ? ['--password-store=basic'] : []),
-    // Models and panoramas are then drawn by the processor. Left to itself, the browser would first try a card that isn't there,
-    // in a process that it gives up again.
-    ...(gpu && hasGraphicsCard() ? [] : ['--disable-gpu', '--enable-unsafe-swiftshader']),
+    ...(gpu ? [] : ['--disable-gpu']),
+    // Models and panoramas are then drawn by the processor.
+    ...(gpu && hasGraphicsCard() ? [] : ['--enable-unsafe-swiftshader']),
     // Placing windows needs X11; a Wayland session offers it beside its own protocol.
     ...(process.platform === 'linux' && process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
     // Chromium refuses to run as root with its sandbox; the second switch only hides the notice about the first.
