@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
+import { hash } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -46,6 +48,29 @@ test('of several starts one runs and hears the others, and a killed one leaves t
     last.release();
   } finally {
     for (const { child } of starts) child.kill('SIGKILL');
+    rmSync(userData, { recursive: true });
+  }
+});
+
+test('another user of the machine can’t take its place', async () => {
+  const userData = mkdtempSync(join(tmpdir(), 'instance-'));
+  // All that can be told of it from outside.
+  const id = hash('sha256', `${process.getuid?.()}\n${userData}`).slice(0, 32);
+  const stranger = createServer().listen(`\0instance-${id}`);
+  await once(stranger, 'listening');
+  const instance = createSingleInstance(userData, () => '');
+  try {
+    const late = setTimeout(() => stranger.close(), 5000);
+    const begun = performance.now();
+    assert.equal((await instance.claim([])).isFirst, true);
+    clearTimeout(late);
+    assert.ok(performance.now() - begun < 5000);
+    for (const name of readdirSync(userData)) {
+      assert.equal(statSync(join(userData, name)).mode & 0o077, 0, name);
+    }
+  } finally {
+    instance.release();
+    stranger.close();
     rmSync(userData, { recursive: true });
   }
 });

@@ -1,9 +1,9 @@
 // One running application for each folder of user data; a second start hands over its arguments and ends.
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
-import { userInfo } from 'node:os';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
+import type { DatabaseSync } from 'node:sqlite';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 export interface Claim {
@@ -21,6 +21,7 @@ export interface SingleInstance {
 const HANDOVER_MS = 20_000;
 const MAX_MESSAGE = 1 << 20;
 const RECEIVED = 'received\n';
+const SQLITE_BUSY = 5;
 
 /** `started` hears the arguments of every later start and answers it; null has it wait for this instance's end. */
 export function createSingleInstance(
@@ -28,56 +29,75 @@ export function createSingleInstance(
   started: (args: string[]) => string | null,
 ): SingleInstance {
   const keyFile = join(userData, 'instance-key');
-  const name = addressOf(userData);
+  let lock: DatabaseSync | null = null;
   let server: Server | null = null;
 
   return Object.freeze({
     async claim(args: readonly string[]) {
       const first: Claim = { isFirst: true, answer: '' };
-      if (server) return first;
+      if (lock) return first;
       mkdirSync(userData, { recursive: true });
-      const deadline = Date.now() + HANDOVER_MS;
+      const deadline = performance.now() + HANDOVER_MS;
       for (;;) {
-        server = await listen(name);
-        if (server) break;
-        const answer = await handOver(name, keyFile, args);
+        lock = lockIn(userData);
+        if (lock) break;
+        const answer = await handOver(keyFile, args);
         // Without one, the other instance is just starting, or just ending.
-        if (answer !== null || Date.now() > deadline) return { isFirst: false, answer: answer ?? '' };
+        if (answer !== null || performance.now() > deadline) return { isFirst: false, answer: answer ?? '' };
         await sleep(100);
       }
-      // The address can be reached by other users of the machine, the key can't.
+      // One that was killed has left it, and anybody may listen in its place by now.
+      rmSync(keyFile, { force: true });
       const key = randomBytes(32);
-      writeFileSync(keyFile, key, { mode: 0o600 });
+      server = await listen(addressOf(key));
       server.on('connection', (socket) => receive(socket, key, started));
+      writeFileSync(keyFile, key, { mode: 0o600 });
       return first;
     },
     release() {
+      if (server) rmSync(keyFile, { force: true });
       server?.close();
+      lock?.close();
       server = null;
+      lock = null;
     },
   });
 }
 
-/** Both kinds of address vanish with the process that holds them, however it ends. */
-function addressOf(userData: string): string {
-  const owner = process.platform === 'win32' ? userInfo().username : String(process.getuid?.());
-  const id = createHash('sha256')
-    .update(`${owner}\n${resolve(userData)}`)
-    .digest('hex')
-    .slice(0, 32);
+/** Held until its process ends, however it does. Who can't write into the folder can't take it. */
+function lockIn(userData: string): DatabaseSync | null {
+  const { DatabaseSync: Database } = process.getBuiltinModule('node:sqlite');
+  const file = join(userData, 'instance-lock');
+  try {
+    // Who can read it could hold it, too.
+    writeFileSync(file, '', { mode: 0o600, flag: 'wx' });
+  } catch {
+    // An earlier start has made it.
+  }
+  const lock = new Database(file);
+  try {
+    lock.exec('BEGIN EXCLUSIVE');
+    return lock;
+  } catch (error) {
+    lock.close();
+    if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return null;
+    throw error;
+  }
+}
+
+/** Only who has the key can tell it: another user of the machine could listen there first. It vanishes with its process. */
+function addressOf(key: Buffer): string {
+  const id = createHash('sha256').update(key).digest('hex').slice(0, 32);
   return process.platform === 'win32' ? `\\\\.\\pipe\\instance-${id}` : `\0instance-${id}`;
 }
 
-function listen(name: string): Promise<Server | null> {
+function listen(address: string): Promise<Server> {
   return new Promise((resolve, reject) => {
     const server = createServer({ allowHalfOpen: true });
-    server.once('error', (error: NodeJS.ErrnoException) =>
-      error.code === 'EADDRINUSE' || error.code === 'EACCES' ? resolve(null) : reject(error),
-    );
-    server.listen(name, () => resolve(server.unref()));
+    server.once('error', reject);
+    server.listen(address, () => resolve(server.unref()));
   });
 }
-
 function receive(socket: Socket, key: Buffer, started: (args: string[]) => string | null): void {
   let text = '';
   socket.setEncoding('utf8');
@@ -107,7 +127,7 @@ function argumentsIn(message: string): string[] | null {
   }
 }
 
-function handOver(name: string, keyFile: string, args: readonly string[]): Promise<string | null> {
+function handOver(keyFile: string, args: readonly string[]): Promise<string | null> {
   return new Promise((resolve) => {
     let key: Buffer;
     try {
@@ -115,7 +135,9 @@ function handOver(name: string, keyFile: string, args: readonly string[]): Promi
     } catch {
       return resolve(null);
     }
-    const socket = connect(name, () => socket.end(`${key.toString('hex')}\n${JSON.stringify(args)}`));
+    const socket = connect(addressOf(key), () =>
+      socket.end(`${key.toString('hex')}\n${JSON.stringify(args)}`),
+    );
     socket.setTimeout(2000, () => socket.destroy());
     let answer = '';
     socket.setEncoding('utf8');
