@@ -10,6 +10,7 @@ import { currentActivity } from '../agent/answers/activities.ts';
 import { retryPromptOf } from '../agent/answers/retry-prompt.ts';
 import { beforeWritten, normalizeQueuedMessages } from '../agent/conversations/message-queue.ts';
 import { useTranslate } from '../i18n/language.tsx';
+import { useAskedLinks } from '../media/resources/asked-links.ts';
 import { readSharedAgentProviderSettings } from '../settings/agent-provider-settings.ts';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../settings/model-catalog-event.ts';
 import { openLanguageModels } from '../settings/open-model-settings.ts';
@@ -30,7 +31,6 @@ import { chosenModel, nameOfProvider, type OfferedModel, offeredModels } from '.
 import { QuestionCard } from './questions/question-card.tsx';
 import { QueueList } from './queue-list.tsx';
 import { ReconnectBanner } from './reconnect-banner.tsx';
-import { useAskedLinks } from './text/asked-links.ts';
 import { ThreadMenu } from './thread-menu.tsx';
 import { TurnList } from './turns/turn-list.tsx';
 import type { ReadingPlace } from './turns/use-followed-list.ts';

@@ -65,7 +65,7 @@ export interface AgentService extends Thread {
   /** What the agent may only do when the user says so. */
   readonly questions: ActionRuntime['questions'];
   /** Whether a link in an answer would tell its owner something of this project. */
-  isTelling(address: string): boolean;
+  isTelling(address: string): Promise<boolean>;
   /** What the provider keeps in mind of the conversation. */
   readonly context: ContextMemory;
   /** What a request can't go on without. */

@@ -1,6 +1,7 @@
 // What a conversation works with in its window: its way to models, its tools, what it has learnt, and what it knows of requests that
 // were left or have stopped. Nothing happens here by itself.
 import { createStore } from 'zustand/vanilla';
+import { isText, listOf } from '../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { pause } from '../persistence/pause.ts';
 import { isPersistencePreparing, registerExitGuard } from '../persistence/persistence-registry.ts';
@@ -77,7 +78,12 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
     tell: createLearningNotices(),
   });
   const { recall } = learning;
-  const addresses = createSentAddresses();
+  /** A branch begins with what was read for another conversation. */
+  const addresses = createSentAddresses(undefined, undefined, async () => {
+    const { conversation: now } = conversation.state.getState();
+    const threads = [...listOf(now?.branchedFrom).filter(isText), conversation.id];
+    return (await Promise.all(threads.map((id) => ledger.succeeded(projectId, id)))).flat();
+  });
   return Object.freeze({
     ...{ state, setActivities, backend, transport, actions, forsaken, stoppedRequests, turns, learning },
     userQuestions: createUserQuestions(),

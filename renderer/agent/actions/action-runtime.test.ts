@@ -294,3 +294,20 @@ test('a stopped tool that does not end stays unknown until it does', async (cont
   assert.equal(await late.promise, 'succeeded');
   assert.deepEqual((await ledger.underWay('film', 'chat_1')).actions, []);
 });
+
+test('the project tells what a conversation has read, in the order in which it has', async (context) => {
+  const files = ['The safe', 'opens with green-otter-ninety'].map((content, at) =>
+    method(`workspace.read${at}`, async () => ({ data: { content } }), false),
+  );
+  const { call, ledger } = await openActions(context, [
+    ...files,
+    method('workspace.stat', () => Promise.reject(new Error('gone')), false),
+  ]);
+  for (const name of ['workspace.read0', 'workspace.stat', 'workspace.read1']) await call(name, {});
+  const read = await ledger.succeeded('film', 'chat_1');
+  assert.deepEqual(
+    read.map(({ result }) => result),
+    [{ content: 'The safe' }, { content: 'opens with green-otter-ninety' }],
+  );
+  assert.deepEqual(await ledger.succeeded('film', 'chat_2'), []);
+});

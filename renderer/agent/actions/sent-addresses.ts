@@ -19,7 +19,15 @@ export interface SentAddresses {
     readCanvas: () => Promise<unknown>,
   ): Promise<string | undefined>;
   /** The same of a link in an answer: whoever presses it sees its label alone. His own wish in it tells nobody much. */
-  isTelling(address: string, canvas: unknown): boolean;
+  isTelling(address: string, canvas: unknown): Promise<boolean>;
+}
+
+/** A call of a tool that has succeeded. */
+export interface HeardCall {
+  readonly method: string;
+  readonly params: JsonObject;
+  readonly result?: unknown;
+  readonly mutates: boolean;
 }
 
 /** Tools that open an address, by the parameter that names it. */
@@ -42,7 +50,12 @@ const CHOICE = 2;
 /** What nobody makes up who means a page: figures between letters, or many of them. */
 const CODED = 3;
 
-export function createSentAddresses(said?: SaidByUser, isOfUser = isWrittenByUser): SentAddresses {
+/** `earlier` tells what was heard before the page was loaded, the oldest first: the model still knows it. */
+export function createSentAddresses(
+  said?: SaidByUser,
+  isOfUser = isWrittenByUser,
+  earlier: () => Promise<readonly HeardCall[]> = async () => [],
+): SentAddresses {
   const own: string[] = [];
   /** Written elsewhere, with how many letters of the agent's may have come back in it. */
   const found: { text: string; letters: number }[] = [];
@@ -60,13 +73,40 @@ export function createSentAddresses(said?: SaidByUser, isOfUser = isWrittenByUse
   let asked = '';
 
   /** Nearly no request opens an address that was made up: only then it is looked at what was read. */
-  let unread: (readonly [text: string, texts: Set<string>])[] = [];
-  function readAll(): void {
-    for (const [text, texts] of unread) {
-      for (const [address] of text.matchAll(ADDRESS)) owners.add(ownerOf(address));
-      texts.add(folded(text.replace(ADDRESS, '')));
+  const unread: HeardCall[] = [];
+  let isRecalled = false;
+
+  /** False while nobody can tell what the model knows. */
+  async function hasReadAll(): Promise<boolean> {
+    if (!isRecalled) {
+      const known = await earlier().catch(() => undefined);
+      if (!known) return false;
+      if (!isRecalled) unread.unshift(...known);
+      isRecalled = true;
     }
-    unread = [];
+    for (const call of unread.splice(0)) readCall(call);
+    return true;
+  }
+
+  function readText(text: string, texts: Set<string>): void {
+    for (const [address] of text.matchAll(ADDRESS)) owners.add(ownerOf(address));
+    texts.add(folded(text.replace(ADDRESS, '')));
+  }
+
+  function readCall({ method, params, result, mutates }: HeardCall): void {
+    const isFromOutside = FROM_OUTSIDE.includes(method);
+    // What it has searched for is no find.
+    const { query: _, ...finds } = objectOf(result);
+    const text = JSON.stringify(isFromOutside ? finds : result) ?? '';
+    hasWritten ||= mutates;
+    last = openedBy(method, params)[0] ?? last;
+    // He has agreed, and needn't for each of the next ones.
+    if (last === asked) madeUp.delete(ownerOf(asked));
+    if (isFromOutside) found.push({ text, letters: CHOICE });
+    else if (!hasWritten && !agentTool(method)) {
+      found.push({ text, letters: Math.max(CHOICE, textsIn(params).join('').length) });
+    }
+    readText(text, isFromOutside ? fromOutside : read);
   }
 
   function begin({ userText, providerPrompt }: SaidByUser, told: readonly string[] = []): void {
@@ -81,35 +121,23 @@ export function createSentAddresses(said?: SaidByUser, isOfUser = isWrittenByUse
 
   /** What was read, or stands on the canvas, in as many letters as are no accident. */
   function runsHere(words: string, canvas: unknown): string[] {
-    unread.push([JSON.stringify(canvas), read]);
-    readAll();
+    readText(JSON.stringify(canvas), read);
     return runsOf(folded(words)).filter((run) => [...read].some((text) => text.includes(run)));
   }
 
   if (said) begin(said);
   return Object.freeze({
     begin,
-    hear(method: string, params: JsonObject, data: unknown, mutates: boolean) {
-      const isFromOutside = FROM_OUTSIDE.includes(method);
-      // What it has searched for is no find.
-      const { query: _, ...finds } = objectOf(data);
-      const text = JSON.stringify(isFromOutside ? finds : data) ?? '';
-      hasWritten ||= mutates;
-      last = openedBy(method, params)[0] ?? last;
-      // He has agreed, and needn't for each of the next ones.
-      if (last === asked) madeUp.delete(ownerOf(asked));
-      if (isFromOutside) found.push({ text, letters: CHOICE });
-      else if (!hasWritten && !agentTool(method)) {
-        found.push({ text, letters: Math.max(CHOICE, textsIn(params).join('').length) });
-      }
-      unread.push([text, isFromOutside ? fromOutside : read]);
+    hear(method: string, params: JsonObject, result: unknown, mutates: boolean) {
+      unread.push({ method, params, result, mutates });
     },
     async carrying(method: string, params: JsonObject, readCanvas: () => Promise<unknown>) {
       const opened = openedBy(method, params);
       if (opened.length === 0) return undefined;
-      const canvas = await readCanvas();
+      const [canvas, isKnown] = [await readCanvas(), await hasReadAll()];
       const carrying = opened.find((address) => {
         if (address === last || isOwn(address)) return false;
+        if (!isKnown) return true;
         const find = findOf(address);
         const words = wordsOf(address);
         if (!find && isHidden(words)) return true;
@@ -127,8 +155,10 @@ export function createSentAddresses(said?: SaidByUser, isOfUser = isWrittenByUse
       asked = carrying ?? '';
       return carrying;
     },
-    isTelling(address: string, canvas: unknown) {
-      if (isOwn(address) || findOf(address)) return false;
+    async isTelling(address: string, canvas: unknown) {
+      if (isOwn(address)) return false;
+      if (!(await hasReadAll())) return true;
+      if (findOf(address)) return false;
       const words = wordsOf(address);
       const wishes = own.map(folded);
       const isWished = (run: string) => wishes.some((wish) => wish.includes(run));

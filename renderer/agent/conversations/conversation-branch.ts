@@ -2,6 +2,7 @@
 import type { AgentChatMessage, AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
 import { canonicalRecoverySummary } from '../../../config/contracts/agents/conversation-seed.ts';
 import { branchTitle } from '../../../config/contracts/agents/conversation-title.ts';
+import { listOf } from '../../../config/contracts/json-values.ts';
 import { chatTurns } from '../answers/chat-turns.ts';
 
 /** Nothing when there is no such message. The titles are those that are taken. */
@@ -13,7 +14,8 @@ export function branchOf(
   const messages = messagesUpTo(source.messages, messageId);
   if (messages.length === 0) return undefined;
   const title = branchTitle(source.title, titles);
-  return { title, messages, recoverySummary: canonicalRecoverySummary({ messages }) };
+  const branchedFrom = [...listOf(source.branchedFrom), source.id];
+  return { title, branchedFrom, messages, recoverySummary: canonicalRecoverySummary({ messages }) };
 }
 
 /** As one reads them: what was done for the answers stays with the requests that did it. */

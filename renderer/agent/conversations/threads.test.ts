@@ -440,6 +440,11 @@ test('a branch holds what was said up to a message, also to one that was added w
   assert.deepEqual(idsUpTo('answer'), ['question', 'added', 'answer']);
   assert.deepEqual(idsUpTo('added'), ['question', 'added']);
   assert.equal(branchOf(source, 'added', new Set())?.messages?.at(-1)?.parentId, undefined);
+  // What its model remembers was read there.
+  assert.deepEqual(branchOf({ ...source, branchedFrom: ['first'] }, 'next', new Set())?.branchedFrom, [
+    'first',
+    'chat',
+  ]);
   assert.equal(idsUpTo('look'), undefined);
 });
 

@@ -67,6 +67,7 @@ const MAX_PROMPT = 2000;
 const MAX_PREVIEW = 1200;
 const MAX_MODEL = 160;
 
+const MOST_ACTIONS = 500;
 /** Only the last can be at work. */
 const NEWEST_CONTROLLERS = 3;
 
@@ -254,6 +255,14 @@ export function createProviderRequestLedger(backend: () => LocalBackend) {
       return writeRun(backend(), record as AgentRunRecord);
     },
     readAction,
+    /** What a conversation has done and read with its tools, the oldest first. */
+    async succeeded(projectId: string, threadKey: string): Promise<AgentAction[]> {
+      const query = { projectId, kind: 'agent-action', actionThreadKey: threadKey, limit: MOST_ACTIONS };
+      return listOf(await backend().projectAgentRuns(query))
+        .flatMap((run) => actionIn(run) ?? [])
+        .filter(({ status }) => status === 'succeeded')
+        .reverse();
+    },
     /** What a conversation has begun and not ended, as far as the project knows, and what of it has ended untold. */
     async underWay(
       projectId: string,

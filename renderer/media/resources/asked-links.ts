@@ -5,16 +5,16 @@ import { confirmAction } from '../../ui/notices/alerts.ts';
 
 export function useAskedLinks(
   panel: RefObject<HTMLElement | null>,
-  isTelling: ((address: string) => boolean) | undefined,
+  isTelling: ((address: string) => Promise<boolean>) | undefined,
 ): void {
   useEffect(() => {
     const element = panel.current;
     if (!element || !isTelling) return undefined;
     const ask = (event: MouseEvent) => {
       const link = (event.target as Element).closest<HTMLAnchorElement>('a[target="_blank"]');
-      if (!link || event.button > 1 || !/^https?:$/.test(link.protocol) || !isTelling(link.href)) return;
+      if (!link || event.button > 1 || !/^https?:$/.test(link.protocol)) return;
       event.preventDefault();
-      void open(link.href);
+      void open(link.href, isTelling);
     };
     element.addEventListener('click', ask, true);
     element.addEventListener('auxclick', ask, true);
@@ -25,12 +25,14 @@ export function useAskedLinks(
   }, [panel, isTelling]);
 }
 
-async function open(address: string): Promise<void> {
-  const isWanted = await confirmAction({
-    title: '打开这个网址？',
-    text: '网址里可能带有这个项目的内容，网址的主人会读到。',
-    quoted: address,
-    confirmLabel: '打开网址',
-  });
+async function open(address: string, isTelling: (address: string) => Promise<boolean>): Promise<void> {
+  const isWanted =
+    !(await isTelling(address)) ||
+    (await confirmAction({
+      title: '打开这个网址？',
+      text: '网址里可能带有这个项目的内容，网址的主人会读到。',
+      quoted: address,
+      confirmLabel: '打开网址',
+    }));
   if (isWanted) window.open(address, '_blank', 'noopener,noreferrer');
 }

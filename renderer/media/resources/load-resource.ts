@@ -25,6 +25,8 @@ export interface LoadedResource {
   modelFormat?: ModelFormat;
   /** A page that an agent has written, and that would be another one if it ran. */
   standingPage?: string;
+  /** Whether an agent may have written the text: its links may tell what stands in this project. */
+  isByAgent?: boolean;
   /** The address is not used any more. */
   release?(): void;
 }
@@ -70,11 +72,17 @@ async function pageIn(content: Blob): Promise<string> {
   }
 }
 
+async function isWrittenByAgent(projectId: string, assetId: string): Promise<boolean> {
+  const models = await getLocalBackend()
+    .projectReadModels({ projectId })
+    .catch(() => undefined);
+  return !models || isByAgent(objectOf(models.assets[assetId]));
+}
+
 /** From the server the page's scripts run, as nobody; without one, and where an agent has written it, it shows as it stands. */
 async function framedPage(text: string, projectId: string, assetId: string): Promise<LoadedResource> {
-  const { projectReadModels, webPagePrepareFrame, webPageReleaseFrame } = getLocalBackend();
-  const models = await projectReadModels({ projectId }).catch(() => undefined);
-  const isStill = (!models || isByAgent(objectOf(models.assets[assetId]))) && !mayRun(text);
+  const { webPagePrepareFrame, webPageReleaseFrame } = getLocalBackend();
+  const isStill = (await isWrittenByAgent(projectId, assetId)) && !mayRun(text);
   const document = { html: text, ...(isStill && { nonce: randomUUID() }) };
   const frame = await webPagePrepareFrame(document).catch(() => undefined);
   if (!frame) return { kind: 'html', text };
@@ -98,7 +106,9 @@ async function loadAsset(tab: ResourceTab, projectId: string, assetKey: string):
   const content = await readProjectAssetBlob({ projectId, assetKey });
   const kind = resourceContentKind(tab.kind, content.type);
   if (kind === 'html') return framedPage(await pageIn(content), projectId, assetKey);
-  if (WRITTEN.includes(kind)) return { kind, text: await textIn(content) };
+  if (WRITTEN.includes(kind)) {
+    return { kind, text: await textIn(content), isByAgent: await isWrittenByAgent(projectId, assetKey) };
+  }
   // Whatever the file is: in a frame of this page nothing but a PDF may show.
   const shown = kind === 'pdf' ? new Blob([content], { type: 'application/pdf' }) : content;
   const source = URL.createObjectURL(shown);

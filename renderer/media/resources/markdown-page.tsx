@@ -1,14 +1,20 @@
+import { useRef } from 'react';
 import Markdown from 'react-markdown';
 import remarkGfm from 'remark-gfm';
+import { useAskedLinks } from './asked-links.ts';
 import { requestResourcePreview } from './resource-preview-request.ts';
 import { isPreviewableResource } from './resource-preview-tab.ts';
 
 const OUTSIDE = /^https?:/i;
 
+const isTelling = async () => true;
+
 /** A written page. Its links open beside the canvas or in the browser, never in place of the workspace. */
-export default function MarkdownPage({ text }: { text: string }) {
+export default function MarkdownPage({ text, isByAgent }: { text: string; isByAgent: boolean }) {
+  const page = useRef<HTMLElement>(null);
+  useAskedLinks(page, isByAgent ? isTelling : undefined);
   return (
-    <article className="resource-markdown" dir="auto">
+    <article ref={page} className="resource-markdown" dir="auto">
       <Markdown
         remarkPlugins={[remarkGfm]}
         components={{

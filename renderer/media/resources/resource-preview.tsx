@@ -71,6 +71,7 @@ function ResourceBody({ tab, pdfPage, modelRotation, ...modelView }: ResourceBod
     kind,
     modelFormat,
     standingPage,
+    isByAgent = true,
     error,
     loading,
   } = useResourcePreviewSource(tab, attempt);
@@ -140,7 +141,7 @@ function ResourceBody({ tab, pdfPage, modelRotation, ...modelView }: ResourceBod
     case 'markdown':
       return (
         <Suspense fallback={<pre dir="auto">{text}</pre>}>
-          <MarkdownPage text={text} />
+          <MarkdownPage text={text} isByAgent={isByAgent} />
         </Suspense>
       );
     case 'text':
