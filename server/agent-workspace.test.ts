@@ -337,6 +337,37 @@ test('a program that agents may use isn’t written anew, nor what it loads', as
   assert.equal(await write('tool/letters.js'), undefined);
 });
 
+test('what is written into a folder from which programs start by themselves runs unasked', async () => {
+  const opened = mkdtempSync(join(tmpdir(), 'fabrio-opened-'));
+  const { policyDigest } = (await server.ask('/workspace/authorization')).authorization;
+  await askWithConsent('authorization', { authorizedRoots: [opened], expectedPolicyDigest: policyDigest });
+  const put = (path: string) => {
+    mkdirSync(join(opened, path, '..'), { recursive: true });
+    writeFileSync(join(opened, path), '');
+  };
+  put('singer/infer/vc/modules.py');
+  put('speaker/cosyvoice/cli/cosyvoice.py');
+  put('pictures/comfy/cli_args.py');
+  put('python/pyvenv.cfg');
+  put('notes/scene.py');
+  const cases: [path: string, isRun: boolean][] = [
+    ['singer/configs/config.py', true],
+    ['singer/torch.py', true],
+    ['singer/voices/notes.txt', false],
+    ['speaker/cosyvoice/llm/llm.py', true],
+    ['pictures/nodes.py', true],
+    ['python/lib/os.py', true],
+    ['other/infer/modules/vc/modules.py', true],
+    ['other/infer', true],
+    ['notes/scene.py', false],
+  ];
+  for (const [path, expected] of cases) {
+    const { runsUnasked } = await ask('runs-unasked', { path: join(opened, path) });
+    assert.equal(runsUnasked.is, expected, path);
+  }
+  rmSync(opened, { recursive: true });
+});
+
 test('what the user is asked about stays what it is until he has answered', async () => {
   const invocationId = newId();
   const method = 'workspace.run_command';

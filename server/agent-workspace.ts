@@ -4,6 +4,7 @@ import type { IncomingMessage } from 'node:http';
 import { dirname, join } from 'node:path';
 import { DESKTOP_CONFIGURATION_FILE } from '../local-backend/files/desktop-configuration.ts';
 import { machineFolder } from '../local-backend/files/machine-folder.ts';
+import { liesInStartedFolder } from '../local-backend/models/started-folders.ts';
 import { createWorkspaceAuthorizationConfiguration } from '../local-backend/workspace-access/authorization-policy.ts';
 import { createWorkspaceInvocationAuthority } from '../local-backend/workspace-access/invocations.ts';
 import { createWorkspacePermissionAudit } from '../local-backend/workspace-access/permission-audit.ts';
@@ -52,6 +53,7 @@ export function createAgentWorkspace(options: AgentWorkspaceOptions): AgentWorks
     configurationPath: configurationFile,
     processNote: join(own, 'workspace-processes.json'),
     isManagedFile: backend.isManagedWorkspaceTarget,
+    liesInStartedFolder,
     programFiles: (projectRoot) => [
       ...backend.mcpConnectorService.programFiles(),
       ...(backend.modelAdapterService?.programFiles() ?? []),

@@ -41,6 +41,7 @@ const READS: Readonly<Record<string, [member: string, operation: Operation]>> = 
   '/workspace/search': ['search', (workspace, body) => workspace.search(body)],
   '/workspace/stat': ['entry', (workspace, body) => workspace.stat(body)],
   '/workspace/read-binary': ['binary', (workspace, body) => workspace.readBinary(body)],
+  '/workspace/runs-unasked': ['runsUnasked', (workspace, body) => workspace.runsUnasked(body)],
   '/workspace/remove/preview': ['plan', (workspace, body) => workspace.previewRemove(body)],
   '/workspace/shell/read': ['read', (workspace, body) => workspace.shellRead(body)],
 };

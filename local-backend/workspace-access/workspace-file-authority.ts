@@ -32,6 +32,8 @@ export interface WorkspaceFileAuthorityOptions extends WorkspacePlaces {
   processNote: string;
   /** Of the programs that the user has let agents use. */
   programFiles(projectRoot: string): readonly string[];
+  /** Whether a program is started by itself from the folder of this path. */
+  liesInStartedFolder(path: string): boolean;
   /** Whether a path is, or holds, a file that an asset of the project stands for. */
   isManagedFile(projectId: string, target: { target: string; includeDescendants: boolean }): Promise<unknown>;
 }
@@ -109,6 +111,11 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
       ...files,
       ...createDeletion(paths, scope, assertWritablePath),
       search: (given: JsonObject) => searchText(paths, scope, given),
+      /** What is written there runs without a question: its user is asked before. */
+      runsUnasked({ path }: JsonObject) {
+        const target = paths.target(scope, path, { writable: true });
+        return { is: !RUN_BY_NOBODY.test(target.path) && options.liesInStartedFolder(target.path) };
+      },
       runCommand: (given: JsonObject, approved: unknown, signal?: AbortSignal) =>
         runVerification(paths, scope, left, given, approved, signal),
       shell: (given: JsonObject, approved: unknown, signal?: AbortSignal) =>

@@ -23,7 +23,7 @@ export interface RuntimeSearch {
 }
 
 /** One comes with a package that was made ready to run, the other with the public source. */
-const MARKERS = ['_osl_tts_server.py', 'cosyvoice/cli/cosyvoice.py'];
+export const COSYVOICE_MARKS = ['_osl_tts_server.py', 'cosyvoice/cli/cosyvoice.py'];
 const USUAL_PYTHONS = ['.venv', 'venv'].flatMap((folder) => [
   `${folder}/Scripts/python.exe`,
   `${folder}/bin/python`,
@@ -41,7 +41,7 @@ export function discoverCosyVoiceRuntime(
 ): CosyVoiceRuntime | undefined {
   const roots = includeDefaults ? candidateRoots(explicitRoot) : explicitRoot ? [explicitRoot] : [];
   for (const root of roots) {
-    const script = MARKERS.map((name) => join(root, name)).find(isFile);
+    const script = COSYVOICE_MARKS.map((name) => join(root, name)).find(isFile);
     const pythons = explicitPython ? [explicitPython] : USUAL_PYTHONS.map((name) => join(root, name));
     const python = pythons.find(isFile);
     if (script && python) return { root, script, python };

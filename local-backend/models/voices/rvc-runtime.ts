@@ -19,6 +19,7 @@ const LAYOUTS = [
   },
   { module: 'infer/modules/vc/modules.py', required: ['assets/hubert/hubert_base.pt'] },
 ];
+export const RVC_MODULES = LAYOUTS.map(({ module }) => module);
 const INTERPRETERS = ['runtime/python.exe', '.venv/Scripts/python.exe', '.venv/bin/python'];
 
 export function discoverRvcRuntime(roots: readonly unknown[]): RvcRuntime | undefined {

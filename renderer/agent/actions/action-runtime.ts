@@ -201,7 +201,11 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       // What changes something elsewhere is put to its user with all that it is given.
       const isTold = work.method.mutates && !agentTool(method);
       const sends = isTold ? undefined : await addresses.carrying(method, params, readCanvas);
-      const isAsked = work.method.isAlwaysAsked || sends || productApprovalRequired(method, params);
+      const isAsked =
+        work.method.isAlwaysAsked ||
+        sends ||
+        productApprovalRequired(method, params) ||
+        (await work.method.isAskedHere?.(params, work.call));
       if (!order && (!isAsked || grants.allows(method, params))) return { work };
       if (askedAbout) return { refused: ASKING };
       askedAbout = actionId;

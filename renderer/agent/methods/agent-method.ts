@@ -113,6 +113,8 @@ export interface AgentMethod {
   ): string | undefined | Promise<string | undefined>;
   /** Each call is put to the user. */
   readonly isAlwaysAsked?: boolean;
+  /** Whether this call is, where only the machine can tell. */
+  isAskedHere?(params: Readonly<Record<string, unknown>>, call: MethodCall): Promise<boolean>;
   /** Checks a call and changes nothing. What it refuses is never put to the user. */
   preview?(params: Readonly<Record<string, unknown>>, call: MethodCall): Promise<MethodPreview>;
   /** What a call would have made for money, where its user isn't asked anyway. Nothing for what is free. */

@@ -27,7 +27,7 @@ interface Row {
 }
 
 type OwnMethod<Params> = Row &
-  Pick<AgentMethod, 'isAlwaysAsked' | 'nodeOf' | 'answered'> & {
+  Pick<AgentMethod, 'isAlwaysAsked' | 'isAskedHere' | 'nodeOf' | 'answered'> & {
     /** Absent where there are none. */
     readonly parameters?: Schema<Params>;
     preview?(params: Params, call: MethodCall): Promise<MethodPreview>;

@@ -12,3 +12,23 @@ test('the user sees all that a command is given, not only its words', async () =
   const { targets } = await shell.preview!(params, call);
   assert.equal(targets![0]!.title, 'PYTHONPATH="./x" python3 - <<<\nprint(1)');
 });
+
+test('what is written where programs start by themselves is put to the user, with all of it', async () => {
+  const asked: unknown[] = [];
+  const methods = createWorkspaceMethods(async (_, body) => {
+    asked.push((body as { path: string }).path);
+    return Response.json({ ok: true, runsUnasked: { is: asked.length < 3 } });
+  });
+  const call = { place: { projectId: 'film' }, actionId: 'a' } as MethodCall;
+  const named = (name: string) => methods.find(({ declaration }) => declaration.method === name)!;
+  const write = { path: '/opened/rvc/infer/vc/modules.py', content: 'import os' };
+  const move = { from: 'kit', to: '/opened/rvc/infer' };
+  assert.equal(await named('workspace.write').isAskedHere!(write, call), true);
+  assert.equal(await named('workspace.move').isAskedHere!(move, call), true);
+  assert.equal(await named('workspace.write').isAskedHere!({ path: 'notes.md', content: '' }, call), false);
+  assert.deepEqual(asked, [write.path, move.to, 'notes.md']);
+  const titles = async (name: string, params: object) =>
+    (await named(name).preview!({ ...params }, call)).targets!.map(({ title }) => title);
+  assert.deepEqual(await titles('workspace.write', write), [write.path, write.content]);
+  assert.deepEqual(await titles('workspace.move', move), [move.to, move.from]);
+});

@@ -267,9 +267,22 @@ export function createWorkspaceMethods(post: Post = postWorkspaceRequest): reado
       },
     }),
   );
+  /** A refused path is told by the call itself. */
+  async function runsUnasked({ path, to = path }: JsonObject, { place: { projectId } }: MethodCall) {
+    if (!isText(to)) return false;
+    const given = { path: to, projectId };
+    return objectOf(await ask('/workspace/runs-unasked', 'runsUnasked', given).catch(() => ({}))).is === true;
+  }
+
   const writes = WRITES.map((row) =>
     ownMethod({
       ...declared(row),
+      isAskedHere: runsUnasked,
+      async preview({ path, to = path, content, replacements, from }) {
+        const given = content ?? from ?? JSON.stringify(replacements);
+        const told = [to, given].filter(isNonBlank).map((title, at) => ({ id: String(at), title }));
+        return { data: { status: 'validation_only' }, targets: told };
+      },
       async execute(params, call) {
         const { place, actionId: invocationId } = call;
         const body = { ...params, projectId: place.projectId, invocationId, approved: true };
