@@ -1,6 +1,14 @@
 // Fabrio's own programs speak with what people have installed. Small libraries that hum stand for the large ones.
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -77,6 +85,18 @@ test(
     const older = await speak('As before.', { voicePath, voiceText: 'Hello.' });
     assert.equal(older.ok, true, JSON.stringify(older));
     assert.equal(calls().at(-1).samples, 3 * 16_000);
+
+    // A model comes from anybody, and its description calls what it names.
+    const described = (name: string, ...given: unknown[]) =>
+      writeFileSync(join(models, 'cosy/cosyvoice2.yaml'), `seed: !apply:${name} ${JSON.stringify(given)}`);
+    described('random.seed', 1986);
+    assert.equal((await speak('With a seed.')).ok, true);
+    const mark = join(home, 'ran');
+    described('os.mkdir', mark);
+    assert.match((await speak('Its own code.')).message, /COSYVOICE_MODEL_NAMES_CODE: os\.mkdir/);
+    described('cosyvoice.cli.cosyvoice.wave.builtins.exec', `import os; os.mkdir(${JSON.stringify(mark)})`);
+    assert.match((await speak('By another way.')).message, /COSYVOICE_MODEL_NAMES_CODE/);
+    assert.equal(existsSync(mark), false);
 
     writeFileSync(join(root, 'broken'), '');
     const broken = await speak('Never.');

@@ -3,6 +3,7 @@
 import inspect
 import io
 import os
+import pydoc
 import shutil
 import subprocess
 import sys
@@ -16,11 +17,35 @@ END = "<|endofprompt|>"
 ASSISTANT = "You are a helpful assistant."
 # What the library reads in any case.
 RATE = 24_000
+# What the description of a model may name: parts of the libraries, and a few more by their names.
+LIBRARIES = ("cosyvoice", "matcha", "whisper")
+HARMLESS = (
+    *("random.seed", "numpy.random.seed", "torch.manual_seed", "torch.cuda.manual_seed_all"),
+    "omegaconf.DictConfig",
+)
+
+
+def run_no_model():
+    """A model may come from anybody. Its description calls whatever it names, and its weights may be programs."""
+    import torch
+
+    locate, load = pydoc.locate, torch.load
+
+    def located(name, *more):
+        found = locate(name, *more) if name in HARMLESS or name.partition(".")[0] in LIBRARIES else None
+        home = found.__name__ if inspect.ismodule(found) else getattr(found, "__module__", None)
+        if name not in HARMLESS and str(home).partition(".")[0] not in LIBRARIES:
+            raise ValueError(f"COSYVOICE_MODEL_NAMES_CODE: {name}")
+        return found
+
+    pydoc.locate = located
+    torch.load = lambda *given, **named: load(*given, **{**named, "weights_only": True})
 
 
 class Speaker:
     def __init__(self, installation):
         sys.path[:0] = [str(installation.root), str(installation.root / "third_party" / "Matcha-TTS")]
+        run_no_model()
         import cosyvoice.cli.cosyvoice as library
 
         make = getattr(library, "AutoModel", None)

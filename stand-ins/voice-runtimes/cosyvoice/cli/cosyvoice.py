@@ -2,6 +2,7 @@
 called as before December 2025."""
 
 import json
+import pydoc
 import wave
 from pathlib import Path
 from types import SimpleNamespace
@@ -31,6 +32,11 @@ class CosyVoice:
     def __init__(self, model_dir):
         if (ROOT / "broken").exists():
             raise RuntimeError("CUDA out of memory")
+        # The library for such descriptions finds and calls what they name.
+        for line in Path(model_dir, "cosyvoice2.yaml").read_text(encoding="utf-8").splitlines():
+            if "!apply:" in line:
+                name, given = line.partition("!apply:")[2].split(" ", 1)
+                pydoc.locate(name)(*json.loads(given))
         self.frontend = SimpleNamespace(spk2info={"Ada": {"embedding": 1}, "silent": {}})
 
     def list_available_spks(self):
