@@ -1,12 +1,16 @@
 // The routes of an agent's turns: a request in, one answer or a stream of events out, and exactly one end.
+
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { AgentRunRequest } from '../config/contracts/agents/run-request.ts';
-import type { AgentRunStreamEvents, ProviderFailureReceipt } from '../config/contracts/agents/turn-events.ts';
+import type {
+  AgentRunStreamEvents,
+  Emit,
+  ProviderFailureReceipt,
+} from '../config/contracts/agents/turn-events.ts';
 import { failureOf, messageOf, refusal } from '../config/contracts/failure.ts';
 import { objectOf, textOf } from '../config/contracts/json-values.ts';
 import { providerFailureReceipt } from '../local-backend/agents/drivers/provider-failures.ts';
 import { type AgentRuns, agentRunRequest } from '../local-backend/agents/turns/agent-runs.ts';
-import type { Emit } from '../local-backend/agents/turns/http-turn.ts';
 import { SERVER_ENDS } from '../local-backend/agents/turns/run-registry.ts';
 import { json } from './json-answer.ts';
 import { readBody } from './read-body.ts';

@@ -27,8 +27,8 @@ import { createLocalBackendHttpRouter } from './local-backend-router.ts';
 import { createPluginStaticDiagnostic } from './plugin-static-diagnostic.ts';
 import { createRemoteMobileLifecycle } from './remote-mobile/lifecycle.ts';
 import { drawToken } from './remote-mobile/pairing-token.ts';
-import { createRequestHandler, createRequestPipeline, PLUGIN_STATIC_PATH } from './request-pipeline.ts';
-import { readTarget } from './request-target.ts';
+import { createRequestHandler, createRequestPipeline } from './request-pipeline.ts';
+import { PLUGIN_STATIC_PATH, readTarget } from './request-target.ts';
 
 const HOST = '127.0.0.1';
 const { env } = process;

@@ -9,7 +9,7 @@ import { createIntegrationTasks } from './integration-tasks.ts';
 import { createIntegrationTokens } from './integration-tokens.ts';
 import { json } from './json-answer.ts';
 import { readBody } from './read-body.ts';
-import type { BridgeRequest } from './request-pipeline.ts';
+import type { BridgeRequest } from './request-target.ts';
 
 export interface IntegrationServices {
   boundary: Pick<BridgeRequestBoundary, 'validBridgeToken'>;

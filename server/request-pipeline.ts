@@ -26,7 +26,7 @@ import { sendPageFile } from './page-files.ts';
 import type { PluginStaticDiagnostic } from './plugin-static-diagnostic.ts';
 import { readBody } from './read-body.ts';
 import { phoneOf } from './remote-mobile/phone-mark.ts';
-import { type RequestTarget, readTarget } from './request-target.ts';
+import { BACKEND_PATH, type BridgeRequest, PLUGIN_STATIC_PATH, readTarget } from './request-target.ts';
 import type { WorkspaceRoutes } from './workspace-routes.ts';
 
 export interface PipelineServices {
@@ -51,12 +51,6 @@ export interface PipelineServices {
   pluginStaticDiagnostic?: PluginStaticDiagnostic;
 }
 
-export interface BridgeRequest extends RequestTarget {
-  req: IncomingMessage;
-  res: ServerResponse;
-  method: string;
-}
-
 export interface Stage {
   name: string;
   claims(request: BridgeRequest): boolean;
@@ -66,11 +60,9 @@ export interface Stage {
 const ROUTER_BODY_BYTES = 50 * 1024 * 1024;
 
 const NO_PLUGIN_FILE = 'Plugin static file not found';
-export const PLUGIN_STATIC_PATH = /^\/api\/plugins\/([^/]+)\/static\/(.+)$/;
 /** A plug-in's page gets no origin: as one of the server's own it could read whatever the workspace may. */
 const PLUGIN_PAGE_POLICY =
   'sandbox allow-scripts allow-forms allow-modals allow-downloads allow-pointer-lock';
-export const BACKEND_PATH = /^\/(?:api|files|agent|workspace)\//;
 
 /** Everything below the row "session-token" needs the token; what stands above it is public or has checks of its own. */
 export function createRequestPipeline(services: PipelineServices): readonly Stage[] {

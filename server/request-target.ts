@@ -1,4 +1,5 @@
-// The target of a request, read once, so that every check decides on the very path that is then served.
+// A request and its target, which is read once, so that every check decides on the very path that is then served.
+import type { IncomingMessage, ServerResponse } from 'node:http';
 
 export interface RequestTarget {
   readonly url: URL;
@@ -7,6 +8,15 @@ export interface RequestTarget {
   /** Whether the target was written as this path and nothing else. */
   readonly isExact: boolean;
 }
+
+export interface BridgeRequest extends RequestTarget {
+  req: IncomingMessage;
+  res: ServerResponse;
+  method: string;
+}
+
+export const PLUGIN_STATIC_PATH = /^\/api\/plugins\/([^/]+)\/static\/(.+)$/;
+export const BACKEND_PATH = /^\/(?:api|files|agent|workspace)\//;
 
 const ORIGIN = 'http://127.0.0.1';
 

@@ -1,10 +1,11 @@
 // What the user lets agents do outside the canvas. It stands in the settings file, where he can also change it by hand, so it is
 // read anew for every use.
+
 import { renameSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
 import {
   normalizeWorkspaceCommandPolicy,
-  type WorkspaceCommandPolicy,
+  type WorkspaceAuthorizationPolicy,
 } from '../../config/contracts/agents/workspace-command-policy.ts';
 import { failure, failureOf, finding } from '../../config/contracts/failure.ts';
 import { isObject, isText, type JsonObject, pick } from '../../config/contracts/json-values.ts';
@@ -16,12 +17,6 @@ import {
 } from '../files/desktop-configuration.ts';
 import { unlessMissing } from '../files/optional-file.ts';
 import type { WorkspacePermissionAudit } from './permission-audit.ts';
-
-export interface WorkspaceAuthorizationPolicy extends WorkspaceCommandPolicy {
-  /** To any folder and any command of this machine. */
-  fullAccess: boolean;
-  authorizedRoots: string[];
-}
 
 export type ReadPolicy = WorkspaceAuthorizationPolicy & { policyDigest: string };
 

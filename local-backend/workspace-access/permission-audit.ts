@@ -1,5 +1,6 @@
 // The record of what agents were allowed and refused on this machine: lines of JSON in small files, the oldest of which go. What
 // can't be recorded isn't done, so every failure to write is told.
+
 import { randomUUID } from 'node:crypto';
 import {
   closeSync,
@@ -18,6 +19,7 @@ import type {
   PermissionRecord,
   PermissionRecords,
 } from '../../config/contracts/agents/permission-records.ts';
+import type { WorkspaceAuthorizationPolicy } from '../../config/contracts/agents/workspace-command-policy.ts';
 import {
   isFiniteNumber,
   isObject,
@@ -27,7 +29,6 @@ import {
 } from '../../config/contracts/json-values.ts';
 import { digest } from '../files/desktop-configuration.ts';
 import { optionalNames } from '../files/optional-file.ts';
-import type { WorkspaceAuthorizationPolicy } from './authorization-policy.ts';
 
 export interface PermissionAuditOptions {
   now?: () => number;

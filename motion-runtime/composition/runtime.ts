@@ -24,7 +24,7 @@ export * as FabrioRemotion from './library/library.ts';
 export { defineFont, useFont } from './media/fonts.ts';
 export { Image, Video } from './media/media-elements.ts';
 export { resolveVideoTime } from './media/media-timing.ts';
-export { useAsset } from './media/scene-assets.ts';
+export { useAsset } from './media/use-asset.ts';
 export { bindPathEndpoints, pathData, trimPath } from './paths/path-data.ts';
 export { followPath, TrimPath, usePath } from './paths/path-elements.ts';
 export { createPathSampler } from './paths/path-sampler.ts';

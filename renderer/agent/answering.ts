@@ -1,5 +1,6 @@
 // What happens to a message, in order: it is sent, or waits, or belongs to the request at work; it is looked up with all that it names,
 // shown, and answered at once or taken to a verified answer.
+
 import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
 import type { AgentControllerRun } from '../../config/contracts/agents/controller-runs.ts';
 import { failure, finding } from '../../config/contracts/failure.ts';
@@ -22,13 +23,13 @@ import { waitingMessage } from './conversations/queued-request.ts';
 import { assetRecommendationRequest } from './conversations/references/asset-recommendation.ts';
 import { isBegunHere } from './conversations/runs/begun-here.ts';
 import { createWaitingMessages } from './conversations/waiting-messages.ts';
-import { createGoingOn, type VerifiedTurn } from './going-on.ts';
+import { createGoingOn } from './going-on.ts';
 import { needsVerifiedAnswer } from './intent/request-engine.ts';
 import { newestAnswer } from './learning/answered-message.ts';
 import { createMessageLookup, type HeardMessage, type TakenMessage } from './message-lookup.ts';
 import type { AgentServiceState, RunningAnswer } from './one-at-a-time.ts';
 import { checkpointController, children, toolbox, trackRequestSurfaceOwnership } from './page-tools.ts';
-import { type AgentTask, createRequestValues } from './request-values.ts';
+import { type AgentTask, createRequestValues, type VerifiedTurn } from './request-values.ts';
 import { createSteerSender } from './steer-sender.ts';
 import type { ChosenProvider } from './turns/agent-transport.ts';
 import { createWorkroom } from './workroom.ts';

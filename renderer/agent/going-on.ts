@@ -1,10 +1,9 @@
 // A request that was left when its window closed, or has stopped, is taken up again: with all that it has done, from its last step on.
+
 import type { AgentControllerRun } from '../../config/contracts/agents/controller-runs.ts';
-import type { ProviderToolResult } from '../../config/contracts/agents/run-request.ts';
 import { isText, objectOf } from '../../config/contracts/json-values.ts';
 import { registerExitGuard } from '../persistence/persistence-registry.ts';
 import type { AgentPlace } from './agent-place.ts';
-import type { ControlledHost } from './controller/controlled-request.ts';
 import { continuedWith } from './controller/other-provider.ts';
 import type { AgentConversationStore } from './conversations/conversation-store.ts';
 import { awaitOrders } from './conversations/runs/awaited-orders.ts';
@@ -14,19 +13,11 @@ import type { UnfinishedRequest } from './conversations/runs/forsaken-work.ts';
 import { projectToolAuditRecoveries } from './conversations/runs/tool-audit-recovery.ts';
 import type { RunningAnswer } from './one-at-a-time.ts';
 import { checkpointController } from './page-tools.ts';
-import type { RequestTurn } from './request-turns.ts';
-import type { RequestValues } from './request-values.ts';
+import type { RequestValues, VerifiedTurn } from './request-values.ts';
 import type { ChosenProvider } from './turns/agent-transport.ts';
 import { pageLedger as ledger } from './turns/page-transport.ts';
 import { showAgain } from './turns/shown-turn.ts';
 import type { Workroom } from './workroom.ts';
-
-export interface VerifiedTurn
-  extends Pick<ControlledHost, 'shown' | 'receipts' | 'creativeSkill'>,
-    RequestTurn {
-  /** What there is to see of the styles that it follows. */
-  readonly styles?: readonly ProviderToolResult[];
-}
 
 export interface GoingOnHost {
   readonly place: Pick<AgentPlace, 'showNodes'>;

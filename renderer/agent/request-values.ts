@@ -1,5 +1,7 @@
 // What a request is given to work with, for each kind of them: by itself nothing happens here.
+
 import type { AgentControllerRun, GoalPauseReason } from '../../config/contracts/agents/controller-runs.ts';
+import type { ProviderToolResult } from '../../config/contracts/agents/run-request.ts';
 import { systemText } from '../../config/contracts/agents/system-text.ts';
 import { readApplicationSettings } from '../settings/stored-settings.ts';
 import { isUnchangedSince } from './actions/project-evidence.ts';
@@ -12,16 +14,23 @@ import type { AgentConversationStore } from './conversations/conversation-store.
 import { mediaNamedIn } from './conversations/message-preparation.ts';
 import { allQueue, headOfQueue } from './conversations/message-queue.ts';
 import { watched } from './conversations/runs/live-activities.ts';
-import type { VerifiedTurn } from './going-on.ts';
 import { createTaskTools } from './intent/request-tools.ts';
 import type { HeardMessage } from './message-lookup.ts';
 import type { RunningAnswer } from './one-at-a-time.ts';
 import { checkpointController, toolbox } from './page-tools.ts';
+import type { RequestTurn } from './request-turns.ts';
 import type { ChosenProvider } from './turns/agent-transport.ts';
 import { pageLedger as ledger } from './turns/page-transport.ts';
 import { showTurn } from './turns/shown-turn.ts';
 import { systemPromptFor } from './turns/system-prompt.ts';
 import type { Workroom } from './workroom.ts';
+
+export interface VerifiedTurn
+  extends Pick<ControlledHost, 'shown' | 'receipts' | 'creativeSkill'>,
+    RequestTurn {
+  /** What there is to see of the styles that it follows. */
+  readonly styles?: readonly ProviderToolResult[];
+}
 
 /** Work that the workspace itself has begun: it gets the tools that it names and no others, and isn't taken up again after a restart. */
 export interface AgentTask {

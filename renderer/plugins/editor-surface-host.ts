@@ -55,7 +55,7 @@ const projectOf = ({ projectId }: Surface) => projectId ?? DEFAULT_PROJECT;
 export function createEditorSurfaceHost(registry: PluginRegistry) {
   const surfaces = new Map<string, Surface>();
   const instanceIds = new WeakMap<Surface, string>();
-  const activity = createSurfaceActivity();
+  const activity = createSurfaceActivity<Surface>();
   const { flights, manual, actions, requests } = activity;
   const listeners = new Set<() => void>();
   let instanceSerial = 0;

@@ -1,16 +1,13 @@
 // What open editors are busy with: calls, long work of their own, and requests of agents. An editor that works stays open,
 // also while the user is on another canvas.
-import type { EditorSurfaceRegistration } from './editor-surface-host.ts';
 
-type Surface = EditorSurfaceRegistration;
-
-export interface Flight {
+export interface Flight<Surface> {
   readonly controller: AbortController;
   readonly surface: Surface;
 }
 
-export interface SurfaceActivity {
-  readonly flights: Map<string, Flight>;
+export interface SurfaceActivity<Surface> {
+  readonly flights: Map<string, Flight<Surface>>;
   readonly manual: Map<symbol, Surface>;
   readonly actions: Map<string, Surface>;
   readonly requests: Map<string, Set<Surface>>;
@@ -19,8 +16,8 @@ export interface SurfaceActivity {
   active(): Iterable<Surface>;
 }
 
-export function createSurfaceActivity(): SurfaceActivity {
-  const flights = new Map<string, Flight>();
+export function createSurfaceActivity<Surface>(): SurfaceActivity<Surface> {
+  const flights = new Map<string, Flight<Surface>>();
   const manual = new Map<symbol, Surface>();
   const actions = new Map<string, Surface>();
   const requests = new Map<string, Set<Surface>>();

@@ -1,7 +1,7 @@
 // Players read media here under a handle, range by range. Who gets a handle has the session token; who reads needs none.
 
 import { open } from 'node:fs/promises';
-import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { IncomingMessage } from 'node:http';
 import { failureOf, refusal } from '../../config/contracts/failure.ts';
 import { MEDIA_STREAM_HANDLES, mediaStreamIdOf } from '../../config/contracts/media/media-streams.ts';
 import { mimeEssence } from '../../config/contracts/values/mime-essence.ts';
@@ -11,17 +11,11 @@ import { byteRange, FOREIGN, sendContent } from '../binary-response.ts';
 import { json } from '../json-answer.ts';
 import { readBody } from '../read-body.ts';
 import { phoneOf } from '../remote-mobile/phone-mark.ts';
-import type { RequestTarget } from '../request-target.ts';
+import type { BridgeRequest } from '../request-target.ts';
 
 export interface MediaStreamController {
   claims(path: string): boolean;
-  answer(request: MediaStreamRequest): Promise<void>;
-}
-
-interface MediaStreamRequest extends RequestTarget {
-  req: IncomingMessage;
-  res: ServerResponse;
-  method: string;
+  answer(request: BridgeRequest): Promise<void>;
 }
 
 const MAX_BODY_BYTES = 8192;
@@ -39,7 +33,7 @@ export function createMediaStreamController(
   streams: ProjectMediaStreamAuthority,
   hasToken: (req: IncomingMessage) => boolean,
 ): MediaStreamController {
-  async function answerHandle({ req, res, method }: MediaStreamRequest): Promise<void> {
+  async function answerHandle({ req, res, method }: BridgeRequest): Promise<void> {
     if (!hasToken(req)) return json(res, 401, refusal('project_media_unauthorized'));
     if (method !== 'POST' && method !== 'DELETE') return json(res, 405, refusal('method_not_allowed'));
     const mediaType = mimeEssence(req.headers['content-type']);
@@ -52,7 +46,7 @@ export function createMediaStreamController(
     );
   }
 
-  async function answerRead({ req, res, method, path, isExact }: MediaStreamRequest): Promise<void> {
+  async function answerRead({ req, res, method, path, isExact }: BridgeRequest): Promise<void> {
     if (!isExact) throw new Error('project_media_stream_unavailable');
     if (method !== 'GET' && method !== 'HEAD') return json(res, 405, refusal('method_not_allowed'));
     const streamId = mediaStreamIdOf(path)!;

@@ -1,6 +1,6 @@
 // The desktop's side of a paired phone: the door for it is opened and closed here, what it wants done is handed to a window,
 // and what the desktop host has written is told to all who follow a project through this server.
-import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { IncomingMessage } from 'node:http';
 import { refusal } from '../../config/contracts/failure.ts';
 import { PROJECT_ID } from '../../config/contracts/identifiers.ts';
 import { isCount, type JsonObject, objectOf, textOf } from '../../config/contracts/json-values.ts';
@@ -10,21 +10,14 @@ import { json } from '../json-answer.ts';
 import { readBody } from '../read-body.ts';
 import type { PairingOptions, RemoteMobileLifecycle } from '../remote-mobile/lifecycle.ts';
 import { createRemoteNodeJobs } from '../remote-mobile/node-jobs.ts';
+import type { BridgeRequest } from '../request-target.ts';
 
 export interface RemoteMobileController {
   claims(method: string, path: string): boolean;
-  answer(request: RemoteMobileRequest): Promise<void>;
+  answer(request: BridgeRequest): Promise<void>;
 }
 
-export interface RemoteMobileRequest {
-  req: IncomingMessage;
-  res: ServerResponse;
-  method: string;
-  path: string;
-  url: URL;
-}
-
-type Answer = (request: RemoteMobileRequest) => Promise<unknown> | unknown;
+type Answer = (request: BridgeRequest) => Promise<unknown> | unknown;
 
 const SMALL_BODY_BYTES = 256 * 1024;
 const FOLDER = '/api/remote-mobile/';

@@ -11,8 +11,7 @@ import {
 import { validSecret } from '../bridgeBrowserOrigins.ts';
 import { json } from '../json-answer.ts';
 import { MIME_TYPES } from '../page-files.ts';
-import { BACKEND_PATH, PLUGIN_STATIC_PATH } from '../request-pipeline.ts';
-import { type RequestTarget, readTarget } from '../request-target.ts';
+import { BACKEND_PATH, PLUGIN_STATIC_PATH, type RequestTarget, readTarget } from '../request-target.ts';
 import { drawToken, isToken } from './pairing-token.ts';
 import { createPhoneClients, type PhoneClientChange, type PhoneClientStats } from './phone-clients.ts';
 import { PHONE_MARK, phoneMarkOf } from './phone-mark.ts';

@@ -1,7 +1,23 @@
 // A request that an agent takes to a verified answer: each step that it made is one event, and none is ever changed.
 import type { JsonObject } from '../json-values.ts';
 import type { DispatchBudgetPolicy } from './run-request.ts';
-import type { ControllerSteeringState } from './steering.ts';
+
+export interface SteeringInput {
+  readonly id: string;
+  readonly text: string;
+  readonly message?: AuthoredMessage;
+}
+
+export interface AuthoredMessage {
+  readonly text?: unknown;
+  readonly references?: readonly unknown[];
+  readonly annotations?: readonly { readonly note?: unknown }[];
+}
+
+export interface ControllerSteeringState {
+  readonly pending: readonly SteeringInput[];
+  readonly appliedIds: readonly string[];
+}
 
 export type ControllerRunStatus =
   | 'running'

@@ -1,24 +1,14 @@
 // What a user adds while his request is still at work, and his own words apart from what the workspace wrote around them. Of an
 // addition the events alone tell: that it came, and that the request has taken it up.
+
 import { isNonBlank, isNonEmptyText, isObject, isSameText, isText, textOf } from '../json-values.ts';
-import type { AgentControllerEvent, AgentControllerRun } from './controller-runs.ts';
-
-export interface SteeringInput {
-  readonly id: string;
-  readonly text: string;
-  readonly message?: AuthoredMessage;
-}
-
-export interface AuthoredMessage {
-  readonly text?: unknown;
-  readonly references?: readonly unknown[];
-  readonly annotations?: readonly { readonly note?: unknown }[];
-}
-
-export interface ControllerSteeringState {
-  readonly pending: readonly SteeringInput[];
-  readonly appliedIds: readonly string[];
-}
+import type {
+  AgentControllerEvent,
+  AgentControllerRun,
+  AuthoredMessage,
+  ControllerSteeringState,
+  SteeringInput,
+} from './controller-runs.ts';
 
 const STEERING = 'user.steering.';
 const ACCEPTED = `${STEERING}accepted`;

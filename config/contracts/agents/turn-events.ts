@@ -1,6 +1,11 @@
 // What the server tells while a turn runs, in the order in which it happens. One closing event ends each turn.
 import type { JsonObject } from '../json-values.ts';
 
+export type Emit = <Name extends keyof AgentRunStreamEvents>(
+  event: Name,
+  data: AgentRunStreamEvents[Name],
+) => void;
+
 /** The model's own words for what a call does; it may leave them out. */
 export interface ActionDescription {
   readonly actionDescription?: string;

@@ -2,6 +2,12 @@
 import { failure, finding } from '../failure.ts';
 import { isDigest, isObject, type JsonObject, objectOf } from '../json-values.ts';
 
+export interface WorkspaceAuthorizationPolicy extends WorkspaceCommandPolicy {
+  /** To any folder and any command of this machine. */
+  fullAccess: boolean;
+  authorizedRoots: string[];
+}
+
 export interface WorkspaceCommandPolicy {
   commandApproval: CommandApproval;
   /** The last one that fits a command decides. */

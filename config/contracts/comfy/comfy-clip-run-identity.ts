@@ -1,12 +1,15 @@
 import { sha256Hex } from '../values/sha256.ts';
-import type { ComfyRunOutput } from './comfy-run.ts';
 
 const TAILS = 'tails';
 
 /** Where ComfyUI writes the last frames that clips leave for the next ones. */
 export const tailFramePrefix = (clipId: string): string => `Quillion/${TAILS}/${clipId}`;
 
-export const isTailFrame = ({ mediaType, subfolder, filename }: ComfyRunOutput): boolean =>
+export const isTailFrame = ({
+  mediaType,
+  subfolder,
+  filename,
+}: Readonly<Record<'mediaType' | 'subfolder' | 'filename', string>>): boolean =>
   mediaType === 'image' && `${subfolder}/${filename}`.split(/[\\/]/).includes(TAILS);
 
 /** The one run of a clip's task, however often it is submitted. */

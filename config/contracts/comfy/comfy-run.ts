@@ -2,6 +2,7 @@
 import * as s from '../schema.ts';
 import { PRODUCT_EXECUTION } from './product-execution.ts';
 import { GRAPH } from './prompt-graph.ts';
+import { SOURCE_BINDING } from './source-binding.ts';
 
 export type TerminalRunStatus = 'succeeded' | 'failed' | 'cancelled';
 
@@ -63,18 +64,6 @@ export type RunEndpoint = s.Of<typeof ENDPOINT>;
 
 const INPUT_VALUE = s.record({ node_id: word, parameter: word, value: s.optional(s.anything) });
 export type ComfyInputValue = s.Of<typeof INPUT_VALUE>;
-
-/** An input of the graph that a connected node fills. */
-const SOURCE_BINDING = s.record({
-  sourceNodeId: word,
-  node_id: word,
-  parameter: word,
-  kind: word,
-  role: text,
-  /** What the input takes by the review of a product, where ComfyUI doesn't say it. */
-  reviewedUploadKind: text,
-});
-export type ComfySourceBinding = s.Of<typeof SOURCE_BINDING>;
 
 const pixels = s.otherwise(Number.NaN, s.number);
 

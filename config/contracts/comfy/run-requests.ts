@@ -7,8 +7,9 @@ import type { ModelProductSelection } from '../models/product-selection.ts';
 import { IN_PROJECT } from '../operations/inputs.ts';
 import { anything, coded, flag, loose, type Of, optional, record, text, textLike } from '../schema.ts';
 import type { ComfyInputIssue } from './comfy-input-constraints.ts';
-import type { ComfyInputValue, ComfyRunReceipt, ComfySourceBinding, PromotedOutput } from './comfy-run.ts';
+import type { ComfyInputValue, ComfyRunReceipt, PromotedOutput } from './comfy-run.ts';
 import type { ComfyPromptGraph } from './prompt-graph.ts';
+import type { ComfySourceBinding } from './source-binding.ts';
 
 /** Whatever is wrong with one is answered as a refusal, by who prepares the run. */
 export interface ComfyRunRequest {

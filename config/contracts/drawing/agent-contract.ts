@@ -1,8 +1,13 @@
 // What agents are told of drawings: a schema of what they may write, a valid example and how points find their place.
+
 import type { JsonObject } from '../json-values.ts';
-import { DRAWING_SCENE_LIMITS, type DrawingScene, defaultDrawingScene } from './drawing-scene.ts';
+import {
+  DRAWING_CUE_KINDS,
+  DRAWING_SCENE_LIMITS,
+  type DrawingScene,
+  defaultDrawingScene,
+} from './drawing-scene.ts';
 import { DRAWING_EASING_OPTIONS } from './drawingEasing.ts';
-import { DRAWING_CUE_KINDS } from './drawingSound.ts';
 import { DRAWING_EXPORT_FORMATS } from './export-settings.ts';
 import { normalizeDrawingScene } from './normalize-scene.ts';
 import type { Range } from './scene-checks.ts';

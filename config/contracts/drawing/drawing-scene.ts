@@ -2,7 +2,16 @@
 // form: two scenes are compared by their text.
 import { isObject } from '../json-values.ts';
 import type { DrawingEasing } from './drawingEasing.ts';
-import type { DrawingCueKind } from './drawingSound.ts';
+
+export const DRAWING_CUE_KINDS = Object.freeze([
+  'scrape',
+  'spark',
+  'jump',
+  'land',
+  'burst',
+  'chime',
+] as const);
+export type DrawingCueKind = (typeof DRAWING_CUE_KINDS)[number];
 
 export interface DrawingScene {
   version: 1;

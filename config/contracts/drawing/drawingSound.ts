@@ -1,16 +1,6 @@
 // The short sounds of a drawing, made from numbers: the preview and the film sound the same on every machine.
-import type { DrawingCue, DrawingScene } from './drawing-scene.ts';
+import type { DrawingCue, DrawingCueKind, DrawingScene } from './drawing-scene.ts';
 import { nextNoise } from './noise.ts';
-
-export const DRAWING_CUE_KINDS = Object.freeze([
-  'scrape',
-  'spark',
-  'jump',
-  'land',
-  'burst',
-  'chime',
-] as const);
-export type DrawingCueKind = (typeof DRAWING_CUE_KINDS)[number];
 
 /** Samples in a second. */
 export const DRAWING_SOUND_RATE = 24_000;

@@ -1,7 +1,9 @@
 // The one way into a drawing: whoever stores or shows one has it from here. What isn't named is dropped.
+
 import { failure } from '../failure.ts';
 import { isObject, isTextUpTo, type JsonObject, objectOf } from '../json-values.ts';
 import {
+  DRAWING_CUE_KINDS,
   DRAWING_SCENE_LIMITS,
   type DrawingCue,
   type DrawingKeyframe,
@@ -10,7 +12,6 @@ import {
   type DrawingSound,
 } from './drawing-scene.ts';
 import { isDrawingEasing } from './drawingEasing.ts';
-import { DRAWING_CUE_KINDS } from './drawingSound.ts';
 import { normalizePoints } from './normalize-points.ts';
 import { drawingFault, inRange } from './scene-checks.ts';
 

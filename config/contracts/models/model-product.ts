@@ -1,24 +1,14 @@
 // The registry of local model products: what can run, with which weights, through which reviewed workflow. All of it is
 // data. No rule here knows a model, a backend or a mode by its name.
+
 import type { License } from '../downloads/download-offer.ts';
 import type { JsonObject } from '../json-values.ts';
 import type { FrameMapping } from './frame-mapping.ts';
 import type { ControlValue, ControlValues, ModelControl } from './model-controls.ts';
 import type { ModeInputSlot, ModeOutput } from './registry/capability-profiles.ts';
+import { COLLECTIONS } from './registry/check.ts';
 import type { ModelRuntimePolicy } from './runtime/runtime-policy.ts';
 import type { WeightInspectionRule } from './weights/weight-structure.ts';
-
-/** Merging, patching and checking go through the collections in this order. */
-export const COLLECTIONS = Object.freeze([
-  'artifacts',
-  'capabilityProfiles',
-  'componentSets',
-  'executionProfiles',
-  'loras',
-  'products',
-  'aliases',
-] as const);
-export type Collection = (typeof COLLECTIONS)[number];
 
 /** Stands in the place of a project id where changes of the registry are told. */
 export const MODEL_PRODUCT_CONFIGURATION_EVENT_ID = 'catalog-model-products';

@@ -1,11 +1,12 @@
 // The shipped registry with the user's changes on top. The user's record takes the place of the shipped one as a whole.
+
 import { clone } from '../json-values.ts';
 import {
-  COLLECTIONS,
   type ModelProductConfiguration,
   type ModelProductFragment,
   unchangedModelProducts,
 } from './model-product.ts';
+import { COLLECTIONS } from './registry/check.ts';
 import {
   isSettled,
   settledConfiguration,

@@ -1,5 +1,4 @@
 // Where something may stand on a canvas.
-import type { Point } from '../canvas-document.ts';
 import { isFiniteNumber, isObject } from '../json-values.ts';
 import { between } from '../schema.ts';
 
@@ -7,7 +6,7 @@ import { between } from '../schema.ts';
 export const MAX_COORDINATE = 1_000_000;
 export const COORDINATE = between(-MAX_COORDINATE, MAX_COORDINATE);
 
-export function isPlace(value: unknown): value is Point {
+export function isPlace(value: unknown): value is Record<'x' | 'y', number> {
   return (
     isObject(value) && [value.x, value.y].every((at) => isFiniteNumber(at) && Math.abs(at) <= MAX_COORDINATE)
   );

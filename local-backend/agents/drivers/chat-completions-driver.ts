@@ -1,4 +1,5 @@
 // Any endpoint that speaks chat completions, on this machine or elsewhere. It keeps no conversation: each request brings all.
+
 import { appendFileSync } from 'node:fs';
 import { performance } from 'node:perf_hooks';
 import { ownCallId } from '../../../config/contracts/agents/call-ids.ts';
@@ -20,6 +21,7 @@ import {
   resolvedCall,
   writtenArguments,
 } from './chat-completions-stream.ts';
+import type { ChatMessage } from './chat-message.ts';
 import { withGivenCallIds } from './given-call-ids.ts';
 import { buildNativeToolCatalog } from './native-tools.ts';
 import type { DriverCapabilities, HttpTurnPlan, ProviderDriver } from './provider-driver.ts';
@@ -28,8 +30,6 @@ import type { RefusedParts, RequestPart } from './refused-parts.ts';
 import { spokenInTurn, withoutToolMessages } from './spoken-in-turn.ts';
 import { NATIVE_TOOL_PROTOCOL, TOOLS_REFUSED } from './tool-protocol.ts';
 import { withoutThoughts } from './written-thoughts.ts';
-
-export type ChatMessage = Readonly<{ role: string; content?: unknown } & JsonObject>;
 
 const CAPABILITIES: DriverCapabilities = Object.freeze({
   nativeToolCalls: true,

@@ -1,6 +1,7 @@
 // A service hears of its calls by the ids that it gave them itself: some want theirs back to the letter.
+
 import { isNonEmptyText, listOf, objectOf } from '../../../config/contracts/json-values.ts';
-import type { ChatMessage } from './chat-completions-driver.ts';
+import type { ChatMessage } from './chat-message.ts';
 
 /** Only where they tell the calls of a reply apart. */
 export function withGivenCallIds(messages: readonly ChatMessage[]): ChatMessage[] {

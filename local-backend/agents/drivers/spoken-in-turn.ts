@@ -1,6 +1,7 @@
 // What was said, in the forms that the templates of some models want.
+
 import { isText, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import type { ChatMessage } from './chat-completions-driver.ts';
+import type { ChatMessage } from './chat-message.ts';
 
 const BETWEEN = '…';
 

@@ -1,8 +1,9 @@
 // Keeps a transcript within what its model can read: older messages give way to one that tells them as history. What the model
 // works on now stays as it is.
+
 import { controllerMessageSource } from '../../../config/contracts/agents/controller-context.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
-import type { ChatMessage } from '../drivers/chat-completions-driver.ts';
+import type { ChatMessage } from '../drivers/chat-message.ts';
 import { type ContextLimits, contextBudgets, estimateTokens } from './context-budgets.ts';
 import { protectControllerContext } from './controller-messages.ts';
 import {

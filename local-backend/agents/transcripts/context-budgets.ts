@@ -1,4 +1,5 @@
 // How much a model can be told at once. Nobody's tokens are counted: a third of the bytes comes close enough.
+
 import {
   DEFAULT_CONTEXT_LENGTH,
   DEFAULT_MAX_OUTPUT_TOKENS,
@@ -16,7 +17,7 @@ import {
   textOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
-import type { ChatMessage } from '../drivers/chat-completions-driver.ts';
+import type { ChatMessage } from '../drivers/chat-message.ts';
 
 export interface ContextLimits {
   contextLength?: number;

@@ -1,6 +1,7 @@
 // What the workspace itself says in the turns of one request, as messages of a transcript: every word of the user once, every
 // section when it has changed, and nothing where what was just said or answered speaks for itself. What the transcript holds
 // already is all that they are compared with, so a restart loses nothing.
+
 import {
   type ControllerContextSnapshot,
   type ControllerMessageSource,
@@ -12,7 +13,7 @@ import {
   SECTION_IDS,
 } from '../../../config/contracts/agents/controller-context.ts';
 import { isWholeNumber } from '../../../config/contracts/json-values.ts';
-import type { ChatMessage } from '../drivers/chat-completions-driver.ts';
+import type { ChatMessage } from '../drivers/chat-message.ts';
 import { isCheckpoint } from './history-checkpoint.ts';
 
 /** As the project has confirmed it. */

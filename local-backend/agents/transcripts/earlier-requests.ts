@@ -1,10 +1,11 @@
 // What a request leaves to those after it: the words of both, the calls and their results. What the workspace has told its model for
 // the work of that one request goes with it, or a long conversation would soon hold little else.
+
 import { controllerMessageSource } from '../../../config/contracts/agents/controller-context.ts';
 import { withoutMessageText } from '../../../config/contracts/agents/system-text.ts';
 import { parseWholeJsonObject } from '../../../config/contracts/agents/whole-json.ts';
 import { isText, listOf, textOf } from '../../../config/contracts/json-values.ts';
-import type { ChatMessage } from '../drivers/chat-completions-driver.ts';
+import type { ChatMessage } from '../drivers/chat-message.ts';
 
 const isContext = (message: ChatMessage): boolean => controllerMessageSource(message)?.kind === 'context';
 const isPlainAnswer = ({ role, tool_calls: calls }: ChatMessage): boolean =>

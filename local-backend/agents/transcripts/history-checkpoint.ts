@@ -1,5 +1,6 @@
 // What is left of messages that no longer fit: one message that tells them as history. Nothing in it can be taken for a request,
 // a receipt or a failure of today, and what nobody knows the outcome of is told before all else.
+
 import {
   type ControllerMessageSource,
   controllerMessageSource,
@@ -16,7 +17,7 @@ import {
   textOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
-import type { ChatMessage } from '../drivers/chat-completions-driver.ts';
+import type { ChatMessage } from '../drivers/chat-message.ts';
 
 export const CHECKPOINT_MARKER = '[FABRIO_CONVERSATION_CHECKPOINT]';
 

@@ -1,5 +1,6 @@
 // An endpoint keeps no conversation, so each request brings all that was said. What it has seen once stays the same to the
 // letter, until it no longer fits.
+
 import { hash, randomUUID } from 'node:crypto';
 import { rmSync } from 'node:fs';
 import { dirname } from 'node:path';
@@ -7,7 +8,7 @@ import type { AgentContextUsage, ProviderToolCall } from '../../../config/contra
 import { failure } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { type PayloadFileReference, PayloadFiles } from '../../repositories/database/payload-files.ts';
-import type { ChatMessage } from '../drivers/chat-completions-driver.ts';
+import type { ChatMessage } from '../drivers/chat-message.ts';
 import { type CompactionResult, compactMessages } from './compaction.ts';
 import {
   assertContextFits,

@@ -1,5 +1,6 @@
 // The one file of all transcripts. It may be large, so each transcript is kept as the bytes that stand in the file: only the one
 // that is asked for is read, and only the one that has changed is written anew.
+
 import { mkdirSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { isCount, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
@@ -7,7 +8,7 @@ import { keepDamaged, replaceCacheFileSync } from '../../files/atomic-file.ts';
 import { unlessMissing } from '../../files/optional-file.ts';
 import { readSettingsFile } from '../../files/settings-file.ts';
 import type { PayloadFileReference } from '../../repositories/database/payload-files.ts';
-import type { ChatMessage } from '../drivers/chat-completions-driver.ts';
+import type { ChatMessage } from '../drivers/chat-message.ts';
 import type { ContextLimits } from './context-budgets.ts';
 
 export interface StoredTranscript extends ContextLimits {

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { FORMAT } from '../../../config/contracts/agents/controller-context.ts';
-import type { ChatMessage } from '../drivers/chat-completions-driver.ts';
+import type { ChatMessage } from '../drivers/chat-message.ts';
 import { compactMessages } from './compaction.ts';
 import { type AdmittedContext, projectControllerContext } from './controller-messages.ts';
 import { CHECKPOINT_MARKER, checkpointContent } from './history-checkpoint.ts';

@@ -1,5 +1,6 @@
 // What a request to an endpoint says, in order: all that was said before, an answer for every call, changed rules, pictures, and
 // what is new. What a request has heard stays as it is while it is at work, since the endpoint has read it.
+
 import { AGENT_TOOLS } from '../../../config/contracts/agents/agent-tools.ts';
 import type { SeedRow } from '../../../config/contracts/agents/conversation-seed.ts';
 import {
@@ -21,7 +22,7 @@ import {
   parsedJson,
   textOf,
 } from '../../../config/contracts/json-values.ts';
-import type { ChatMessage } from '../drivers/chat-completions-driver.ts';
+import type { ChatMessage } from '../drivers/chat-message.ts';
 import { providerToolName } from '../drivers/native-tools.ts';
 import { isProvenanceNote, MEDIA_CONTEXT_NAME, PROVENANCE_MARKER } from './compaction.ts';
 import { type AdmittedContext, isAtWork, projectControllerContext } from './controller-messages.ts';

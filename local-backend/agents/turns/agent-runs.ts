@@ -1,7 +1,12 @@
 // Runs a turn with whoever the request names: planned by the provider's driver, carried out by what suits its plan.
+
 import { randomUUID } from 'node:crypto';
 import type { AgentRunRequest, ToolChoice } from '../../../config/contracts/agents/run-request.ts';
-import type { AgentContextUsage, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
+import type {
+  AgentContextUsage,
+  Emit,
+  ProviderToolCall,
+} from '../../../config/contracts/agents/turn-events.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, listOf, objectOf, textOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import { reapIdleConsoleHosts } from '../../processes/console-hosts.ts';
@@ -12,13 +17,7 @@ import type { BoundThread } from '../sessions/provider-conversations.ts';
 import { fittedTools } from '../transcripts/fitting-tools.ts';
 import type { ManualCompaction } from '../transcripts/http-conversations.ts';
 import { type CodexTurnServices, runCodexAppServerStream } from './codex-turn.ts';
-import {
-  type Emit,
-  type HttpRun,
-  type HttpTurnServices,
-  runHttpAgent,
-  runHttpAgentStream,
-} from './http-turn.ts';
+import { type HttpRun, type HttpTurnServices, runHttpAgent, runHttpAgentStream } from './http-turn.ts';
 import { createProgramSessions } from './program-sessions.ts';
 import { type ProgramRun, type ProgramTurnServices, runProgram, runProgramStream } from './program-turn.ts';
 import { createRunRegistry, type RunningTurn } from './run-registry.ts';

@@ -7,6 +7,7 @@ import {
 } from '../../../config/contracts/agents/provider-threads.ts';
 import { redactAgentPublicText } from '../../../config/contracts/agents/public-failure-text.ts';
 import type { AgentRunRequest } from '../../../config/contracts/agents/run-request.ts';
+import type { Emit } from '../../../config/contracts/agents/turn-events.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import {
   isObject,
@@ -23,7 +24,6 @@ import { providerFailureReceipt } from '../drivers/provider-failures.ts';
 import type { AgentSessionService } from '../sessions/agent-session-service.ts';
 import type { BoundThread, ProviderConversations } from '../sessions/provider-conversations.ts';
 import { createProviderActivityDeadline, type ProviderActivityDeadline } from './activity-deadline.ts';
-import type { Emit } from './http-turn.ts';
 import { tellWords } from './program-words.ts';
 import type { RunningTurn } from './run-registry.ts';
 

@@ -3,7 +3,7 @@
 
 import { providerDispatchThreadKey } from '../../../config/contracts/agents/provider-threads.ts';
 import type { AgentRunRequest } from '../../../config/contracts/agents/run-request.ts';
-import type { AgentRunStreamEvents, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
+import type { Emit, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { boundedJson } from '../../network/bounded-body.ts';
 import { chatCompletionsDriver, requestBody } from '../drivers/chat-completions-driver.ts';
@@ -28,11 +28,6 @@ import {
 import { tellWords } from './program-words.ts';
 import { createProviderHttpTransport, type ProviderHttpTransport } from './provider-transport.ts';
 import type { RunningTurn } from './run-registry.ts';
-
-export type Emit = <Name extends keyof AgentRunStreamEvents>(
-  event: Name,
-  data: AgentRunStreamEvents[Name],
-) => void;
 
 export interface HttpTurnServices {
   transcripts: HttpConversationStore;

@@ -3,6 +3,7 @@
 
 import { isBackgroundThread } from '../../../config/contracts/agents/provider-threads.ts';
 import { redactAgentPublicText } from '../../../config/contracts/agents/public-failure-text.ts';
+import type { Emit } from '../../../config/contracts/agents/turn-events.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isText } from '../../../config/contracts/json-values.ts';
 import type { RunningChild } from '../../processes/child-process.ts';
@@ -11,7 +12,6 @@ import type { ProcessTurnPlan } from '../drivers/provider-driver.ts';
 import { providerFailureReceipt } from '../drivers/provider-failures.ts';
 import type { BoundThread } from '../sessions/provider-conversations.ts';
 import { createProviderActivityDeadline } from './activity-deadline.ts';
-import type { Emit } from './http-turn.ts';
 import { createTeller, type ProgramRun, type ProgramTurnServices, startProgram } from './program-turn.ts';
 import { isSignOfLife } from './program-words.ts';
 

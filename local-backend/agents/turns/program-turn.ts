@@ -1,6 +1,8 @@
 // One turn with a program that is started for it and ends with its answer.
+
 import { redactAgentPublicText } from '../../../config/contracts/agents/public-failure-text.ts';
 import type { AgentRunRequest } from '../../../config/contracts/agents/run-request.ts';
+import type { Emit } from '../../../config/contracts/agents/turn-events.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { type RunningChild, startChild } from '../../processes/child-process.ts';
 import type { ProcessTurnPlan, ProviderStreamEvent } from '../drivers/provider-driver.ts';
@@ -11,7 +13,7 @@ import {
   MAX_PROVIDER_TIMEOUT_MS,
   MIN_PROVIDER_TIMEOUT_MS,
 } from './activity-deadline.ts';
-import type { Emit, HttpAnswer } from './http-turn.ts';
+import type { HttpAnswer } from './http-turn.ts';
 import { isSignOfLife, tellWords } from './program-words.ts';
 import type { RunningTurn } from './run-registry.ts';
 

@@ -1,7 +1,7 @@
 // What a program of this machine tells in an agent's turn.
+import type { Emit } from '../../../config/contracts/agents/turn-events.ts';
 import { recordIn } from '../drivers/codex-driver.ts';
 import type { ProviderStreamEvent } from '../drivers/provider-driver.ts';
-import type { Emit } from './http-turn.ts';
 
 /** A program that only tells that it tries again does nothing. */
 export const isSignOfLife = (output: string): boolean =>

@@ -1,5 +1,6 @@
 // A run that names a product gets its graph and its inputs from the product alone. What the request says beside it is held
 // against what was compiled.
+
 import type { CompiledRequest } from '../../../config/contracts/comfy/product-execution.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import {
@@ -13,7 +14,7 @@ import {
 import { normalizeImageProcessingSettings } from '../../../config/contracts/media/image-processing/recipe.ts';
 import { IMAGE_REGION_EDITS } from '../../../config/contracts/media/media-actions.ts';
 import { normalizeNativeVideoActionSettings } from '../../../config/contracts/media/video-action-settings.ts';
-import type { Compilation, CompiledExecution } from './product-execution-service.ts';
+import type { Compilation, CompiledExecution } from './compilation.ts';
 
 const OF_THE_PRODUCT = [
   'workflowGraph',

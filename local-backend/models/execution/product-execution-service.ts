@@ -28,7 +28,6 @@ import type {
 import { controlsOfMode } from '../../../config/contracts/models/parameter-intent.ts';
 import {
   type EffectiveParameter,
-  type ProvenSnapshot,
   proveModelParameterConsumption,
 } from '../../../config/contracts/models/parameter-proofs.ts';
 import {
@@ -45,6 +44,7 @@ import {
   selectModelProductTemplate,
 } from '../../../config/contracts/models/template-binding.ts';
 import type { ModelProductRegistryService } from '../products/registry-service.ts';
+import type { Compilation, CompiledExecution, ProductExecutionSnapshot } from './compilation.ts';
 import { preparePayload } from './payload-preparation.ts';
 import {
   digestOfJson,
@@ -59,23 +59,6 @@ export interface ProductExecutionOptions extends TemplateSources {
     Partial<ModelProductRegistryService>;
   getModelIndex(): Promise<readonly IndexedModel[]>;
   readonly adapters?: ReadonlyMap<string, (request: CompileRequest) => CompiledComfyProduct>;
-}
-
-export type ProductExecutionSnapshot = ProvenSnapshot &
-  ProductExecution & { readonly nodeKind: string; readonly operation: string };
-
-export interface CompiledExecution extends CompiledComfyProduct {
-  readonly executionSnapshot: ProductExecutionSnapshot;
-  readonly executionDigest: string;
-  readonly runtimeVerified: false;
-  /** What ComfyUI must have; the file of a LoRA that fell out isn't among them. */
-  readonly modelFiles: readonly string[];
-}
-
-export interface Compilation {
-  readonly compiled: CompiledExecution;
-  /** The same with a seed drawn wherever a random one was asked for. */
-  withSeeds(): CompiledExecution;
 }
 
 interface SeedFacts extends JsonObject {

@@ -1,4 +1,5 @@
 // Reads the workflow that a product's mode is tied to, and proves that it is the reviewed one.
+
 import {
   bindComfyModelProductLora,
   inspectComfyModelProductLoraSlot,
@@ -22,8 +23,8 @@ import type {
   ProductMode,
   TemplateBinding,
 } from '../../../config/contracts/models/model-product.ts';
-import type { ConfigurationFitTemplate } from '../../../config/contracts/models/runtime/product-runtime.ts';
 import type { ModelRuntimePolicy } from '../../../config/contracts/models/runtime/runtime-policy.ts';
+import type { ConfigurationFitTemplate } from '../../../config/contracts/models/runtime/runtime-scene.ts';
 import { selectModelProductTemplate } from '../../../config/contracts/models/template-binding.ts';
 import {
   type FrozenComfyPolicy,

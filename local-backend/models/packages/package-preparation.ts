@@ -1,14 +1,13 @@
 // Makes a model package ready to run as a workflow, or says what it still needs. It loads no weight and starts nothing.
+
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf, textOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import type { OnePackage, RemotePreparation } from '../../../config/contracts/models/model-requests.ts';
 import type { WorkflowDetail } from '../../comfy/frozen-policy.ts';
 import { sha256 } from '../../files/catalog-files.ts';
-import type {
-  PreparedRuntimeAnswer,
-  RuntimePreparationRequest,
-} from '../reviewed-runtime/reviewed-runtime-preparation.ts';
+import type { RuntimePreparationRequest } from '../reviewed-runtime/reviewed-runtime-preparation.ts';
+import type { PreparedRuntimeAnswer } from '../reviewed-runtime/runtime-candidate.ts';
 import { inspectPackage, type PackageInspection } from './inspect-package.ts';
 import {
   buildDiffusersImageWorkflow,

@@ -1,4 +1,5 @@
 // Model packages as the settings, the model pages and agents ask for them.
+
 import type { ProxiedRequest } from '../../../config/contracts/comfy/run-requests.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
@@ -16,7 +17,7 @@ import {
 } from '../../comfy/node-catalogue-cache.ts';
 import type { RuntimeState } from '../../runtime/runtime-state-store.ts';
 import type { ModelProductRegistryService } from '../products/registry-service.ts';
-import type { PreparedRuntimeAnswer } from '../reviewed-runtime/reviewed-runtime-preparation.ts';
+import type { PreparedRuntimeAnswer } from '../reviewed-runtime/runtime-candidate.ts';
 import { createModelPackagePreparation, type PackagePreparationOptions } from './package-preparation.ts';
 import { packageRuntimePreparations } from './runtime-needs.ts';
 

@@ -1,5 +1,6 @@
 // The facts about a product that its runtime assessment is given. All of them end in a text for the agent, so only what
 // helps it is taken over, and nothing that could hold a secret.
+
 import { type JsonObject, pick } from '../../../config/contracts/json-values.ts';
 import type { ModelControl } from '../../../config/contracts/models/model-controls.ts';
 import type {
@@ -10,7 +11,7 @@ import type {
   TemplateBinding,
 } from '../../../config/contracts/models/model-product.ts';
 import type { ModelProduct } from '../../../config/contracts/models/product-projection.ts';
-import type { ModelRuntimeContext } from '../../../config/contracts/models/runtime/product-runtime.ts';
+import type { ModelRuntimeContext } from '../../../config/contracts/models/runtime/runtime-scene.ts';
 
 const PRODUCT = [
   ...(['id', 'label', 'familyId', 'nodeKind', 'primaryArtifactId', 'componentSetId'] as const),

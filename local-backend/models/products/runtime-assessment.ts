@@ -1,5 +1,6 @@
 // Gathers what is known of the machine and hands it to the assessment of a product. Whatever can't be found out stays an
 // open point of the answer: an assessment never fails for it.
+
 import { callerText, failureOf } from '../../../config/contracts/failure.ts';
 import { equalJson, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ControlValues } from '../../../config/contracts/models/model-controls.ts';
@@ -16,12 +17,14 @@ import {
   projectModelProducts,
 } from '../../../config/contracts/models/product-projection.ts';
 import {
-  type ConfigurationFitTemplate,
   evaluateModelRuntime,
-  type ModelRuntimeAlternative,
   type ModelRuntimeAssessment,
 } from '../../../config/contracts/models/runtime/product-runtime.ts';
-import type { ModelRuntimeEvidence } from '../../../config/contracts/models/runtime/runtime-scene.ts';
+import type {
+  ConfigurationFitTemplate,
+  ModelRuntimeAlternative,
+  ModelRuntimeEvidence,
+} from '../../../config/contracts/models/runtime/runtime-scene.ts';
 import { type AssessedProduct, assessmentContext } from './assessment-context.ts';
 import type { KnownWeights } from './known-weights.ts';
 

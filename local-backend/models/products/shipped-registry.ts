@@ -1,11 +1,12 @@
 // The registry that ships with the application: a base file, and the fragments that it names.
+
 import { readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
-import {
-  COLLECTIONS,
-  type ModelProductConfiguration,
-  type ModelProductFragment,
+import type {
+  ModelProductConfiguration,
+  ModelProductFragment,
 } from '../../../config/contracts/models/model-product.ts';
+import { COLLECTIONS } from '../../../config/contracts/models/registry/check.ts';
 import { isPathBelow } from '../../../config/contracts/models/registry/record-values.ts';
 import { settledConfiguration } from '../../../config/contracts/models/registry/registry-check.ts';
 import { passesLink } from '../../files/contained-path.ts';

@@ -1,5 +1,6 @@
 // The user's own records, as the file in the catalogues folder holds them: plain, or as an index of shards, an older form
 // that is read but no longer written.
+
 import { hash } from 'node:crypto';
 import { join } from 'node:path';
 import {
@@ -11,10 +12,10 @@ import {
   listOf,
 } from '../../../config/contracts/json-values.ts';
 import {
-  COLLECTIONS,
   type ModelProductFragment,
   unchangedModelProducts,
 } from '../../../config/contracts/models/model-product.ts';
+import { COLLECTIONS } from '../../../config/contracts/models/registry/check.ts';
 import { isDistinctList } from '../../../config/contracts/models/registry/record-values.ts';
 import { parseCatalogJson } from '../../files/catalog-files.ts';
 import type { PayloadFiles } from '../../repositories/database/payload-files.ts';

@@ -2,6 +2,7 @@
  * Prepares a reviewed ComfyUI beside the user's own, or finds the one that was prepared before. Only the interpreter is
  * shared. Nothing is started, and the user's installation stays as it is.
  */
+
 import { existsSync, lstatSync, mkdirSync, realpathSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
@@ -24,6 +25,7 @@ import {
   CUSTOM_NODES_SOURCE,
   PRESERVED_NODES,
   type PreparationProfile,
+  type PreparedRuntimeAnswer,
   RECEIPT,
   type RuntimeCandidate,
   relocationsIn,
@@ -40,15 +42,6 @@ export interface RuntimePreparationRequest {
   /** Only tells whether there is one. */
   readonly inspectOnly?: boolean;
 }
-
-export type PreparedRuntimeAnswer = JsonObject & {
-  readonly status: 'runtime-prepared' | 'runtime-unprepared';
-  readonly profileId: string;
-  readonly manifestSha256: string;
-  readonly candidateRoot: string;
-  readonly activated: false;
-  readonly reused?: true;
-};
 
 export function createReviewedComfyRuntimePreparation({
   download = downloadReviewedFile,

@@ -10,7 +10,15 @@ import { isInside } from '../../files/contained-path.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
 import type { runPreparationPython } from './preparation-script.ts';
 import type { ReviewedFile } from './reviewed-download.ts';
-import type { PreparedRuntimeAnswer } from './reviewed-runtime-preparation.ts';
+
+export type PreparedRuntimeAnswer = JsonObject & {
+  readonly status: 'runtime-prepared' | 'runtime-unprepared';
+  readonly profileId: string;
+  readonly manifestSha256: string;
+  readonly candidateRoot: string;
+  readonly activated: false;
+  readonly reused?: true;
+};
 
 export interface CompatibilityPatch {
   /** Relative to the core. */

@@ -1,4 +1,5 @@
 // Builds a reviewed ComfyUI in a folder of its own, which takes its name in one step when everything in it is proven.
+
 import { randomUUID } from 'node:crypto';
 import { constants, existsSync, mkdirSync, symlinkSync } from 'node:fs';
 import { copyFile, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
@@ -13,13 +14,13 @@ import { sha256 } from '../../files/catalog-files.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
 import { flushTree } from '../../files/tree-files.ts';
 import type { runPreparationPython } from './preparation-script.ts';
-import type { PreparedRuntimeAnswer } from './reviewed-runtime-preparation.ts';
 import {
   CUSTOM_NODES_SOURCE,
   type ExtensionRelocation,
   indented,
   moduleFolder,
   PRESERVED_NODES,
+  type PreparedRuntimeAnswer,
   type RuntimeCandidate,
   relocationsIn,
   scriptArguments,

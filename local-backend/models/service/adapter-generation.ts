@@ -2,6 +2,7 @@
  * Makes something with a local model: checks everything first, runs the worker in a folder of its own, and brings the result
  * onto the canvas once. Callers learn whether a worker was asked at all: only then could a second try do the work twice.
  */
+
 import { randomUUID } from 'node:crypto';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -11,12 +12,15 @@ import {
   audioVoiceAdjustment,
   hasAudioVoiceAdjustment,
 } from '../../../config/contracts/media/voice-adjustment.ts';
+import type { AdapterCompatibility } from '../../../config/contracts/models/adapter-compatibility.ts';
 import type { AdapterManifest } from '../../../config/contracts/models/adapter-manifest.ts';
 import type { ModelAdapterRequest } from '../../../config/contracts/models/adapter-requests.ts';
+import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
 import { mediaControlInputIssue } from '../../../config/contracts/models/media-controls.ts';
 import { atomicJson } from '../../files/atomic-file.ts';
 import { makeFolderIn } from '../../files/folder-in.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
+import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import {
   adjustGeneratedWav,
   assertSpeechPreview,
@@ -25,6 +29,7 @@ import {
 } from '../../media/recipes/speech-output.ts';
 import {
   type GeneratedKind,
+  type GeneratedOutputRepository,
   type GeneratedOutputSettlement,
   KeptOutputError,
   mediaUrlOf,
@@ -32,8 +37,10 @@ import {
   recoverableGeneratedOutputFailure,
 } from '../../media/settlement/generated-output.ts';
 import type { GeneratedOutputBasis } from '../../repositories/generations/generated-output-basis.ts';
-import { resolveAdapterConditioning } from '../adapters/conditioning.ts';
+import type { AdapterResources } from '../adapters/adapter-resources.ts';
+import { type ConditioningRequest, resolveAdapterConditioning } from '../adapters/conditioning.ts';
 import { reviewedSpeechWorker } from '../adapters/reviewed-speech.ts';
+import type { InferenceResponse } from '../workers/inference-protocol.ts';
 import type { createControlDiscovery, createVoiceDiscovery, Invoke } from './capability-discovery.ts';
 import {
   codeOf,
@@ -46,7 +53,6 @@ import {
   withSourcePicture,
   withVoiceDescription,
 } from './generation-request.ts';
-import type { ExecutabilityCheck, ModelAdapterServiceOptions } from './model-adapter-service.ts';
 import { checkedAdapterOutputPath, createRunFolder, type RunFolder, removeRunFolder } from './run-folder.ts';
 import {
   adapterFailureDiagnostic,
@@ -55,13 +61,33 @@ import {
   projectInferenceTimings,
 } from './worker-reports.ts';
 
+/** Voices of a speech runtime that is no adapter. */
+export interface NativeSpeechService {
+  prepare?(): Promise<unknown>;
+  /** `onAsked` is called once a model is asked for a sound: only from then on may there be one. */
+  generate?(request: ModelAdapterRequest, onAsked: () => void): Promise<JsonObject>;
+}
+
+export interface ExecutabilityCheck extends JsonObject {
+  ok: boolean;
+  code?: string;
+  model: Partial<ModelCatalogEntry> & { id: string };
+  compatibility: Partial<Omit<AdapterCompatibility, 'runtimeVerified'>> & { runtimeVerified: boolean };
+  message?: string;
+  probe?: InferenceResponse;
+  adapter?: AdapterManifest;
+}
+
 type Check = (modelId: unknown, operation?: string, runProbe?: boolean) => Promise<ExecutabilityCheck>;
 
-export interface AdapterGenerationContext
-  extends Pick<
-    ModelAdapterServiceOptions,
-    'resources' | 'projectRepository' | 'fileStorage' | 'nativeAudio'
-  > {
+export interface GenerationPorts {
+  readonly resources: AdapterResources;
+  readonly projectRepository: GeneratedOutputRepository & ConditioningRequest['projectRepository'];
+  readonly fileStorage: Pick<ProjectFileStorage, 'roots' | 'resolveAsset'>;
+  readonly nativeAudio?: NativeSpeechService;
+}
+
+export interface AdapterGenerationContext extends GenerationPorts {
   readonly invoke: Invoke;
   /** The program ends only after such work. */
   counted<Result>(work: Promise<Result>): Promise<Result>;

@@ -1,26 +1,20 @@
 // The one way to the models that run on this machine by an adapter: which there are, how they are set up, whether one would
 // run now, and what it makes.
+
 import { existsSync, readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { AdapterCompatibility } from '../../../config/contracts/models/adapter-compatibility.ts';
 import type { AdapterManifest } from '../../../config/contracts/models/adapter-manifest.ts';
-import type { ModelAdapterRequest } from '../../../config/contracts/models/adapter-requests.ts';
 import type { ModelCatalogConfig } from '../../../config/contracts/models/catalog-config.ts';
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
 import { ADAPTER_SPEECH_PREPARATION_TIMEOUT_MS } from '../../../config/contracts/operations/media-operation-timeouts.ts';
 import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import { parseCatalogJson, sha256 } from '../../files/catalog-files.ts';
 import { isSamePath } from '../../files/contained-path.ts';
-import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
-import {
-  createGeneratedOutputSettlement,
-  type GeneratedOutputRepository,
-} from '../../media/settlement/generated-output.ts';
+import { createGeneratedOutputSettlement } from '../../media/settlement/generated-output.ts';
 import { validateAdapterManifest } from '../adapters/adapter-manifest.ts';
 import type { ModelAdapterRegistry } from '../adapters/adapter-registry.ts';
-import type { AdapterResources } from '../adapters/adapter-resources.ts';
-import type { ConditioningRequest } from '../adapters/conditioning.ts';
 import { adapterMatchesModel } from '../adapters/model-families.ts';
 import { QWEN_TTS_CLONE_RUNTIME_SCHEMA } from '../adapters/qwen/clone-contract.ts';
 import { createQwenEnvironmentInvocation } from '../adapters/qwen/environment-evidence.ts';
@@ -31,41 +25,24 @@ import { sharedWorkerContract } from '../adapters/worker-contract.ts';
 import { cancelled } from '../workers/call-end.ts';
 import type { InferenceResponse } from '../workers/inference-protocol.ts';
 import type { AdapterInvocation, InvocationOptions } from '../workers/invoke-adapter.ts';
-import { createAdapterGeneration } from './adapter-generation.ts';
+import {
+  createAdapterGeneration,
+  type ExecutabilityCheck,
+  type GenerationPorts,
+} from './adapter-generation.ts';
 import { createAdapterRegistration, type ModelIndex, storedForm } from './adapter-registration.ts';
 import { createControlDiscovery, createVoiceDiscovery } from './capability-discovery.ts';
 
-/** Voices of a speech runtime that is no adapter. */
-export interface NativeSpeechService {
-  prepare?(): Promise<unknown>;
-  /** `onAsked` is called once a model is asked for a sound: only from then on may there be one. */
-  generate?(request: ModelAdapterRequest, onAsked: () => void): Promise<JsonObject>;
-}
-
-export interface ModelAdapterServiceOptions {
-  readonly resources: AdapterResources;
+export interface ModelAdapterServiceOptions extends GenerationPorts {
   readonly registry: ModelAdapterRegistry;
   readonly repository: {
     config(): Pick<ModelCatalogConfig, 'roots'>;
     setRoots(roots: unknown): Promise<unknown>;
     scan(force?: boolean): Promise<ModelIndex>;
   };
-  readonly projectRepository: GeneratedOutputRepository & ConditioningRequest['projectRepository'];
-  readonly fileStorage: Pick<ProjectFileStorage, 'roots' | 'resolveAsset'>;
   readonly mediaProbe: Pick<MediaProbeService, 'inspect'>;
-  readonly nativeAudio?: NativeSpeechService;
   getModelIndex?(): Promise<ModelIndex>;
   readonly invocation: Pick<AdapterInvocation, 'invokeAdapter' | 'shutdownAdapterSessions'>;
-}
-
-export interface ExecutabilityCheck extends JsonObject {
-  ok: boolean;
-  code?: string;
-  model: Partial<ModelCatalogEntry> & { id: string };
-  compatibility: Partial<Omit<AdapterCompatibility, 'runtimeVerified'>> & { runtimeVerified: boolean };
-  message?: string;
-  probe?: InferenceResponse;
-  adapter?: AdapterManifest;
 }
 
 export interface SelectedModel {

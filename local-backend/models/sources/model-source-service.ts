@@ -1,4 +1,5 @@
 // Finds models and fetches them, always at a fixed state. It places files; it runs nothing of what it fetched.
+
 import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
@@ -14,12 +15,8 @@ import type { ModelCatalogRepository } from '../catalogue/model-catalog-reposito
 import { modelHostOrigin } from './model-host.ts';
 import { type ModelSourceSearchResult, searchModels } from './model-search.ts';
 import { packageReceipt } from './package-receipt.ts';
-import {
-  createPinnedDownload,
-  type DownloadFile,
-  resumed,
-  type TransferProgress,
-} from './pinned-download.ts';
+import { createPinnedDownload, type DownloadFile, resumed } from './pinned-download.ts';
+import type { TransferProgress } from './ranged-download.ts';
 
 export type ModelDownloadProgress = TransferProgress & { readonly file?: string };
 

@@ -1,5 +1,6 @@
 // Brings one file to its place. It stands there only when it is whole and right, and one that stands there already is
 // never replaced.
+
 import { randomUUID } from 'node:crypto';
 import { lstat, readdir, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
@@ -9,7 +10,7 @@ import { errorCode } from '../../files/error-code.ts';
 import { copyMetered, hashInBlocks } from '../../files/metered-copy.ts';
 import { unlessMissing } from '../../files/optional-file.ts';
 import { modelHostOrigin, requestHeaders } from './model-host.ts';
-import { downloadPinnedRanges } from './ranged-download.ts';
+import { type DownloadedFile, downloadPinnedRanges, type TransferProgress } from './ranged-download.ts';
 import { createModelSourceTransferDeadline, DOWNLOAD_IDLE_MS, reasonOf } from './transfer-deadline.ts';
 
 export interface PinnedFileExpectation {
@@ -21,21 +22,6 @@ export interface PinnedFileExpectation {
   readonly partial?: string;
   /** A large file may come in parts, and go on where it was broken off. */
   readonly resumable?: boolean;
-}
-
-export interface TransferProgress {
-  readonly stage: 'preparing' | 'downloading' | 'verifying';
-  readonly receivedBytes: number;
-  readonly totalBytes?: number;
-}
-
-export interface DownloadedFile {
-  readonly ok: true;
-  readonly status: 'downloaded' | 'already-present';
-  readonly path: string;
-  readonly bytes: number;
-  /** Not known of a file that was there already and isn't pinned. */
-  readonly sha256?: string;
 }
 
 export type DownloadFile = (

@@ -7,8 +7,22 @@ import { isObject, isWholeNumber } from '../../../config/contracts/json-values.t
 import { flushNames, renameWithSharingRetry } from '../../files/atomic-file.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
 import { unlessMissing } from '../../files/optional-file.ts';
-import type { DownloadedFile, TransferProgress } from './pinned-download.ts';
 import { createModelSourceTransferDeadline, reasonOf } from './transfer-deadline.ts';
+
+export interface TransferProgress {
+  readonly stage: 'preparing' | 'downloading' | 'verifying';
+  readonly receivedBytes: number;
+  readonly totalBytes?: number;
+}
+
+export interface DownloadedFile {
+  readonly ok: true;
+  readonly status: 'downloaded' | 'already-present';
+  readonly path: string;
+  readonly bytes: number;
+  /** Not known of a file that was there already and isn't pinned. */
+  readonly sha256?: string;
+}
 
 export interface RangedDownload {
   readonly url: string;

@@ -36,7 +36,6 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
-import type { FrozenComfyPolicy, WorkflowDetail } from '../../comfy/frozen-policy.ts';
 import { staticModelPresent } from '../../comfy/model-file-presence.ts';
 import { namesOwnModelFolders } from '../../comfy/model-paths.ts';
 import { sha256 } from '../../files/catalog-files.ts';
@@ -60,21 +59,7 @@ import { chooseModelFiles, drawOtherSeeds, drawSeed, namingMissingFile } from '.
 import type { AudioPreparation, createAudioSource } from './outputs/audio-source.ts';
 import type { RunEndpoints } from './run-endpoints.ts';
 import type { ComfyRunRepository } from './run-repository.ts';
-
-/** A workflow as its catalogue tells of it, with its graph. */
-export interface RunWorkflow extends WorkflowDetail {
-  title?: string;
-  models?: string[];
-}
-
-export interface WorkflowCatalogPort {
-  detail(request: { id: string; includeGraph: boolean }): Promise<RunWorkflow>;
-}
-
-export interface FrozenPolicyPort
-  extends Pick<FrozenComfyPolicy, 'verifyWorkflow' | 'verifyCompiledWorkflow' | 'verifyWorkflowSource'> {
-  manifest: { workflows: Readonly<Record<string, WorkflowRule>> };
-}
+import type { FrozenPolicyPort, RunWorkflow, WorkflowCatalogPort } from './run-workflow.ts';
 
 export interface PreparedComfyRun {
   projectId: string;

@@ -1,7 +1,11 @@
 // Finds the frame of an animated picture that belongs to a time. Frames are decoded in order and only as far as asked for.
 import { imageCanvas, MAX_CANVAS_PIXELS } from '../textures/texture-canvas.ts';
-import type { AnimatedFrame } from './animated-images.ts';
 import { aroundLoop } from './media-timing.ts';
+
+export interface AnimatedFrame {
+  index: number;
+  blob: Blob;
+}
 
 /** What a frame without a length of its own lasts, in microseconds. */
 const USUAL_DURATION = 100_000;

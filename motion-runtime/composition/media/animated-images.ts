@@ -1,11 +1,6 @@
 // The animated pictures of a scene, each opened once.
-import { type AnimatedImage, openAnimatedImage } from './animated-image.ts';
+import { type AnimatedFrame, type AnimatedImage, openAnimatedImage } from './animated-image.ts';
 import { type MediaTiming, resolveVideoTime } from './media-timing.ts';
-
-export interface AnimatedFrame {
-  index: number;
-  blob: Blob;
-}
 
 export interface AnimatedImages {
   /** Nothing for a picture that doesn't move. */

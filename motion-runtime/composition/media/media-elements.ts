@@ -10,7 +10,8 @@ import {
 } from 'react';
 import { useFrameTask, useScene } from '../scene/scene-context.ts';
 import type { MediaTiming } from './media-timing.ts';
-import { type SceneAsset, useAsset } from './scene-assets.ts';
+import type { SceneAsset } from './scene-assets.ts';
+import { useAsset } from './use-asset.ts';
 import { seekVideoFrame } from './video-frames.ts';
 
 type MediaProps<Name extends 'img' | 'video', Element> = Omit<

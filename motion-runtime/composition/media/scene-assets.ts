@@ -1,5 +1,4 @@
 // What projects name a packaged file by: its path, a reference to it, or what importing it gives.
-import { useScene } from '../scene/scene-context.ts';
 
 export interface AssetReference {
   $asset: string;
@@ -16,10 +15,4 @@ export function assetAddress(asset: unknown, resolve: (path: string) => string):
   const named = typeof asset === 'object' && asset !== null ? (asset as AssetReference).$asset : asset;
   if (typeof named !== 'string' || named === '') throw new Error('动效素材引用无效。');
   return ADDRESS.test(named) ? named : resolve(named);
-}
-
-/** The address of a packaged file, nothing when none is named. */
-export function useAsset(asset: SceneAsset | null | undefined): string | undefined {
-  const scene = useScene();
-  return asset === undefined || asset === null || asset === '' ? undefined : assetAddress(asset, scene.asset);
 }

@@ -1,9 +1,10 @@
 // A request waits for its user: the question is in the project before he sees it, and so is his answer before anything rests on it.
+
 import type { AgentControllerEvent } from '../../../config/contracts/agents/controller-runs.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { answeredChain } from '../answers/question-chain.ts';
-import type { ControllerHost } from './provider-turns.ts';
+import type { ControllerHost } from './controller-host.ts';
 import {
   type ControllerQuestionRequest,
   type HostQuestionKind,

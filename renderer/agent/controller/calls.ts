@@ -1,6 +1,7 @@
 // The calls of a request: each is made and written down in one way, whoever asks for it. Those of a reply are carried out one after the
 // other, and told to their model with its next turn, or within this one where it waits for them. Whether one may run is up to the
 // gates of all calls, which are told here what the request knows of itself.
+
 import { GO_ON } from '../../../config/contracts/agents/controller-context.ts';
 import { LIVE_STATUSES } from '../../../config/contracts/agents/controller-runs.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
@@ -14,6 +15,7 @@ import { publicActionDescription } from '../answers/answer-text.ts';
 import { batchEnd } from '../turns/written-replies.ts';
 import type { Asking } from './asking.ts';
 import type { ConfirmedFilms } from './confirmed-films.ts';
+import type { ControllerHost } from './controller-host.ts';
 import { verifierEvidenceSummary } from './evidence/evidence-summary.ts';
 import { makesMedia } from './evidence/media-delivery.ts';
 import type { LiveTurns } from './live-turns.ts';
@@ -28,7 +30,6 @@ import {
   settlementOf,
   toolResultEntry,
 } from './provider-results.ts';
-import type { ControllerHost } from './provider-turns.ts';
 import { parseProviderQuestion, type QuestionReading, questionFault } from './questions.ts';
 import type { OwnCall, Readbacks } from './readbacks.ts';
 import { type Next, NO_TEXT, type RequestEnd } from './request-end.ts';

@@ -1,9 +1,11 @@
 // Work that isn't plainly done is handed to whoever checks it, and his verdict decides: the request is done, or goes back to work with what is missing.
+
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { parseWholeJsonObject } from '../../../config/contracts/agents/whole-json.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { isNonBlank, isText, textOf } from '../../../config/contracts/json-values.ts';
 import { appendMediaResultLinks, mediaResultLinks } from '../answers/media-result-links.ts';
+import type { ControllerHost } from './controller-host.ts';
 import { judgeVerdict } from './evidence/final-verdict.ts';
 import { answerWithText, saidDeliverable } from './evidence/planning-texts.ts';
 import { isOtherWork, requestedMediaFault, requestedMethodOf } from './evidence/requested-media.ts';
@@ -11,7 +13,6 @@ import { isStoredAsAsked } from './evidence/stored-work.ts';
 import { evidenceIndexDiagnosis } from './evidence/text-evidence.ts';
 import { claimIn } from './evidence/verifier-prompts.ts';
 import { continueGoalLoop } from './goal-loop.ts';
-import type { ControllerHost } from './provider-turns.ts';
 import type { Readbacks, SeenBeforeCheck } from './readbacks.ts';
 import type { Next, RequestEnd } from './request-end.ts';
 import type { Retry } from './retries.ts';

@@ -1,5 +1,6 @@
 // Before a film is ordered its user sees with what it will be made, and says yes, or what is to be different. One yes is for one
 // film, and for these very settings.
+
 import { failure } from '../../../config/contracts/failure.ts';
 import {
   isNonEmptyText,
@@ -10,28 +11,26 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { type Translate, translateText } from '../../i18n/translate.ts';
-import type { ReceiptError } from '../actions/tool-receipt.ts';
+import type { ReceiptError, ToolReceipt } from '../actions/tool-receipt.ts';
 import { declinesGeneration, explicitSavedVideoRequest } from '../intent/generation-wishes.ts';
 import type { ReadConfirmation } from '../methods/media/planned-card.ts';
 import type { NormalizedToolCall } from '../turns/tool-calls.ts';
 import type { Asking } from './asking.ts';
-import type { ToolCalls } from './calls.ts';
+import type { ReadFilm } from './controller-host.ts';
 import { GENERATION_QUESTION } from './next-step.ts';
 import { settingsInAnswer } from './question-settings.ts';
 import { type ControllerQuestionRequest, validateQuestionParams } from './questions.ts';
+import type { OwnCall } from './readbacks.ts';
 import type { RequestEnd } from './request-end.ts';
 import type { RunLog } from './run-log.ts';
 import { appended, faultOf, resultOf } from './tool-results.ts';
-
-/** What a film would be made with now. `first` is false where the user was asked before. */
-export type ReadFilm = (params: JsonObject, first: boolean) => Promise<ReadConfirmation>;
 
 export interface ConfirmedFilmsHost {
   readonly log: RunLog;
   readonly asking: Asking;
   /** Absent where no user stands behind the request: then each call is put to him by itself. */
   readonly readFilm?: ReadFilm;
-  lookUp: ToolCalls['lookUp'];
+  lookUp(call: Parameters<OwnCall>[0]): Promise<ToolReceipt>;
   isWanted(): boolean;
   readonly ends: Pick<RequestEnd, 'end' | 'fail'>;
 }

@@ -1,5 +1,6 @@
 // A message that is taken to a verified answer, in the sight of the user: how it begins, how it is taken up again after its window
 // has closed, and how its end reads.
+
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { markAgentRequestDispatched } from '../../media-generation/progress/generation-progress.ts';
@@ -10,7 +11,7 @@ import type { CheckpointController } from '../journal/controller-checkpoints.ts'
 import { isOutcomeUnknown } from '../methods/agent-method.ts';
 import { isServerLost, outliveServer } from '../turns/lost-server.ts';
 import { createAgentController } from './controller.ts';
-import type { ControllerHost } from './provider-turns.ts';
+import type { ControllerHost } from './controller-host.ts';
 import { restoredRun } from './restoring.ts';
 import type { AgentControllerConfig } from './roles.ts';
 import { createRunLog, type RunLog } from './run-log.ts';

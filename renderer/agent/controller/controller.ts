@@ -11,6 +11,7 @@ import { createAsking } from './asking.ts';
 import { createCallBatches, createToolCalls } from './calls.ts';
 import { createCheck } from './check.ts';
 import { createConfirmedFilms } from './confirmed-films.ts';
+import type { AnsweredAtOnce, ControllerHost } from './controller-host.ts';
 import { dispatchOwnedMediaGeneration } from './direct-call.ts';
 import { verifierRetryPrompt } from './evidence/verifier-prompts.ts';
 import { settleLeft } from './left-at-work.ts';
@@ -18,7 +19,7 @@ import { createLiveTurns } from './live-turns.ts';
 import { keptReply, type NextStep, nextStep } from './next-step.ts';
 import { createPlanning } from './planning.ts';
 import { createNimbraPromptHost } from './prompt-guide.ts';
-import { type AnsweredAtOnce, type ControllerHost, takeTurn } from './provider-turns.ts';
+import { takeTurn } from './provider-turns.ts';
 import {
   answerInWords,
   type ControllerQuestionRequest,

@@ -1,5 +1,6 @@
 // A request that needs nothing but one medium: the workspace makes it at once, with everything that is asked and checked for a call
 // of the model, and tells whoever goes on or checks what there is.
+
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { correctableToolFailure } from '../actions/correctable-failures.ts';
@@ -8,9 +9,9 @@ import { publicAgentFailure } from '../answers/public-failure.ts';
 import { directMediaCall } from '../intent/direct-media.ts';
 import type { CallBatches, ToolCalls } from './calls.ts';
 import type { Check } from './check.ts';
+import type { ControllerHost } from './controller-host.ts';
 import { verifierEvidenceSummary } from './evidence/evidence-summary.ts';
 import type { Call } from './next-step.ts';
-import type { ControllerHost } from './provider-turns.ts';
 import type { Readbacks } from './readbacks.ts';
 import type { Next, RequestEnd } from './request-end.ts';
 import { FORBIDDEN } from './tool-results.ts';

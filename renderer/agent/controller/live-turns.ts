@@ -1,11 +1,12 @@
 // A turn of a model with all that it asks the user on the way: it rests while he thinks, and goes on with his answer.
+
 import type { AgentControllerEvent } from '../../../config/contracts/agents/controller-runs.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { isOutcomeUnknown, outcomeUnknown } from '../methods/agent-method.ts';
 import type { Asking } from './asking.ts';
+import type { ControllerHost } from './controller-host.ts';
 import { createNativeQuestionSlots } from './native-question-slots.ts';
 import type { ModelReply } from './next-step.ts';
-import type { ControllerHost } from './provider-turns.ts';
 import { normalizeQuestionRequest } from './questions.ts';
 
 const LOST = 'AGENT_QUESTION_NATIVE_CONTEXT_LOST';

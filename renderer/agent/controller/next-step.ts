@@ -1,10 +1,10 @@
 // What comes next for a request, as its record tells it. Whoever works on it asks after each turn of its model, and so does a window
 // that takes up what another one has left: it goes on at the very same place.
-import type {
-  AgentControllerEvent,
-  AgentControllerRun,
+import {
+  type AgentControllerEvent,
+  type AgentControllerRun,
+  CALL_OUTCOMES,
 } from '../../../config/contracts/agents/controller-runs.ts';
-import { CALL_OUTCOMES } from '../../../config/contracts/agents/controller-runs.ts';
 import type { ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import {
   isNonEmptyText,
@@ -18,7 +18,6 @@ import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import type { NormalizedToolCall } from '../turns/tool-calls.ts';
 import type { WrittenForm } from '../turns/written-replies.ts';
 import { type HostQuestionKind, normalizeQuestionRequest } from './questions.ts';
-import { isToBegin } from './starting.ts';
 import { type WayOn, wayOn } from './ways-on.ts';
 
 export type Call = NormalizedToolCall & Partial<ProviderToolCall>;
@@ -60,6 +59,14 @@ export type NextStep =
   | { readonly do: 'resume' };
 
 /** From then on whatever was replied before is told, or void. */
+/** What is known before a request has its way. */
+const BEGINNING = [
+  'run.started',
+  'creative-skill.resolved',
+  'workflow.resolved',
+  'media-agent.route.resolved',
+  'user.steering.accepted',
+];
 const TOLD =
   /^(?:stage\.prompt\.selected|controller\.continued|user\.(?:steering\.applied|verification\.)|run\.(?!started))/;
 const HEEDED = /^(?:executor\.completion|provider\.response|verifier|plan|route|goal|question)\./;
@@ -146,6 +153,10 @@ function afterReply(reply: Reply | undefined): NextStep | undefined {
   if (calls.length > 0) return { do: 'call', calls, settled, ...(written && { written }) };
   return since.some(({ type }) => HEEDED.test(type)) ? undefined : { do: 'read', text };
 }
+
+/** Also where its window closed before it had begun: nobody has heard of it yet. */
+const isToBegin = ({ status, events }: AgentControllerRun): boolean =>
+  status === 'running' && events.every(({ type }) => BEGINNING.includes(type));
 
 const KEPT = [
   'callId',

@@ -1,5 +1,6 @@
 // A message that is answered at once: talk, and what is only looked up. Nobody judges its answer, and its record lasts as long as that
 // takes. Where its model would change something, it is handed over before that is done: work has a record that outlives its window.
+
 import { isChange } from '../../../config/contracts/agents/agent-tools.ts';
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import type {
@@ -18,9 +19,9 @@ import type { AnsweredMessage } from '../learning/learning.ts';
 import type { AgentSkillHost } from '../skills/skill-host.ts';
 import type { TurnRequest } from '../turns/agent-transport.ts';
 import { type AgentController, createAgentController } from './controller.ts';
+import type { AddedContext, AnsweredAtOnce, ControllerHost } from './controller-host.ts';
 import { type NewRequest, newControllerRun } from './new-request.ts';
 import type { Call } from './next-step.ts';
-import type { AddedContext, AnsweredAtOnce, ControllerHost } from './provider-turns.ts';
 import { NO_TEXT } from './request-end.ts';
 import { createRunLog } from './run-log.ts';
 import { shownEnd } from './shown-end.ts';

@@ -1,11 +1,12 @@
 // What the workspace itself says to a model comes with every request, and somebody pays for it.
+
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { systemText } from '../../../config/contracts/agents/system-text.ts';
 import type { ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
-import type { ChatMessage } from '../../../local-backend/agents/drivers/chat-completions-driver.ts';
+import type { ChatMessage } from '../../../local-backend/agents/drivers/chat-message.ts';
 import { turnMessages } from '../../../local-backend/agents/transcripts/turn-messages.ts';
 import { systemPromptFor } from '../turns/system-prompt.ts';
 import type { RoleTexts } from './roles.ts';

@@ -1,4 +1,5 @@
 // The skill that a request is a job for, as its record tells it. What the user adds may make it a job for another one.
+
 import {
   agentAuthoredUserText,
   effectiveControllerUserText,
@@ -8,7 +9,7 @@ import { refineRouteCapabilities } from '../intent/route-refinement.ts';
 import type { CreativeSkillDecision } from '../skills/skill-routes.ts';
 import { skillNamedBy, skillQuestion, skillQuestionKind } from '../skills/unclear-skill.ts';
 import type { Asking } from './asking.ts';
-import type { ControllerHost } from './provider-turns.ts';
+import type { ControllerHost } from './controller-host.ts';
 import type { RunChanges } from './run-log.ts';
 
 const NONE: CreativeSkillDecision = { status: 'none', candidates: [], reason: 'no-semantic-match' };

@@ -1,6 +1,5 @@
 // How a request begins: the skill that it is a job for, its stages and its way, each written down as it is settled. Only what
 // can't be known is asked; everything else begins at once.
-import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import {
   agentAuthoredUserText,
   effectiveControllerUserText,
@@ -48,19 +47,6 @@ const FROM_PICTURE = [
   'Read the current canvas first and reuse a suitable picture that is there. Where there is none, make the reference picture first, and give 3d.generate its own card or asset as the source.',
   'An empty canvas is fine. Never create a placeholder model, and never call 3d.generate without a picture.',
 ].join('\n');
-
-/** What is known before a request has its way. */
-const BEGINNING = [
-  'run.started',
-  'creative-skill.resolved',
-  'workflow.resolved',
-  'media-agent.route.resolved',
-  'user.steering.accepted',
-];
-
-/** Also where its window closed before it had begun: nobody has heard of it yet. */
-export const isToBegin = ({ status, events }: AgentControllerRun): boolean =>
-  status === 'running' && events.every(({ type }) => BEGINNING.includes(type));
 
 export async function startRequest(host: StartHost): Promise<Next> {
   const { log } = host;

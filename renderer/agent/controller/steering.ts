@@ -1,9 +1,8 @@
 // What the user adds while his request is at work. It is written down at once, and heard at the next turn of the model.
-import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import type { AgentControllerRun, SteeringInput } from '../../../config/contracts/agents/controller-runs.ts';
 import {
   agentSteeringAuthoredText,
   effectiveControllerUserText,
-  type SteeringInput,
 } from '../../../config/contracts/agents/steering.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonBlank, isNonEmptyText } from '../../../config/contracts/json-values.ts';

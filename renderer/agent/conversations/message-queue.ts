@@ -1,6 +1,6 @@
 // What was written while an answer was still under way. It waits in the conversation itself, so that a restart loses nothing, and
 // is sent in its order; a message that the conversation has is never sent again.
-import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
+import type { AgentChatMessage, AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
 import {
   type ComposerReference,
   composerReferencesOf,
@@ -30,7 +30,6 @@ import {
   listOf,
   objectOf,
 } from '../../../config/contracts/json-values.ts';
-import type { AgentConversationStore } from './conversation-store.ts';
 import type { WrittenMessage } from './message-preparation.ts';
 import { normalizeQueuedRequestSnapshot, type QueuedRequest } from './queued-request.ts';
 
@@ -53,10 +52,14 @@ export interface AgentQueuedMessage {
 
 export type MessageQueue = readonly AgentQueuedMessage[];
 
+interface ConversationInState {
+  readonly state: { getState(): { readonly conversation: AgentConversation | undefined } };
+}
+
 export const MAX_QUEUED = 100;
 const STATUSES: readonly unknown[] = ['queued', 'sending', 'cancelled', 'failed'];
 
-export const allQueue = ({ state }: Pick<AgentConversationStore, 'state'>): MessageQueue => {
+export const allQueue = ({ state }: ConversationInState): MessageQueue => {
   const { conversation } = state.getState();
   return normalizeQueuedMessages(conversation?.queue, conversation?.projectId);
 };

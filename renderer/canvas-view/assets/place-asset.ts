@@ -1,7 +1,7 @@
 // Puts an asset of the project on the open canvas, with a node of its own.
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { computeNodeSize } from '../../../config/canvas-model/geometry/node-sizing.ts';
-import type { Size } from '../../../config/contracts/canvas-document.ts';
+import type { Point, Size } from '../../../config/contracts/canvas-document.ts';
 import { failureOf, finding } from '../../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
@@ -9,9 +9,11 @@ import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import type { CanvasEditing } from '../../model/canvas-editing.ts';
 import { showAlert } from '../../ui/notices/alerts.ts';
-import type { CanvasCommands } from '../canvas-commands.ts';
 
-type Places = Pick<CanvasCommands, 'freePlace' | 'show'>;
+interface Places {
+  freePlace(size: Size): Point;
+  show(nodeId: string): void;
+}
 
 /** A card asks for the asset that it shows to be kept on the canvas by itself. */
 export const PROMOTE_NODE_ASSET_EVENT = 'quillion:promote-node-asset';

@@ -6,9 +6,10 @@ import {
   canvasContextText,
   resolveConnectedInputSources,
 } from '../../../config/canvas-model/links/connected-inputs.ts';
-import type { ComfyInputValue, ComfySourceBinding } from '../../../config/contracts/comfy/comfy-run.ts';
+import type { ComfyInputValue } from '../../../config/contracts/comfy/comfy-run.ts';
 import { checkContinuityWorkflowClasses } from '../../../config/contracts/comfy/nimbra-continuity.ts';
 import type { ComfyRunRequest } from '../../../config/contracts/comfy/run-requests.ts';
+import type { ComfySourceBinding } from '../../../config/contracts/comfy/source-binding.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { findNimbraPromptInputs } from '../../../config/contracts/nimbra/prompt-inputs.ts';

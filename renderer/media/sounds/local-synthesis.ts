@@ -1,10 +1,7 @@
 // Makes sounds from their description without any model: rain, wind, fire and water from shaped noise, blows from the short
 // sounds that drawings use. The same words, length and seed give the same sound.
-import {
-  DRAWING_SOUND_RATE,
-  type DrawingCueKind,
-  drawingSoundPcm,
-} from '../../../config/contracts/drawing/drawingSound.ts';
+import type { DrawingCueKind } from '../../../config/contracts/drawing/drawing-scene.ts';
+import { DRAWING_SOUND_RATE, drawingSoundPcm } from '../../../config/contracts/drawing/drawingSound.ts';
 import { nextNoise } from '../../../config/contracts/drawing/noise.ts';
 import { defaultDrawingScene } from '../../../config/contracts/drawingAnimation.ts';
 import type { SoundChannel } from './sound-effect.ts';

@@ -1,4 +1,5 @@
 // The form that ComfyUI runs: nodes by id, in which an input holds its value or the output that feeds it.
+
 import {
   type ComfyPromptGraph,
   classOf,
@@ -11,7 +12,7 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
-import type { WorkflowGraphLink, WorkflowGraphNode } from './workflow-graph.ts';
+import type { WorkflowGraphLink, WorkflowGraphNode } from './graph-parts.ts';
 
 /** Other entries of a prompt are carried along untouched. */
 export const apiNodesOf = (prompt: unknown): ComfyPromptGraph =>

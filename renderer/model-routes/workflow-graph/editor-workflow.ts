@@ -1,11 +1,8 @@
 // Writes an edited workflow back in the editor's form.
+
 import { isObject, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
-import {
-  type ComfyWorkflowGraph,
-  isAllDigits,
-  type WorkflowGraphLink,
-  type WorkflowGraphNode,
-} from './workflow-graph.ts';
+import type { WorkflowGraphLink, WorkflowGraphNode } from './graph-parts.ts';
+import { type ComfyWorkflowGraph, isAllDigits } from './workflow-graph.ts';
 
 export function projectLiteGraphWorkflow(graph: ComfyWorkflowGraph): JsonObject {
   const { format, workflow, nodes, links, liteGraphProjection, liteGraphProjectionError } = graph;

@@ -7,13 +7,9 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import type { WorkflowGraphLink, WorkflowGraphNode } from './graph-parts.ts';
 import { promptAfter } from './prompt-after.ts';
-import {
-  type ComfyWorkflowGraph,
-  isAllDigits,
-  type WorkflowGraphLink,
-  type WorkflowGraphNode,
-} from './workflow-graph.ts';
+import { type ComfyWorkflowGraph, isAllDigits } from './workflow-graph.ts';
 
 export type NodePatch = Partial<Omit<WorkflowGraphNode, 'id' | 'raw'>>;
 export type NewLink = Omit<WorkflowGraphLink, 'id' | 'raw'> & { readonly id?: string };

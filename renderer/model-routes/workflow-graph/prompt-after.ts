@@ -2,9 +2,11 @@
  * What an edit changes in the prompt that ComfyUI runs. The editor knows more than a graph tells (inner nodes of subgraphs, nodes
  * that are passed over, wires without a line), and has written all of it into the prompt: whatever the edit leaves alone stays.
  */
+
 import { equalJson, isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { projectApiPrompt } from './api-prompt.ts';
-import type { ComfyWorkflowGraph, WorkflowGraphLink, WorkflowGraphNode } from './workflow-graph.ts';
+import type { WorkflowGraphLink, WorkflowGraphNode } from './graph-parts.ts';
+import type { ComfyWorkflowGraph } from './workflow-graph.ts';
 
 interface Feed {
   readonly to: string;

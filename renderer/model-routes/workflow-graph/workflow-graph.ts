@@ -2,6 +2,7 @@
  * A ComfyUI workflow as it is edited. It comes in the editor's form, which knows where the nodes lie, or in the form that
  * runs. Neither is ever invented from the other: what isn't trusted is said to be unavailable.
  */
+
 import {
   isFiniteNumber,
   isNonBlank,
@@ -12,6 +13,7 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { apiNodesOf, apiPromptLinks, titleOf, typeOf } from './api-prompt.ts';
+import type { WorkflowGraphLink, WorkflowGraphNode } from './graph-parts.ts';
 
 export interface ComfyWorkflowGraph {
   readonly format: 'litegraph' | 'api';
@@ -24,32 +26,6 @@ export interface ComfyWorkflowGraph {
   readonly apiProjectionError?: string;
   readonly nodes: readonly WorkflowGraphNode[];
   readonly links: readonly WorkflowGraphLink[];
-}
-
-export interface WorkflowGraphNode {
-  readonly id: string;
-  readonly type: string;
-  readonly title?: string;
-  readonly x: number;
-  readonly y: number;
-  /** Without those that links feed. */
-  readonly inputs: JsonObject;
-  readonly widgetValues: readonly unknown[];
-  readonly connectionInputs: readonly string[];
-  readonly raw?: unknown;
-}
-
-export interface WorkflowGraphLink {
-  readonly id: string;
-  readonly from: string;
-  readonly fromSlot: number;
-  readonly to: string;
-  readonly toSlot: number;
-  readonly dataType?: string;
-  readonly targetInputName?: string;
-  /** Where it is known from. */
-  readonly sourceEvidence?: 'litegraph-slot' | 'api-input' | 'user';
-  readonly raw?: readonly unknown[];
 }
 
 const COLUMNS = 5;

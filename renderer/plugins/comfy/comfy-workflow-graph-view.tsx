@@ -1,10 +1,8 @@
 import { type PointerEvent, useLayoutEffect, useRef, useState } from 'react';
 import type { Point } from '../../../config/contracts/canvas-document.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import type {
-  ComfyWorkflowGraph,
-  WorkflowGraphNode,
-} from '../../model-routes/workflow-graph/workflow-graph.ts';
+import type { WorkflowGraphNode } from '../../model-routes/workflow-graph/graph-parts.ts';
+import type { ComfyWorkflowGraph } from '../../model-routes/workflow-graph/workflow-graph.ts';
 
 export interface ComfyWorkflowGraphViewProps {
   graph: ComfyWorkflowGraph;

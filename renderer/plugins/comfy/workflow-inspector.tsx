@@ -5,7 +5,7 @@ import type { Said } from '../../../config/contracts/messages/said.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { ComfyNativeFieldInput } from '../../media-actions/workflows/comfy-field-input.tsx';
 import { type ComfyNodeField, comfyNodeCatalog } from '../../media-actions/workflows/comfy-node-catalog.ts';
-import type { WorkflowGraphNode } from '../../model-routes/workflow-graph/workflow-graph.ts';
+import type { WorkflowGraphNode } from '../../model-routes/workflow-graph/graph-parts.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { TextArea } from '../../ui/controls/field.tsx';
 import type { ComfyEditor, ComfyEditorState } from './comfy-editor.ts';

@@ -1,11 +1,11 @@
 // A workflow as its card stores it: in the form in which it came, and in the form that runs.
 
-import type { ComfySourceBinding } from '../../../config/contracts/comfy/comfy-run.ts';
+import type { ComfySourceBinding } from '../../../config/contracts/comfy/source-binding.ts';
 import { clone, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { projectLiteGraphWorkflow } from '../../model-routes/workflow-graph/editor-workflow.ts';
+import type { WorkflowGraphNode } from '../../model-routes/workflow-graph/graph-parts.ts';
 import {
   type ComfyWorkflowGraph,
-  type WorkflowGraphNode,
   workflowApiPrompt,
 } from '../../model-routes/workflow-graph/workflow-graph.ts';
 

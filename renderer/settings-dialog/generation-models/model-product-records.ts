@@ -1,11 +1,10 @@
 // The records of one model product, as a person edits them: the product with all that it depends on, and no more.
+
 import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { loraFits } from '../../../config/contracts/models/lora-choices.ts';
-import type {
-  Collection,
-  ModelProductConfiguration,
-} from '../../../config/contracts/models/model-product.ts';
+import type { ModelProductConfiguration } from '../../../config/contracts/models/model-product.ts';
+import type { Collection } from '../../../config/contracts/models/registry/check.ts';
 import {
   type ModelRecordPatch,
   modelProductRecordFieldPatches,

@@ -2,8 +2,8 @@
 // each input, connected as the template declares, or no block at all.
 import { failure } from '../../failure.ts';
 import { isCount, type JsonObject, listOf, objectOf } from '../../json-values.ts';
-import type { ComfySourceBinding } from '../comfy-run.ts';
 import type { ComfyPromptGraph } from '../prompt-graph.ts';
+import type { ComfySourceBinding } from '../source-binding.ts';
 import {
   consumersOf,
   copySubgraph,

@@ -1,8 +1,19 @@
 // What the checks of all collections share: the first rule that fails is told by its field.
 import { failure } from '../../failure.ts';
 import type { JsonObject } from '../../json-values.ts';
-import type { Collection } from '../model-product.ts';
 import { areRecords, isRecordId } from './record-values.ts';
+
+/** Merging, patching and checking go through the collections in this order. */
+export const COLLECTIONS = Object.freeze([
+  'artifacts',
+  'capabilityProfiles',
+  'componentSets',
+  'executionProfiles',
+  'loras',
+  'products',
+  'aliases',
+] as const);
+export type Collection = (typeof COLLECTIONS)[number];
 
 export type RegistryRecord = JsonObject & { readonly id: string };
 export type RegistryRecords = Readonly<Record<Collection, readonly RegistryRecord[]>>;

@@ -1,6 +1,7 @@
 // A registry for tests and measurements: an image product of three weights, with one LoRA, and one that ships disabled.
+
 import type { JsonObject } from '../../json-values.ts';
-import type { Collection } from '../model-product.ts';
+import type { Collection } from './check.ts';
 
 type ExampleRegistry = Record<Collection, JsonObject[]> & {
   schemaVersion: number;

@@ -1,13 +1,9 @@
 // Changes of single fields of the registry's records. A list of them is applied whole or not at all.
+
 import { clone, equalJson, hasOnly, isObject, isTextUpTo, type JsonObject } from '../../json-values.ts';
 import { isUnsafeName } from '../../values/plain-json.ts';
-import {
-  COLLECTIONS,
-  type Collection,
-  MODEL_PRODUCT_RECORD_PATCH_LIMIT,
-  type ModelProductFragment,
-} from '../model-product.ts';
-import { ensureRegistry } from './check.ts';
+import { MODEL_PRODUCT_RECORD_PATCH_LIMIT, type ModelProductFragment } from '../model-product.ts';
+import { COLLECTIONS, type Collection, ensureRegistry } from './check.ts';
 import { isRecordId } from './record-values.ts';
 import { validateModelProductConfiguration } from './registry-check.ts';
 

@@ -1,9 +1,11 @@
 // The check of the whole registry, or of a part of it. Its order counts: the first rule that fails is the answer.
+
 import { isObject, type JsonObject, listOf } from '../../json-values.ts';
-import { COLLECTIONS, type ModelProductConfiguration, type ModelProductFragment } from '../model-product.ts';
+import type { ModelProductConfiguration, ModelProductFragment } from '../model-product.ts';
 import { requireArtifact } from './artifacts.ts';
 import { requireCapabilityProfile } from './capability-profiles.ts';
 import {
+  COLLECTIONS,
   ensureRegistry,
   type RegistryCheck,
   type RegistryRecords,

@@ -1,11 +1,15 @@
 // How the chosen combination of weights, LoRAs and settings compares with what the model's author recommends. It advises:
 // no status of the product depends on it.
+
 import type { ControlValue } from '../model-controls.ts';
-import type { ConfigurationFitTemplate, ModelRuntimeContext } from './product-runtime.ts';
-import type { Fitness, RuntimeFitnessCheck } from './runtime-checks.ts';
-import type { ConfigurationRecipe, ModelRuntimePolicy } from './runtime-policy.ts';
-import { isVersionAtLeast } from './runtime-policy.ts';
-import type { RuntimeScene } from './runtime-scene.ts';
+import type { RuntimeFitnessCheck } from './runtime-checks.ts';
+import { type ConfigurationRecipe, isVersionAtLeast, type ModelRuntimePolicy } from './runtime-policy.ts';
+import type {
+  ConfigurationFitTemplate,
+  Fitness,
+  ModelRuntimeContext,
+  RuntimeScene,
+} from './runtime-scene.ts';
 
 type ReadTemplate = Exclude<ConfigurationFitTemplate, { readonly issue: string }>;
 

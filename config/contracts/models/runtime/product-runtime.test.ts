@@ -2,13 +2,11 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import {
   evaluateModelRuntime,
-  type ModelRuntimeContext,
   modelPerformanceTuningCandidates,
   resolveModelPerformanceTuning,
 } from './product-runtime.ts';
-import type { ModelRuntimePolicy } from './runtime-policy.ts';
-import { isVersionAtLeast } from './runtime-policy.ts';
-import type { ModelRuntimeEvidence } from './runtime-scene.ts';
+import { isVersionAtLeast, type ModelRuntimePolicy } from './runtime-policy.ts';
+import type { ModelRuntimeContext, ModelRuntimeEvidence } from './runtime-scene.ts';
 
 const operation = 'scaled_mm_fp8';
 const policy: ModelRuntimePolicy = {

@@ -1,4 +1,5 @@
 // Whether this machine suits a product, as far as the evidence goes. What isn't known is "unknown": it forbids nothing.
+
 import { type JsonObject, listOf } from '../../json-values.ts';
 import type { ControlValue, ModelControl } from '../model-controls.ts';
 import type { TemplateBinding } from '../model-product.ts';
@@ -7,7 +8,6 @@ import {
   alternativesCheck,
   deviceChecks,
   environmentChecks,
-  type Fitness,
   type RuntimeFitnessCheck,
   requirementChecks,
   storageChecks,
@@ -15,57 +15,14 @@ import {
 } from './runtime-checks.ts';
 import { type ModelRuntimePolicy, type RuntimeTuning, validateModelRuntimePolicy } from './runtime-policy.ts';
 import {
+  type Fitness,
+  type ModelRuntimeAlternative,
+  type ModelRuntimeContext,
   type ModelRuntimeEvidence,
   type OperationRoute,
   type RuntimeScene,
   runtimeScene,
 } from './runtime-scene.ts';
-
-/** Another configured product that does the same. */
-export interface ModelRuntimeAlternative {
-  readonly productId: string;
-  readonly label: string;
-  readonly status: Fitness;
-  readonly acceleration: OperationRoute;
-  readonly primaryAcceleration?: OperationRoute;
-  readonly configured: boolean;
-  readonly reason: string;
-}
-
-/** What a mode's reviewed workflow was seen to do with the declared defaults. */
-export type ConfigurationFitTemplate =
-  | { readonly modeId: string; readonly issue: string }
-  | {
-      readonly modeId: string;
-      readonly issue?: undefined;
-      readonly loraIds: readonly string[];
-      readonly loraApplications: readonly {
-        readonly id: string;
-        readonly strengths?: Readonly<Record<string, number>>;
-        readonly bindingVerified?: boolean;
-        readonly onModelPath?: boolean;
-        readonly issue?: string;
-      }[];
-      readonly observations: readonly {
-        readonly classType: string;
-        readonly parameter: string;
-        readonly value: ControlValue;
-      }[];
-      readonly attention: {
-        readonly sparse: readonly { readonly classType: string; readonly method?: string }[];
-        readonly dense: readonly { readonly classType: string; readonly attention?: string }[];
-      };
-    };
-
-export interface ModelRuntimeContext extends JsonObject {
-  readonly configuration?: {
-    readonly product?: { readonly primaryArtifactId: string };
-    readonly componentSet?: { readonly components: readonly { readonly artifactId: string }[] };
-    readonly executionProfile?: { readonly runtimePolicy?: Partial<ModelRuntimePolicy> };
-  };
-  readonly configurationFitTemplates?: readonly ConfigurationFitTemplate[];
-  readonly alternatives?: readonly ModelRuntimeAlternative[];
-}
 
 export interface ModelRuntimeAssessment {
   readonly status: Fitness;

@@ -1,8 +1,7 @@
 // What is shown of a machine's fitness for a product, one finding at a time.
-import type { RuntimeRequirement } from './runtime-policy.ts';
-import type { RuntimeScene, StoredWeight } from './runtime-scene.ts';
 
-export type Fitness = 'supported' | 'unsupported' | 'unknown';
+import type { RuntimeRequirement } from './runtime-policy.ts';
+import type { Fitness, RuntimeScene, StoredWeight } from './runtime-scene.ts';
 
 export interface RuntimeFitnessCheck {
   readonly id: string;

@@ -1,7 +1,56 @@
 // What is known of the machine, its Python environment and the running ComfyUI, read in the light of a product's policy.
+
 import { type JsonObject, listOf } from '../../json-values.ts';
-import type { ModelRuntimeContext } from './product-runtime.ts';
+import type { ControlValue } from '../model-controls.ts';
 import type { ModelRuntimePolicy, RuntimeRequirement } from './runtime-policy.ts';
+
+/** Another configured product that does the same. */
+export interface ModelRuntimeAlternative {
+  readonly productId: string;
+  readonly label: string;
+  readonly status: Fitness;
+  readonly acceleration: OperationRoute;
+  readonly primaryAcceleration?: OperationRoute;
+  readonly configured: boolean;
+  readonly reason: string;
+}
+
+/** What a mode's reviewed workflow was seen to do with the declared defaults. */
+export type ConfigurationFitTemplate =
+  | { readonly modeId: string; readonly issue: string }
+  | {
+      readonly modeId: string;
+      readonly issue?: undefined;
+      readonly loraIds: readonly string[];
+      readonly loraApplications: readonly {
+        readonly id: string;
+        readonly strengths?: Readonly<Record<string, number>>;
+        readonly bindingVerified?: boolean;
+        readonly onModelPath?: boolean;
+        readonly issue?: string;
+      }[];
+      readonly observations: readonly {
+        readonly classType: string;
+        readonly parameter: string;
+        readonly value: ControlValue;
+      }[];
+      readonly attention: {
+        readonly sparse: readonly { readonly classType: string; readonly method?: string }[];
+        readonly dense: readonly { readonly classType: string; readonly attention?: string }[];
+      };
+    };
+
+export interface ModelRuntimeContext extends JsonObject {
+  readonly configuration?: {
+    readonly product?: { readonly primaryArtifactId: string };
+    readonly componentSet?: { readonly components: readonly { readonly artifactId: string }[] };
+    readonly executionProfile?: { readonly runtimePolicy?: Partial<ModelRuntimePolicy> };
+  };
+  readonly configurationFitTemplates?: readonly ConfigurationFitTemplate[];
+  readonly alternatives?: readonly ModelRuntimeAlternative[];
+}
+
+export type Fitness = 'supported' | 'unsupported' | 'unknown';
 
 /** A member that is missing isn't known. */
 export interface ModelRuntimeEvidence {

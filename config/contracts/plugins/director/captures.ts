@@ -1,10 +1,11 @@
 // Pictures of the stage: which ones are asked for, and whether what was drawn is that.
+
 import { isFiniteNumber, isNonEmptyText, isText, type JsonObject } from '../../json-values.ts';
 import type { StagedSnapshots } from '../../media/director-snapshots.ts';
 import { DIRECTOR_VIEWS } from '../director-stage-methods.ts';
-import { compileCodeModel, type DirectorCodeModel } from './code-model.ts';
+import { compileCodeModel } from './code-model.ts';
 import { resolveCodeModel } from './entities.ts';
-import { DirectorError, type DirectorScene, type Vector } from './scene.ts';
+import { type DirectorCodeModel, DirectorError, type DirectorScene, type Vector } from './scene.ts';
 
 export type CaptureView = (typeof DIRECTOR_VIEWS)[number];
 export interface MultiView {

@@ -1,4 +1,5 @@
 // Models that are described part by part: boxes, balls and the like, never code.
+
 import {
   isFiniteNumber,
   isNonEmptyText,
@@ -9,40 +10,18 @@ import {
   objectOf,
   textOf,
 } from '../../json-values.ts';
-import { DirectorError, type DirectorScene, type Vector } from './scene.ts';
+import {
+  type CodeModelPart,
+  type CodeModelTransform,
+  type DirectorCodeModel,
+  DirectorError,
+  type DirectorScene,
+  PRIMITIVES,
+  type Vector,
+} from './scene.ts';
 import { isVector } from './scene-data.ts';
 
 export const CODE_MODEL_FORMAT = 'director-code-model.v1';
-export const PRIMITIVES = ['box', 'sphere', 'cylinder', 'cone', 'torus', 'capsule'] as const;
-
-export interface CodeModelTransform {
-  position: Vector;
-  rotation: Vector;
-  scale: Vector;
-}
-
-export interface CodeModelPart {
-  id: string;
-  primitive: (typeof PRIMITIVES)[number];
-  dimensions: readonly number[];
-  material: { color: string; roughness: number; metalness: number; opacity: number; kind: string };
-  transform: CodeModelTransform;
-  visible: boolean;
-  /** A rough one, to be worked out later. */
-  blockout: boolean;
-  provenance?: unknown;
-}
-
-export interface DirectorCodeModel extends CodeModelTransform {
-  format: string;
-  id: string;
-  label: string;
-  uniformScale: number;
-  visible: boolean;
-  parts: CodeModelPart[];
-  partOverrides: Record<string, Partial<CodeModelTransform> & { visible?: boolean }>;
-  referencePath?: string;
-}
 
 export interface CodeModelIssue {
   code: string;

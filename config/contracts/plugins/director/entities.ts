@@ -1,7 +1,7 @@
 // Everything on the stage that has an id. Who names a part of the id means the only one that begins so.
+
 import { isText, type JsonObject, textOf } from '../../json-values.ts';
-import type { DirectorCodeModel } from './code-model.ts';
-import { DirectorError, type DirectorScene } from './scene.ts';
+import { type DirectorCodeModel, DirectorError, type DirectorScene } from './scene.ts';
 
 export type EntityKind = 'character' | 'prop' | 'model' | 'codeModel' | 'camPath' | 'motion';
 

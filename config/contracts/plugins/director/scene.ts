@@ -1,5 +1,35 @@
 // What a card of the 3D stage holds. Lengths are metres with y upwards and the ground at 0, angles degrees, times milliseconds.
-import type { DirectorCodeModel } from './code-model.ts';
+
+export interface CodeModelTransform {
+  position: Vector;
+  rotation: Vector;
+  scale: Vector;
+}
+
+export const PRIMITIVES = ['box', 'sphere', 'cylinder', 'cone', 'torus', 'capsule'] as const;
+
+export interface CodeModelPart {
+  id: string;
+  primitive: (typeof PRIMITIVES)[number];
+  dimensions: readonly number[];
+  material: { color: string; roughness: number; metalness: number; opacity: number; kind: string };
+  transform: CodeModelTransform;
+  visible: boolean;
+  /** A rough one, to be worked out later. */
+  blockout: boolean;
+  provenance?: unknown;
+}
+
+export interface DirectorCodeModel extends CodeModelTransform {
+  format: string;
+  id: string;
+  label: string;
+  uniformScale: number;
+  visible: boolean;
+  parts: CodeModelPart[];
+  partOverrides: Record<string, Partial<CodeModelTransform> & { visible?: boolean }>;
+  referencePath?: string;
+}
 
 export type Vector = readonly [x: number, y: number, z: number];
 

@@ -1,11 +1,9 @@
 // A changed registry of model products as the smallest write that brings it about.
+
 import { failure } from '../../../../config/contracts/failure.ts';
 import { clone, equalJson, type JsonObject } from '../../../../config/contracts/json-values.ts';
-import {
-  COLLECTIONS,
-  type Collection,
-  MODEL_PRODUCT_RECORD_PATCH_LIMIT,
-} from '../../../../config/contracts/models/model-product.ts';
+import { MODEL_PRODUCT_RECORD_PATCH_LIMIT } from '../../../../config/contracts/models/model-product.ts';
+import { COLLECTIONS, type Collection } from '../../../../config/contracts/models/registry/check.ts';
 import {
   type ModelRecordPatch,
   modelProductRecordFieldPatches,

@@ -1,5 +1,6 @@
 // A public repository as a source of skills: each folder with a SKILL.md is one. Every file is held to the id that the
 // repository gives for it.
+
 import { posix } from 'node:path';
 import {
   SKILL_PACKAGE_LIMITS,
@@ -9,8 +10,7 @@ import { listOf, objectOf, textOf } from '../../../../config/contracts/json-valu
 import { catalogName, catalogRelativePath } from '../../../../config/contracts/values/catalog-names.ts';
 import { parseFrontmatter } from '../../../files/catalog-files.ts';
 import { gitBlobId } from '../../../files/git-blob-id.ts';
-import type { ReadMarket } from './market-reader.ts';
-import type { MarketEntry } from './market-source.ts';
+import type { MarketEntry, ReadMarket } from './market-reader.ts';
 
 const WEB_HOST = 'github.com';
 const API_ORIGIN = 'https://api.github.com';

@@ -1,4 +1,12 @@
 // Reads what a market sends: within a time, up to a size, and from nowhere but the address that was asked.
+import type { SkillPackage } from '../../../../config/contracts/agents/skill-catalog.ts';
+import type { SkillMarketListing } from '../../../../config/contracts/agents/skill-market.ts';
+
+export interface MarketEntry
+  extends Omit<SkillMarketListing, 'installed' | 'installedVersion' | 'updateAvailable'> {
+  /** What it holds is checked when it is installed. */
+  load(): Promise<SkillPackage>;
+}
 
 export interface MarketRead {
   timeoutMs: number;

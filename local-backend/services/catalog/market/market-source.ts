@@ -1,23 +1,13 @@
 // A source of the market, by its address: the list of skills at one place, or a repository that holds them.
-import type { SkillPackage } from '../../../../config/contracts/agents/skill-catalog.ts';
-import type {
-  SkillMarketConfig,
-  SkillMarketListing,
-} from '../../../../config/contracts/agents/skill-market.ts';
+import type { SkillMarketConfig } from '../../../../config/contracts/agents/skill-market.ts';
 import { isWrittenDigest, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
 import { githubSkillMarket, readGitHubSkills } from './github-skills.ts';
-import { PACKAGE_MAX_BYTES, type ReadMarket } from './market-reader.ts';
+import { type MarketEntry, PACKAGE_MAX_BYTES, type ReadMarket } from './market-reader.ts';
 
 export const MAX_MARKET_SOURCES = 16;
 const DEFAULT_TIMEOUT_MS = 8000;
 const NAME = /^[a-z0-9][a-z0-9._-]{0,127}$/;
-
-export interface MarketEntry
-  extends Omit<SkillMarketListing, 'installed' | 'installedVersion' | 'updateAvailable'> {
-  /** What it holds is checked when it is installed. */
-  load(): Promise<SkillPackage>;
-}
 
 export function safeUrl(value: unknown): string {
   const url = URL.parse(textOf(value).trim());

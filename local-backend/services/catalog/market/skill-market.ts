@@ -14,9 +14,8 @@ import { atomicJson, keepDamaged, readJson } from '../../../files/atomic-file.ts
 import { createSerialWork } from '../../../processes/serial-work.ts';
 import type { SkillCatalogService } from '../skills/skill-catalog.ts';
 import { githubSkillMarket } from './github-skills.ts';
-import { createMarketReader } from './market-reader.ts';
+import { createMarketReader, type MarketEntry } from './market-reader.ts';
 import {
-  type MarketEntry,
   normalizeMarketConfig,
   normalizeMarketSource,
   readMarketSource,

@@ -19,13 +19,13 @@ import {
 } from '../../../../config/contracts/comfy/comfy-input-constraints.ts';
 import type {
   ComfyInputValue,
-  ComfySourceBinding,
   RunEndpoint,
   SourceReference,
   UnusedSourceReference,
 } from '../../../../config/contracts/comfy/comfy-run.ts';
 import type { CompiledRequest, TextBinding } from '../../../../config/contracts/comfy/product-execution.ts';
 import { type ComfyPromptGraph, isComfyConnection } from '../../../../config/contracts/comfy/prompt-graph.ts';
+import type { ComfySourceBinding } from '../../../../config/contracts/comfy/source-binding.ts';
 import {
   isNonBlank,
   isNonEmptyText,

@@ -1,7 +1,7 @@
 // The page says which material it saw on each connected node: one that shows another by now must not be used in its place.
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
-import type { ComfySourceBinding } from '../../../../config/contracts/comfy/comfy-run.ts';
+import type { ComfySourceBinding } from '../../../../config/contracts/comfy/source-binding.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import { isNonEmptyText, isObject, type JsonObject } from '../../../../config/contracts/json-values.ts';
 

@@ -2,7 +2,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
-import type { ComfyRunReceipt, ComfySourceBinding } from '../../../../config/contracts/comfy/comfy-run.ts';
+import type { ComfyRunReceipt } from '../../../../config/contracts/comfy/comfy-run.ts';
+import type { ComfySourceBinding } from '../../../../config/contracts/comfy/source-binding.ts';
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 import { projectComfyClipContinuation } from './clip-continuation.ts';
 import { type CoverageRequest, resolveComfyVideoInputCoverage } from './input-coverage.ts';

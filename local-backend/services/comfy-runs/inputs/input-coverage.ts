@@ -7,12 +7,9 @@ import {
   isLegacyComfyOutputSourceEdge,
 } from '../../../../config/canvas-model/links/connected-inputs.ts';
 import type { CanvasEdge, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
-import type {
-  ComfyRunReceipt,
-  ComfySourceBinding,
-  UnusedSourceReference,
-} from '../../../../config/contracts/comfy/comfy-run.ts';
+import type { ComfyRunReceipt, UnusedSourceReference } from '../../../../config/contracts/comfy/comfy-run.ts';
 import type { ProductExecution } from '../../../../config/contracts/comfy/product-execution.ts';
+import type { ComfySourceBinding } from '../../../../config/contracts/comfy/source-binding.ts';
 import { failureOf } from '../../../../config/contracts/failure.ts';
 import {
   isDigest,

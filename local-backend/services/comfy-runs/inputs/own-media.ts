@@ -1,10 +1,10 @@
 // An edit works on what the node itself shows, which needs no edge: a picture or a film, often with a region marked in it.
 
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
-import type { ComfySourceBinding } from '../../../../config/contracts/comfy/comfy-run.ts';
 import type { ImageRegionMask } from '../../../../config/contracts/comfy/compiler/image-region-mask.ts';
 import type { VideoRegionMask } from '../../../../config/contracts/comfy/compiler/video-region.ts';
 import type { CompiledRequest } from '../../../../config/contracts/comfy/product-execution.ts';
+import type { ComfySourceBinding } from '../../../../config/contracts/comfy/source-binding.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import { isObject, type JsonObject } from '../../../../config/contracts/json-values.ts';
 import { IMAGE_REGION_EDITS } from '../../../../config/contracts/media/media-actions.ts';

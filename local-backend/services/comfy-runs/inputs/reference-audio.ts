@@ -1,4 +1,5 @@
 // A recording that gives a workflow its voice. Only a workflow that was reviewed for that, unchanged, may take one.
+
 import {
   comfyInputField,
   type NodeCatalogue,
@@ -14,7 +15,7 @@ import {
   objectOf,
 } from '../../../../config/contracts/json-values.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
-import type { FrozenPolicyPort, RunWorkflow, WorkflowCatalogPort } from '../run-preparation.ts';
+import type { FrozenPolicyPort, RunWorkflow, WorkflowCatalogPort } from '../run-workflow.ts';
 import { readComfyAudioVoiceCatalog, type VoiceWorkflowBinding, valueAt } from '../voice-catalog.ts';
 import type { StagingCollaborators } from './source-staging.ts';
 

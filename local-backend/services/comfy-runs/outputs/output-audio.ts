@@ -1,4 +1,5 @@
 // The sound of a run as people hear it: its voice adjusted, or a short taste of it that is stored nowhere.
+
 import { createReadStream } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
@@ -13,7 +14,7 @@ import {
   type SpeechPreview,
   speechPreviewBytes,
 } from '../../../media/recipes/speech-preview.ts';
-import type { OutputEdit } from './output-promotion.ts';
+import type { OutputEdit } from './settled-output.ts';
 
 type Download = (run: ComfyRunReceipt, output: ComfyRunOutput, maxBytes: number) => Promise<StagedOutput>;
 

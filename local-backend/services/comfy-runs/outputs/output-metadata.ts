@@ -1,10 +1,11 @@
 // What an asset tells of the run that it comes from.
+
 import type { ComfyRunOutput, SourceReference } from '../../../../config/contracts/comfy/comfy-run.ts';
 import { type JsonObject, pick } from '../../../../config/contracts/json-values.ts';
 import { mediaLineageFields, mediaLineageFormat } from '../../../../config/contracts/media/media-lineage.ts';
 import type { MediaProbeResult } from '../../../assets/media-probe-service.ts';
 import type { ComfyOutputDescriptor } from './output-identity.ts';
-import type { OutputEdit, Promotion } from './output-promotion.ts';
+import type { OutputEdit, Promotion } from './settled-output.ts';
 
 const REFERENCE_FIELDS: (keyof SourceReference)[] = [
   'assetId',

@@ -2,6 +2,7 @@
  * Brings the results of a finished run into the project: each becomes an asset and a node, linked to what it was made from,
  * exactly once, also when the call is repeated or an earlier one was cut off.
  */
+
 import { randomUUID } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { canvasModeOf } from '../../../../config/canvas-model/geometry/node-geometry.ts';
@@ -49,26 +50,16 @@ import { mediaFieldsOf, metadataOf } from './output-metadata.ts';
 import { stagedAsPng } from './output-picture.ts';
 import { type LocalEditPorts, settleLocalEdit } from './settle-local-edit.ts';
 import {
-  type AppliedEdit,
   createSettledOutputs,
   exportedName,
   materialized,
+  type OutputEdit,
+  type Promotion,
   type SettlementCollaborators,
 } from './settled-output.ts';
 import { forgetShownFiles, keptShownFile, viewPath } from './shown-files.ts';
 
 const UNSIZED: Size = { width: 360, height: 280 };
-
-/** A result as it is stored, after its region was put back or its voice changed. */
-export interface OutputEdit extends AppliedEdit {
-  staged: StagedOutput;
-  mimeType?: string;
-  media?: JsonObject;
-  /** Of the file as ComfyUI made it. */
-  rawOutputSha256?: string;
-  /** Fails when the picture that it belongs into has changed. */
-  validateSnapshot?(snapshot: ProjectSnapshot): Promise<void>;
-}
 
 export interface PromotionCollaborators extends SettlementCollaborators, LocalEditPorts {
   runService: Pick<ComfyRunService, 'status' | 'withOutputRuntime' | 'recordPerformanceMilestone'>;
@@ -79,15 +70,6 @@ export interface PromotionCollaborators extends SettlementCollaborators, LocalEd
   mediaProbe: Pick<MediaProbeService, 'probe' | 'inspect'>;
   audioSource: Pick<ReturnType<typeof createAudioSource>, 'replacementBasis' | 'isGenerationRequired'>;
   fetchImpl?: typeof fetch;
-}
-
-export interface Promotion {
-  run: ComfyRunReceipt;
-  attachClipId?: string;
-  preserveSource: boolean;
-  position?: Point;
-  primaryVideo?: ComfyRunOutput;
-  primaryAudio?: ComfyRunOutput;
 }
 
 const DOWNLOAD_MS = 60_000;

@@ -6,7 +6,7 @@
 import { failure } from '../../../../config/contracts/failure.ts';
 import { IMAGE_REGION_EDITS } from '../../../../config/contracts/media/media-actions.ts';
 import type { LocalEditRequest, LocalEditSettlement } from '../../../media/local-edits/local-edit.ts';
-import type { OutputEdit } from './output-promotion.ts';
+import type { OutputEdit } from './settled-output.ts';
 
 export interface LocalEditPorts {
   settleImageAnnotation?(request: LocalEditRequest): Promise<LocalEditSettlement>;

@@ -1,9 +1,10 @@
 // The steps that make the settlement of a result repeatable: finding one that is settled already, linking it to what it was
 // made from, and its copy in the project's "exports" folder.
+
 import { createReadStream, existsSync } from 'node:fs';
 import { link, rm } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
-import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, Point } from '../../../../config/contracts/canvas-document.ts';
 import type {
   ComfyRunOutput,
   ComfyRunReceipt,
@@ -24,6 +25,7 @@ import type { FileIdentity } from '../../../files/file-identity.ts';
 import { makeFolderIn } from '../../../files/folder-in.ts';
 import { copyHashed, hashInBlocks } from '../../../files/metered-copy.ts';
 import type { ProjectFileStorage, StagedFile } from '../../../files/project-file-storage.ts';
+import type { StagedOutput } from '../../../media/local-edits/local-edit.ts';
 import { mediaUrlOf } from '../../../media/settlement/generated-output.ts';
 import {
   type ComfyOutputDescriptor,
@@ -32,6 +34,26 @@ import {
   outputAssetId,
   outputEdgeId,
 } from './output-identity.ts';
+
+/** A result as it is stored, after its region was put back or its voice changed. */
+export interface OutputEdit extends AppliedEdit {
+  staged: StagedOutput;
+  mimeType?: string;
+  media?: JsonObject;
+  /** Of the file as ComfyUI made it. */
+  rawOutputSha256?: string;
+  /** Fails when the picture that it belongs into has changed. */
+  validateSnapshot?(snapshot: ProjectSnapshot): Promise<void>;
+}
+
+export interface Promotion {
+  run: ComfyRunReceipt;
+  attachClipId?: string;
+  preserveSource: boolean;
+  position?: Point;
+  primaryVideo?: ComfyRunOutput;
+  primaryAudio?: ComfyRunOutput;
+}
 
 export interface SettlementCollaborators {
   projectRepository: {

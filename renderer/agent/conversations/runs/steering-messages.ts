@@ -1,13 +1,14 @@
 // What a user has added to a request at work: of that, only what the project has counts.
+
 import type { AgentChatMessage } from '../../../../config/contracts/agents/chat-message.ts';
 import { composerReferencesOf } from '../../../../config/contracts/agents/composer-references.ts';
 import type {
   AgentControllerEvent,
   AgentControllerRun,
+  ControllerSteeringState,
 } from '../../../../config/contracts/agents/controller-runs.ts';
 import {
   acceptedSteeringInputs,
-  type ControllerSteeringState,
   controllerSteeringState,
 } from '../../../../config/contracts/agents/steering.ts';
 import { isText, listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';

@@ -1,4 +1,5 @@
 // Pictures of the stage for whoever has to judge it: moments of the timeline, and models from their fixed sides.
+
 import {
   Box3,
   Color,
@@ -20,8 +21,10 @@ import {
   SurfaceAbortError,
   sheetGridOf,
 } from '../../../../config/contracts/plugins/director/captures.ts';
-import type { DirectorCodeModel } from '../../../../config/contracts/plugins/director/code-model.ts';
-import { DirectorError } from '../../../../config/contracts/plugins/director/scene.ts';
+import {
+  type DirectorCodeModel,
+  DirectorError,
+} from '../../../../config/contracts/plugins/director/scene.ts';
 import { randomUUID } from '../../../../config/contracts/values/random-uuid.ts';
 import { buildCodeModelObject } from './code-model-object.ts';
 import { frameCodeModelBounds } from './framing.ts';

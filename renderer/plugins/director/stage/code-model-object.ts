@@ -1,4 +1,5 @@
 // A model that was described part by part, as something to draw.
+
 import {
   BoxGeometry,
   type BufferGeometry,
@@ -12,12 +13,12 @@ import {
   SphereGeometry,
   TorusGeometry,
 } from 'three';
-import {
-  type CodeModelPart,
-  type DirectorCodeModel,
-  requireCodeModel,
-} from '../../../../config/contracts/plugins/director/code-model.ts';
-import type { Vector } from '../../../../config/contracts/plugins/director/scene.ts';
+import { requireCodeModel } from '../../../../config/contracts/plugins/director/code-model.ts';
+import type {
+  CodeModelPart,
+  DirectorCodeModel,
+  Vector,
+} from '../../../../config/contracts/plugins/director/scene.ts';
 
 const radians = (degrees: Vector) => degrees.map(MathUtils.degToRad) as unknown as Vector;
 

@@ -1,0 +1,3 @@
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+
+export type ChatMessage = Readonly<{ role: string; content?: unknown } & JsonObject>;
