@@ -79,7 +79,7 @@ export const DIRECTOR_STAGE_METHODS = Object.freeze([
     'Change the 3D stage by an ordered list of operations, all of them or none. A stage that is new holds a character "actor-main" and the camera "camera-main". With validateOnly nothing is written.',
     closed({
       surfaceNodeId,
-      description: filledText,
+      description: optional(filledText),
       validateOnly: optional(flag),
       operations: list(
         described(

@@ -15,8 +15,10 @@ test('methods of editors take what they say, and nothing else', () => {
     ['model.capture', { views: ['bottom'] }, false],
     ['model.capture', { ids: ['a', 'b', 'c', 'd', 'e'] }, false],
     ['model.capture', { size: 1280 }, true],
-    ['scene.edit', { operations: [operation] }, false],
-    ['scene.edit', { description: 'Look', operations: [operation] }, true],
+    // What a call does is told to its user anyway.
+    ['scene.edit', { operations: [operation] }, true],
+    ['project.edit', { operations: [{ type: 'add_marker', atSec: 1 }] }, true],
+    ['scene.edit', { description: 'Look', operations: [] }, false],
     ['scene.edit', { description: 'Look', operations: Array(51).fill(operation) }, false],
     ['scene.snapshot', { aspect: 0 }, false],
     ['scene.snapshot', { aspect: '21:9' }, false],

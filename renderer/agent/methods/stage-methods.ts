@@ -25,6 +25,8 @@ import { createEditorCalls, type EditorHost, NO_EDITORS } from './editor-calls.t
 import { ownMethod } from './method-rows.ts';
 
 const PLUGIN = 'plugin:3d-director-stage';
+/** For who has said already what the call does. */
+const SAID = { description: 'Edit the scene' };
 
 function requireDone(data: JsonObject): void {
   // A step back that was refused says only why.
@@ -95,7 +97,7 @@ export function createStageMethods(host: EditorHost = NO_EDITORS): readonly Agen
       ...(method === 'scene.edit' && {
         async preview(params, call) {
           const { scene, hash } = await stageOf(params, call);
-          requireDone(await editor.ask(method, { ...params, validateOnly: true }, call));
+          requireDone(await editor.ask(method, { ...SAID, ...params, validateOnly: true }, call));
           const gone = listOf(params.operations)
             .filter(isObject)
             .flatMap((operation) => removedBy(scene, operation) ?? []);
@@ -109,7 +111,8 @@ export function createStageMethods(host: EditorHost = NO_EDITORS): readonly Agen
           expectedRevision,
           __agentActionId: call.actionId,
         });
-        const answer = await editor.ask(method, params, call, mutates ? basisOf : undefined);
+        const asked = method === 'scene.edit' ? { ...SAID, ...params } : params;
+        const answer = await editor.ask(method, asked, call, mutates ? basisOf : undefined);
         const { contentItems, ...data } = answer;
         requireDone(data);
         const { projectId } = call.place;

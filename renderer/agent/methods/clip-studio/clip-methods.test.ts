@@ -85,7 +85,7 @@ async function openCards(context: TestContext, nodes: CanvasNode[], members: obj
       return (await named(name).execute(params, callOf(more))).data as JsonObject;
     },
     edit: async (...operations: JsonObject[]) =>
-      (await named('project.edit').execute({ description: 'Cut', operations }, callOf())).data as JsonObject,
+      (await named('project.edit').execute({ operations }, callOf())).data as JsonObject,
     async state(id = 'cut'): Promise<DezuDezuruTimeline> {
       const { document } = await manager.openProject('film');
       return document.nodes.find((node) => node.id === id)!.data.legacyPluginState as DezuDezuruTimeline;

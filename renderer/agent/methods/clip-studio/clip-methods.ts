@@ -44,6 +44,7 @@ import { exportClipTimeline, exportPreview } from './clip-export.ts';
 import { verifySilenceEvidence, verifySurfaceEditAck } from './edit-acknowledgement.ts';
 import { type ClipEditBatchResult, runClipEditBatch } from './edit-batch.ts';
 import { checkMediaObservations, clipMediaInputs } from './media-evidence.ts';
+import { operationName } from './normalize-operation.ts';
 import { createPreviewMethods, OFFERED } from './preview-methods.ts';
 import { executeClipProjectEdit } from './project-edit.ts';
 import { timelineIn } from './timeline-edit.ts';
@@ -91,10 +92,12 @@ type Commit = NonNullable<Parameters<typeof executeClipProjectEdit>[0]['commit']
 async function carriedOut(edit: OpenedEdit, params: JsonObject, call: MethodCall, commit: Commit) {
   const { card, document, operations, seed } = edit;
   const { surfaceNodeId: _, ...own } = params;
+  // What the call does is told to its user anyway.
+  const description = own.description ?? operations.map(operationName).join(', ');
   const { response } = await executeClipProjectEdit({
     document,
     nodeId: card.nodeId,
-    params: { ...own, operations, __timelineIdentitySeed: seed, __agentActionId: call.actionId },
+    params: { ...own, description, operations, __timelineIdentitySeed: seed, __agentActionId: call.actionId },
     signal: call.signal,
     analyzeSilences: call.backend.offers('analyzeSilences') ? call.backend.analyzeSilences : undefined,
     commit,

@@ -6,6 +6,7 @@ import { finiteTimelineNumber as finite } from '../../../../config/contracts/med
 import type { DezuDezuruTimeline } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import {
   allClips,
+  clipNamed,
   durationOf,
   type EditIdentity,
   namedBy,
@@ -72,6 +73,8 @@ const ROLLED_BACK =
   'Batch stopped at the failed operation and applied changes were rolled back. Fix it and resend the whole batch.';
 const NOTHING_DONE = 'Batch stopped at the failed operation; nothing needed rollback.';
 const NOT_LISTENED = 'local silence analysis is required before execution';
+/** Seconds. */
+const LEAST_LEFT = 0.05;
 const AGENT_SEED = /^agent_(\d+)_/;
 
 export function clipTimelineSummary(document: CanvasDocument): ClipTimelineSummary {
@@ -232,9 +235,18 @@ export function describeOperationEffect(
   }
   if (op !== 'cut_silences') return { affectedClipIds };
   const removed = ranges.reduce((sum, { fromSec, toSec }) => sum + Math.max(0, toSec - fromSec), 0);
-  const detail = `cut ${ranges.length} silence(s), ${Math.round(removed * 10) / 10}s removed`;
-  return { affectedClipIds, detail };
+  const detail = `cut ${ranges.length} silence(s), ${inTenths(removed)}s removed`;
+  const key = clipNamed(timelineIn(before), trackItemId)?.key;
+  const left = removed - (usedOn(timelineIn(before), key) - usedOn(timeline, key));
+  const isLeft = left > LEAST_LEFT && `${detail}, but for ${inTenths(left)}s in which something else begins`;
+  return { affectedClipIds, detail: isLeft || detail };
 }
+
+const inTenths = (seconds: number): number => Math.round(seconds * 10) / 10;
+
+/** How much of its media a track plays. */
+const usedOn = ({ tracks }: DezuDezuruTimeline, key = ''): number =>
+  (tracks[key] ?? []).reduce((sum, { duration, speed }) => sum + finite(duration) * finite(speed, 1), 0);
 
 const idsOf = (timeline: DezuDezuruTimeline): Set<string> =>
   new Set(allClips(timeline).map(({ clip }) => String(clip.id)));

@@ -16,7 +16,7 @@ import {
 export const touches = (one: number, other: number): boolean => Math.abs(one - other) <= TOUCH;
 
 /** The lowest one that is seen and has clips. */
-function filmTrack({ tracks, trackStates }: DezuDezuruTimeline): string | undefined {
+export function filmTrack({ tracks, trackStates }: DezuDezuruTimeline): string | undefined {
   const isSeen = (key: string) => objectOf(objectOf(trackStates)[key]).hidden !== true;
   const [lowest] = Object.keys(tracks)
     .filter((key) => /^v\d+$/.test(key) && isSeen(key) && tracks[key]!.length > 0)

@@ -54,7 +54,7 @@ export const preparedCut = (
   op: 'cut_silences',
   clipId,
   ranges,
-  ...pick(operation, ['trackId', 'trackIds', 'affectAudio']),
+  ...pick(operation, ['trackId', 'trackIds']),
 });
 
 /** The edits of a batch that are prepared so far, each carried out once. */

@@ -41,6 +41,7 @@ import {
   requireSource,
   resizeClip,
 } from './operation-rows.ts';
+import { cutPauses } from './pause-cuts.ts';
 
 /** The one that is named, which may be a new one, unless it is to be for captions; else the first of its kind. */
 function trackFor(timeline: DezuDezuruTimeline, { track }: TimelineOperation, letter: string): string {
@@ -57,14 +58,16 @@ function trackFor(timeline: DezuDezuruTimeline, { track }: TimelineOperation, le
   return key;
 }
 
+const namedTracks = ({ track, trackIds }: TimelineOperation): string[] => [
+  ...trackIds,
+  ...(track === undefined ? [] : [track]),
+];
+
 /** All of them where none is named. Sounds can be left as they are. */
-function tracksFor(
-  timeline: DezuDezuruTimeline,
-  { track, trackIds, affectAudio }: TimelineOperation,
-): string[] {
-  const named = [...trackIds, ...(track === undefined ? [] : [track])];
+function tracksFor(timeline: DezuDezuruTimeline, operation: TimelineOperation): string[] {
+  const named = namedTracks(operation);
   const keys = named.length > 0 ? named : Object.keys(timeline.tracks);
-  return affectAudio === false ? keys.filter((key) => !key.startsWith('a')) : keys;
+  return operation.affectAudio === false ? keys.filter((key) => !key.startsWith('a')) : keys;
 }
 
 function dropClips(timeline: DezuDezuruTimeline, references: readonly unknown[]): void {
@@ -176,19 +179,19 @@ export const TIMELINE_OPERATIONS: Readonly<Record<string, Row>> = Object.freeze(
       dropLooseTransitions(timeline);
     },
   },
-  /** Its ranges come from the analysis of the sound, in seconds of the medium. Whatever lies beside the clip stays beside it. */
+  /** Its ranges come from the analysis of the sound, in seconds of the medium. */
   cut_silences: {
     needs: CLIP,
     apply(timeline, operation, { identity }) {
-      const { clip: found } = clipOf(timeline, operation.trackItemId);
-      const speed = finite(found.speed, 1);
+      const recording = clipOf(timeline, operation.trackItemId);
+      const { startTime, cropStart, speed } = recording.clip;
       const onTimeline = (source: number) =>
-        finite(found.startTime) + (source - finite(found.cropStart)) / speed;
-      const keys = tracksFor(timeline, operation);
-      // From the end on, so that earlier ones stay where they are.
-      for (const { fromSec, toSec } of operation.ranges.toReversed()) {
-        removeTimelineRange(timeline, keys, [onTimeline(fromSec), onTimeline(toSec)], identity);
-      }
+        finite(startTime) + (source - finite(cropStart)) / finite(speed, 1);
+      const pauses = operation.ranges.map(
+        ({ fromSec, toSec }) => [onTimeline(fromSec), onTimeline(toSec)] as const,
+      );
+      const alike = namedTracks(operation).filter((key) => timeline.tracks[key]);
+      cutPauses(timeline, { recording, pauses, alike, identity });
       dropLooseTransitions(timeline);
     },
   },
