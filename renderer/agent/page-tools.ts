@@ -27,6 +27,11 @@ export const toolbox = createToolbox((refresh) => agentMethods(refresh, editorSu
 
 export const checkpointController = createCheckpointController(() => getLocalBackend());
 
+/** The cards whose editors their user has before him. */
+export const openEditors = ({ projectId, canvasId }: Required<CanvasScope>): string[] => [
+  ...new Set(editorSurfaceHost.list(undefined, projectId, canvasId).map(({ nodeId }) => nodeId)),
+];
+
 /** Of the models that the cards of a canvas have films made with. */
 export const mediaPromptsOf = (scope: Required<CanvasScope>): MediaPrompts => ({
   async context(params, method) {

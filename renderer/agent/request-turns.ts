@@ -13,7 +13,7 @@ import { canvasNote, cardsInSight } from './methods/canvas/canvas-summary.ts';
 import { resolveMediaSourceNode, type SaidByUser } from './methods/media/media-source.ts';
 import { readGenerationConfirmation } from './methods/media/planned-card.ts';
 import type { RunningAnswer } from './one-at-a-time.ts';
-import { mediaPromptsOf, toolbox } from './page-tools.ts';
+import { mediaPromptsOf, openEditors, toolbox } from './page-tools.ts';
 import type { AgentTransport, ChosenProvider } from './turns/agent-transport.ts';
 import { pageLedger as ledger } from './turns/page-transport.ts';
 import { systemPromptFor } from './turns/system-prompt.ts';
@@ -56,7 +56,7 @@ export function createRequestTurns(host: Host) {
     const selected = place.selectedNodes();
     const [memory, canvas] = await Promise.all([
       recall(text),
-      canvasNote(backend(), { projectId, canvasId }, selected),
+      canvasNote(backend(), { projectId, canvasId }, selected, openEditors({ projectId, canvasId })),
     ]);
     const { messages = [] } = conversation.state.getState().conversation ?? {};
     const earlier = messages.filter(({ role }) => role === 'user').map((message) => message.text);

@@ -1,5 +1,5 @@
 // Puts a plug-in on a canvas as a card, linked to the cards it was made from. Media for the clip editor go into the one that
-// the canvas has already.
+// the canvas has already, unless they are to have their own.
 import { randomUUID } from 'node:crypto';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import type { CanvasDocument, CanvasNode, Point } from '../../../config/contracts/canvas-document.ts';
@@ -36,7 +36,7 @@ export function createPluginInstantiation({ projects, canvasService, fileStorage
   return async (plugin: PluginPackageRecord, payload: JsonObject) => {
     if (!canvasService || !fileStorage) throw new Error('PLUGIN_SERVICE_UNAVAILABLE');
     const { id: pluginId, version } = plugin;
-    const { canvasId, expectedRevision, expectedDocumentHash, trim, targetNodeId } = payload;
+    const { canvasId, expectedRevision, expectedDocumentHash, trim, actionId } = payload;
     const projectId = projectIdFrom(payload);
     const snapshot: ProjectSnapshot = await openCanvas(projects, projectId, canvasId);
     const { document } = snapshot;
@@ -60,6 +60,8 @@ export function createPluginInstantiation({ projects, canvasService, fileStorage
       throw new Error('plugin_trim_source_invalid');
     }
     const place = { projectId, ...(canvasId !== undefined && { canvasId }), expectedRevision };
+    // By which an agent can take its own step back.
+    const byAgent = isText(actionId) && { actionId };
 
     if (!isImport) {
       const node = createPluginNode(plugin, position, randomUUID());
@@ -68,13 +70,13 @@ export function createPluginInstantiation({ projects, canvasService, fileStorage
         node,
         edges: sources.map((id) => derivationEdge(id, node.id)),
         summary: `添加插件 ${pluginId}`,
-        audit: { pluginId, nodeId: node.id, sourceNodeIds: sources },
+        audit: { pluginId, nodeId: node.id, sourceNodeIds: sources, ...byAgent },
       });
       return written.ok ? { ...written, pluginId, version, nodeId: node.id } : written;
     }
 
     const entries = await clipMediaEntries(projectId, document, sources, projects, trim, fileStorage);
-    const target = clipNodeIn(document, targetNodeId);
+    const target = clipNodeIn(document, payload);
     const node = target ?? createPluginNode(plugin, position, randomUUID(), defaultClipState());
     const nodes = target ? document.nodes : [...document.nodes, node];
     const attached = attachClipMedia({ ...document, nodes }, node, entries, sources);
@@ -93,6 +95,7 @@ export function createPluginInstantiation({ projects, canvasService, fileStorage
           sourceNodeIds: sources,
           ...(trim !== undefined && { trim }),
           ...counts,
+          ...byAgent,
         },
       },
       CLIP_IMPORT_AUDIT_GUARD,
@@ -146,9 +149,12 @@ function sourcesFrom({ sourceNodeIds, sourceNodeId }: JsonObject, document: Canv
   return named as string[];
 }
 
-/** The clip editor that media go into: the one that is named, or the first of the canvas. */
-function clipNodeIn({ nodes }: CanvasDocument, wanted: unknown): CanvasNode | undefined {
-  if (!isText(wanted)) return nodes.find(isClipStudioNode);
+/** The clip editor that media go into: the one that is named, none for a film of its own, else the first of the canvas. */
+function clipNodeIn(
+  { nodes }: CanvasDocument,
+  { targetNodeId: wanted, isOwnFilm }: JsonObject,
+): CanvasNode | undefined {
+  if (!isText(wanted)) return isOwnFilm === true ? undefined : nodes.find(isClipStudioNode);
   const node = nodes.find(({ id }) => id === wanted);
   if (!isClipStudioNode(node)) throw new Error('plugin_target_node_not_found');
   return node;

@@ -13,6 +13,7 @@ import type { EditorSurfaceHost } from '../../plugins/editor-surface-host.ts';
 import { refused } from '../../plugins/surface-acknowledgement.ts';
 import type { MethodCall, Place } from './agent-method.ts';
 import { openCanvas } from './canvas/canvas-write.ts';
+import { filmInBrief } from './clip-studio/film-in-brief.ts';
 
 const OPENING_MS = 20_000;
 const CLOSED = 'SURFACE_NOT_ATTACHED: the editor of this card did not open. Try once more.';
@@ -26,9 +27,16 @@ export const NO_EDITORS: EditorHost = {
   executeAsync: async () => refused('SURFACE_NOT_ATTACHED', 'There are no editors here.'),
 };
 
+export const cardsByName = (cards: readonly CanvasNode[]): string =>
+  cards
+    .map(
+      (card) => `${card.id} (${[readCanvasNodeTitle(card), filmInBrief(card)].filter(Boolean).join(', ')})`,
+    )
+    .join(', ');
+
 /** What leads on, for whoever has named no card or the wrong one. */
 export function cardRequired(cards: readonly CanvasNode[], pluginId: string): Error {
-  const named = cards.map((card) => `${card.id} (${readCanvasNodeTitle(card)})`).join(', ');
+  const named = cardsByName(cards);
   const [code, how] =
     cards.length > 0
       ? ['AMBIGUOUS_SURFACE', `surfaceNodeId has to be one of ${named}`]

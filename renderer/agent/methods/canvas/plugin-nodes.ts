@@ -3,18 +3,35 @@
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { besideAllNodes, placeDerived } from '../../../../config/canvas-model/geometry/node-placement.ts';
 import { findBuiltinPluginManifest } from '../../../../config/canvas-model/kinds/builtin-plugins.ts';
+import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
+import { readPluginNodeState } from '../../../../config/canvas-model/plugins/plugin-node-state.ts';
 import type { CanvasDocument, Point } from '../../../../config/contracts/canvas-document.ts';
 import { failure, failureOf } from '../../../../config/contracts/failure.ts';
-import type { JsonObject } from '../../../../config/contracts/json-values.ts';
+import { type JsonObject, listOf } from '../../../../config/contracts/json-values.ts';
 import {
   type PluginClipTrim,
   validPluginClipTrim,
 } from '../../../../config/contracts/media/plugin-clip-trim.ts';
 import { onNewest } from '../../../../config/contracts/on-newest.ts';
-import { closed, list, number, optional, type RecordOf, text } from '../../../../config/contracts/schema.ts';
+import { allClips, workingCopy } from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
+import {
+  closed,
+  described,
+  list,
+  number,
+  optional,
+  type RecordOf,
+  text,
+} from '../../../../config/contracts/schema.ts';
 import { type AgentMethod, invalidParam, type MethodCall } from '../agent-method.ts';
-import { readMethodAuthorityDocument } from '../clip-studio/clip-card.ts';
+import {
+  CLIP_PLUGIN,
+  clipCardIn,
+  clipCardsIn,
+  readMethodAuthorityDocument,
+} from '../clip-studio/clip-card.ts';
 import { timelineView } from '../clip-studio/timeline-reads.ts';
+import { cardRequired } from '../editor-calls.ts';
 import { ownMethod } from '../method-rows.ts';
 import { POSITION } from '../parameter-schemas.ts';
 import { hashOf, openCanvas, requireUnlocked } from './canvas-write.ts';
@@ -22,6 +39,10 @@ import { hashOf, openCanvas, requireUnlocked } from './canvas-write.ts';
 interface PluginPlacement {
   pluginId: string;
   sourceNodeIds: string[];
+  /** The clip editor whose film the sources go into. */
+  targetNodeId?: string;
+  /** They become one of their own: what has been cut already isn't touched. */
+  isOwnFilm?: true;
   trim?: PluginClipTrim;
   position?: Point;
 }
@@ -31,6 +52,7 @@ const CLIP_EDITOR = 'clip-studio';
 const MAX_SOURCES = 20;
 const TRIM_RULE =
   'trim: it takes a part of a single source of "clip-studio", from start to a later end; leave it out for several, and trim their clips afterwards';
+const TARGET_RULE = 'surfaceNodeId: it names a clip editor that sourceNodeIds are added to';
 const SIZE = { width: 350, height: 400 };
 
 const PARAMETERS = {
@@ -38,11 +60,15 @@ const PARAMETERS = {
   sourceNodeIds: optional(list(text, 0, MAX_SOURCES)),
   trim: optional(closed({ start: number, end: number })),
   position: optional(POSITION),
+  surfaceNodeId: described(
+    optional(text),
+    'The clip editor that is there already whose film the sources are added to, where the user means that film. Without it they become a film of their own.',
+  ),
 };
 type Wanted = RecordOf<typeof PARAMETERS>;
 
 export function checkPluginInstantiateParams(document: CanvasDocument, params: Wanted): PluginPlacement {
-  const { sourceNodeIds = [], position, trim } = params;
+  const { sourceNodeIds = [], position, trim, surfaceNodeId } = params;
   const pluginId = params.pluginId.replace(/^plugin:/, '');
   if (!PLUGIN_ID.test(pluginId)) throw invalidParam('pluginId');
   const known = nodesById(document);
@@ -51,13 +77,40 @@ export function checkPluginInstantiateParams(document: CanvasDocument, params: W
   const sources = [...new Set(sourceNodeIds)];
   const isTrim = pluginId === CLIP_EDITOR && validPluginClipTrim(trim, sources.length);
   if (trim !== undefined && !isTrim) throw invalidParam(TRIM_RULE);
+  const isFilm = pluginId === CLIP_EDITOR && sources.length > 0;
+  if (surfaceNodeId !== undefined && !isFilm) throw invalidParam(TARGET_RULE);
   return {
     pluginId,
     sourceNodeIds: sources,
+    ...(isFilm && filmFor(document, sources, surfaceNodeId)),
     ...(trim && { trim }),
     ...(position && { position }),
   };
 }
+
+/** An editor without a film is as good as another one. */
+function filmFor(
+  document: CanvasDocument,
+  sources: readonly string[],
+  surfaceNodeId: string | undefined,
+): Pick<PluginPlacement, 'targetNodeId' | 'isOwnFilm'> {
+  const known = nodesById(document);
+  const empty = sources.filter((id) => !currentProjectMediaAssetId(known.get(id)!));
+  if (empty.length > 0) {
+    throw invalidParam(`sourceNodeIds: there is no picture, film or sound yet on ${empty.join(', ')}`);
+  }
+  const cards = clipCardsIn(document);
+  if (surfaceNodeId === undefined) {
+    const free = cards.find((card) => isEmptyFilm(readPluginNodeState(card, CLIP_EDITOR) ?? {}));
+    return free ? { targetNodeId: free.id } : { isOwnFilm: true };
+  }
+  const card = clipCardIn(document, surfaceNodeId);
+  if (!card) throw cardRequired(cards, CLIP_PLUGIN);
+  return { targetNodeId: card.id };
+}
+
+const isEmptyFilm = (state: JsonObject): boolean =>
+  listOf(state.mediaLibrary).length === 0 && allClips(workingCopy(state)).length === 0;
 
 /** Beside what it works with. */
 function freePlace(document: CanvasDocument, { pluginId, sourceNodeIds }: PluginPlacement): Point {
@@ -77,7 +130,8 @@ export async function instantiatePluginNode(params: Wanted, call: MethodCall) {
       const wanted = checkPluginInstantiateParams(document, params);
       const placement = { position: freePlace(document, wanted), ...wanted };
       const basis = { expectedRevision, expectedDocumentHash: await hashOf(document, call) };
-      return pluginInstantiate({ projectId, canvasId, ...basis, ...placement });
+      const { actionId } = call;
+      return pluginInstantiate({ projectId, canvasId, actionId, ...basis, ...placement });
     },
     call.signal,
   );
@@ -99,7 +153,7 @@ export const PLUGIN_NODE_METHODS: readonly AgentMethod[] = [
   ownMethod({
     method: 'plugin.instantiate',
     description:
-      'Put an editor on the canvas as a card, linked with the cards that it works with. pluginId: "clip-studio" cuts films and sounds, "3d-director-stage" sets 3D scenes, others are plug-ins of the user. Sources for "clip-studio" go onto the timeline that the canvas has already, if any, beside what is there, and the answer names the clips; trim {start, end} in seconds takes a part of a single one. For work that is apart from that timeline put a new editor there without sources, and add them by import_media of project.edit.',
+      'Put an editor on the canvas as a card, linked with the cards that it works with. pluginId: "clip-studio" cuts films and sounds, "3d-director-stage" sets 3D scenes, others are plug-ins of the user. Sources for "clip-studio" are put behind each other as a new film, and the answer names its clips and its nodeId, which project.edit and project.export take as surfaceNodeId; trim {start, end} in seconds takes a part of a single one.',
     parameters: closed(PARAMETERS),
     async preview(params, call) {
       const { document } = await openCanvas(call);

@@ -81,14 +81,14 @@ test('a film is rendered in the shape of its clips, and lies beside its timeline
 
 test('nothing is rendered where it isn’t clear what', async () => {
   const [one, other] = [timeline('one', ['wide']), timeline('two', ['wide'])];
-  const film = node('film', 'video', {});
+  const film = node('film', 'video', { assetId: 'asset:film', videoUrl: '/film.mp4' });
   const mixed = timeline('mixed', Object.keys(SIZES));
   const sourceNodeIds = ['film'];
   const stale = { pluginInstantiate: async () => ({ ok: true }) };
   const cases: [params: JsonObject, canvases: CanvasNode[][], fault: string, members?: JsonObject][] = [
     [{}, [[one, other]], 'AMBIGUOUS_SURFACE: project.export requires surfaceNodeId'],
     [{}, [[film]], 'SURFACE_NOT_ATTACHED: create the current task timeline with plugin.instantiate'],
-    [{ sourceNodeIds }, [[one, film]], 'CLIP_EXPORT_SOURCE_SCOPE_CONFLICT: use the selected timeline'],
+    [{ sourceNodeIds }, [[one, film]], 'CLIP_EXPORT_SOURCE_SCOPE_CONFLICT: there are films in the making'],
     [{ sourceNodeIds }, [[film], [one, film]], 'CLIP_EXPORT_SURFACE_CHANGED: read the current timeline'],
     [{ sourceNodeIds: [] }, [[film]], 'CLIP_EXPORT_SOURCE_REQUIRED'],
     [{ sourceNodeIds }, [[film]], 'CLIP_EXPORT_TIMELINE_CREATE_FAILED', stale],

@@ -31,6 +31,7 @@ import { flushPersistenceScope } from '../../../persistence/persistence-registry
 import type { MethodCall, MethodResult } from '../agent-method.ts';
 import { requireUnlocked } from '../canvas/canvas-write.ts';
 import { checkPluginInstantiateParams, instantiatePluginNode } from '../canvas/plugin-nodes.ts';
+import { cardsByName } from '../editor-calls.ts';
 import { clipCardIn, clipCardsIn } from './clip-card.ts';
 
 const FPS = { least: 1, usual: 24, most: 60 };
@@ -124,7 +125,10 @@ async function timelineFor(
   const opened = async () => (await call.backend.projectOpen({ projectId, canvasId })).document;
   const hadTimelines = clipCardsIn(await opened()).length > 0;
   if (sourceNodeIds !== undefined && (surfaceNodeId !== undefined || hadTimelines)) {
-    throw refused('CLIP_EXPORT_SOURCE_SCOPE_CONFLICT', 'use the selected timeline or edit its sources first');
+    throw refused(
+      'CLIP_EXPORT_SOURCE_SCOPE_CONFLICT',
+      'there are films in the making already. Name the one that is meant by surfaceNodeId alone; for a new one put these sources together by plugin.instantiate first',
+    );
   }
   await flushPersistenceScope({ projectId });
   const document = await opened();
@@ -140,8 +144,9 @@ async function timelineFor(
   }
   const node = clipCardIn(document, surfaceNodeId);
   if (node) return { document, node };
-  throw clipCardsIn(document).length > 0
-    ? refused('AMBIGUOUS_SURFACE', 'project.export requires surfaceNodeId')
+  const cards = clipCardsIn(document);
+  throw cards.length > 0
+    ? refused('AMBIGUOUS_SURFACE', `project.export requires surfaceNodeId, one of ${cardsByName(cards)}`)
     : refused(
         'SURFACE_NOT_ATTACHED',
         'create the current task timeline with plugin.instantiate (clip-studio and the intended sourceNodeIds), then use its returned nodeId',
