@@ -164,6 +164,25 @@ test('an error tells no paths of this machine; a place far out is no reason to l
   assert.ok(far.ok, far.error);
 });
 
+test('an agent takes back the picture that it has made, and none of its user', async () => {
+  const red = ['-f', 'lavfi', '-i', 'color=red:s=40x20', '-frames:v', '1'];
+  const picture = await imported('image', media.make('red.png', ...red));
+  const make = (more: object = {}) =>
+    server.ask('/api/media/transform', { ...picture, actionId: 'image.color-adjust', ...more });
+  const undo = async () => {
+    const { revision: expectedRevision } = await open();
+    const step = { projectId, action: 'undo', actionId: 'action_1', expectedRevision };
+    return server.ask('/api/canvas/history', step);
+  };
+  const { nodeId: own } = await make();
+  const { nodeId } = await make({ byAgent: true });
+  const undone = await undo();
+  assert.ok(undone.ok, undone.error);
+  const ids = undone.document.nodes.map(({ id }: Answer) => id);
+  assert.deepEqual([ids.includes(own), ids.includes(nodeId)], [true, false]);
+  assert.equal((await undo()).error, 'history_step_of_user');
+});
+
 test('a server that stops takes its work along', async () => {
   const film = await imported('video', media.film('last.mp4', { size: '64x36', seconds: 12 }));
   await start({ ...film, actionId: 'video.resize', settings: { longEdge: 3840 } });

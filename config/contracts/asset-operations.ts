@@ -49,12 +49,18 @@ export interface AssetImportBatch {
   onAnyRevision?: true;
   /** A person asked for it at the canvas, so undo takes its cards away again. What comes in by itself stays. */
   isStep?: true;
+  /** An agent did: it is a step, too, and the agent may take it back. */
+  byAgent?: true;
   /** A clip-studio node whose library takes the media in. */
   attachToDezuDezuruNodeId?: string;
   audit?: ImportAudit;
 }
 
-export type SingleAssetImport = AssetImportItem & { expectedRevision: number; audit?: ImportAudit };
+export type SingleAssetImport = AssetImportItem & {
+  expectedRevision: number;
+  audit?: ImportAudit;
+  byAgent?: true;
+};
 
 export interface AssetPlacement {
   requestedAssetId?: string;

@@ -101,6 +101,7 @@ export async function importOwnedProjectFile(
       sourcePath,
       expectedRevision: payload.expectedRevision,
       label: payload.label?.trim() || basename(path),
+      ...(payload.actionId !== undefined && { byAgent: true as const }),
       ...item,
     });
     return answered(answer, { projectId, path, identity, content, isRecovery: recoveryNode !== undefined });

@@ -636,9 +636,12 @@ test('an edit that this machine does is started once and followed to its end', a
   });
   // An earlier generation whose end nobody knows is no reason to wait with a tool of this machine.
   const generationFailure = { retryGeneration: false, status: 'outcome-unknown', runId: 'r' };
-  const result = await generate({ node: cut({ generationFailure }), kind: 'video', operation: 'edit' });
+  const byAnAgent = { requestSource: 'agent', agentRequestId: 'asked' };
+  const edit = { node: cut({ generationFailure }), kind: 'video', operation: 'edit' } as const;
+  const result = await generate({ ...edit, ...byAnAgent });
   assert.deepEqual([result.backend, result.nodeId, result.canonicalRevision], ['native-runtime', 'small', 9]);
-  const { assetId, sourceNodeId, settings, position } = sent('mediaTransformStart');
+  const { assetId, sourceNodeId, settings, position, byAgent } = sent('mediaTransformStart');
+  assert.equal(byAgent, true);
   assert.deepEqual([assetId, sourceNodeId, settings.longEdge], ['asset:film', 'n', 640]);
   assert.deepEqual(position, { x: 390, y: 20 });
   assert.deepEqual([count('comfyRunQueue'), count('comfyRunWait')], [0, 0]);

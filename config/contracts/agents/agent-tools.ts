@@ -295,7 +295,12 @@ const ROWS = {
     'workspace.stat': { says: '查看文件', offered: ['reading files'] },
     'workspace.read_binary': { says: '查看文件' },
     'workspace.shell_read': { says: '运行命令', offered: ['commands'] },
-    'workspace.write': { says: '编辑文件', offered: ['changing files'], proof: 'host' },
+    'workspace.write': {
+      says: '编辑文件',
+      offered: ['changing files'],
+      proof: 'host',
+      needs: ['workspace.read'],
+    },
     'workspace.apply_patch': { says: '编辑文件', offered: ['changing files'], proof: 'host' },
     'workspace.mkdir': { says: '添加文件夹', offered: ['changing files'], proof: 'host' },
     'workspace.move': { says: '移动文件', offered: ['changing files'], proof: 'host' },
@@ -305,7 +310,12 @@ const ROWS = {
     'workspace.shell': { says: '运行命令', offered: ['commands'], proof: 'host' },
     'workspace.shell_open': { says: '运行命令', offered: ['commands'], proof: 'host' },
     'workspace.shell_write': { says: '运行命令', offered: ['commands'], proof: 'host' },
-    'file.content.write': { says: '编辑文件', offered: ['changing files'], proof: 'file-content' },
+    'file.content.write': {
+      says: '编辑文件',
+      offered: ['changing files'],
+      proof: 'file-content',
+      needs: ['file.content.read'],
+    },
     'asset.import': { says: '导入素材', offered: ['assets', 'staging', 'changing files'], proof: 'own-file' },
     'asset.suggest': { says: '推荐素材', offered: ['proposals', 'assets'], proof: 'suggestion' },
     'backend.status': {

@@ -18,6 +18,8 @@ export const MEDIA_TRANSFORM = record({
   sourceNodeId: optional(SOURCE),
   settings: optional(loose<JsonObject>()),
   position: optional(loose<Point>()),
+  /** An agent asks for it, and may take it back. */
+  byAgent: optional(loose<true>()),
   /** A short taste in place of a saved result, where the action has one. */
   preview: optional(loose<true>()),
   /** What is said in a recording that a voice is to imitate: changes no node. */

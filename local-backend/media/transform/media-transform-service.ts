@@ -1,4 +1,5 @@
 import { dirname } from 'node:path';
+import type { AssetImportBatch } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { requireProjectId } from '../../../config/contracts/identifiers.ts';
@@ -43,6 +44,15 @@ export interface MediaTransformCollaborators {
   execute?: Execute;
   tempRoot?: string;
 }
+
+/** What is brought in so is the agent's own step. The repository finds its operations by name: they can't be copied. */
+const importingForAgent = (repository: TransformRepository): TransformRepository =>
+  Object.create(repository, {
+    importAssets: {
+      value: (projectId: string, batch: AssetImportBatch) =>
+        repository.importAssets(projectId, { ...batch, byAgent: true }),
+    },
+  });
 
 /** As a run has it, whoever asked for it. */
 interface OpenRun extends MediaTransformRunContext {
@@ -105,7 +115,8 @@ export function createMediaTransformService({
 
   async function transform(request: MediaTransformRequest, context: OpenRun): Promise<MediaTransformResult> {
     const { projectId, actionId, action } = requireAction(request);
-    const scoped = scopedCanvasRepository(repository, projectId, request.canvasId);
+    const onCanvas = scopedCanvasRepository(repository, projectId, request.canvasId);
+    const scoped = request.byAgent === true ? importingForAgent(onCanvas) : onCanvas;
     const canRefer = 'perform' in action && action.answersReference;
     if ('referenceOnly' in request && !(request.referenceOnly === true && canRefer)) {
       throw new Error('AUDIO_REFERENCE_TRANSCRIPTION_SCOPE_INVALID');

@@ -49,7 +49,8 @@ export function updateManagedAsset(store: ProjectStore, update: ManagedAssetUpda
     const isRenamed = record.label !== stored.label;
     const document = lastingForm(store, withRecord(db, before, assetId, record, isRenamed, now), before);
 
-    if (action === CONTENT_WRITE && stored.kind === 'file') recordCanvasHistory(store, before, [assetId]);
+    if (action === CONTENT_WRITE && stored.kind === 'file')
+      recordCanvasHistory(store, before, [assetId], isOfAgent);
     else noteArrival(store, before);
     const asset = registerAssetBlob(db, record, now);
     trackGeneratedAssetChange(store, assetId);

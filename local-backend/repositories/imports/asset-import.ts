@@ -71,7 +71,9 @@ export function importAssets(
       for (const item of newAssets) registerAsset(store, item, now);
       // What a card has made for itself is one step, whatever it has noted on the way.
       const isResult = checked.some(({ item, replaced }) => replaced && item.sourceNodeId === replaced.id);
-      if (isResult || (batch.isStep && nodes.length > 0)) recordCanvasHistory(store, before);
+      const { isStep, byAgent } = batch;
+      const isAsked = (isStep || byAgent) && nodes.length > 0;
+      if (isResult || isAsked) recordCanvasHistory(store, before, [], byAgent);
       else noteArrival(store, before);
       syncReadModels(store, document, now);
 
@@ -109,7 +111,7 @@ export function importAsset(
   store: ProjectStore,
   payload: SingleAssetImport & { generatedOutputBasis?: unknown },
 ): AssetImported | RevisionConflict {
-  const { expectedRevision, audit } = payload;
+  const { expectedRevision, audit, byAgent } = payload;
   const { assetId, nodeId, kind, sourcePath, label, position, size, sourceNodeId } = payload;
   const { metadata, forceCopy, replaceEmptyNode, bindGeneratedClip, generatedOutputBasis } = payload;
   const item = {
@@ -127,7 +129,7 @@ export function importAsset(
     bindGeneratedClip,
     generatedOutputBasis,
   };
-  const single = { items: [item], expectedRevision, audit };
+  const single = { items: [item], expectedRevision, audit, ...(byAgent && { byAgent }) };
   shareStagedContents(payload, single);
   const answer = importAssets(store, single);
   if (!answer.ok) return answer;

@@ -45,9 +45,11 @@ test('a request for a ComfyUI workflow may need any tool besides; whoever checks
   assert.ok(decision.kind === 'owned-route' && decision.route.routeOwner === 'comfy-specialist');
   const mayUse = (stage: string, method: string) =>
     ownedToolAllowed(begun(said, { stage, route: decision.route }), method, { isVisible: () => true });
-  for (const method of ['workspace.read', 'workflow.queue', 'image.edit', 'project.edit']) {
+  for (const method of ['workspace.write', 'workflow.queue', 'image.edit', 'project.edit']) {
     assert.deepEqual([mayUse('executor', method), mayUse('verifier', method)], [true, false], method);
   }
+  // What was written is looked at.
+  for (const method of ['file.content.read', 'workspace.read']) assert.ok(mayUse('verifier', method), method);
 });
 
 test('a request that is taken up again keeps its language, and gets no more steps than it had', () => {

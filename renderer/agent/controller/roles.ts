@@ -51,7 +51,10 @@ const ROLES: Readonly<Record<ControllerRole, RoleEntry>> = {
   // A goal is checked after each round.
   verifier: {
     maxSteps: 60,
-    tools: ['canvas.get', 'canvas.read_text', 'canvas.snapshot', 'media.inspect', 'media.status'],
+    tools: [
+      ...['canvas.get', 'canvas.read_text', 'canvas.snapshot', 'media.inspect', 'media.status'],
+      ...['file.content.read', 'workspace.read', 'project.get'],
+    ],
     contracts: [],
   },
   'comfyui-agent': {

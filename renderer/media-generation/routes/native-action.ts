@@ -28,7 +28,7 @@ export async function runNativeAction(
   actionId: string,
   settings: JsonObject,
 ): Promise<MediaGenerationResult> {
-  const { backend, request, sourceNodeId } = run;
+  const { backend, request, sourceNodeId, agentScope } = run;
   const { projectId, canvasId, route } = request;
   const assetId = sourceAssetOf(run);
   if (!sourceNodeId || !(assetId || actionId === WITHOUT_SOURCE)) {
@@ -43,6 +43,7 @@ export async function runNativeAction(
     settings,
     position: placeBeside(request),
     ...(assetId && { assetId }),
+    ...(agentScope.agentRequestId && { byAgent: true }),
   };
   const result = await transformed(run, backend, asked);
   const { nodeId, outputPath, revision, ledgerId } = result;

@@ -79,6 +79,7 @@ export async function exportClipTimeline(params: TimelineExport, call: MethodCal
     sourcePath: outputPath,
     sourceNodeId: nodeId,
     forceCopy: true,
+    byAgent: true as const,
     size: computeNodeSize(told.width, told.height) ?? defaultNodeSize(kind),
     metadata: { ...told, provenance: { ...provenance, actionId } },
   };
