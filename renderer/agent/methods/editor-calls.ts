@@ -1,7 +1,6 @@
 // Calls that only the editor of a card can answer: it is opened where it isn't yet, and shows what changes.
 
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
-import { readCanvasNodeTitle } from '../../../config/canvas-model/links/connected-inputs.ts';
 import { nodeMatchesPlugin } from '../../../config/canvas-model/plugins/plugin-identity.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
@@ -13,7 +12,7 @@ import type { EditorSurfaceHost } from '../../plugins/editor-surface-host.ts';
 import { refused } from '../../plugins/surface-acknowledgement.ts';
 import type { MethodCall, Place } from './agent-method.ts';
 import { openCanvas } from './canvas/canvas-write.ts';
-import { filmInBrief } from './clip-studio/film-in-brief.ts';
+import { cardName, filmInBrief } from './canvas/card-in-brief.ts';
 
 const OPENING_MS = 20_000;
 const CLOSED = 'SURFACE_NOT_ATTACHED: the editor of this card did not open. Try once more.';
@@ -29,9 +28,7 @@ export const NO_EDITORS: EditorHost = {
 
 export const cardsByName = (cards: readonly CanvasNode[]): string =>
   cards
-    .map(
-      (card) => `${card.id} (${[readCanvasNodeTitle(card), filmInBrief(card)].filter(Boolean).join(', ')})`,
-    )
+    .map((card) => `${card.id} (${[cardName(card), filmInBrief(card)].filter(Boolean).join(', ')})`)
     .join(', ');
 
 /** What leads on, for whoever has named no card or the wrong one. */

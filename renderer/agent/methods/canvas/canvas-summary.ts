@@ -2,10 +2,7 @@
 
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { shownNodeTitle } from '../../../../config/canvas-model/kinds/shown-title.ts';
-import {
-  readCanvasNodeText,
-  readCanvasNodeTitle,
-} from '../../../../config/canvas-model/links/connected-inputs.ts';
+import { readCanvasNodeText } from '../../../../config/canvas-model/links/connected-inputs.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { isDrawingAnimationNode } from '../../../../config/contracts/drawing/drawing-scene.ts';
 import { isFiniteNumber } from '../../../../config/contracts/json-values.ts';
@@ -15,7 +12,7 @@ import type { LocalBackend } from '../../../backend/local-backend.ts';
 import { translateHere } from '../../../i18n/translate.ts';
 import { mediaKindOfNode } from '../../../model-routes/media-routes.ts';
 import type { CardsInSight } from '../../intent/tool-selection.ts';
-import { filmInBrief } from '../clip-studio/film-in-brief.ts';
+import { cardName, filmInBrief } from './card-in-brief.ts';
 
 const MAX_CHOSEN = 200;
 /** It goes with each message. */
@@ -70,7 +67,7 @@ const cardInBrief = (node: CanvasNode) => ({
   id: node.id,
   type: node.type,
   // As it is called on the screen.
-  title: shownNodeTitle(readCanvasNodeTitle(node), node.type, translateHere).slice(0, MAX_TITLE),
+  title: shownNodeTitle(cardName(node), node.type, translateHere).slice(0, MAX_TITLE),
   at: [node.position.x, node.position.y, node.size?.width, node.size?.height].map((each) =>
     Math.round(each ?? 0),
   ),

@@ -89,7 +89,7 @@ test('an editor without a film takes one, and what can’t be cut is refused', a
   await assert.rejects(put({ sourceNodeIds: ['fox', 'note'] }), /no picture, film or sound yet on note/);
   await assert.rejects(
     put({ sourceNodeIds, surfaceNodeId: 'fox' }),
-    /one of finished \(finished, 4 s: sea\), empty \(empty\)/,
+    /one of finished \(clip-studio, 4 s: sea\), empty \(clip-studio\)/,
   );
   assert.equal((await put({ sourceNodeIds })).nodeId, 'empty');
 });

@@ -4,6 +4,7 @@ import { isObject, type JsonObject, listOf, objectOf } from '../../../../config/
 import { finiteTimelineNumber as finite } from '../../../../config/contracts/media/clip-caption-presentation.ts';
 import {
   type DezuDezuruTimeline,
+  endOfClips,
   TOUCH,
 } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import {
@@ -11,6 +12,7 @@ import {
   endOf,
   type FoundClip,
   isLocked,
+  pieceOf,
 } from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
 
 export const touches = (one: number, other: number): boolean => Math.abs(one - other) <= TOUCH;
@@ -51,6 +53,31 @@ export function moveAlong(
     });
   }
 }
+
+const endOfPictures = ({ tracks }: DezuDezuruTimeline): number =>
+  endOfClips(Object.entries(tracks).flatMap(([key, clips]) => (key.startsWith('v') ? clips : [])));
+
+/** Music that was cut off where the film ended still ends there: behind the last picture there would be nothing but black. */
+export function endWithFilm(before: DezuDezuruTimeline, timeline: DezuDezuruTimeline): void {
+  const [old, now] = [endOfPictures(before), endOfPictures(timeline)];
+  if (touches(old, now) || now === 0) return;
+  const cutOff = new Set(
+    allClips(before).flatMap(({ key, clip }) => {
+      const left = wholeOf(before, clip) - finite(clip.cropEnd);
+      return key.startsWith('a') && touches(endOf(clip), old) && left > TOUCH ? [clip.id] : [];
+    }),
+  );
+  for (const { key, index, clip } of allClips(timeline)) {
+    if (!cutOff.has(clip.id) || isLocked(timeline, key)) continue;
+    const start = finite(clip.startTime);
+    const most = (wholeOf(timeline, clip) - finite(clip.cropStart)) / finite(clip.speed, 1);
+    const end = Math.min(now, start + most);
+    if (end > start) timeline.tracks[key]![index] = pieceOf(clip, start, end);
+  }
+}
+
+const wholeOf = ({ mediaLibrary }: DezuDezuruTimeline, { mediaId }: JsonObject): number =>
+  finite(mediaLibrary.find(({ id }) => id === mediaId)?.duration);
 
 /** A transition between clips that an edit has parted would show nothing, and stop an export. */
 export function dropPartedTransitions(before: DezuDezuruTimeline, timeline: DezuDezuruTimeline): void {

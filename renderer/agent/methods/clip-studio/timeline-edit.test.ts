@@ -111,6 +111,27 @@ test('a film has no hole where a clip gets shorter or longer, and what stood bes
   ]);
 });
 
+test('music that was cut off where the film ended ends with it, and nobody is cut short', () => {
+  const media = ['music', 'voice'].map((id) => ({ id, duration: id === 'music' ? 60 : 8 }));
+  const before = canvas(
+    {
+      v1: [clip('one', 0), clip('two', 4)],
+      a1: [{ ...clip('said', 0, 8), mediaId: 'voice' }],
+      a2: [{ ...clip('song', 1, 7), mediaId: 'music' }],
+    },
+    { mediaLibrary: media },
+  );
+  const sounds = (...operations: JsonObject[]) => {
+    const after = applyClipTimelineOperations(before, operations);
+    return [...spans(after, 'a1'), ...spans(after, 'a2')];
+  };
+  const trim = { type: 'trim_clip', clipId: 'two', durationSec: 2 };
+  const said = 'said 0 8 0 8';
+  assert.deepEqual(sounds(trim), [said, 'song 1 5 0 5']);
+  assert.deepEqual(sounds(trim, { type: 'import_media', assetId: 'node:fox' }), [said, 'song 1 10 0 10']);
+  assert.deepEqual(sounds({ type: 'trim_clip', clipId: 'song', durationSec: 3 }), [said, 'song 1 3 0 3']);
+});
+
 test('no clip outlasts its film, and a picture lasts as long as one likes', () => {
   const entry = (id: string, type: string) => ({
     id,

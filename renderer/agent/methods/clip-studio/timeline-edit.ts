@@ -20,7 +20,7 @@ import {
 } from '../../../../config/contracts/plugins/clip-project/timeline-history.ts';
 import { CLIP_OPERATION_FIELDS } from '../../../../config/contracts/plugins/clip-studio-methods.ts';
 import { mediaSourceFor } from './canvas-media-source.ts';
-import { dropPartedTransitions } from './film-track.ts';
+import { dropPartedTransitions, endWithFilm } from './film-track.ts';
 import { normalizeTimelineOperation, operationName } from './normalize-operation.ts';
 import { TIMELINE_OPERATIONS } from './timeline-operations.ts';
 
@@ -108,7 +108,9 @@ export function carryOutOperation(
     identity,
     sourceOf: (wanted) => mediaSourceFor(document, wanted),
   });
-  dropPartedTransitions(timelineIn(document), timeline);
+  const before = timelineIn(document);
+  dropPartedTransitions(before, timeline);
+  endWithFilm(before, timeline);
   return withTimeline(document, timeline);
 }
 

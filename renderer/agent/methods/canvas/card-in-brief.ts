@@ -1,7 +1,9 @@
-// What a model tells the films of a canvas apart by: their cards are all called the same.
+// What a model tells cards apart by.
+import { readCanvasNodeTitle } from '../../../../config/canvas-model/links/connected-inputs.ts';
 import { clipEditorState } from '../../../../config/canvas-model/story/clip-editor-state.ts';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { textOf } from '../../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import {
   allClips,
   durationOf,
@@ -11,7 +13,13 @@ import {
 const MAX_NAMES = 3;
 const MAX_NAME = 24;
 
-/** How long it is, and what it begins with. Nothing for other cards. */
+/** Files and editors are called by their name, unless they got a title. */
+export function cardName(node: CanvasNode): string {
+  const title = readCanvasNodeTitle(node);
+  return (title === node.id && dataOf(node).name) || title;
+}
+
+/** The editors of films are all called the same: how long its film is, and what it begins with. Nothing for other cards. */
 export function filmInBrief(node: CanvasNode): string | undefined {
   const state = clipEditorState(node);
   if (!state) return undefined;
