@@ -128,7 +128,7 @@ export const CLIP_STUDIO_METHODS = Object.freeze([
   ),
   pluginMethod(
     'project.edit',
-    'Apply one ordered batch of edits to the timeline, all of them or none. With validateOnly nothing is written.',
+    'Change a film on the timeline of its clip editor by an ordered list of operations, all of them or none. What is imported joins that film: another one is begun by plugin.instantiate. With validateOnly nothing is written.',
     closed({
       surfaceNodeId,
       description: optional(textUpTo(240, 1)),

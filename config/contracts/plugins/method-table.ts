@@ -28,5 +28,5 @@ export const pluginMethod = (
 /** Names the card whose editor has to answer: there may be several on a canvas. */
 export const surfaceNodeId = described(
   optional(filledText),
-  'The canvas node whose open editor must answer. Needed only where several are open.',
+  'The card of the editor that is meant. Needed only where the canvas has several.',
 );

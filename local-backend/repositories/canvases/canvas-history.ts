@@ -3,6 +3,7 @@
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
+import { readCanvasNodeText } from '../../../config/canvas-model/links/connected-inputs.ts';
 import { steppedDocument } from '../../../config/canvas-model/merge/stepped-document.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { messageOf } from '../../../config/contracts/failure.ts';
@@ -241,15 +242,9 @@ export function canvasHistoryStep(
 
     const stepped = withArrivals(store, target, current.stored.document, left);
     const isOfAgent = isReference(entry) && (entry as StoredStep).byAgent === true;
-    const gone = current.stored.document.nodes.filter((node) => {
-      const after = nodesById(stepped).get(node.id);
-      // A stage or a timeline holds as much as many cards.
-      return !after || !equalJson(node.data.legacyPluginState, after.data.legacyPluginState);
-    });
     // What a person has made is deleted only when he says so.
-    if (actionId && !isOfAgent && gone.length > 0) {
-      return refuse('history_step_of_user', { removedNodeIds: gone.map(({ id }) => id) });
-    }
+    const gone = actionId && !isOfAgent ? lostWork(current.stored.document, stepped) : [];
+    if (gone.length > 0) return refuse('history_step_of_user', { removedNodeIds: gone });
 
     const versions = pinnedVersions(entry);
     const replaced = {
@@ -285,6 +280,17 @@ export function canvasHistoryStep(
       detail: { history: canvasHistoryState(store) },
     };
   });
+}
+
+/** The cards that a step would take away, or what somebody has written there. A stage or a timeline holds as much as many cards. */
+function lostWork({ nodes }: CanvasDocument, stepped: CanvasDocument): string[] {
+  const isLost = (node: CanvasNode) => {
+    const after = nodesById(stepped).get(node.id);
+    if (!after || !equalJson(node.data.legacyPluginState, after.data.legacyPluginState)) return true;
+    const words = readCanvasNodeText(node);
+    return words !== '' && words !== readCanvasNodeText(after);
+  };
+  return nodes.filter(isLost).map(({ id }) => id);
 }
 
 function withArrivals(

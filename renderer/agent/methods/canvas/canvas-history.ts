@@ -13,12 +13,12 @@ import { type CanvasDifference, changesBetween, openCanvas, requireUnlocked } fr
 const MAX_STEPS = 20;
 const ENDS: readonly unknown[] = ['history_empty', 'history_step_of_user'];
 const ofUser = (answer: object) =>
-  `this step would take away what the user or a tool has made (${listOf(objectOf(answer).removedNodeIds).join(', ')}): he can take it back himself, and a card goes by deleteNode of canvas.edit, which asks him`;
+  `this step would take away what the user or a tool has made or written (${listOf(objectOf(answer).removedNodeIds).join(', ')}): he can take it back himself, and a card goes by deleteNode of canvas.edit, which asks him`;
 
 export const canvasHistory = changing({
   method: 'canvas.history',
   description:
-    'Undo the last change of the canvas, or redo it: deleted cards come back as they were. Cards that the user has made stay. The answer names what has changed.',
+    'Undo the last change of the canvas, or redo it: deleted cards come back as they were. What the user has made or written stays. So does what a model has put beside a card: that goes by deleteNode of canvas.edit. The answer names what has changed.',
   parameters: { action: oneOf('undo', 'redo'), steps: optional(wholeBetween(1, MAX_STEPS)) },
   async change({ action, steps = 1 }, call) {
     const { place, actionId, backend, signal } = call;

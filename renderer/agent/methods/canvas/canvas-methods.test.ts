@@ -171,6 +171,21 @@ test('an agent takes back no step that would take the cards of its user away', a
   );
 });
 
+test('an agent takes back no words of its user', async (context) => {
+  const { call, document, manager } = await openTestCanvas(context, canvas(textNode('a'), textNode('b')));
+  const change = async (path: string, value: unknown) => {
+    const { revision: expectedRevision } = await manager.openProject('film');
+    const patch = [{ op: 'replace', path, value }];
+    assert.ok((await manager.canonicalPatch('film', { expectedRevision, patch } as never)).ok);
+  };
+  await change('/nodes/0/data/text', 'Dear guests, we would like to invite you');
+  await change('/nodes/1/position', { x: 700, y: 0 });
+  const undo = () => call(method('canvas.history'), { action: 'undo' });
+  assert.deepEqual((await undo()).updatedNodeIds, ['b']);
+  await assert.rejects(undo(), /\(a\)/);
+  assert.match(String((await document()).nodes[0]!.data.text), /^Dear guests/);
+});
+
 test('an agent takes back nothing that its user has done on a stage or a timeline', async (context) => {
   const plugin = { model: 'plugin', pluginId: '3d-director-stage', pluginVersion: '1', text: '' };
   const shown = { pluginEntry: 'index.html', pluginDisplayMode: 'launcher', viewMode: 'edit' };
