@@ -2,7 +2,8 @@
 // may have told it what to write, and whatever runs can send away what stands in it.
 import { isText, listOf, objectOf, parsedJson } from '../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../config/contracts/project-asset.ts';
-import { sha256Hex } from '../../config/contracts/values/sha256.ts';
+import { sha256BytesHex, sha256Hex } from '../../config/contracts/values/sha256.ts';
+import { getLocalBackend } from '../backend/local-backend.ts';
 import { recall, remember } from '../backend/stored-text.ts';
 
 /** Files that it has put onto the canvas, or only called its own. */
@@ -13,6 +14,14 @@ const MOST = 200;
 
 export const isByAgent = ({ writtenByAgent, provenance }: Partial<ProjectAsset>): boolean =>
   writtenByAgent === true || SOURCES.includes(objectOf(provenance).source);
+
+/** Where nobody can tell, it counts as such. */
+export async function isWrittenByAgent(projectId: string, assetId: string): Promise<boolean> {
+  const models = await getLocalBackend()
+    .projectReadModels({ projectId })
+    .catch(() => undefined);
+  return !models || isByAgent(objectOf(models.assets[assetId]));
+}
 
 /** Whether it is another one once it runs. */
 export const isLively = (html: string): boolean => RUNS.test(html);
@@ -25,4 +34,15 @@ export const mayRun = (html: string): boolean => known().includes(sha256Hex(html
 export function letRun(html: string): void {
   const digest = sha256Hex(html);
   remember(KEY, JSON.stringify([digest, ...known().filter((each) => each !== digest)].slice(0, MOST)));
+}
+
+/** What `letRun` wants to hear of a PDF before a press in it may count: it could open an address from anywhere on its pages. */
+export async function standingPdf(
+  content: Blob,
+  projectId: string,
+  assetId: string,
+): Promise<string | undefined> {
+  if (!(await isWrittenByAgent(projectId, assetId))) return undefined;
+  const digest = await sha256BytesHex(new Uint8Array(await content.arrayBuffer()));
+  return mayRun(digest) ? undefined : digest;
 }

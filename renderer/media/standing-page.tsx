@@ -2,14 +2,23 @@ import { useTranslate } from '../i18n/language.tsx';
 import { Button } from '../ui/controls/button.tsx';
 import './standing-page.css';
 
+interface StandingPageProps {
+  isPdf?: boolean;
+  onRun(): void;
+}
+
 /** Below a page that an agent has written, until its user has it run. */
-export function StandingPage({ onRun }: { onRun(): void }) {
+export function StandingPage({ isPdf = false, onRun }: StandingPageProps) {
   const t = useTranslate();
   return (
     <p className="standing-page" role="status">
-      {t('Agent 写的网页，脚本和外部内容尚未运行。')}
+      {t(
+        isPdf
+          ? 'Agent 写的 PDF，点按可能打开外部网址，暂不响应操作。'
+          : 'Agent 写的网页，脚本和外部内容尚未运行。',
+      )}
       <Button size="s" onClick={onRun} actionId="web-page.run">
-        {t('运行网页')}
+        {t(isPdf ? '允许操作' : '运行网页')}
       </Button>
     </p>
   );

@@ -11,6 +11,9 @@ export const WEB_PAGES_ENGLISH: Readonly<Record<string, string>> = {
   'Agent 写的网页，脚本和外部内容尚未运行。':
     'Written by the agent. Its scripts and what it loads from elsewhere are off.',
   运行网页: 'Run the page',
+  'Agent 写的 PDF，点按可能打开外部网址，暂不响应操作。':
+    'This PDF was written by the agent. A press in it could open an address, so none counts yet.',
+  允许操作: 'Let it respond',
   网页模式: 'What to do with the page',
   浏览: 'Browse',
   调整: 'Adjust',

@@ -1,10 +1,9 @@
 // Fetches what a preview shows: films and sounds piece by piece, everything else whole.
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { readWorkspaceFile } from '../../backend/workspace-files.ts';
-import { isByAgent, isLively, mayRun } from '../running-pages.ts';
+import { isLively, isWrittenByAgent, mayRun, standingPdf } from '../running-pages.ts';
 import { textIn } from '../text-files/text-in.ts';
 import { acquireProjectMediaStream } from '../use-project-media-stream.ts';
 import {
@@ -23,7 +22,7 @@ export interface LoadedResource {
   source?: string;
   text?: string;
   modelFormat?: ModelFormat;
-  /** A page that an agent has written, and that would be another one if it ran. */
+  /** A page or a PDF that an agent has written, and that would be another one if it ran. */
   standingPage?: string;
   /** Whether an agent may have written the text: its links may tell what stands in this project. */
   isByAgent?: boolean;
@@ -72,13 +71,6 @@ async function pageIn(content: Blob): Promise<string> {
   }
 }
 
-async function isWrittenByAgent(projectId: string, assetId: string): Promise<boolean> {
-  const models = await getLocalBackend()
-    .projectReadModels({ projectId })
-    .catch(() => undefined);
-  return !models || isByAgent(objectOf(models.assets[assetId]));
-}
-
 /** From the server the page's scripts run, as nobody; without one, and where an agent has written it, it shows as it stands. */
 async function framedPage(text: string, projectId: string, assetId: string): Promise<LoadedResource> {
   const { webPagePrepareFrame, webPageReleaseFrame } = getLocalBackend();
@@ -111,7 +103,12 @@ async function loadAsset(tab: ResourceTab, projectId: string, assetKey: string):
   }
   // Whatever the file is: in a frame of this page nothing but a PDF may show.
   const shown = kind === 'pdf' ? new Blob([content], { type: 'application/pdf' }) : content;
+  const standingPage = kind === 'pdf' ? await standingPdf(content, projectId, assetKey) : undefined;
   const source = URL.createObjectURL(shown);
   const modelFormat = kind === 'model' ? resourceModelFormat(tab.href, tab.label, content.type) : undefined;
-  return { kind, source, modelFormat, release: () => URL.revokeObjectURL(source) };
+  return {
+    ...{ kind, source, modelFormat },
+    ...(standingPage !== undefined && { standingPage }),
+    release: () => URL.revokeObjectURL(source),
+  };
 }

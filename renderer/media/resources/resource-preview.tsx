@@ -88,6 +88,15 @@ function ResourceBody({ tab, pdfPage, modelRotation, ...modelView }: ResourceBod
     );
   }
   if (loading) return <ResourceStatus text={t('正在读取{name}…', { name: label })} />;
+  const standing = standingPage !== undefined && (
+    <StandingPage
+      isPdf={kind === 'pdf'}
+      onRun={() => {
+        letRun(standingPage);
+        setAttempt(attempt + 1);
+      }}
+    />
+  );
   switch (kind) {
     case 'image':
       return <img src={source} alt={label} onError={onError} />;
@@ -104,19 +113,21 @@ function ResourceBody({ tab, pdfPage, modelRotation, ...modelView }: ResourceBod
         </div>
       );
     case 'pdf':
-      return <iframe title={label} src={source + (pdfPage ? `#page=${pdfPage}&view=FitH` : '')} />;
+      return (
+        <>
+          <iframe
+            title={label}
+            src={source + (pdfPage ? `#page=${pdfPage}&view=FitH` : '')}
+            inert={standingPage !== undefined}
+          />
+          {standing}
+        </>
+      );
     case 'html':
       return source ? (
         <>
           <iframe title={label} sandbox="allow-scripts allow-forms" src={source} />
-          {standingPage !== undefined && (
-            <StandingPage
-              onRun={() => {
-                letRun(standingPage);
-                setAttempt(attempt + 1);
-              }}
-            />
-          )}
+          {standing}
         </>
       ) : (
         <iframe title={label} sandbox="" srcDoc={inlineDocument(text)} />

@@ -1,8 +1,11 @@
 import type { LucideIcon } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { letRun, standingPdf } from '../../media/running-pages.ts';
+import { StandingPage } from '../../media/standing-page.tsx';
 import { textIn } from '../../media/text-files/text-in.ts';
 import { useUnplayable } from '../../media/unplayable-media.tsx';
 import { useProjectAssetObjectUrl } from '../../media/use-project-asset-url.ts';
@@ -39,24 +42,35 @@ export function FilePreview(props: FilePreviewProps) {
 function ReadFile({ node, kind, name }: FilePreviewProps) {
   const { projectId } = useCanvasCards().editing;
   const { url, state, retry } = useProjectAssetObjectUrl(projectId, node);
+  const assetId = currentProjectMediaAssetId(node);
   if (state === 'failed') return <AssetMissingNotice node={node} onRetry={retry} />;
   if (kind === 'zip') return <ZipArchiveView projectUrl={url} filename={name} />;
   if (!url) return <Reading />;
   if (kind === 'text') return <TextFile url={url} />;
   if (kind === 'image') return <img className="file-card-picture" src={url} alt={name} draggable={false} />;
-  return <PdfFile url={url} name={name} />;
+  return <PdfFile url={url} name={name} projectId={projectId} assetId={assetId} />;
+}
+
+interface PdfFileProps {
+  url: string;
+  name: string;
+  projectId: string;
+  assetId: string;
 }
 
 /** Whatever the file is called: in a frame of this page nothing but a PDF may show. */
-function PdfFile({ url, name }: { url: string; name: string }) {
+function PdfFile({ url, name, projectId, assetId }: PdfFileProps) {
   const [shown, setShown] = useState<string>();
+  const [standing, setStanding] = useState<string>();
   useEffect(() => {
     let own: string | undefined;
     let isOver = false;
     void fetch(url)
       .then((response) => response.blob())
-      .then((content) => {
+      .then(async (content) => {
+        const still = await standingPdf(content, projectId, assetId);
         if (isOver) return;
+        setStanding(still);
         own = URL.createObjectURL(new Blob([content], { type: 'application/pdf' }));
         setShown(own);
       });
@@ -64,9 +78,23 @@ function PdfFile({ url, name }: { url: string; name: string }) {
       isOver = true;
       if (own) URL.revokeObjectURL(own);
     };
-  }, [url]);
+  }, [url, projectId, assetId]);
   if (!shown) return <Reading />;
-  return <iframe className="file-card-page" src={`${shown}#view=FitH&toolbar=0`} title={name} />;
+  const run = () => {
+    letRun(standing!);
+    setStanding(undefined);
+  };
+  return (
+    <>
+      <iframe
+        className="file-card-page"
+        src={`${shown}#view=FitH&toolbar=0`}
+        title={name}
+        inert={standing !== undefined}
+      />
+      {standing !== undefined && <StandingPage isPdf onRun={run} />}
+    </>
+  );
 }
 
 function PlayedFile({ node, kind, name, icon }: FilePreviewProps) {
