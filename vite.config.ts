@@ -26,15 +26,25 @@ const bundledScripts: Plugin = {
   },
 };
 
-/** The entry of the page asks for the application when it runs. Its files are named in the page, and so come along with it. */
+/**
+ * The entry of the page asks for the application when it runs, and for its way to the server. Their files are named in the page, with
+ * all that they import, and so come along with it.
+ */
 const announcedApplication: Plugin = {
   name: 'announced-application',
   transformIndexHtml: {
     order: 'post',
     handler(_html, { bundle }) {
       const chunks = Object.values(bundle ?? {}).filter((file) => file.type === 'chunk');
-      const application = chunks.find(({ facadeModuleId }) => facadeModuleId?.endsWith('/shell/app.tsx'));
-      if (!application) return [];
+      const named = (...names: string[]) => chunks.filter(({ fileName }) => names.includes(fileName));
+      const announced = new Set(
+        ['/backend/local-backend-client.ts', '/shell/app.tsx'].flatMap((module) =>
+          chunks.filter(({ facadeModuleId }) => facadeModuleId?.endsWith(module)),
+        ),
+      );
+      for (const { imports } of announced) for (const chunk of named(...imports)) announced.add(chunk);
+      const files = [...announced].filter(({ isEntry }) => !isEntry);
+      const styles = new Set(files.flatMap(({ viteMetadata }) => [...(viteMetadata?.importedCss ?? [])]));
       const link = (rel: string, file: string) => ({
         tag: 'link',
         // Behind the script that sets the page's policy.
@@ -42,8 +52,10 @@ const announcedApplication: Plugin = {
         // A phone has an application of its own, and leaves these out.
         attrs: { rel, crossorigin: true, href: `./${file}`, 'data-desktop': true },
       });
-      const styles = [...(application.viteMetadata?.importedCss ?? [])];
-      return [link('modulepreload', application.fileName), ...styles.map((file) => link('stylesheet', file))];
+      return [
+        ...files.map(({ fileName }) => link('modulepreload', fileName)),
+        ...[...styles].map((file) => link('stylesheet', file)),
+      ];
     },
   },
 };

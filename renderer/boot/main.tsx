@@ -1,8 +1,10 @@
 import { createRoot } from 'react-dom/client';
+import { withAnswersAhead } from '../backend/asked-ahead.ts';
 import { isMobileRemoteLocation } from '../backend/bridge-session.ts';
-import { getLocalBackend } from '../backend/local-backend.ts';
+import { getLocalBackend, type LocalBackend } from '../backend/local-backend.ts';
 import { ensureLocalBackend } from '../backend/offered-backend.ts';
 import { registerNimbraPromptRewriter } from '../media-generation/nimbra/prompt-preparation.ts';
+import { firstProject } from '../shell/projects/last-project.ts';
 import { keepPressesSteady } from '../ui/surfaces/steady-press.ts';
 import { installTooltipListeners } from '../ui/surfaces/tooltip.ts';
 import { PageBoundary, PageFailure } from './page-boundary.tsx';
@@ -27,7 +29,8 @@ async function bootRenderer(): Promise<void> {
       );
       return;
     }
-    const [{ App }] = await Promise.all([import('../shell/app.tsx'), ensureLocalBackend()]);
+    // Its questions leave before the application takes the processor.
+    const [backend, { App }] = await Promise.all([prepareBackend(), import('../shell/app.tsx')]);
     registerNimbraPromptRewriter(async (request) => {
       const { rewritePrompt } = await import('../generation/rewrite-prompt.ts');
       return rewritePrompt(request);
@@ -35,7 +38,7 @@ async function bootRenderer(): Promise<void> {
     void readVoices();
     root.render(
       <PageBoundary>
-        <App />
+        <App backend={backend} />
       </PageBoundary>,
     );
   } catch (error) {
@@ -44,6 +47,11 @@ async function bootRenderer(): Promise<void> {
   } finally {
     void followWriting();
   }
+}
+
+async function prepareBackend(): Promise<LocalBackend> {
+  await ensureLocalBackend();
+  return withAnswersAhead(getLocalBackend(), firstProject(window));
 }
 
 /** Nobody writes before the page stands. */

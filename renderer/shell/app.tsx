@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { isPairedPage } from '../backend/bridge-session.ts';
-import { getLocalBackend } from '../backend/local-backend.ts';
+import { getLocalBackend, type LocalBackend } from '../backend/local-backend.ts';
 import { loadConversations } from '../chat/open-conversations.ts';
 import { type Translate, translateText } from '../i18n/translate.ts';
 import { saveFile } from '../media/save-file.ts';
@@ -29,8 +29,8 @@ import { useWorkspacePersistenceHandshake } from './use-workspace-persistence-ha
 import { createWorkspace, type Workspace } from './workspace.ts';
 
 /** The root of a window's page. */
-export function App() {
-  const [{ stop, ...application }] = useState(startApplication);
+export function App({ backend }: { backend: LocalBackend }) {
+  const [{ stop, ...application }] = useState(() => startApplication(backend));
   useWorkspacePersistenceHandshake(loadConversations);
   useEffect(() => stop, [stop]);
   useEffect(watchApplicationStartup, []);
@@ -48,8 +48,7 @@ export function App() {
 
 const isHosted = (): boolean => getLocalBackend().authorityDescriptor?.desktopAuthority === true;
 
-/** The project is on its way while the page is drawn for the first time. */
-function startApplication() {
+function startApplication(backend: LocalBackend) {
   void migrateStoredMediaRoutes();
   const appearance: AppearanceStore = createAppearanceStore(window);
   const application = createSettingsStore(window, (settings) => settings);
@@ -57,7 +56,7 @@ function startApplication() {
   const text: Translate = (...said) => translateText(appearance.current().language, ...said);
   const workspace = createWorkspace({
     page: window,
-    backend: getLocalBackend,
+    backend: () => backend,
     timeText: (time) =>
       new Date(time).toLocaleString(appearance.current().language === 'en' ? 'en' : 'zh-CN'),
     notifyError(error) {

@@ -3,10 +3,9 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { createDefaultCanvasDocument } from '../../config/canvas-model/document/default-canvas-document.ts';
 import { failureOf } from '../../config/contracts/failure.ts';
-import { DEFAULT_PROJECT_ID, PROJECT_ID } from '../../config/contracts/identifiers.ts';
+import { DEFAULT_PROJECT_ID } from '../../config/contracts/identifiers.ts';
 import { readBridgeSessionToken } from '../backend/bridge-session.ts';
 import { type LocalBackend, withOperations } from '../backend/local-backend.ts';
-import { recall, remember } from '../backend/stored-text.ts';
 import { type CanvasStore, createCanvasStore } from '../model/canvas-store.ts';
 import { FIRST_PROJECT_TITLE } from '../model/project/project-title.ts';
 import { announceSaveFailure, SAVE_RECEIPT_EVENT } from '../model/saving/save-notices.ts';
@@ -18,6 +17,7 @@ import {
 } from './projects/canvas-directory.ts';
 import { createCanvasOpenRequests } from './projects/canvas-open-requests.ts';
 import { createGoneCanvasWatch } from './projects/gone-canvas-watch.ts';
+import { firstProject, rememberProject } from './projects/last-project.ts';
 import { createOlderStateWatch } from './projects/older-states.ts';
 import { createProjectCatalog, type ProjectCatalog } from './projects/project-catalog.ts';
 import { projectFailure } from './projects/project-failure.ts';
@@ -63,7 +63,6 @@ interface ListChange {
   projectId?: string;
 }
 
-const ACTIVE_PROJECT_KEY = 'quillion:active-project';
 const RECONNECT_MS = 3000;
 
 export function createWorkspace(host: WorkspaceHost): Workspace {
@@ -306,21 +305,6 @@ function withDefaultProject(backend: LocalBackend): LocalBackend {
       }),
   });
 }
-
-/** The project that the address names, else the one that this window showed, else the one that any showed last. */
-function firstProject(page: Window): string {
-  const { projectId, workspaceRequested } = readWorkspaceQuery(page.location.search);
-  if (projectId || workspaceRequested) return projectId;
-  const stored = placesOf(page).map((place) => recall(ACTIVE_PROJECT_KEY, place));
-  return stored.find((id) => id && PROJECT_ID.test(id)) ?? '';
-}
-
-/** For this window when it loads again, and for the next start. */
-function rememberProject(page: Window, projectId: string): void {
-  for (const place of placesOf(page)) remember(ACTIVE_PROJECT_KEY, projectId, place);
-}
-
-const placesOf = (page: Window) => [() => page.sessionStorage, () => page.localStorage];
 
 /** Calls back when what it reads is another value than before. */
 function onChange<Value>(read: () => Value, changed: () => void): () => void {

@@ -27,6 +27,17 @@ export function storedCanvasHash(projectId: string, document: CanvasDocument): P
 }
 const hashes = new WeakMap<CanvasDocument, Promise<string>>();
 
+/** Does a part of that work ahead, as long as there is time. Answers whether all of it is done. */
+export function prepareStoredHash({ nodes, edges }: CanvasDocument, hasTime: () => boolean): boolean {
+  for (const entries of [nodes, edges]) {
+    for (let start = 0; start < entries.length; start += ROW) {
+      if (!hasTime()) return false;
+      rowBytes(entries, start);
+    }
+  }
+  return true;
+}
+
 /** For who can't wait: a large canvas holds up this thread. */
 export const storedCanvasHashNow = (projectId: string, document: CanvasDocument): string =>
   sha256BytesHexNow(storedBytes(projectId, document));

@@ -1,6 +1,6 @@
 // A document as the canvas draws it: the rectangles of its cards and the curves of its edges.
 
-import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { nodesById, remembered } from '../../../config/canvas-model/document/document-index.ts';
 import { nodeInteractionPolicy } from '../../../config/canvas-model/edits/node-interaction-policy.ts';
 import {
   canvasModeOf,
@@ -43,9 +43,6 @@ export interface CanvasScene {
   groups: readonly SceneCard[];
   /** The greatest width and height of any card that is no group. */
   largestCard: Size;
-  endpoints: ReadonlyMap<string, { source: string; target: string }>;
-  /** The edges drawn at each node. */
-  incident: ReadonlyMap<string, readonly string[]>;
   drawable: readonly DrawableEdge[];
   edges: EdgeIndex;
   places: RectIndex<SceneCard>;
@@ -75,26 +72,15 @@ export function buildCanvasScene(document: CanvasDocument, before?: CanvasScene)
   const cards = sceneCards(document);
   const byId = new Map(cards.map((card) => [card.node.id, card]));
   const drawable = keepsLinks ? before.drawable : projectEdgesThroughGroups(document);
-  const { endpoints, incident } = keepsLinks ? before : linksOf(drawable);
   const edges = buildEdgeIndex(drawable, (id) => byId.get(id), before?.edges);
-  return sceneOf(
-    document,
-    cards,
-    byId,
-    { drawable, endpoints, incident },
-    edges,
-    createRectIndex(cards),
-    edges,
-  );
+  return sceneOf(document, cards, byId, drawable, edges, createRectIndex(cards), edges);
 }
-
-type Links = Pick<CanvasScene, 'drawable' | 'endpoints' | 'incident'>;
 
 function sceneOf(
   document: CanvasDocument,
   cards: readonly SceneCard[],
   byId: ReadonlyMap<string, SceneCard>,
-  links: Links,
+  drawable: CanvasScene['drawable'],
   edges: EdgeIndex,
   places: RectIndex<SceneCard>,
   edgePlaces: RectIndex<EdgeGeometry>,
@@ -109,7 +95,7 @@ function sceneOf(
     document,
     cards,
     byId,
-    ...links,
+    drawable,
     groups: cards.filter(({ node }) => node.type === 'group'),
     largestCard: largest(cards),
     edges,
@@ -147,21 +133,15 @@ function changedScene(
     byId.set(node.id, card);
     removed.add(old);
     added.push(card);
-    for (const id of before.incident.get(node.id) ?? []) edgeIds.add(id);
+    for (const id of edgesAt(before, node.id)) edgeIds.add(id);
   }
   if (isReordered) intoDrawingOrder(cards);
   const places = changedRectIndex(before.places, removed, added, () => cards);
   const edges = changedEdgeIndex(before.edges, before.edgePlaces, edgeIds, before.drawable, (id) =>
     byId.get(id),
   );
-  return sceneOf(document, cards, byId, linksIn(before), edges.index, places, edges.places);
+  return sceneOf(document, cards, byId, before.drawable, edges.index, places, edges.places);
 }
-
-const linksIn = ({ drawable, endpoints, incident }: CanvasScene): Links => ({
-  drawable,
-  endpoints,
-  incident,
-});
 
 /** Nothing when there are many, or when one of them changes the order or what is seen at all. */
 function fewChangedNodes(before: CanvasDocument, next: CanvasDocument): CanvasNode[] | undefined {
@@ -237,20 +217,23 @@ function largest(cards: readonly SceneCard[]): Size {
   return size;
 }
 
-function linksOf(edges: readonly DrawableEdge[]): Pick<CanvasScene, 'endpoints' | 'incident'> {
-  const endpoints = new Map<string, { source: string; target: string }>();
-  const incident = new Map<string, string[]>();
-  for (const { id, source, target, hidden } of edges) {
-    endpoints.set(id, { source, target });
-    if (hidden) continue;
-    for (const end of [source, target]) {
-      const known = incident.get(end);
-      if (known) known.push(id);
-      else incident.set(end, [id]);
+/** The edges drawn at a node. Nobody asks before a card moves. */
+export function edgesAt({ drawable }: CanvasScene, nodeId: string): readonly string[] {
+  const edges = remembered(edgesByNode, drawable, () => {
+    const found = new Map<string, string[]>();
+    for (const { id, source, target, hidden } of drawable) {
+      if (hidden) continue;
+      for (const end of [source, target]) {
+        const known = found.get(end);
+        if (known) known.push(id);
+        else found.set(end, [id]);
+      }
     }
-  }
-  return { endpoints, incident };
+    return found;
+  });
+  return edges.get(nodeId) ?? [];
 }
+const edgesByNode = new WeakMap<CanvasScene['drawable'], ReadonlyMap<string, readonly string[]>>();
 
 /** Moving a node or typing in it changes no link: only groups and the origin of material do. */
 function sameLinks(before: CanvasDocument, next: CanvasDocument): boolean {

@@ -1,6 +1,6 @@
 // What is on the move at this moment, and the edges that move with it.
 import type { Box, Point } from '../../../config/contracts/canvas-document.ts';
-import type { CanvasScene } from './canvas-scene.ts';
+import { type CanvasScene, edgesAt } from './canvas-scene.ts';
 import { type EdgeGeometry, edgeGeometry } from './edge-geometry.ts';
 import type { EdgeIndex } from './edge-index.ts';
 import { type Rect, rectsMeet } from './rect-index.ts';
@@ -23,7 +23,7 @@ export function splitDraggedEdges(
 ): DraggedEdges {
   const moved = new Map<string, EdgeGeometry>();
   for (const id of frame.ids ?? [frame.resizeId]) {
-    for (const edgeId of scene.incident.get(id) ?? []) {
+    for (const edgeId of edgesAt(scene, id)) {
       const edge = scene.edges.byId.get(edgeId);
       if (edge && !moved.has(edgeId)) moved.set(edgeId, movedEdge(edge, scene, frame));
     }
@@ -41,7 +41,7 @@ export function splitDraggedEdges(
 }
 
 function movedEdge(edge: EdgeGeometry, scene: CanvasScene, frame: DragFrame): EdgeGeometry {
-  const { source, target } = scene.endpoints.get(edge.id)!;
+  const { source, target } = scene.drawable[edge.order]!;
   let { sx, sy, tx, ty } = edge;
   if (frame.ids) {
     const { x, y } = frame.offset;

@@ -68,8 +68,12 @@ export function projectEdgesThroughGroups(document: CanvasDocument): DrawableEdg
   });
 }
 
+const NO_GROUPS: readonly string[] = [];
+
 function chainFrom(id: string, nodes: ReadonlyMap<string, CanvasNode>): Chain {
   const node = nodes.get(id);
+  // Most cards lie in none, and there may be thousands.
+  if (!node?.parentId && node?.type !== 'group') return { groups: NO_GROUPS, folded: id, outermost: id };
   const around = node ? ancestorsOf(node, nodes).filter(({ type }) => type === 'group') : [];
   const chain = node?.type === 'group' ? [node, ...around] : around;
   return {

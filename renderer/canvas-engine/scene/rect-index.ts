@@ -13,15 +13,15 @@ export interface RectIndex<Item> {
 }
 
 interface Branch<Item> extends Rect {
-  items?: Item[];
-  first?: Branch<Item>;
-  second?: Branch<Item>;
+  items: Item[];
+  /** Made once somebody looks for a part of them: of a large canvas one sees a corner first. */
+  halves?: readonly [Branch<Item>, Branch<Item>];
 }
 
 const MAX_LEAF_ITEMS = 12;
 
 export function createRectIndex<Item extends Rect>(items: readonly Item[]): RectIndex<Item> {
-  const root = items.length > 0 ? build([...items]) : undefined;
+  const root = items.length > 0 ? branchOf([...items]) : undefined;
   return Object.freeze({
     query(rect: Rect) {
       const found: Item[] = [];
@@ -95,30 +95,26 @@ export function unionOf(rects: readonly Rect[]): Rect {
   return union;
 }
 
-function build<Item extends Rect>(items: Item[]): Branch<Item> {
-  const { left, top, right, bottom } = unionOf(items);
-  if (items.length <= MAX_LEAF_ITEMS) return { left, top, right, bottom, items };
+const branchOf = <Item extends Rect>(items: Item[]): Branch<Item> => ({ ...unionOf(items), items });
+
+function halvesOf<Item extends Rect>({ items, left, top, right, bottom }: Branch<Item>) {
   const middle = Math.floor(items.length / 2);
   if (right - left >= bottom - top) splitAt(items, middle, (item) => item.left + item.right);
   else splitAt(items, middle, (item) => item.top + item.bottom);
-  return {
-    left,
-    top,
-    right,
-    bottom,
-    first: build(items.slice(0, middle)),
-    second: build(items.slice(middle)),
-  };
+  return [branchOf(items.slice(0, middle)), branchOf(items.slice(middle))] as const;
 }
 
 function collect<Item extends Rect>(branch: Branch<Item>, rect: Rect, found: Item[]): void {
   if (!rectsMeet(branch, rect)) return;
-  if (branch.items) {
-    for (const item of branch.items) if (rectsMeet(item, rect)) found.push(item);
-    return;
+  const { items } = branch;
+  if (containsRect(rect, branch)) {
+    for (const item of items) found.push(item);
+  } else if (items.length <= MAX_LEAF_ITEMS) {
+    for (const item of items) if (rectsMeet(item, rect)) found.push(item);
+  } else {
+    branch.halves ??= halvesOf(branch);
+    for (const half of branch.halves) collect(half, rect, found);
   }
-  collect(branch.first!, rect, found);
-  collect(branch.second!, rect, found);
 }
 
 /** Puts the smallest ones before the index. Sorting all of them would cost much more on large canvases. */

@@ -1,6 +1,7 @@
 // The way of the working copy into the store: each edit is a step of the history, written in order and one at a time.
 
 import {
+  prepareStoredHash,
   storedCanvasHash,
   storedCanvasHashNow,
 } from '../../../config/canvas-model/document/authority-hash.ts';
@@ -13,6 +14,7 @@ import { failure, thrown } from '../../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { isOvertaken, onNewest } from '../../../config/contracts/on-newest.ts';
 import type { ProjectSnapshot, StoreWriteResult } from '../../../config/contracts/project-answers.ts';
+import { idleTime } from '../../backend/idle-time.ts';
 import type { CanvasEditIntent } from '../canvas-editing.ts';
 import type { CanvasCopies, CanvasSaveFailure, PendingStep } from '../canvas-state.ts';
 import type { IncomingChanges } from '../project/incoming-changes.ts';
@@ -87,8 +89,16 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
   /**
    * A write names the digest of the stored document, which for a large canvas takes longer than all the rest. So it is made
    * soon after the last write, and the next one can leave at once, also when the page is being closed. A window that only
-   * follows the work of others makes none before somebody turns to it: choosing a card is a change, too.
+   * follows the work of others makes none before somebody turns to it: choosing a card is a change, too. A canvas that was just
+   * opened is gone through while the page rests: its cards come first.
    */
+  async function prepareHash(): Promise<void> {
+    for (let isReady = false; !isReady; ) {
+      const isIdle = await idleTime();
+      isReady = !copies.stored || prepareStoredHash(copies.stored.document, isIdle);
+    }
+    hashStored();
+  }
   function hashStored(): void {
     isHashDue = false;
     hashed = copies.stored?.document;
@@ -97,7 +107,7 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
   state.subscribe(() => {
     if (isHashDue || copies.stored?.document === hashed || !hasUser()) return;
     isHashDue = true;
-    setTimeout(hashStored, HASH_AFTER_MS);
+    setTimeout(() => void prepareHash(), HASH_AFTER_MS);
   });
 
   let isLeaving = false;

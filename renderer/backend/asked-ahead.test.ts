@@ -1,0 +1,50 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import { withAnswersAhead } from './asked-ahead.ts';
+
+function openStore() {
+  let revision = 1;
+  const listeners = new Set<() => void>();
+  const asked: string[] = [];
+  const answering = (name: string) => async () => {
+    asked.push(name);
+    return { revision };
+  };
+  const backend = {
+    projectList: answering('list'),
+    projectCanvasList: answering('canvases'),
+    projectOpen: answering('open'),
+    onProjectChanged(listener: () => void) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+  } as unknown as LocalBackend;
+  const change = () => {
+    revision += 1;
+    for (const tell of listeners) tell();
+  };
+  return { backend, asked, listeners, change };
+}
+
+test('what was asked ahead is answered once, and asked anew afterwards', async () => {
+  const { backend, asked, listeners } = openStore();
+  const ahead = withAnswersAhead(backend, 'film');
+  assert.deepEqual(asked, ['list', 'canvases', 'open']);
+  await ahead.projectList();
+  await ahead.projectOpen({ projectId: 'film' });
+  assert.equal(asked.length, 3);
+  assert.equal(listeners.size, 0);
+  await ahead.projectOpen({ projectId: 'film' });
+  assert.equal(asked.length, 4);
+});
+
+test('another project is read by itself, and what others change meanwhile is seen', async () => {
+  const { backend, change } = openStore();
+  const elsewhere = withAnswersAhead(backend, 'film');
+  change();
+  assert.equal((await elsewhere.projectOpen({ projectId: 'film' })).revision, 2);
+  const ahead = withAnswersAhead(backend, 'film');
+  change();
+  assert.equal((await ahead.projectOpen({ projectId: 'other' })).revision, 3);
+});

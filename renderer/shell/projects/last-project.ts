@@ -1,0 +1,21 @@
+// Which project a window begins with.
+import { DEFAULT_PROJECT_ID, PROJECT_ID } from '../../../config/contracts/identifiers.ts';
+import { recall, remember } from '../../backend/stored-text.ts';
+import { readWorkspaceQuery } from './project-switch.ts';
+
+const ACTIVE_PROJECT_KEY = 'quillion:active-project';
+
+/** The project that the address names, else the one that this window showed, else the one that any showed last. */
+export function firstProject(page: Window): string {
+  const { projectId, workspaceRequested } = readWorkspaceQuery(page.location.search);
+  if (projectId || workspaceRequested) return projectId || DEFAULT_PROJECT_ID;
+  const stored = placesOf(page).map((place) => recall(ACTIVE_PROJECT_KEY, place));
+  return stored.find((id) => id && PROJECT_ID.test(id)) ?? DEFAULT_PROJECT_ID;
+}
+
+/** For this window when it loads again, and for the next start. */
+export function rememberProject(page: Window, projectId: string): void {
+  for (const place of placesOf(page)) remember(ACTIVE_PROJECT_KEY, projectId, place);
+}
+
+const placesOf = (page: Window) => [() => page.sessionStorage, () => page.localStorage];
