@@ -120,24 +120,33 @@ test('a tool on an empty card asks which film, or for a file; who cancels has be
   await page.keyboard.press('Escape');
 });
 
-test('a film is chosen among others, or moved, by its picture and does not begin to play', async () => {
+test('a film is chosen, or moved, by its picture and does not begin to play; a click on the chosen one plays it', async () => {
   await select('two');
   const film = (await page.$(`${card('two')} video`))!;
-  const { x, y } = (await film.boundingBox())!;
+  const { x, y: top, height } = (await film.boundingBox())!;
+  // Between its name and the bar of its player.
+  const y = top + height * 0.4;
   const isAt = (left: number) => async () => Math.abs((await film.boundingBox())!.x - left) < 2;
   const isStill = () => film.evaluate((player) => (player as HTMLVideoElement).paused);
   await page.keyboard.down('Shift');
-  await page.mouse.click(x + 40, y + 10);
+  await page.mouse.click(x + 40, y);
   await page.keyboard.up('Shift');
   assert.ok(await isStill(), 'a film plays that only left the selection');
-  await page.mouse.move(x + 40, y + 10);
+  await page.mouse.move(x + 40, y);
   await page.mouse.down();
-  await page.mouse.move(x + 80, y + 10, { steps: 4 });
+  await page.mouse.move(x + 80, y, { steps: 4 });
   await page.mouse.up();
   await until(isAt(x + 40), 'the moved film');
   assert.ok(await isStill(), 'a film plays that was moved');
   await page.locator('button[aria-label="撤销"]').click();
   await until(isAt(x), 'the film in its old place');
+  await page.keyboard.press('Escape');
+  await page.mouse.click(x + 40, y);
+  await page.waitForSelector(`${card('two')} [data-selected]`);
+  const hasPlayed = () => film.evaluate((player) => (player as HTMLVideoElement).played.length > 0);
+  assert.equal(await hasPlayed(), false, 'a film plays that was only chosen');
+  await page.mouse.click(x + 40, y);
+  await until(hasPlayed, 'the film playing');
 });
 
 test('one of several results gets a node of its own', async () => {

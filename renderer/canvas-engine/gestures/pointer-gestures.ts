@@ -80,6 +80,8 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
   let active: Active | null = null;
   let last: Point = { x: 0, y: 0 };
   let panKey = false;
+  /** The card under the press was the one selected before it. */
+  let wasSelected = false;
   let moving: ReadonlySet<string> = new Set();
   const pinch = createTouchPinch(
     camera,
@@ -97,6 +99,7 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
   function onDown(event: PointerEvent): void {
     const target = event.target as Element;
     last = { x: event.clientX, y: event.clientY };
+    wasSelected = isSelectedAlone(target);
     if (pinch.down(event)) {
       stop();
       return;
@@ -113,6 +116,12 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
     }
     const gesture = event.button === 0 ? classify(event, target) : undefined;
     if (gesture) start({ ...gesture, ...begin });
+  }
+
+  function isSelectedAlone(target: Element): boolean {
+    const [first, ...others] = surface.properties().selectedNodeIds;
+    const card = target.closest<HTMLElement>('.native-canvas-active');
+    return first !== undefined && others.length === 0 && card?.dataset.nodeId === first;
   }
 
   function classify(event: PointerEvent, target: Element): CanvasGesture | undefined {
@@ -308,9 +317,10 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
     const card = (event.target as Element).closest<HTMLElement>('.native-canvas-active');
     surface.properties().onContextMenu({ x: event.clientX, y: event.clientY }, card?.dataset.nodeId);
   };
-  /** Who adds a film to the selection doesn't want to hear it. */
+  /** Who selects a film doesn't want to hear it yet: it plays by a click on the one that is selected. */
   const onClick = (event: PointerEvent) => {
-    if (isAdditive(event) && isFilmPicture(event.target as Element, event)) event.preventDefault();
+    const isToPlay = wasSelected && !isAdditive(event);
+    if (!isToPlay && isFilmPicture(event.target as Element, event)) event.preventDefault();
   };
   const onTouchMove = (event: PointerEvent) => {
     // Two fingers are followed here; one is followed by its gesture.
