@@ -1,7 +1,9 @@
 import type { RefObject } from 'react';
 import type { Size } from '../../../config/contracts/canvas-document.ts';
-import type { Corner } from '../../model/viewport/viewport-math.ts';
+import type { CanvasEngine } from '../../canvas-engine/canvas-engine.ts';
+import { type Corner, canvasToScreenPoint } from '../../model/viewport/viewport-math.ts';
 import { canvasInsets } from '../../model/viewport/viewport-registry.ts';
+import { useCanvasSurface } from '../surface/surface-context.ts';
 import { useFollowedPlacement } from './followed-placement.ts';
 
 interface Edges {
@@ -17,7 +19,7 @@ const UNMEASURED = { width: 240, height: 48 };
 
 /**
  * Keeps a toolbar centred above the cards of the nodes while the view moves, or below them where there is no room.
- * Answers the reference for the toolbar.
+ * Without them in sight it is not shown. Answers the reference for the toolbar.
  */
 export function useSelectionToolbarPlacement(
   container: RefObject<HTMLElement | null>,
@@ -28,8 +30,9 @@ export function useSelectionToolbarPlacement(
   refreshKey: unknown,
 ): RefObject<HTMLDivElement | null> {
   const ids = nodeIds.join(' ');
+  const engine = useCanvasSurface()?.engine;
   return useFollowedPlacement(container, projectId, enabled, `${ids} ${labelNodeId}`, refreshKey, (toolbar) =>
-    placeToolbar(container.current!, toolbar, nodeIds, labelNodeId),
+    placeToolbar(container.current!, toolbar, nodeIds, labelNodeId, engine),
   );
 }
 
@@ -38,20 +41,22 @@ function placeToolbar(
   toolbar: HTMLElement,
   nodeIds: readonly string[],
   labelNodeId: string | undefined,
+  engine: CanvasEngine | undefined,
 ): void {
-  const cards = nodeIds.flatMap((id) => {
-    const card = container.querySelector(`.native-canvas-active[data-node-id="${CSS.escape(id)}"]`);
-    const label = id === labelNodeId ? card?.querySelector('.group-node-label') : null;
-    return [card, label].filter((element) => element !== null && element !== undefined);
-  });
-  if (cards.length === 0) return;
   const frame = container.getBoundingClientRect();
-  const boxes = cards.map((card) => card.getBoundingClientRect());
+  const boxes = nodeIds.flatMap((id): Edges[] => {
+    const card = container.querySelector(`.native-canvas-active[data-node-id="${CSS.escape(id)}"]`);
+    if (!card) return drawnCard(engine, id);
+    const label = id === labelNodeId ? card.querySelector('.group-node-label') : null;
+    return [card, ...(label ? [label] : [])].map((element) => edgesIn(frame, element));
+  });
+  toolbar.toggleAttribute('data-alone', !boxes.some((box) => isInSight(box, frame)));
+  if (boxes.length === 0) return;
   const union = {
-    left: Math.min(...boxes.map((box) => box.left)) - frame.left,
-    top: Math.min(...boxes.map((box) => box.top)) - frame.top,
-    right: Math.max(...boxes.map((box) => box.right)) - frame.left,
-    bottom: Math.max(...boxes.map((box) => box.bottom)) - frame.top,
+    left: Math.min(...boxes.map((box) => box.left)),
+    top: Math.min(...boxes.map((box) => box.top)),
+    right: Math.max(...boxes.map((box) => box.right)),
+    bottom: Math.max(...boxes.map((box) => box.bottom)),
   };
   const size = toolbar.offsetWidth
     ? { width: toolbar.offsetWidth, height: toolbar.offsetHeight }
@@ -59,6 +64,29 @@ function placeToolbar(
   const { left, top } = positionBesideControls(container, frame, union, size);
   Object.assign(toolbar.style, { left: `${left}px`, top: `${top}px`, transform: 'translateX(-50%)' });
 }
+
+/** One that is far away, or small, is no element of its own. */
+function drawnCard(engine: CanvasEngine | undefined, id: string): Edges[] {
+  const card = engine?.scene.byId.get(id);
+  if (!engine || !card) return [];
+  const { x: left, y: top } = canvasToScreenPoint(card.left, card.top, engine.camera.live);
+  const { x: right, y: bottom } = canvasToScreenPoint(card.right, card.bottom, engine.camera.live);
+  return [{ left, top, right, bottom }];
+}
+
+export function edgesIn(frame: DOMRect, element: Element): Edges {
+  const { left, top, right, bottom } = element.getBoundingClientRect();
+  return {
+    left: left - frame.left,
+    top: top - frame.top,
+    right: right - frame.left,
+    bottom: bottom - frame.top,
+  };
+}
+
+/** Any of it. */
+export const isInSight = (card: Edges, { width, height }: Size): boolean =>
+  card.right > 0 && card.left < width && card.bottom > 0 && card.top < height;
 
 /** The controls at the foot of the canvas stay free, and so does the small map. */
 function positionBesideControls(container: Element, frame: DOMRect, cards: Edges, toolbar: Size): Corner {

@@ -7,6 +7,7 @@ import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { NodeToolbarScopeContexts } from '../../canvas-view/cards/node-toolbar-scope.ts';
 import { useCanvasSurface, useSurfaceState } from '../../canvas-view/surface/surface-context.ts';
 import { useFollowedPlacement } from '../../canvas-view/tools/followed-placement.ts';
+import { edgesIn, isInSight } from '../../canvas-view/tools/selection-toolbar-placement.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { isComposing } from '../../ui/surfaces/surface-stack.ts';
@@ -158,15 +159,8 @@ function placeComposer(
 ): void {
   const card = canvas.querySelector(`.native-canvas-active[data-node-id="${CSS.escape(nodeId)}"]`);
   const frame = canvas.getBoundingClientRect();
-  const seen = card?.getBoundingClientRect();
-  const isInSight =
-    seen !== undefined &&
-    seen.right > frame.left &&
-    seen.left < frame.right &&
-    seen.bottom > frame.top &&
-    seen.top < frame.bottom;
   // Without its card it only covers others. It takes the keys all the same: a new card may be on its way into the view.
-  composer.toggleAttribute('data-alone', !isInSight);
+  composer.toggleAttribute('data-alone', !card || !isInSight(edgesIn(frame, card), frame));
   if (!card) return;
   const inCanvas = (element: Element): FloatingRect => {
     const { left, top, width, height } = element.getBoundingClientRect();
