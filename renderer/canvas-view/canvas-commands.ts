@@ -34,7 +34,7 @@ import { wholeNodeLink } from '../canvas-engine/gestures/connect-nodes.ts';
 import { findNodeAtPoint } from '../canvas-engine/gestures/point-queries.ts';
 import type { CanvasEditing } from '../model/canvas-editing.ts';
 import { filesAt, filmForShot, kindOfFile, roomFor } from '../model/importing/imported-files.ts';
-import { filmLength, mediaSizes } from '../model/importing/media-sizes.ts';
+import { damagedPictures, filmLength, mediaSizes } from '../model/importing/media-sizes.ts';
 import { BLANK_VIEWPORT } from '../model/viewport/canvas-camera.ts';
 import { clientToCanvasPoint } from '../model/viewport/viewport-math.ts';
 import { showAlert } from '../ui/notices/alerts.ts';
@@ -251,7 +251,11 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
           ? findNearestFreePosition(editing.getDocument(), droppedAt, room)
           : droppedAt;
       const imported = filesAt(files, at, Date.now(), media);
-      const placements = await tellImport(files.length, () => importFiles(imported, canvasId));
+      const placements = await tellImport(
+        files.length,
+        () => importFiles(imported, canvasId),
+        () => damagedPictures(files, media),
+      );
       const ids = placements.map(({ nodeId }) => nodeId);
       // Whoever has turned to something else meanwhile stays with it.
       const isElsewhere = editing.canvasId !== canvasId || editing.getSelection() !== selected;

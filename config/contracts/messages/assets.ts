@@ -22,6 +22,10 @@ export const ASSET_MESSAGES: MessageTable = {
     '批量放置 {nodes} 个节点，新建 {assets} 个资产',
     'Cards added: {nodes}. New files: {assets}.',
   ],
+  pictures_damaged: [
+    '图片已损坏，无法显示：{names}。文件保留在项目中。',
+    'Damaged, so there is nothing to see: {names}. The project keeps the file.',
+  ],
   assets_importing: ['正在导入 {count} 个文件…', 'Importing files: {count}…'],
   asset_catalog_unavailable: ['无法读取项目资产，请重试', 'The assets can’t be read. Try again.'],
   asset_import_failed: ['素材导入失败：{reason}', 'Nothing was imported. {reason}'],

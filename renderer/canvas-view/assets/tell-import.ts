@@ -1,19 +1,27 @@
 import type { AssetPlacement } from '../../../config/contracts/asset-operations.ts';
 import { failureOf, finding } from '../../../config/contracts/failure.ts';
-import { type ImportOutcome, refusedFiles } from '../../model/importing/import-batches.ts';
+import { firstNames, type ImportOutcome, refusedFiles } from '../../model/importing/import-batches.ts';
 import { showAlert } from '../../ui/notices/alerts.ts';
 import { showToast, tellWhenLong } from '../../ui/notices/toasts.ts';
 
-/** Tells the user of files that are taken in, and what became of them. Answers which nodes they got. */
+/**
+ * Tells the user of files that are taken in, and what became of them; `findDamaged` names those that nobody can look at.
+ * Answers which nodes they got.
+ */
 export async function tellImport(
   count: number,
   take: () => Promise<ImportOutcome>,
+  findDamaged: () => Promise<readonly string[]> = async () => [],
 ): Promise<readonly AssetPlacement[]> {
   const noticed = tellWhenLong(finding('assets_importing', { count }));
   try {
     const { placements, refused } = await take();
     const assets = placements.filter(({ reused }) => !reused).length;
-    showToast(finding('assets_placed', { nodes: placements.length, assets }));
+    const damaged = await findDamaged();
+    if (placements.length > damaged.length) {
+      showToast(finding('assets_placed', { nodes: placements.length, assets }));
+    }
+    tellDamaged(damaged);
     if (refused.length > 0) void showAlert(refusedFiles(refused));
     return placements;
   } catch (error) {
@@ -24,4 +32,9 @@ export async function tellImport(
   } finally {
     noticed();
   }
+}
+
+export function tellDamaged(names: readonly string[]): void {
+  if (names.length === 0) return;
+  showToast(finding('pictures_damaged', { names: firstNames(names) }), { tone: 'error' });
 }

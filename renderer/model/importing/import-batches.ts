@@ -39,7 +39,9 @@ export async function importEach(
 }
 
 export function refusedFiles(refused: ImportOutcome['refused']): Failure {
-  const named = refused.slice(0, MOST_NAMES).map(({ name }) => name);
-  const names = [...named, ...(refused.length > MOST_NAMES ? ['…'] : [])].join(', ');
+  const names = firstNames(refused.map(({ name }) => name));
   return finding('assets_refused', { count: refused.length, names, reason: refused[0]!.reason });
 }
+
+export const firstNames = (names: readonly string[]): string =>
+  [...names.slice(0, MOST_NAMES), ...(names.length > MOST_NAMES ? ['…'] : [])].join(', ');

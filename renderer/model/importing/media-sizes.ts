@@ -7,6 +7,10 @@ import { kindOfFile } from './imported-files.ts';
 /** A picture tells its size long before its end. */
 const HEAD_BYTES = 256 * 1024;
 const AT_ONCE = 8;
+/** Some programs write notes of their own behind the picture. */
+const TAIL_BYTES = 64 * 1024;
+/** What whole files end with. To read each of them to its end would take too long. */
+const ENDINGS: Readonly<Record<string, string>> = { png: 'IEND', jpg: '\xff\xd9', jpeg: '\xff\xd9' };
 /** For all files together: nobody waits longer for a tidy row. */
 const LIMIT_MS = 3000;
 
@@ -18,6 +22,30 @@ export async function mediaSizes(files: readonly File[]): Promise<(Size | undefi
     sizes.push(...(await Promise.all(files.slice(at, at + AT_ONCE).map((file) => sizeOf(file, late)))));
   }
   return sizes;
+}
+
+/** The names of pictures of which there is little to see, or nothing. */
+export async function damagedPictures(
+  files: readonly File[],
+  sizes: readonly (Size | undefined)[],
+): Promise<string[]> {
+  const damaged: string[] = [];
+  for (const [index, file] of files.entries()) {
+    if (kindOfFile(file) !== 'image' || (sizes[index] && !(await isCutOff(file)))) continue;
+    // An element shows whatever can be read of it; this wants all.
+    await createImageBitmap(file).then(
+      (picture) => picture.close(),
+      () => damaged.push(file.name),
+    );
+  }
+  return damaged;
+}
+
+async function isCutOff(file: File): Promise<boolean> {
+  const ending = ENDINGS[file.name.split('.').at(-1)!.toLowerCase()];
+  if (!ending) return false;
+  const tail = await file.slice(-TAIL_BYTES).arrayBuffer();
+  return !new TextDecoder('latin1').decode(tail).includes(ending);
 }
 
 /** In seconds; nothing for what doesn't tell it in time. */

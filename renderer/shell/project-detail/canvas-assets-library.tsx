@@ -2,7 +2,7 @@ import { getLocalBackend } from '../../backend/local-backend.ts';
 import { CanvasAssetsPanel } from '../../canvas-view/assets/canvas-assets-panel.tsx';
 import { tellImport } from '../../canvas-view/assets/tell-import.ts';
 import { deleteCanvasAsset, importToCanvas, type StoredCanvas } from '../../model/assets/canvas-library.ts';
-import { mediaSizes } from '../../model/importing/media-sizes.ts';
+import { damagedPictures, mediaSizes } from '../../model/importing/media-sizes.ts';
 import { EmptyState } from '../../ui/controls/empty-state.tsx';
 import { useCanvasSnapshot } from './use-canvas-snapshot.ts';
 
@@ -29,7 +29,12 @@ export function CanvasAssetsLibrary({ projectId, projectTitle, canvasId }: Canva
       canvasId={canvasId}
       onDeleteAsset={(assetId) => deleteCanvasAsset(canvas, assetId)}
       onUploadFiles={async (files) => {
-        await tellImport(files.length, async () => importToCanvas(canvas, files, await mediaSizes(files)));
+        const sizes = await mediaSizes(files);
+        await tellImport(
+          files.length,
+          () => importToCanvas(canvas, files, sizes),
+          () => damagedPictures(files, sizes),
+        );
       }}
     />
   );

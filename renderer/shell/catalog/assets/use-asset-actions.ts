@@ -5,9 +5,11 @@ import { listOf, textOf } from '../../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 import { freeCopyLabel } from '../../../../config/contracts/values/copy-label.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
+import { tellDamaged } from '../../../canvas-view/assets/tell-import.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
 import { readProjectAssetBlob, readWrittenAssetBlob } from '../../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../../media/save-file.ts';
+import { damagedPictures, mediaSizes } from '../../../model/importing/media-sizes.ts';
 import { showToast } from '../../../ui/notices/toasts.ts';
 import { type PageAction, useNewest } from '../page-action.ts';
 import type { AssetCenterOperations, SubjectDetails, TargetProject } from './asset-center-operations.ts';
@@ -234,7 +236,10 @@ export function useAssetActions(context: AssetActionsContext) {
             async () => {
               const total = files.length;
               await operations.onImportFiles(files, (current) => setProgress({ current, total }));
-              return t('已导入 {count} 个文件', { count: files.length });
+              const damaged = await damagedPictures(files, await mediaSizes(files));
+              tellDamaged(damaged);
+              const count = total - damaged.length;
+              return count > 0 ? t('已导入 {count} 个文件', { count }) : undefined;
             },
             () => 'asset_import_unfinished',
           ).finally(() => {
