@@ -8,6 +8,7 @@ import { type AutoSizeOptions, NODE_WIDTH } from './node-kind.ts';
 
 export const PENDING_PICTURE_SIZE: Size = { width: NODE_WIDTH, height: 350 };
 
+const MOST_ENLARGED = 4;
 const LEGACY_SIZES: readonly Size[] = [
   { width: 320, height: 180 },
   { width: 320, height: 240 },
@@ -53,6 +54,12 @@ export function mediaPixelSize(node: CanvasNode): Size | undefined {
   return [fits ? measured : {}, slot, metadata, metadata?.probe, data.probe, data.metadata, data]
     .map(pixelSize)
     .find(Boolean);
+}
+
+/** A small picture is shown no larger than this: further on there are only squares to see. */
+export function largestPicture(node: CanvasNode): Size | undefined {
+  const pixels = mediaPixelSize(node);
+  return pixels && { width: pixels.width * MOST_ENLARGED, height: pixels.height * MOST_ENLARGED };
 }
 
 /** What to store when a card has measured its media; nothing when that is stored already. */

@@ -1,7 +1,7 @@
 // A card drawn as a picture, with the measures of the live one.
 
 import { mediaKindOf, nodeKind } from '../../../config/canvas-model/kinds/kinds.ts';
-import { mediaPixelSize } from '../../../config/canvas-model/kinds/media-size.ts';
+import { largestPicture, mediaPixelSize } from '../../../config/canvas-model/kinds/media-size.ts';
 import type { ReadableContent } from '../../../config/canvas-model/kinds/node-kind.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { runsRightToLeft } from '../../../config/canvas-model/kinds/text-lines.ts';
@@ -105,13 +105,15 @@ export function keptRatio(node: CanvasNode): number | undefined {
 export function paintWholePicture(
   painter: ShapePainter,
   image: CanvasImageSource & Size,
-  { width, height }: Size,
+  { node, width, height }: Pick<SceneCard, 'node' | 'width' | 'height'>,
   left = 0,
   top = 0,
 ): void {
-  const scales = [width / image.width, height / image.height] as const;
+  const largest = (mediaKindOf(node.type) === 'image' && largestPicture(node)) || { width, height };
+  const room = { width: Math.min(width, largest.width), height: Math.min(height, largest.height) };
+  const scales = [room.width / image.width, room.height / image.height] as const;
   const [least, most] = [Math.min(...scales), Math.max(...scales)];
-  if (most / least < SAME_SHAPE) {
+  if (room.width === width && room.height === height && most / least < SAME_SHAPE) {
     painter.image(image, left, top, width, height, CARD_RADIUS);
     return;
   }

@@ -1,5 +1,6 @@
 import { Image as ImageIcon } from 'lucide-react';
 import { useCallback, useState } from 'react';
+import { largestPicture } from '../../../config/canvas-model/kinds/media-size.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
@@ -50,6 +51,7 @@ export function ImageNodeCard(props: NodeCardProps) {
   const title = data.title || t('图像');
   const status = imageNodeStatus(data);
 
+  const largest = largestPicture(node);
   const isMissing = picture.state === 'failed';
   const openTool = useCallback((tool: string) => update(mediaEditorToolPatch('image', {}, tool)), [update]);
   const chooser = useToolSourceChooser({
@@ -80,6 +82,7 @@ export function ImageNodeCard(props: NodeCardProps) {
             src={picture.url}
             alt={title}
             draggable={false}
+            style={{ maxWidth: largest?.width, maxHeight: largest?.height }}
             onError={onError}
             onLoad={remember}
           />
