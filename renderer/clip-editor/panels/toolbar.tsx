@@ -24,7 +24,7 @@ import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { addFiles } from '../dropped-files.ts';
 import { lengthOf } from '../film/film.ts';
 import { SCALE, useStudio, useView } from '../studio.ts';
-import { frameTime } from '../timeline/time-text.ts';
+import { exactTime } from '../timeline/time-text.ts';
 import './toolbar.css';
 
 export function Toolbar({ onExport }: { onExport: () => void }) {
@@ -110,7 +110,7 @@ function FileButton({ disabled }: { disabled: boolean }) {
 }
 
 function Transport() {
-  const { editor, player, commands } = useStudio();
+  const { player, commands } = useStudio();
   const isPlaying = useStore(player.rate) !== 0;
   const length = useView(({ film }) => lengthOf(film));
   return (
@@ -124,7 +124,7 @@ function Transport() {
       />
       <IconButton icon={SkipForward} label="下一个剪辑点" onClick={() => commands.jump(1)} />
       <span className="film-time">
-        <Now /> <span>/ {frameTime(length, editor.frameRate())}</span>
+        <Now /> <span>/ {exactTime(length)}</span>
       </span>
     </div>
   );
@@ -133,7 +133,7 @@ function Transport() {
 /** Alone, since it changes with each picture. */
 function Now() {
   const { editor } = useStudio();
-  return <strong>{frameTime(useStore(editor.playhead), editor.frameRate())}</strong>;
+  return <strong>{exactTime(useStore(editor.playhead))}</strong>;
 }
 
 function Zoom() {

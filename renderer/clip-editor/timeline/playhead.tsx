@@ -4,7 +4,7 @@ import { toMilliseconds } from '../../../config/contracts/values/number-grid.ts'
 import { useTranslate } from '../../i18n/language.tsx';
 import { useStudio } from '../studio.ts';
 import { HEAD } from './head-width.ts';
-import { frameTime } from './time-text.ts';
+import { exactTime } from './time-text.ts';
 
 interface PlayheadProps {
   scale: number;
@@ -35,7 +35,7 @@ export function Playhead({ scale, length, seenFrom }: PlayheadProps) {
         aria-valuemin={0}
         aria-valuemax={toMilliseconds(length)}
         aria-valuenow={toMilliseconds(time)}
-        aria-valuetext={frameTime(time, editor.frameRate())}
+        aria-valuetext={exactTime(time)}
         onPointerDown={(event) => {
           if (player.rate.getState() !== 0) player.pause();
           event.currentTarget.setPointerCapture(event.pointerId);

@@ -1,16 +1,14 @@
-const two = (value: number) => String(value).padStart(2, '0');
-
 export function shortTime(seconds: number, withTenths = false): string {
-  const tenths = Math.round(seconds * 10);
-  const whole = Math.floor(tenths / 10);
-  const text = `${Math.floor(whole / 60)}:${two(whole % 60)}`;
-  return withTenths ? `${text}.${tenths % 10}` : text;
+  return clock(seconds, withTenths ? 1 : 0);
 }
 
-/** Down to the frame. */
-export function frameTime(seconds: number, frameRate: number): string {
-  const frames = Math.round(seconds * frameRate);
-  const rate = Math.round(frameRate);
-  const whole = Math.floor(frames / rate);
-  return `${two(Math.floor(whole / 60))}:${two(whole % 60)}:${two(frames % rate)}`;
+/** Tells one frame from the next. */
+export const exactTime = (seconds: number): string => clock(seconds, 2);
+
+function clock(seconds: number, decimals: 0 | 1 | 2): string {
+  const parts = Math.round(seconds * 10 ** decimals);
+  const whole = Math.floor(parts / 10 ** decimals);
+  const text = `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`;
+  const rest = String(parts % 10 ** decimals).padStart(decimals, '0');
+  return decimals ? `${text}.${rest}` : text;
 }

@@ -62,7 +62,7 @@ export const PLUGINS_ENGLISH: Readonly<Record<string, string>> = {
   应用参数: 'Apply',
 
   '正在启动剪辑台…': 'The clip editor is starting…',
-  '正在刷新剪辑台资源…': 'Clearing away an earlier clip editor…',
+  '正在刷新剪辑台资源…': 'The clip editor is being brought up to date…',
   '剪辑台暂时无法打开，请重试': 'The clip editor can’t be opened at the moment. Try again.',
   同一个片段有两处更改: 'The same clip was changed twice',
   保留我的更改: 'Keep mine',

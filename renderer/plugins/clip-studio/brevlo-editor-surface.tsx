@@ -9,6 +9,7 @@ import { requestBackup } from '../../persistence/backup-request.ts';
 import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { Spinner } from '../../ui/controls/spinner.tsx';
 import { pluginEditorResource } from '../editing/editor-resource.ts';
 import type { PluginEditorProps } from '../editor-host/plugin-editor-views.ts';
 import { editorSurfaceHost } from '../page-plugins.ts';
@@ -119,7 +120,17 @@ function EditorFrame(props: EditorFrameProps) {
           src={address}
         />
       )}
-      <p className="clip-editor-status" role={save === 'error' || boot === 'error' ? 'alert' : 'status'}>
+      {boot === 'loading' && (
+        <p className="clip-editor-loading" role="status">
+          <Spinner size="large" />
+          {t(text)}
+        </p>
+      )}
+      <p
+        className="clip-editor-status"
+        hidden={boot === 'loading'}
+        role={save === 'error' || boot === 'error' ? 'alert' : 'status'}
+      >
         {takesMedia && !hasMedia && (
           <IconButton icon={PanelLeftOpen} label="画布上的素材" onClick={() => setHasMedia(true)} />
         )}
