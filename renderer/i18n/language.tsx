@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, useCallback, useContext } from 'react';
 import type { Language } from '../../config/contracts/messages/message-table.ts';
-import { type Translate, translateText } from './translate.ts';
+import { type Translate, translateList, translateText } from './translate.ts';
 
 const LanguageContext = createContext<Language>('zh');
 
@@ -10,6 +10,12 @@ export function LanguageProvider({ value, children }: { value: Language; childre
 
 export function useLanguage(): Language {
   return useContext(LanguageContext);
+}
+
+/** For the names of lists. */
+export function useListName(): (name: string) => string {
+  const language = useLanguage();
+  return (name) => translateList(language, name);
 }
 
 /** Stable while the language stays, so that it may stand among an effect's dependencies. */

@@ -2,6 +2,7 @@ import { type FailureValues, filledText } from '../../config/contracts/failure.t
 import { messageFor } from '../../config/contracts/messages/message-for.ts';
 import type { Language } from '../../config/contracts/messages/message-table.ts';
 import type { Said } from '../../config/contracts/messages/said.ts';
+import { LISTS_ENGLISH } from './english/lists.ts';
 import { ENGLISH_DICTIONARY } from './english-dictionary.ts';
 
 /** Texts with places such as `{number}` get the values for them. */
@@ -16,6 +17,10 @@ export function translateText(language: Language, said: Said, values?: FailureVa
   const text = (language === 'en' && ENGLISH_DICTIONARY.get(own)) || own;
   return values ? filledText(text, values, reasonFor) : text;
 }
+
+/** What many of something are called. Chinese has one word for one and for many. */
+export const translateList = (language: Language, name: string): string =>
+  (language === 'en' && LISTS_ENGLISH.get(name)) || translateText(language, name);
 
 /** For what is no component: in the language that the page speaks at that moment. Where there is none, as in a test, in Chinese. */
 export const translateHere: Translate = (...said) =>

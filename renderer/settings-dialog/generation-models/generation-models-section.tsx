@@ -4,7 +4,7 @@ import { mediaProviderIn, producing } from '../../../config/contracts/cloud-medi
 import { mediaProviderName } from '../../../config/contracts/cloud-media/provider-names.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
-import { useTranslate } from '../../i18n/language.tsx';
+import { useListName, useTranslate } from '../../i18n/language.tsx';
 import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
 import {
   useGenerationModelCatalog,
@@ -54,6 +54,7 @@ const providerLabel = (id: string) => LOCAL_NAMES[id] ?? mediaProviderIn(id)?.la
 /** What makes pictures, films, sounds and objects: the choice for each, and where this machine's models lie. */
 export function GenerationModelsSection() {
   const t = useTranslate();
+  const listName = useListName();
   const models = useSettingsService(createGenerationModels);
   const catalog = useGenerationModelCatalog();
   const options = catalogModelOptions(catalog);
@@ -76,7 +77,7 @@ export function GenerationModelsSection() {
       <SegmentedChoice
         label="媒体类型"
         value={kind}
-        items={KINDS}
+        items={KINDS.map(({ value, label }) => ({ value, label: listName(label) }))}
         actionId="settings.model-kind"
         onChange={models.selectKind}
       />

@@ -14,7 +14,7 @@ import {
 } from '../../generation/cancel-queued-task.ts';
 import { LocalInferencePanel } from '../../generation/local-inference-panel.tsx';
 import { TaskName } from '../../generation/task-name.tsx';
-import { useLanguage, useTranslate } from '../../i18n/language.tsx';
+import { useLanguage, useListName, useTranslate } from '../../i18n/language.tsx';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
 import type { ReadModelState } from '../../model/project/read-models.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -188,6 +188,7 @@ const TYPES = [
 
 function Outputs({ projectId, models }: { projectId: string; models: ReadModelState }) {
   const t = useTranslate();
+  const listName = useListName();
   const [source, setSource] = useState<OutputSource>('all');
   const [type, setType] = useState<OutputType>('all');
   const [shown, setShown] = useState<OutputAsset | null>(null);
@@ -211,7 +212,7 @@ function Outputs({ projectId, models }: { projectId: string; models: ReadModelSt
         <SettingsSelect
           label="类型"
           value={type}
-          options={TYPES}
+          options={TYPES.map(({ value, label }) => ({ value, label: listName(label) }))}
           onChange={(next) => setType(next as OutputType)}
         />
       </div>

@@ -1,6 +1,6 @@
 import { Clapperboard, Images, type LucideIcon, Sparkles, Workflow } from 'lucide-react';
 import { type KeyboardEvent, useState } from 'react';
-import { useTranslate } from '../../i18n/language.tsx';
+import { useListName, useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { rovingTarget } from '../../ui/surfaces/roving.ts';
@@ -17,6 +17,7 @@ const PAGES: readonly { view: ShellView; label: string; icon: LucideIcon }[] = [
 /** The ways to what lies outside the canvas: for the Tab key one stop, in which the arrow keys go on. */
 export function SidebarPages({ view, isRail = false }: { view: ShellView; isRail?: boolean }) {
   const t = useTranslate();
+  const listName = useListName();
   const [stop, setStop] = useState(0);
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     const target = rovingTarget(event.key, stop, PAGES.length);
@@ -41,10 +42,10 @@ export function SidebarPages({ view, isRail = false }: { view: ShellView; isRail
           onClick: () => openShellView(target),
         };
         return isRail ? (
-          <IconButton key={target} label={label} tooltipSide="right" {...shared} />
+          <IconButton key={target} label={listName(label)} tooltipSide="right" {...shared} />
         ) : (
           <Button key={target} size="s" look="quiet" {...shared}>
-            {t(label)}
+            {listName(label)}
           </Button>
         );
       })}

@@ -1,6 +1,6 @@
 import { Search } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { useTranslate } from '../../i18n/language.tsx';
+import { useListName, useTranslate } from '../../i18n/language.tsx';
 import { Button } from './button.tsx';
 import './catalog.css';
 import './field.css';
@@ -16,10 +16,11 @@ export type CatalogHeroProps = {
 /** The head of a catalogue window. */
 export function CatalogHero({ title, description, primaryAction, secondaryAction }: CatalogHeroProps) {
   const t = useTranslate();
+  const listName = useListName();
   return (
     <header className="ui-catalog-hero">
       <div>
-        <h1>{t(title)}</h1>
+        <h1>{listName(title)}</h1>
         {description && <p>{t(description)}</p>}
       </div>
       <div className="ui-catalog-actions">

@@ -1,5 +1,5 @@
 import type { LucideIcon } from 'lucide-react';
-import { useTranslate } from '../../i18n/language.tsx';
+import { useListName, useTranslate } from '../../i18n/language.tsx';
 import { handleCatalogTabKeys } from './catalog-pages.ts';
 import { Icon } from './icon.tsx';
 import './tabs.css';
@@ -20,6 +20,7 @@ export type TabsProps = {
 
 export function Tabs({ label, items, value, onChange, look = 'line', panelId, actionId }: TabsProps) {
   const t = useTranslate();
+  const listName = useListName();
   const values = items.map((item) => item.value);
   const current = values.includes(value) ? value : values[0];
   return (
@@ -44,7 +45,7 @@ export function Tabs({ label, items, value, onChange, look = 'line', panelId, ac
           onClick={() => onChange(item.value)}
         >
           {item.icon && <Icon icon={item.icon} size="menu" />}
-          {t(item.label)}
+          {listName(item.label)}
           {item.count !== undefined && <span className="ui-tab-count">{item.count}</span>}
         </button>
       ))}
