@@ -21,6 +21,7 @@ import {
   pick,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import { withScheme } from '../../../config/contracts/values/with-scheme.ts';
 
 /** An emptied number field has no value. */
 export type ModelForm = Omit<AgentModelSettings, 'contextLength' | 'maxOutputTokens'> & {
@@ -173,12 +174,8 @@ export function withFoundModels(editor: ProviderEditor, found: FoundModels): Pro
   };
 }
 
-/** Many leave out how it begins, as they do in a browser. */
-export function addressOf({ cloudBaseUrl, editingProviderKind }: ProviderEditor): string {
-  const address = cloudBaseUrl.trim();
-  if (address === '' || address.includes('://')) return address;
-  return `${editingProviderKind === 'local-http' ? 'http' : 'https'}://${address}`;
-}
+export const addressOf = ({ cloudBaseUrl, editingProviderKind }: ProviderEditor): string =>
+  withScheme(cloudBaseUrl, editingProviderKind === 'local-http' ? 'http' : 'https');
 
 /** The provider as it is saved. The typed key only goes along where it is asked for. */
 export function cloudProviderSavePayload(editor: ProviderEditor): JsonObject {

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { withScheme } from '../../../config/contracts/values/with-scheme.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
@@ -6,6 +7,7 @@ import { SettingsCheckbox } from '../../ui/controls/switch.tsx';
 import { SettingsFeedback, useSettings, useSettingsDraft } from '../settings-context.tsx';
 import type { SettingsDraft } from '../settings-controller.ts';
 import { SettingsGroup, SettingsRow } from '../widgets.tsx';
+import { remoteComfyOf } from './comfy-address.ts';
 import { SettledTextField } from './settled-text-field.tsx';
 
 export const INFERENCE_SERVICE_MODE_OPTIONS = [
@@ -29,8 +31,14 @@ export function InferenceServiceSettings({
   children,
 }: InferenceServiceSettingsProps) {
   const t = useTranslate();
-  const { set, show } = useSettings();
+  const { set, patchDraft, show } = useSettings();
   const { inferenceServiceMode = 'local-comfyui', localComfyUrl = '' } = useSettingsDraft();
+  const settleAddress = (text: string) => {
+    const remote = remoteComfyOf(text);
+    if (!remote) return set('localComfyUrl', withScheme(text));
+    patchDraft(remote);
+    set('inferenceServiceMode', 'remote-comfyui');
+  };
   return (
     <SettingsGroup>
       {showModeSelector && (
@@ -53,7 +61,7 @@ export function InferenceServiceSettings({
             value={localComfyUrl}
             placeholder="http://127.0.0.1:8188"
             actionId="settings-comfyui-address"
-            onSettle={(value) => set('localComfyUrl', value)}
+            onSettle={settleAddress}
           />
         </SettingsRow>
       )}
@@ -87,8 +95,13 @@ export function InferenceServiceSettings({
 }
 
 export function RemoteComfyServiceFields() {
-  const { set } = useSettings();
+  const { set, patchDraft } = useSettings();
   const draft = useSettingsDraft();
+  const settleAddress = (text: string) => {
+    const { remoteComfyIp = text, ...rest } = /\/|:\d+$/.test(text) ? { ...remoteComfyOf(text) } : {};
+    patchDraft(rest);
+    set('remoteComfyIp', remoteComfyIp);
+  };
   return (
     <>
       <SettingsRow label="远程 IP" description="公网连接必须使用 HTTPS" of="remoteComfyIp">
@@ -98,7 +111,7 @@ export function RemoteComfyServiceFields() {
           value={draft.remoteComfyIp ?? ''}
           placeholder="192.168.1.20"
           actionId="settings-comfyui-remote-ip"
-          onSettle={(value) => set('remoteComfyIp', value)}
+          onSettle={settleAddress}
         />
       </SettingsRow>
       <SettingsRow label="远程端口" of="remoteComfyPort">

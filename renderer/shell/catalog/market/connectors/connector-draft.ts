@@ -4,6 +4,7 @@ import {
   isCatalogAdapterId,
 } from '../../../../../config/contracts/agents/connector-contract.ts';
 import { isObject, type JsonObject } from '../../../../../config/contracts/json-values.ts';
+import { withScheme } from '../../../../../config/contracts/values/with-scheme.ts';
 
 export interface ConnectorDraft {
   id: string;
@@ -74,7 +75,8 @@ export function readConnectorFile(text: string): ReadConnector {
 
 /** Whether there is all that a connector needs. */
 export const isComplete = ({ id, transport, command, url }: ConnectorDraft): boolean =>
-  isCatalogAdapterId(id.trim()) && (transport === 'stdio' ? command.trim() !== '' : URL.canParse(url.trim()));
+  isCatalogAdapterId(id.trim()) &&
+  (transport === 'stdio' ? command.trim() !== '' : URL.canParse(withScheme(url)));
 
 export const linesOf = (text: string): string[] =>
   text

@@ -6,6 +6,7 @@ import {
   connectorCredentialEnvironmentName,
   isCatalogAdapterId,
 } from '../../../../../config/contracts/agents/connector-contract.ts';
+import { withScheme } from '../../../../../config/contracts/values/with-scheme.ts';
 import { getLocalBackend } from '../../../../backend/local-backend.ts';
 import { useFilePicker } from '../../../../canvas-view/assets/use-file-picker.tsx';
 import { useTranslate } from '../../../../i18n/language.tsx';
@@ -62,7 +63,7 @@ export function ConnectorsTab() {
   const create = () =>
     run('create', async () => {
       const { draft, enabled, scriptPath, args } = form!;
-      const url = draft.transport === 'stdio' ? '' : draft.url.trim();
+      const url = draft.transport === 'stdio' ? '' : withScheme(draft.url);
       const given = [...(scriptPath ? [scriptPath] : []), ...linesOf(args)];
       await getLocalBackend().connectorCreate({ ...draft, id: draft.id.trim(), args: given, url, enabled });
       await read();
