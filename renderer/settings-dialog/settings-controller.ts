@@ -110,6 +110,8 @@ export interface SettingsController {
   setForm(form: SettingsForm | null): void;
   /** Answers how to take leave of it. */
   lookAfter(work: UnsavedWork): () => void;
+  /** Something was chosen or begun since the dialog opened. */
+  hasChanges(): boolean;
   saveAll(): Promise<void>;
   /** Asks first where something would be lost. */
   close(): Promise<void>;
@@ -335,12 +337,17 @@ export function createSettingsController(
     return false;
   }
 
+  const isAnyUnsaved = (): boolean => {
+    const { draft } = state.getState();
+    return (
+      [...touchedPreferences].some((key) => draft[key] !== storedPreferences[key]) ||
+      [...works].some((work) => work.isUnsaved())
+    );
+  };
+
   async function close(): Promise<void> {
     if (isAsking) return;
-    const { draft } = state.getState();
-    const isUnsaved =
-      [...touchedPreferences].some((key) => draft[key] !== storedPreferences[key]) ||
-      [...works].some((work) => work.isUnsaved());
+    const isUnsaved = isAnyUnsaved();
     isAsking = isUnsaved;
     const mayClose = !isUnsaved || (await confirmDiscarding());
     isAsking = false;
@@ -374,6 +381,7 @@ export function createSettingsController(
       works.add(work);
       return () => void works.delete(work);
     },
+    hasChanges: () => hasTouched || isAnyUnsaved(),
     async saveAll() {
       if (state.getState().isSaving) return;
       const problems = validateMediaRoutes(state.getState().draft);

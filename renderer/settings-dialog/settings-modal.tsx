@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { type ReactNode, useEffect, useId, useRef, useState } from 'react';
+import { type ReactNode, type RefObject, useEffect, useId, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useTranslate } from '../i18n/language.tsx';
 import { Button } from '../ui/controls/button.tsx';
@@ -12,6 +12,7 @@ import { SETTINGS_SECTIONS, type SettingsSectionId } from './sections.ts';
 import {
   createSettingsController,
   type SettingsCollaborators,
+  type SettingsController,
   type SettingsOpening,
 } from './settings-controller.ts';
 import './settings-modal.css';
@@ -48,6 +49,7 @@ function OpenSettings({ isShown, phase, sections, ...own }: OpenSettingsProps) {
   const active = useStore(controller.state, ({ activeCategory }) => activeCategory);
   const isSaving = useStore(controller.state, (state) => state.isSaving);
   const form = useStore(controller.state, (state) => state.form);
+  const hasChanges = useHasChanges(controller, panel);
   const body = useRef<HTMLDivElement>(null);
   useInitialFocus(form !== null, body);
   const title = SETTINGS_SECTIONS.find((section) => section.id === active)?.label ?? '常规';
@@ -101,6 +103,7 @@ function OpenSettings({ isShown, phase, sections, ...own }: OpenSettingsProps) {
               <Button
                 look="primary"
                 busy={isSaving}
+                disabled={!hasChanges}
                 actionId="settings.save"
                 onClick={() => void controller.saveAll()}
               >
@@ -112,4 +115,26 @@ function OpenSettings({ isShown, phase, sections, ...own }: OpenSettingsProps) {
       </Scrim>
     </SettingsProvider>
   );
+}
+
+/**
+ * Whether there was anything to save since the dialog opened. Most of it is stored when its field is left, and that must not
+ * take "save" from under the pointer.
+ */
+function useHasChanges(controller: SettingsController, panel: RefObject<HTMLElement | null>): boolean {
+  const [hasChanges, setHasChanges] = useState(false);
+  useEffect(() => {
+    const place = panel.current;
+    if (hasChanges || !place) return undefined;
+    const look = () => setHasChanges(controller.hasChanges());
+    // Fields take in what was typed or pressed first.
+    const lookSoon = () => void setTimeout(look);
+    const release = controller.state.subscribe(lookSoon);
+    for (const name of ['input', 'click']) place.addEventListener(name, lookSoon);
+    return () => {
+      release();
+      for (const name of ['input', 'click']) place.removeEventListener(name, lookSoon);
+    };
+  }, [controller, panel, hasChanges]);
+  return hasChanges;
 }

@@ -176,7 +176,7 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   保存应用目录: 'Save path',
   清除手动目录并恢复自动发现: 'Back to the path that is found by itself',
   '自动检测只读取 Windows 注册信息；手动目录保存后直接读取缓存，不会在打开页面时反复检测或扫盘。':
-    'Only the system’s own list of programs is read, never the whole disk. A path that you save here comes first.',
+    'Only its own list of programs is read, never the whole disk.',
   '正在重新发现宿主软件…': 'Looking for applications…',
   '正在读取宿主软件清单…': 'Reading the list…',
   '发现失败：当前运行时不支持宿主发现': 'Only the desktop application can look for them',

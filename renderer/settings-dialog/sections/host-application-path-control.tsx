@@ -159,9 +159,6 @@ export function HostApplicationPathControl({
           {t(message.text, message.values)}
         </p>
       )}
-      <p className="settings-hint">
-        {t('自动检测只读取 Windows 注册信息；手动目录保存后直接读取缓存，不会在打开页面时反复检测或扫盘。')}
-      </p>
     </div>
   );
 }

@@ -42,7 +42,10 @@ export function HostApplicationSettings() {
       <SettingsGroup title="宿主软件">
         <div className="settings-block">
           <p className="settings-hint">
-            {t('平时直接读取缓存；“重新发现”才会读取 Windows 注册信息。手动选择的应用目录优先。')}
+            {t('平时直接读取缓存；“重新发现”才会读取 Windows 注册信息。手动选择的应用目录优先。')}{' '}
+            {t(
+              '自动检测只读取 Windows 注册信息；手动目录保存后直接读取缓存，不会在打开页面时反复检测或扫盘。',
+            )}
           </p>
           <Button size="s" actionId="settings.host-applications.refresh" onClick={() => void load(true)}>
             {t('重新发现')}

@@ -91,9 +91,7 @@ export function SoftwareUpdateSection({ releases }: { releases: readonly Release
             </p>
             <ul>
               {changes.map(({ commit, text }) => (
-                <li key={commit}>
-                  <code>{commit}</code> · {t(text)}
-                </li>
+                <li key={commit}>{t(text)}</li>
               ))}
             </ul>
           </article>

@@ -31,6 +31,7 @@ export function StorageMove({ plan }: { plan: StoragePlan }) {
   }
 
   const { offers, selectModelDirectory: choose } = backend();
+  if (!offers(plan.schedule)) return <p className="settings-hint">{t(texts.unsupported)}</p>;
   return (
     <>
       <SettingsRow label={texts.label} description={texts.description}>

@@ -92,5 +92,5 @@ export function createStoragePlan(settings: SettingsController, options: Storage
     },
   });
 
-  return Object.freeze({ line, field, texts, load, plan });
+  return Object.freeze({ line, field, texts, schedule: options.schedule, load, plan });
 }
