@@ -142,13 +142,6 @@ export function SkillsTab({ handOver }: { handOver(prompt: string): void }) {
 
   return (
     <>
-      <MarketSources
-        sources={market.sources}
-        count={market.skills.length}
-        action={action}
-        onChanged={market.read}
-      />
-      {market.message && <p role="status">{t(market.message)}</p>}
       {!conflict && <PageMessages action={action} />}
       <div className="catalog-tools">
         <CatalogSearchField value={search} placeholder="搜索 Skill" onChange={setSearch} />
@@ -249,26 +242,31 @@ export function SkillsTab({ handOver }: { handOver(prompt: string): void }) {
           );
         })}
       </div>
-      {market.skills.length > 0 && (
-        <section className="catalog-section">
-          <h2>{t('市场')}</h2>
-          <div className="catalog-grid-plain">
-            {market.skills
-              .filter(({ name, summary }) => matches(name, summary))
-              .map((listing) => (
-                <article key={listing.name} className="catalog-card" data-market-skill={listing.name}>
-                  <h3 dir="auto">{t(presentSkill(listing.name).title)}</h3>
-                  <p className="catalog-card-text">{listing.summary}</p>
-                  <footer>
-                    <Button size="s" onClick={() => setOffered(listing)}>
-                      {t(listing.updateAvailable ? '可更新' : listing.installed ? '已安装' : '查看')}
-                    </Button>
-                  </footer>
-                </article>
-              ))}
-          </div>
-        </section>
-      )}
+      <section className="catalog-section">
+        <h2>{t('市场')}</h2>
+        <MarketSources
+          sources={market.sources}
+          count={market.skills.length}
+          action={action}
+          onChanged={market.read}
+        />
+        {market.message && <p role="status">{t(market.message)}</p>}
+        <div className="catalog-grid-plain">
+          {market.skills
+            .filter(({ name, summary }) => matches(name, summary))
+            .map((listing) => (
+              <article key={listing.name} className="catalog-card" data-market-skill={listing.name}>
+                <h3 dir="auto">{t(presentSkill(listing.name).title)}</h3>
+                <p className="catalog-card-text">{listing.summary}</p>
+                <footer>
+                  <Button size="s" onClick={() => setOffered(listing)}>
+                    {t(listing.updateAvailable ? '可更新' : listing.installed ? '已安装' : '查看')}
+                  </Button>
+                </footer>
+              </article>
+            ))}
+        </div>
+      </section>
       <SkillDialog
         skill={opened}
         title={opened ? titleOf(opened) : ''}
