@@ -159,7 +159,7 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
           </span>
         </p>
       )}
-      {problem && (
+      {problem && problem.code !== 'AGENT_CONVERSATION_ELSEWHERE' && (
         <p className="chat-note" data-trouble="" role="alert">
           <span>
             <SaidText
