@@ -23,8 +23,8 @@ export const ASSET_MESSAGES: MessageTable = {
     'Cards added: {nodes}. New files: {assets}.',
   ],
   pictures_damaged: [
-    '图片已损坏，无法显示：{names}。文件保留在项目中。',
-    'Damaged, so there is nothing to see: {names}. The project keeps the file.',
+    '图片已损坏，只能显示可以读取的部分：{names}',
+    'Damaged, and shown only as far as it can be read: {names}',
   ],
   assets_importing: ['正在导入 {count} 个文件…', 'Importing files: {count}…'],
   asset_catalog_unavailable: ['无法读取项目资产，请重试', 'The assets can’t be read. Try again.'],

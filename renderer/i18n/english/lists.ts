@@ -7,6 +7,7 @@ export const LISTS_ENGLISH: ReadonlyMap<string, string> = new Map(
     音频: 'Sounds',
     文件: 'Files',
     主体: 'Subjects',
+    输出: 'Outputs',
     连接器: 'Connectors',
     'ComfyUI 工作流': 'ComfyUI workflows',
   }),

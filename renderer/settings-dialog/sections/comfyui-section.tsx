@@ -11,13 +11,15 @@ import { InferenceServiceSettings } from './inference-service-settings.tsx';
 import { SettledTextField } from './settled-text-field.tsx';
 
 export function ComfyUiSection() {
+  // Nobody starts the one of another computer from here.
+  const isStartedHere = useSettingsDraft().inferenceServiceMode !== 'remote-comfyui';
   return (
     <>
       <InferenceServiceSettings readyModels={useReadyModels()}>
         <ComfyStateRow />
-        <ManagedRootField />
+        {isStartedHere && <ManagedRootField />}
       </InferenceServiceSettings>
-      <ComfyLaunchArgsEditor />
+      {isStartedHere && <ComfyLaunchArgsEditor />}
     </>
   );
 }
