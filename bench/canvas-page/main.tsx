@@ -5,7 +5,6 @@ import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import type { RasterBackend } from '../../renderer/canvas-engine/raster/gpu-backend.ts';
 import { CanvasView } from '../../renderer/canvas-view/canvas-view.tsx';
 import { publishMediaOperation } from '../../renderer/media-generation/operations/media-operations.ts';
-import { BLANK_VIEWPORT } from '../../renderer/model/viewport/canvas-camera.ts';
 import { createCanvasViewportControls } from '../../renderer/model/viewport/canvas-viewport-controls.ts';
 import { setCanvasViewport } from '../../renderer/model/viewport/viewport-registry.ts';
 import { renderNodeCard } from '../../renderer/nodes/node-card.tsx';
@@ -58,10 +57,7 @@ const zoomLimits = wanted.has('far') ? { minZoom: 0.01, maxZoom: 4 } : undefined
 const controls = createCanvasViewportControls(window.editing, undefined, zoomLimits?.minZoom);
 const navigation = createViewportNavigation({
   ...controls,
-  viewport: BLANK_VIEWPORT,
   focusCanvasNodes: ([id]) => id && controls.focusNodeById(id, innerWidth, innerHeight),
-  selectMany: editing.setSelection,
-  selectNode: (id) => editing.setSelection([id]),
 });
 createRoot(document.getElementById('root')!).render(
   <AppearanceRoot store={createAppearanceStore(window)}>

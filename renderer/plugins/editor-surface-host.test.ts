@@ -50,7 +50,10 @@ test('exactly one open editor answers a call', async () => {
   host.register(stage('a'));
   assert.equal(host.currentSurfaceId(STAGE, 'a', 'scene.get', 'film', 'main'), `film:main:${STAGE}:a@3`);
   close();
-  assert.ok(host.hasExact(STAGE, 'a', 'scene.get', 'film', 'main'), 'a late end takes no later editor away');
+  assert.ok(
+    host.currentSurfaceId(STAGE, 'a', 'scene.get', 'film', 'main'),
+    'a late end takes no later editor away',
+  );
 });
 
 test('a method stays busy until its handler settles, also after its time is up', async () => {
@@ -158,8 +161,7 @@ test('long work and requests of agents keep an editor busy', () => {
   host.trackRequestOwner({ ...request, surfaceIds: [surfaceId] });
   assert.ok(host.hasActivity('film'));
   host.trackRequestOwner({ ...request, surfaceIds: [], active: false });
-  const action = { ...place, actionId: 'x', surfaceId };
-  host.trackActionOwner({ ...action, status: 'awaiting-approval' });
+  host.beginActivity(place);
   assert.ok(host.hasActivity('film'));
   close();
   assert.equal(host.hasActivity('film'), false);

@@ -56,7 +56,7 @@ export function createEditorSurfaceHost(registry: PluginRegistry) {
   const surfaces = new Map<string, Surface>();
   const instanceIds = new WeakMap<Surface, string>();
   const activity = createSurfaceActivity<Surface>();
-  const { flights, manual, actions, requests } = activity;
+  const { flights, manual, requests } = activity;
   const listeners = new Set<() => void>();
   let instanceSerial = 0;
 
@@ -294,27 +294,6 @@ export function createEditorSurfaceHost(registry: PluginRegistry) {
     validateResponse,
     list,
 
-    /** The call ends when its handler does. */
-    abortExact(pluginId: string, nodeId: string, method: string, projectId?: string, canvasId?: string) {
-      const flight = flights.get(`${key(pluginId, nodeId, projectId, canvasId)}:${method}`);
-      flight?.controller.abort();
-      return flight !== undefined;
-    },
-
-    resolveIdentity(
-      pluginId: string,
-      method: string,
-      nodeIds: ReadonlySet<string>,
-      preferredNodeId?: string,
-      projectId?: string,
-      canvasId?: string,
-    ): { nodeId: string; surfaceId: string } | undefined {
-      const wanted =
-        preferredNodeId === undefined ? nodeIds : new Set([preferredNodeId]).intersection(nodeIds);
-      const surface = only(pluginId, method, wanted, projectId, canvasId);
-      return surface && { nodeId: surface.nodeId, surfaceId: instanceIds.get(surface)! };
-    },
-
     currentSurfaceId(
       pluginId: string,
       nodeId: string,
@@ -325,9 +304,6 @@ export function createEditorSurfaceHost(registry: PluginRegistry) {
       const surface = only(pluginId, method, new Set([nodeId]), projectId, canvasId);
       return surface && instanceIds.get(surface);
     },
-
-    hasExact: (pluginId: string, nodeId: string, method: string, projectId?: string, canvasId?: string) =>
-      only(pluginId, method, new Set([nodeId]), projectId, canvasId) !== undefined,
 
     /** For long work that an editor began by itself. Ends with a call of the answer. */
     beginActivity({ pluginId, projectId, canvasId, nodeId }: SurfacePlace): () => void {
@@ -362,29 +338,6 @@ export function createEditorSurfaceHost(registry: PluginRegistry) {
       }
       if (owners.size > 0) requests.set(requestKey, owners);
       if (owners.size !== before) notify();
-    },
-
-    trackActionOwner(action: {
-      projectId?: string;
-      actionId: string;
-      status: string;
-      pluginId: string;
-      canvasId?: string;
-      nodeId: string;
-      surfaceId: string;
-    }): void {
-      const { projectId, actionId, status, pluginId, canvasId, nodeId, surfaceId } = action;
-      const actionKey = `${projectId ?? DEFAULT_PROJECT}:${actionId}`;
-      const isOpen = status === 'awaiting-approval' || status === 'running';
-      const owner = isOpen
-        ? list(pluginId, projectId, canvasId).find(
-            (surface) => surface.nodeId === nodeId && instanceIds.get(surface) === surfaceId,
-          )
-        : undefined;
-      if (actions.get(actionKey) === owner) return;
-      if (owner) actions.set(actionKey, owner);
-      else actions.delete(actionKey);
-      notify();
     },
 
     hasActivity(projectId: string, canvasId?: string, nodeId?: string, pluginId?: string): boolean {

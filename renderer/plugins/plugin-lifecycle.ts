@@ -25,7 +25,6 @@ export interface PluginLifecycle {
   registerAll(): void;
   setEnabled(id: string, enabled: boolean, projectId?: string): void;
   get(id: string, projectId?: string): PluginLifecycleState | undefined;
-  canLaunch(id: string, manifest: Pick<PluginManifest, 'id'>, _kind?: unknown, projectId?: string): boolean;
 }
 
 export const LIFECYCLE_KEY = 'quillion.plugin-lifecycle.v1';
@@ -98,10 +97,6 @@ export function createPluginLifecycle(
       if (!state) return undefined;
       if (projectId === undefined) return { ...state };
       return { ...state, enabled: registry.getRuntime(id, projectId)?.enabled === true };
-    },
-    canLaunch(id, manifest, _kind, projectId) {
-      const state = lifecycle.get(id, projectId);
-      return state?.enabled === true && manifest.id === id && state.sandbox === 'isolated-renderer';
     },
   };
   lifecycle.load();

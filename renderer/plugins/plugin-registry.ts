@@ -1,8 +1,7 @@
 // Every plug-in that this page knows, with its methods, and whether it may be used: everywhere, and in each project.
-import type { PluginManifestRecord, PluginMethodSummary } from '../../config/contracts/plugin-manifest.ts';
+import type { PluginManifestRecord } from '../../config/contracts/plugin-manifest.ts';
 
 export type PluginManifest = PluginManifestRecord;
-export type DeclaredMethod = PluginMethodSummary & { readonly pluginId: string };
 
 export interface PluginRuntimeStatus {
   readonly enabled: boolean;
@@ -22,22 +21,15 @@ export interface PluginRegistry {
   getRuntime(id: string, projectId?: string): PluginRuntimeStatus | undefined;
   setEnabled(id: string, enabled: boolean, projectId?: string, source?: EnablementSource): void;
   onRuntimeChanged(listener: PluginRuntimeListener): () => void;
-  findDeclaredMethod(name: string): DeclaredMethod | undefined;
-  /** Those that the project may use; with `onlyReachable` without those of editors that aren't open. */
-  listMethods(onlyReachable: boolean, projectId?: string): readonly DeclaredMethod[];
-  getInstructions(ids: readonly string[]): readonly string[];
-  getSkillContent(ids: readonly string[]): readonly string[];
   /** The first of an id stays: nothing takes the place of what came with the page. */
   loadManifests(manifests: readonly PluginManifest[]): { accepted: readonly string[] };
   unregister(id: string): void;
-  setEditorSurfaceAttached(id: string, attached: boolean): void;
 }
 
 export function createPluginRegistry(builtIn: readonly PluginManifest[]): PluginRegistry {
   const manifests = new Map(builtIn.map((manifest) => [manifest.id, manifest]));
   const everywhere = new Map<string, boolean>();
   const inProjects = new Map<string, Map<string, boolean>>();
-  const attached = new Set<string>();
   const listeners = new Set<PluginRuntimeListener>();
 
   const tell = (id: string, runtime: PluginRuntimeStatus) => {
@@ -50,9 +42,6 @@ export function createPluginRegistry(builtIn: readonly PluginManifest[]): Plugin
       }
     }
   };
-  const declared = ({ id, methods }: PluginManifest): DeclaredMethod[] =>
-    methods.map((method) => ({ ...method, pluginId: id }));
-  const named = (ids: readonly string[]) => ids.flatMap((id) => manifests.get(id) ?? []);
 
   const registry: PluginRegistry = {
     get: (id) => manifests.get(id),
@@ -77,17 +66,6 @@ export function createPluginRegistry(builtIn: readonly PluginManifest[]): Plugin
       listeners.add(listener);
       return () => listeners.delete(listener);
     },
-    findDeclaredMethod: (name) =>
-      [...manifests.values()].flatMap(declared).find((method) => method.name === name),
-    listMethods: (onlyReachable, projectId) =>
-      [...manifests.values()]
-        .filter(({ id, agent }) => {
-          if (registry.getRuntime(id, projectId)?.enabled !== true) return false;
-          return !onlyReachable || !agent.editorSurface || attached.has(id);
-        })
-        .flatMap(declared),
-    getInstructions: (ids) => named(ids).flatMap(({ instructions }) => instructions),
-    getSkillContent: (ids) => named(ids).flatMap(({ skill }) => skill?.content ?? []),
     loadManifests(given) {
       const accepted = given.filter((manifest) => {
         if (manifests.has(manifest.id)) return false;
@@ -103,10 +81,6 @@ export function createPluginRegistry(builtIn: readonly PluginManifest[]): Plugin
       manifests.delete(id);
       everywhere.delete(id);
       inProjects.delete(id);
-    },
-    setEditorSurfaceAttached(id, isAttached) {
-      if (isAttached) attached.add(id);
-      else attached.delete(id);
     },
   };
   return Object.freeze(registry);

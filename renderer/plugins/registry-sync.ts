@@ -3,7 +3,6 @@
 import { isCurrentPluginStateReply } from '../../config/canvas-model/plugins/plugin-identity.ts';
 import { equalJson } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
-import type { EditorSurfaceHost } from './editor-surface-host.ts';
 import { packageManifest } from './package-manifests.ts';
 import type { PluginLifecycle } from './plugin-lifecycle.ts';
 import type { PluginManifest, PluginRegistry } from './plugin-registry.ts';
@@ -19,28 +18,16 @@ export interface PluginRegistrySync {
 interface SyncHost {
   registry: PluginRegistry;
   lifecycle: PluginLifecycle;
-  surfaces: EditorSurfaceHost;
   backend: LocalBackend;
 }
 
-export function createPluginRegistrySync({
-  registry,
-  lifecycle,
-  surfaces,
-  backend,
-}: SyncHost): PluginRegistrySync {
+export function createPluginRegistrySync({ registry, lifecycle, backend }: SyncHost): PluginRegistrySync {
   const own = new Set<string>();
   const accepted = new Map<string, number>();
   let generation = 0;
   let shownProject = '';
 
   const editors = registry.getAll().filter(({ agent }) => agent.editorSurface);
-  const noteSurfaces = () => {
-    for (const { id } of editors) registry.setEditorSurfaceAttached(id, surfaces.list(id).length > 0);
-  };
-  noteSurfaces();
-  const unsubscribe = surfaces.onChanged(noteSurfaces);
-
   const loaded = backend
     .loadPluginManifests()
     .then((manifests = []) => {
@@ -108,7 +95,6 @@ export function createPluginRegistrySync({
     },
     dispose() {
       generation += 1;
-      unsubscribe();
     },
   });
 }

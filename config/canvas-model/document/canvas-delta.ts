@@ -61,7 +61,7 @@ export function buildCanvasDelta(before: Graph, after: Graph): CanvasDelta {
   });
 }
 
-export function hasPresentationFieldChange(
+function hasPresentationFieldChange(
   beforeNode: CanvasNode | undefined,
   afterNode: CanvasNode | undefined,
 ): boolean {

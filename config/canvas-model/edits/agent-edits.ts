@@ -25,8 +25,6 @@ export interface CanvasEdit {
   /** How the ledger names it. */
   action: string;
   summary: string;
-  /** Set for edits that may merely open, close or switch a tool panel, which is nothing to undo. */
-  scope?: 'document' | 'node';
   apply(document: CanvasDocument): EditOutcome;
 }
 
@@ -53,7 +51,6 @@ export function patchCanvas(request: JsonObject): CanvasEdit {
   return {
     action: typeof request.action === 'string' && request.action ? request.action : 'canvas.patch',
     summary: '更新画布',
-    scope: 'document',
     apply(document) {
       const patch = request.patch as CanonicalPatchOperation[];
       return {
@@ -86,7 +83,6 @@ export function updateNode(request: JsonObject): CanvasEdit {
   return {
     action: 'canvas.node.update',
     summary: '修改画布节点',
-    scope: 'node',
     apply(document) {
       const nodeId = requireIdentifier(request.nodeId, 'canvas_node_id');
       const { patch } = request;

@@ -1,8 +1,8 @@
 // The footprint of a media node on the canvas, from the pixel size of its media.
 import type { Size } from '../../contracts/canvas-document.ts';
 
-export const NODE_SIZE_MIN = 100;
-export const NODE_SIZE_MAX = 350;
+const NODE_SIZE_MIN = 100;
+const NODE_SIZE_MAX = 350;
 export const NODE_MEDIA_HEIGHT_MAX = 900;
 
 /** Nothing for media whose size is not known. */

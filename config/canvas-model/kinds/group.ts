@@ -18,8 +18,6 @@ export const groupKind: NodeKind = {
     isText(color) &&
     (collapsed === undefined || typeof collapsed === 'boolean'),
   size: DEFAULT_GROUP_SIZE,
-  // Its members give it its size.
-  isReplaceableSize: () => true,
   detail: members,
 };
 

@@ -8,7 +8,7 @@ import {
   MAX_SLOTS,
   SLOT_STATUS,
 } from './data-rules.ts';
-import { isScaledMediaSize, mediaSize, PENDING_PICTURE_SIZE } from './media-size.ts';
+import { mediaSize, PENDING_PICTURE_SIZE } from './media-size.ts';
 import { type NodeKind, port } from './node-kind.ts';
 
 const STATUS = [...SLOT_STATUS, 'recoverable_error', 'status_unknown'];
@@ -22,7 +22,6 @@ export const imageKind: NodeKind = {
   isValidData: validImage,
   size: PENDING_PICTURE_SIZE,
   autoSize: (_, options, node) => mediaSize(node, options) ?? PENDING_PICTURE_SIZE,
-  isReplaceableSize: isScaledMediaSize,
   ports: {
     inputs: [port('in_ref_image', '参考图', 'frame'), port('in_source_frame', '来源画面', 'frame')],
     outputs: [port('out_image_slot', '图像', 'frame')],
@@ -43,7 +42,6 @@ export const imageEditKind: NodeKind = {
   newData,
   size: PENDING_PICTURE_SIZE,
   autoSize: imageKind.autoSize,
-  isReplaceableSize: isScaledMediaSize,
   media: { kind: 'image' },
 };
 

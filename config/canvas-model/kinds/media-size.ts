@@ -3,17 +3,12 @@ import type { CanvasNode, Size } from '../../contracts/canvas-document.ts';
 import { isFiniteNumber, isObject, listOf, objectOf } from '../../contracts/json-values.ts';
 import { dataOf, type MediaSlot, type NodeData, type Stored } from '../../contracts/node-data/node-data.ts';
 import { ratioAskedFor, sidesOfRatio } from '../../contracts/values/aspect-ratio.ts';
-import { computeNodeSize, NODE_SIZE_MAX, NODE_SIZE_MIN } from '../geometry/node-sizing.ts';
+import { computeNodeSize } from '../geometry/node-sizing.ts';
 import { type AutoSizeOptions, NODE_WIDTH } from './node-kind.ts';
 
 export const PENDING_PICTURE_SIZE: Size = { width: NODE_WIDTH, height: 350 };
 
 const MOST_ENLARGED = 4;
-const LEGACY_SIZES: readonly Size[] = [
-  { width: 320, height: 180 },
-  { width: 320, height: 240 },
-  { width: 380, height: 300 },
-];
 
 /** The size for the media that the node shows; nothing while it has none. */
 export function mediaSize(
@@ -30,16 +25,6 @@ export function mediaSize(
   const pixels =
     pixelSize({ width: mediaWidth, height: mediaHeight }) ?? mediaPixelSize(node) ?? ratioSize(data);
   return computeNodeSize(pixels?.width, pixels?.height) ?? PENDING_PICTURE_SIZE;
-}
-
-/** Whether a size can have come from media, with the rules of this version or of an earlier one. */
-export function isScaledMediaSize({ width, height }: Size): boolean {
-  const [shorter, longer] = width < height ? [width, height] : [height, width];
-  return (
-    shorter < NODE_SIZE_MIN ||
-    longer === NODE_SIZE_MAX ||
-    LEGACY_SIZES.some((known) => known.width === width && known.height === height)
-  );
 }
 
 /** The pixel size of the media that the node shows now. */

@@ -57,8 +57,6 @@ export interface NodeKind {
   autoSize?: (data: NodeData, options: AutoSizeOptions, node: CanvasNode) => Size;
   /** A size that follows from the data alone and stands for the stored one, until a person sets another. */
   sizeByData?: (data: NodeData) => Size | undefined;
-  /** Whether a stored size was given by the program and may be replaced, beyond the default ones. */
-  isReplaceableSize?: (size: Size) => boolean;
 
   /** Typed ports; every node also has the generic pair, which needs no declaration. */
   ports?: NodePorts | ((data: NodeData) => NodePorts);

@@ -1,5 +1,5 @@
 import type { Size } from '../../contracts/canvas-document.ts';
-import { isScaledMediaSize, mediaSize } from './media-size.ts';
+import { mediaSize } from './media-size.ts';
 import { NODE_WIDTH, type NodeKind, port } from './node-kind.ts';
 
 const PENDING_SIZE: Size = { width: NODE_WIDTH, height: 420 };
@@ -21,7 +21,6 @@ export const outputKind: NodeKind = {
     const film = mediaSize(node, options);
     return film ? { ...film, height: film.height + CONTROLS_HEIGHT } : PENDING_SIZE;
   },
-  isReplaceableSize: isScaledMediaSize,
   ports: { inputs: [port('in_video_stream', '成片', 'video')], outputs: [] },
   media: {
     kind: 'video',

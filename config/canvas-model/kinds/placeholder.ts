@@ -16,8 +16,6 @@ export const placeholderKind: NodeKind = {
   isValidData: validPlaceholder,
   size: { width: NODE_WIDTH, height: HEIGHTS.wide },
   sizeByData: shapeToCome,
-  isReplaceableSize: ({ width, height }) =>
-    width === NODE_WIDTH && Object.values(HEIGHTS).some((known) => known === height),
   showsGenerations: true,
 };
 

@@ -9,7 +9,7 @@ import {
   isSlot,
   MAX_SLOTS,
 } from './data-rules.ts';
-import { isScaledMediaSize, mediaSize } from './media-size.ts';
+import { mediaSize } from './media-size.ts';
 import { NODE_WIDTH, type NodeKind, port } from './node-kind.ts';
 
 const PENDING_SIZE: Size = { width: NODE_WIDTH, height: 260 };
@@ -34,7 +34,6 @@ export const videoKind: NodeKind = {
   isValidData: validVideo,
   size: PENDING_SIZE,
   autoSize: (_, options, node) => mediaSize(node, options) ?? PENDING_SIZE,
-  isReplaceableSize: isScaledMediaSize,
   ports: {
     inputs: [
       port('in_prompt', '脚本', 'script'),
@@ -57,7 +56,6 @@ export const clipKind: NodeKind = {
   // Until there is a film, one reads what it will show.
   readable: ({ assetId, videoUrl, prompt = '' }) => (assetId || videoUrl ? undefined : { text: prompt }),
   autoSize: videoKind.autoSize,
-  isReplaceableSize: isScaledMediaSize,
   ports: videoKind.ports,
   media: { kind: 'video', addressField: 'videoUrl', readyStatus: 'completed' },
   showsGenerations: true,

@@ -1,14 +1,7 @@
 // The edits that agents and other clients make, carried out where the canvas is: none of them has to fetch a large canvas
 // first and send it back, and nobody else can write in between.
-import {
-  buildCanvasDelta,
-  type CanvasDelta,
-  hasPresentationFieldChange,
-  isPresentationOnlyNodeUpdate,
-  sameDocumentOutsideNodes,
-} from '../../../config/canvas-model/document/canvas-delta.ts';
+import { buildCanvasDelta, type CanvasDelta } from '../../../config/canvas-model/document/canvas-delta.ts';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
-import { onlyNotesWork } from '../../../config/canvas-model/document/work-notes.ts';
 import {
   addEdge,
   addNode,
@@ -37,7 +30,7 @@ import { scopedCanvasStore } from '../canvases/canvas-snapshots.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { writesForNewTexts } from '../texts/canvas-text-documents.ts';
-import { basisHolds, transact } from '../writes/transact.ts';
+import { basisHolds, changesPresentationOnly, transact } from '../writes/transact.ts';
 import { openProject } from './open-project.ts';
 
 const EDITS = {
@@ -101,10 +94,8 @@ export function editCanvas(
     document,
     summary: isNonBlank(request.summary) ? request.summary : edit.summary,
     payload: ledgerPayload(request),
-    transientPresentation: isTransientPresentation(edit.scope, before, document, canvasUpdate),
-    textDocumentWrites: edit.scope
-      ? writesForNewTexts(view, before, document, canvasUpdate.updatedNodes)
-      : [],
+    transientPresentation: changesPresentationOnly(before, document, canvasUpdate),
+    textDocumentWrites: writesForNewTexts(view, before, document, canvasUpdate.updatedNodes),
   });
   if (!answer.ok) return answer;
   onWritten(view, answer, canvasUpdate);
@@ -120,25 +111,6 @@ export function editCanvas(
 
 function routingOf({ mediaRoutes, agentProvider }: CanvasDocument): CanvasRouting {
   return { mediaRoutes, agentProvider };
-}
-
-/** Whether the write only notes what cards have measured or made, or opens, closes or switches the tool panel of one node. */
-function isTransientPresentation(
-  scope: CanvasEdit['scope'],
-  before: CanvasDocument,
-  after: CanvasDocument,
-  delta: CanvasDelta,
-): boolean {
-  if (onlyNotesWork(before, after, delta)) return true;
-  const [updated] = delta.updatedNodes;
-  if (!scope || !updated) return false;
-  // The cheap tests come first.
-  const isSameOutside = () => scope === 'node' || sameDocumentOutsideNodes(before, after);
-  const find = ({ nodes }: CanvasDocument) => nodes.find(({ id }) => id === updated.id);
-  const [old, now] = [find(before), find(after)];
-  return (
-    hasPresentationFieldChange(old, now) && isSameOutside() && isPresentationOnlyNodeUpdate(delta, old, now)
-  );
 }
 
 function ledgerPayload({ payload, audit, nodeId }: JsonObject): JsonObject {

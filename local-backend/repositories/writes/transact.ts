@@ -3,6 +3,7 @@ import { portableProjectDocument } from '../../../config/canvas-model/document/c
 import { patchWithoutValidation } from '../../../config/canvas-model/document/canonical-patch.ts';
 import {
   buildCanvasDelta,
+  type CanvasDelta,
   isPresentationOnlyNodeUpdate,
   sameDocumentOutsideNodes,
   withoutSharedEnds,
@@ -137,7 +138,7 @@ export function canonicalPatch(store: ProjectStore, request: CanonicalPatchReque
     action: action || 'project.patch',
     summary: request.summary || 'canonical patch',
     payload: { ...payload, patch },
-    transientPresentation: changesPresentationOnly(before, document),
+    transientPresentation: changesPresentationOnly(before, document, buildCanvasDelta(before, document)),
     textDocumentWrites: writesForNewTexts(store, before, document, changedNodes(before, document)),
   });
   return answer.ok ? { ...answer, canonicalPatch: structuredClone(patch) } : answer;
@@ -270,9 +271,15 @@ function asOpened(store: ProjectStore, document: CanvasDocument): CanvasDocument
   return namespaceCanvasTextDocuments(shown, document.canonicalCanvasId!);
 }
 
-/** Judged by the two documents alone: what a write says of itself proves nothing. */
-function changesPresentationOnly(before: CanvasDocument, after: CanvasDocument): boolean {
-  const delta = buildCanvasDelta(before, after);
+/**
+ * Whether a write only notes what cards have measured or made, or opens, closes or switches the tool panel of one node. Judged
+ * by the two documents alone: what a write says of itself proves nothing.
+ */
+export function changesPresentationOnly(
+  before: CanvasDocument,
+  after: CanvasDocument,
+  delta: CanvasDelta,
+): boolean {
   if (onlyNotesWork(before, after, delta)) return true;
   const id = delta.updatedNodes[0]?.id ?? '';
   const [old, now] = [before, after].map((document) => nodesById(document).get(id));

@@ -1,22 +1,16 @@
 // What agents do on a canvas below and above the level of whole nodes: texts, lore anchors and execution plans.
 import { buildCanvasDelta } from '../../../config/canvas-model/document/canvas-delta.ts';
-import {
-  compileCanvasExecutionPlan,
-  type ExecutionWorker,
-  executeByLevel,
-} from '../../../config/canvas-model/links/execution-plan.ts';
+import { compileCanvasExecutionPlan } from '../../../config/canvas-model/links/execution-plan.ts';
 import {
   materializeLoreAnchor,
   normalizeLoreAnchor,
 } from '../../../config/canvas-model/story/lore-anchors.ts';
 import type { EXECUTION_PLANNING, LORE_ANCHORING } from '../../../config/contracts/canvas-requests.ts';
-import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
+import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
 import type { Of } from '../../../config/contracts/schema.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
 import { openCanvas } from '../../repositories/manager/open-canvas.ts';
 import { createCanvasTextService } from './canvas-text-service.ts';
-
-const DEFAULT_CONCURRENCY = 2;
 
 export function createCanvasAdvancedService(repository: ProjectStoreManager) {
   return Object.freeze({
@@ -57,13 +51,6 @@ export function createCanvasAdvancedService(repository: ProjectStoreManager) {
         canvasUpdate: { ...canvasUpdate },
       });
       return answer.ok ? { ...answer, anchor, canvasUpdate } : answer;
-    },
-
-    /** Only code of this process holds a worker: no route leads here. */
-    async executePlan<Result>(value: unknown, worker: ExecutionWorker<Result>) {
-      const request = requirePayload(value);
-      const plan = request.plan as Parameters<typeof executeByLevel>[0];
-      return executeByLevel(plan, worker, Number(request.maxConcurrency) || DEFAULT_CONCURRENCY);
     },
   });
 }

@@ -20,7 +20,6 @@ export interface CustomNodeRegistry {
   listCustomNodeDefinitions(): readonly CustomNodeDefinition[];
   saveCustomNodeDefinition(draft: CustomNodeDraft): CustomNodeDefinition;
   findCustomNodeDefinition(id: string): CustomNodeDefinition | undefined;
-  findEquivalentCustomNodeDefinition(definition: CustomNodeDefinition): CustomNodeDefinition | undefined;
   removeCustomNodeDefinition(id: string): void;
   exportCustomNodeDefinitions(): string;
   importCustomNodeDefinitions(text: string): CustomNodeDefinition[];
@@ -103,7 +102,6 @@ export function createCustomNodeRegistry(
     saveCustomNodeDefinition: (draft) => save(draft, false),
     findCustomNodeDefinition: (id) =>
       id === DRAWING_ANIMATION_PRESET.id ? DRAWING_ANIMATION_PRESET : findStored(id),
-    findEquivalentCustomNodeDefinition: findEquivalent,
     removeCustomNodeDefinition: (id) => write(list().filter((stored) => stored.id !== id)),
     exportCustomNodeDefinitions: () =>
       JSON.stringify({ schema: EXPORT_SCHEMA, definitions: list() }, null, 2),

@@ -18,8 +18,6 @@ import { showAlert } from '../../ui/notices/alerts.ts';
 
 export interface ProjectAssetOperations {
   handleAuthorityHide(assetId: string, hidden: boolean): Promise<boolean>;
-  /** Takes them out of sight, one after the other. */
-  handleDeleteAssets(assetIds: readonly string[]): Promise<void>;
   handleRevealAsset(assetId: string): Promise<boolean>;
   /** The user takes its file out of the program. */
   handleDownloadAsset(assetId: string, name: string): Promise<void>;
@@ -70,11 +68,6 @@ export function createProjectAssetOperations(projectId: string, canvasId?: strin
 
   return Object.freeze<ProjectAssetOperations>({
     handleAuthorityHide,
-    async handleDeleteAssets(assetIds) {
-      for (const assetId of assetIds) {
-        if (!(await handleAuthorityHide(assetId, true))) throw new Error('asset_hiding_failed');
-      }
-    },
     handleRevealAsset: (assetId) =>
       guarded(() =>
         told('asset_reveal_failed', async () => {

@@ -52,12 +52,12 @@ test('it loads for those who watch, and only what they need', async () => {
   const off = store.subscribeProducts(() => undefined);
   await settled();
   assert.deepEqual(asked.splice(0), ['modelCatalog', 'modelProductConfiguration']);
-  assert.equal(store.readSourcesReady(), false);
+  assert.equal(store.read().sourcesReady, false);
 
   const offAll = store.subscribe(() => undefined);
   await settled();
   assert.deepEqual(new Set(asked.splice(0)).size, 4);
-  assert.equal(store.readSourcesReady(), true);
+  assert.equal(store.read().sourcesReady, true);
   const { configuredProviderIds, workflows, localStatus } = store.read();
   assert.deepEqual([configuredProviderIds, workflows.length, localStatus], [['luma'], 1, 'ready']);
 
@@ -134,7 +134,7 @@ test('an older catalogue never takes the place of a newer one', async () => {
   load.resolve(catalogOf(6, 'asked for before'));
   await settled();
   assert.deepEqual(idsOf(given), ['accepted']);
-  assert.equal(store.readSourcesReady(), true);
+  assert.equal(store.read().sourcesReady, true);
 
   const { version } = store.read();
   store.accept(catalogOf(4, 'older'));

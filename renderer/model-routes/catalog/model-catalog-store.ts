@@ -20,7 +20,6 @@ export type CatalogAnswer = Pick<ModelCatalogView, 'models' | 'productRegistry'>
 
 export interface ModelCatalogStore {
   read(): ModelCatalogState;
-  readSourcesReady(): boolean;
   readNativeImageCatalog(): void;
   /** Takes a catalogue that another part of the page has just read. */
   accept(catalog: CatalogAnswer, modelConfiguration?: ModelProductRegistrySnapshot): void;
@@ -165,7 +164,6 @@ export function createModelCatalogStore(
 
   return Object.freeze<ModelCatalogStore>({
     read: () => state,
-    readSourcesReady: () => state.sourcesReady,
 
     readNativeImageCatalog() {
       const { offers, codexImageCatalog } = backend;

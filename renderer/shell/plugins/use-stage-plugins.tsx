@@ -3,7 +3,7 @@ import { getLocalBackend } from '../../backend/local-backend.ts';
 import type { CardHostOperations } from '../../canvas-view/cards/canvas-cards.ts';
 import { openPluginNode } from '../../plugins/editor-host/open-plugin-node.ts';
 import { PluginEditorHost } from '../../plugins/editor-host/plugin-editor-host.tsx';
-import { editorSurfaceHost, pluginLifecycle, pluginRegistry } from '../../plugins/page-plugins.ts';
+import { pluginLifecycle, pluginRegistry } from '../../plugins/page-plugins.ts';
 import { createPluginRegistrySync, PLUGINS_CHANGED } from '../../plugins/registry-sync.ts';
 import { useActiveProject, useOpenCanvas } from '../use-workspace.ts';
 import type { Workspace } from '../workspace.ts';
@@ -46,7 +46,6 @@ function usePluginRegistry(projectId: string, isReady: boolean): void {
     createPluginRegistrySync({
       registry: pluginRegistry,
       lifecycle: pluginLifecycle,
-      surfaces: editorSurfaceHost,
       backend: getLocalBackend(),
     }),
   );

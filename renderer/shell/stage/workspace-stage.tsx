@@ -17,7 +17,6 @@ import { createWorkspaceGeneration } from '../../generation/workspace-generation
 import { useTranslate } from '../../i18n/language.tsx';
 import type { ResourcePreviewRequest } from '../../media/resources/resource-preview-request.ts';
 import { resourcePreviewTab } from '../../media/resources/resource-preview-tab.ts';
-import { BLANK_VIEWPORT } from '../../model/viewport/canvas-camera.ts';
 import { customNodeEntries } from '../../nodes/custom/custom-node-menu.ts';
 import { CustomNodeTypesDialog } from '../../nodes/custom/custom-node-types-dialog.tsx';
 import { useCustomNodeTypes } from '../../nodes/custom/use-custom-node-types.ts';
@@ -93,7 +92,6 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const saveFailure = useCanvasStore(canvas, (state) => state.failure?.reason);
   const openFailure = useCanvasStore(canvas, (state) => state.openFailure);
   const nodeCount = useCanvasStore(canvas, ({ document }) => document.nodes.length);
-  const viewport = useCanvasStore(canvas, ({ document }) => document.viewport ?? BLANK_VIEWPORT);
   const [clipboard] = useState(createSharedClipboard);
   const [generation] = useState(() => createWorkspaceGeneration(workspace));
   const { clips } = generation;
@@ -133,7 +131,6 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
     onGenerateMedia &&
     ((nodeId: string) =>
       onGenerateMedia(nodeId, undefined, canvas.getDocument(), { scope: { projectId, canvasId } }));
-  const selectNode = useCallback((nodeId: string) => canvas.setSelection([nodeId]), [canvas]);
   const layout = useWorkspaceLayout('board-only');
   const chat = usePreviewChatMinimize({ projectId, previewOpen: previews.tabs.length > 0 });
   const hasChat = isPaneVisible(layout.state.focus, 'conversation');
@@ -144,13 +141,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
           type: 'layout/set',
           layout: layoutAfterToggle(layout.state, 'conversation', false),
         });
-  const navigation = useViewportNavigation({
-    ...controls,
-    viewport,
-    focusCanvasNodes: focusNodes,
-    selectMany: canvas.setSelection,
-    selectNode,
-  });
+  const navigation = useViewportNavigation({ ...controls, focusCanvasNodes: focusNodes });
   useProjectEventSubscription(workspace, canvas, focusNodes, loadConversations);
   useProjectMemoryPresence(projectId, true, loadConversations);
   const isOpen = status !== 'booting' && status !== 'unavailable';
