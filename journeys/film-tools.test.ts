@@ -395,7 +395,7 @@ test('a tool on an empty picture asks which of two to take', async () => {
   await until(async () => (await dataOf('shot')).assetId === assetId, 'the chosen picture');
 });
 
-test('pictures go from their cards onto the timeline of one clip editor', async () => {
+test('pictures go from their cards onto the timeline of one clip editor, and from its card to Jianying', async () => {
   const clips = async () => {
     const editors = (await stored('pictures')).filter(({ data }) => data.pluginId === 'clip-studio');
     return editors.map(
@@ -410,4 +410,8 @@ test('pictures go from their cards onto the timeline of one clip editor', async 
   await press('canvas.image-node.add-to-clip');
   await page.waitForSelector('.ui-toast ::-p-text(已添加到剪辑台)');
   assert.deepEqual(await clips(), [2]);
+  const editor = (await stored('pictures')).find(({ data }) => data.pluginId === 'clip-studio')!;
+  await page.locator(`${card(editor.id)} .node-card-header`).click({ button: 'right' });
+  await page.locator('[role="menu"] ::-p-text(导出剪映草稿)').click();
+  await page.waitForSelector('[role="alertdialog"] ::-p-text(剪映草稿已保存)');
 });

@@ -3,7 +3,6 @@ import { BUILTIN_PLUGIN_MANIFESTS } from '../../config/canvas-model/kinds/builti
 import { productApprovalHint } from '../../config/contracts/agents/product-approval.ts';
 import { CLIP_STUDIO_METHODS } from '../../config/contracts/plugins/clip-studio-methods.ts';
 import { COMFY_WORKFLOW_METHODS } from '../../config/contracts/plugins/comfy-workflow-methods.ts';
-import { DIRECTOR_SKILL } from '../../config/contracts/plugins/director/skill.ts';
 import { DIRECTOR_STAGE_METHODS } from '../../config/contracts/plugins/director-stage-methods.ts';
 import type { PluginMethod } from '../../config/contracts/plugins/method-table.ts';
 import type { PluginManifest } from './plugin-registry.ts';
@@ -21,19 +20,9 @@ export const withMethodApprovalFlags = <Manifest extends Pick<PluginManifest, 'm
 
 export const BUILTIN_PLUGINS: readonly PluginManifest[] = Object.freeze([
   ownTools('core-canvas', '画布', 'canvas.get', 'Read the open canvas.'),
-  editor(
-    '3d-director-stage',
-    'director_stage',
-    DIRECTOR_STAGE_METHODS,
-    ['Read the scene before you change it, and change it in one batch.'],
-    DIRECTOR_SKILL,
-  ),
-  editor('clip-studio', 'clip_studio', CLIP_STUDIO_METHODS, [
-    'Read the project before you change it. Times are seconds on the timeline.',
-  ]),
-  editor('comfyui', 'comfyui', COMFY_WORKFLOW_METHODS, [
-    'Read the workflow before you change it. Confirm its parameters with the user before you queue it.',
-  ]),
+  editor('3d-director-stage', 'director_stage', DIRECTOR_STAGE_METHODS),
+  editor('clip-studio', 'clip_studio', CLIP_STUDIO_METHODS),
+  editor('comfyui', 'comfyui', COMFY_WORKFLOW_METHODS),
   ownTools('plugin:model-adapters', '模型', 'model.configuration', 'Read how a model is set up.'),
 ]);
 
@@ -50,13 +39,7 @@ function ownTools(id: string, name: string, method: string, description: string)
   });
 }
 
-function editor(
-  pluginId: string,
-  nodeType: string,
-  methods: readonly PluginMethod[],
-  instructions: readonly string[],
-  skill = instructions.join('\n'),
-): PluginManifest {
+function editor(pluginId: string, nodeType: string, methods: readonly PluginMethod[]): PluginManifest {
   const { name, description } = BUILTIN_PLUGIN_MANIFESTS[pluginId]!;
   return withMethodApprovalFlags({
     id: `plugin:${pluginId}`,
@@ -64,9 +47,9 @@ function editor(
     description,
     source: 'quillion-native',
     agent: { editorSurface: true },
-    instructions,
+    instructions: [],
     methods: methods.map((method) => ({ ...method, requiresApproval: false })),
-    skill: { entry: `skills/${pluginId}.md`, load: 'on-demand', content: skill },
+    skill: { entry: `skills/${pluginId}.md`, load: 'on-demand' },
     nodeTypes: [nodeType],
   });
 }

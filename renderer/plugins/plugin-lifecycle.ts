@@ -45,9 +45,6 @@ export function createPluginLifecycle(
   const states = new Map<string, PluginLifecycleState>();
   let isCorrupted = false;
 
-  const setEverywhere = (id: string, { enabled, enabledSource }: PluginLifecycleState) =>
-    registry.setEnabled(id, enabled, undefined, enabledSource ?? 'legacy');
-
   const lifecycle: PluginLifecycle = {
     load() {
       const text = kept.getItem(key);
@@ -61,7 +58,7 @@ export function createPluginLifecycle(
         if (!ID.test(id) || !isObject(value) || typeof value.enabled !== 'boolean') continue;
         const state = stateOf(value.enabled, value.enabledSource === 'global');
         states.set(id, state);
-        if (registry.get(id)) setEverywhere(id, state);
+        if (registry.get(id)) registry.setEnabled(id, state.enabled);
       }
     },
     persist: () => kept.setItem(key, JSON.stringify(Object.fromEntries(states))),
@@ -76,7 +73,7 @@ export function createPluginLifecycle(
         ? stateOf(false, true)
         : stateOf(stored?.enabled ?? true, stored?.enabledSource === 'global');
       states.set(id, state);
-      setEverywhere(id, state);
+      registry.setEnabled(id, state.enabled);
       if (!stored) lifecycle.persist();
     },
     registerAll() {

@@ -9,9 +9,6 @@ export interface PluginRuntimeStatus {
   readonly sourceProjectId?: string;
 }
 
-/** Who decided: the user for all projects, or what was there before anybody did. */
-export type EnablementSource = 'global' | 'legacy';
-
 export type PluginRuntimeListener = (pluginId: string, runtime: PluginRuntimeStatus) => void;
 
 export interface PluginRegistry {
@@ -19,7 +16,7 @@ export interface PluginRegistry {
   getAll(): readonly PluginManifest[];
   /** What was set for the project, or else everywhere. */
   getRuntime(id: string, projectId?: string): PluginRuntimeStatus | undefined;
-  setEnabled(id: string, enabled: boolean, projectId?: string, source?: EnablementSource): void;
+  setEnabled(id: string, enabled: boolean, projectId?: string): void;
   onRuntimeChanged(listener: PluginRuntimeListener): () => void;
   /** The first of an id stays: nothing takes the place of what came with the page. */
   loadManifests(manifests: readonly PluginManifest[]): { accepted: readonly string[] };

@@ -220,6 +220,7 @@ export function AppShell({ workspace, operations, appearance, files, onCanvasLef
           projectId: () => workspace.open.getState().canvas.projectId,
         })}
         canvasLook={canvasLook}
+        exportJianying={files.exportJianying}
       />
       <ProjectFileInputs files={files} operations={operations} />
       <SidebarDrawer

@@ -15,7 +15,7 @@ import {
   textUpTo,
   wholeBetween,
 } from '../schema.ts';
-import { DIRECTOR_OPERATIONS } from './director/skill.ts';
+import { DIRECTOR_OPERATIONS } from './director/scene-language.ts';
 import { pluginMethod, surfaceNodeId } from './method-table.ts';
 
 export const DIRECTOR_VIEWS = [
@@ -84,7 +84,7 @@ export const DIRECTOR_STAGE_METHODS = Object.freeze([
       operations: list(
         described(
           record({ type: text }),
-          `type with its fields. Metres with y up, degrees, milliseconds; a position is [x, y, z]. "$0" stands for the id that operation 0 has made.\n${DIRECTOR_OPERATIONS}\nscene.get tells how the source of a path or a motion is written.`,
+          `type with its fields. Metres with y up, degrees, milliseconds; a figure with rotationY 0 looks along +z; a position is [x, y, z]. "$0" stands for the id that operation 0 has made.\n${DIRECTOR_OPERATIONS}\nscene.get tells how the source of a path or a motion is written.`,
         ),
         1,
         50,

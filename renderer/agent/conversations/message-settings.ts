@@ -1,16 +1,13 @@
 // What a message is sent with, also when it has to wait: the settings of the moment in which it was written.
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { MediaRouteMap } from '../../../config/contracts/models/media-routes.ts';
-import { createMediaRouteNotes } from '../../model-routes/agent-route-notes.ts';
 import { currentMediaModelRoutes } from '../../settings/chosen-media-routes.ts';
 import { readApplicationSettings } from '../../settings/stored-settings.ts';
 import { requestedMediaMethod } from '../intent/route-decision.ts';
 import type { ChosenProvider } from '../turns/agent-transport.ts';
 
-const { mediaRouteNoteForPrompt } = createMediaRouteNotes((text) => {
-  const [kind] = requestedMediaMethod(text)?.split('.') ?? [];
-  return kind === 'image' || kind === 'video' || kind === 'audio' ? kind : undefined;
-});
+const ONLY_A_DEFAULT =
+  '以下仅是已保存的默认模型设置，不代表本次请求要求生成，也不覆盖用户在本次原话或注释中明确指定的型号。先理解完整请求，再决定是否需要调用工具。';
 
 export function settingsNow({ provider, model }: ChosenProvider): JsonObject {
   const { lastUsed, selection } = currentMediaModelRoutes() ?? {};
@@ -27,7 +24,12 @@ export function settingsNow({ provider, model }: ChosenProvider): JsonObject {
 }
 
 /** Which model the user has chosen for what he asks for, so that nobody asks him again. */
-export function chosenMediaNote(text: string, settings: JsonObject = settingsNow({ provider: '' })): string {
-  const { selectedMediaModels, mediaRoutes } = settings;
-  return mediaRouteNoteForPrompt(text, selectedMediaModels, mediaRoutes as MediaRouteMap, 'preference');
+export function chosenMediaNote(text: string, settings: JsonObject = {}): string {
+  const [kind] = requestedMediaMethod(text)?.split('.') ?? [];
+  const routes = (settings.mediaRoutes ?? {}) as MediaRouteMap;
+  const route = kind === 'image' || kind === 'video' || kind === 'audio' ? routes[kind] : undefined;
+  if (!route) return '';
+  const { modelId, source, providerId, workflowId } = route;
+  const workflow = workflowId ? `；workflow=${workflowId}` : '';
+  return `[生成模型路由]\n${ONLY_A_DEFAULT}\n${kind}：${modelId}；执行=${source}/${providerId}${workflow}`;
 }

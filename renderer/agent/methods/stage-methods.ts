@@ -17,7 +17,7 @@ import {
 import { onNewest } from '../../../config/contracts/on-newest.ts';
 import { removedBy } from '../../../config/contracts/plugins/director/entities.ts';
 import type { DirectorScene } from '../../../config/contracts/plugins/director/scene.ts';
-import { DIRECTOR_LANGUAGES } from '../../../config/contracts/plugins/director/skill.ts';
+import { DIRECTOR_LANGUAGES } from '../../../config/contracts/plugins/director/scene-language.ts';
 import { DIRECTOR_STAGE_METHODS } from '../../../config/contracts/plugins/director-stage-methods.ts';
 import type { AgentMethod, MethodCall } from './agent-method.ts';
 import { openCanvas, requireUnlocked } from './canvas/canvas-write.ts';

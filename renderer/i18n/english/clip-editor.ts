@@ -77,6 +77,7 @@ export const CLIP_EDITOR_ENGLISH: Readonly<Record<string, string>> = {
   '剪辑工程 FCPXML': 'Timeline as FCPXML',
   在其他剪辑软件里继续: 'Goes on in other cutting programs',
   剪映草稿: 'Jianying draft',
+  导出剪映草稿: 'Export a Jianying draft',
   在剪映里继续: 'Goes on in Jianying',
   'CapCut 草稿': 'CapCut draft',
   '在 CapCut 里继续': 'Goes on in CapCut',

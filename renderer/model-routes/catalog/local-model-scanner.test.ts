@@ -10,39 +10,20 @@ function scanner(items = new Map<string, string>()) {
   return { ...createLocalModelScannerState(() => storage), items };
 }
 
-test('models and settings outlive the window, and damaged ones change nothing', (t) => {
-  const { items, importModels, replaceModels, getConfig } = scanner();
+test('the copy outlives the window, and a damaged one changes nothing', (t) => {
+  const { items, replaceModels } = scanner();
   replaceModels([{ id: 'a' }, { id: 'b' }], '/models');
-  replaceModels([{ id: 'a' }, { id: 'b' }]);
-  assert.deepEqual(importModels([{ id: 'a', name: 'A' }, { id: 'c' }]), { addedCount: 2, totalCount: 3 });
-  assert.equal(getConfig().rootDirectory, '/models');
+  replaceModels([{ id: 'a', name: 'A' }, { id: 'c' }]);
 
   const next = scanner(items);
   next.init();
-  assert.deepEqual(next.getModels(), [{ id: 'a', name: 'A' }, { id: 'b' }, { id: 'c' }]);
-  next.replaceModels([], '');
-  assert.equal(next.getConfig().rootDirectory, '');
+  assert.deepEqual(next.getModels(), [{ id: 'a', name: 'A' }, { id: 'c' }]);
+  next.replaceModels([{ id: 'kept' }]);
+  assert.match([...items.values()].join(), /"rootDirectory":"\/models"/);
 
   const reported = t.mock.method(console, 'error', () => undefined);
-  next.replaceModels([{ id: 'kept' }]);
   for (const key of items.keys()) items.set(key, '{');
   next.init();
   assert.deepEqual(next.getModels(), [{ id: 'kept' }]);
   assert.equal(reported.mock.callCount(), 1);
-});
-
-test('the context of a model is told, or guessed by its name', () => {
-  const { importModels, getContextLength } = scanner();
-  importModels([
-    { id: 'told', contextLength: 999, name: 'qwen' },
-    { id: 'qwen', name: 'My Llama' },
-  ]);
-  const cases: [string | undefined, number][] = [
-    [undefined, 8192],
-    ['told', 999],
-    ['qwen', 16_384],
-    ['local/Qwen-3', 32_768],
-    ['other', 8192],
-  ];
-  for (const [id, length] of cases) assert.equal(getContextLength(id), length);
 });

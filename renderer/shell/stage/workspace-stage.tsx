@@ -82,11 +82,13 @@ export interface WorkspaceStageProps {
   /** What the menu of the project offers. */
   fileEntries: readonly MenuEntry[];
   canvasLook: CanvasLook;
+  /** Takes the film of a clip editor's card there. */
+  exportJianying(nodeId: string): Promise<void>;
 }
 
 /** The open canvas, under its name and the state it is stored in. */
 export function WorkspaceStage(props: WorkspaceStageProps) {
-  const { workspace, operations, navigationControl, onOpenSettings, canvasLook } = props;
+  const { workspace, operations, navigationControl, onOpenSettings, canvasLook, exportJianying } = props;
   const { canvas, projectId, canvasId } = useOpenCanvas(workspace);
   const status = useCanvasStore(canvas, (state) => state.status);
   const saveFailure = useCanvasStore(canvas, (state) => state.failure?.reason);
@@ -141,6 +143,15 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
           type: 'layout/set',
           layout: layoutAfterToggle(layout.state, 'conversation', false),
         });
+  const cardEntries = useCallback<typeof nodeMenuEntries>(
+    (node, ...given) => {
+      const entries = nodeMenuEntries(node, ...given);
+      if (dataOf(node).pluginId !== 'clip-studio') return entries;
+      const onSelect = () => void exportJianying(node.id);
+      return [...entries, { id: 'export-jianying', label: '导出剪映草稿', onSelect }];
+    },
+    [exportJianying],
+  );
   const navigation = useViewportNavigation({ ...controls, focusCanvasNodes: focusNodes });
   useProjectEventSubscription(workspace, canvas, focusNodes, loadConversations);
   useProjectMemoryPresence(projectId, true, loadConversations);
@@ -193,7 +204,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
               navigation={navigation}
               nodeKindView={nodeKindView}
               renderCard={renderNodeCard}
-              nodeMenuEntries={nodeMenuEntries}
+              nodeMenuEntries={cardEntries}
               addedEntries={(add) => [
                 drawingEntry(add),
                 modelEntry(add),

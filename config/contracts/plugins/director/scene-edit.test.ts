@@ -15,7 +15,7 @@ import {
   sceneEditBatch,
   stepSceneHistory,
 } from './scene-edit.ts';
-import { DIRECTOR_SKILL } from './skill.ts';
+import { DIRECTOR_LANGUAGES, DIRECTOR_OPERATIONS } from './scene-language.ts';
 
 const hero = { id: 'hero', name: 'Hero', pose: 'stand', position: [0, 0, 0], rotationY: 0 } as const;
 const scene = (more: Partial<DirectorScene> = {}): DirectorScene => ({
@@ -111,9 +111,10 @@ test('what is locked stays where it is, and an id that two begin with names neit
 });
 
 test('agents are told of every operation, and what they are shown can be read', () => {
-  for (const name of Object.keys(SCENE_OPERATIONS)) assert.ok(DIRECTOR_SKILL.includes(`- ${name} {`), name);
-  const [campath, motion] = [...DIRECTOR_SKILL.matchAll(/```\n([^`]+)```/g)].map(([, source]) => source);
-  const model = JSON.parse(/^\{"format.*$/m.exec(DIRECTOR_SKILL)![0]);
+  for (const name of Object.keys(SCENE_OPERATIONS))
+    assert.ok(DIRECTOR_OPERATIONS.includes(`- ${name} {`), name);
+  const [campath, motion] = [...DIRECTOR_LANGUAGES.matchAll(/```\n([^`]+)```/g)].map(([, source]) => source);
+  const model = JSON.parse(/^\{"format.*$/m.exec(DIRECTOR_LANGUAGES)![0]);
   const operations = [
     { type: 'add_character', id: 'actor-main' },
     { type: 'set_path', source: campath },

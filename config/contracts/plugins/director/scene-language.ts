@@ -55,19 +55,3 @@ Built in: motion-walk, motion-run, motion-wave, motion-nod, motion-bow, motion-j
 {"format": "director-code-model.v1", "id": "stool", "label": "Stool", "position": [1, 0, 0], "parts": [{"id": "seat", "primitive": "cylinder", "dimensions": [0.4, 0.05], "material": {"color": "#92400e"}, "transform": {"position": [0, 0.45, 0]}}]}
 
 1 to 15 parts. dimensions: box [width, height, depth], sphere [diameter], cylinder, cone, torus and capsule [diameter, height].`;
-
-/** What an agent reads before it works on the 3D stage. */
-export const DIRECTOR_SKILL = `# 3D stage
-
-Metres with y up and the ground at y = 0, degrees, milliseconds. A figure with rotationY 0 looks along +z.
-Read with scene.get, change with one scene.edit batch (1 to 50 operations, all or none), look at the result with scene.snapshot.
-An id may be given by its beginning when only one begins so. "$0" in id, targetId, lookAtTarget, pathId or motionId means what the first operation of the batch has made.
-
-## Operations
-
-${DIRECTOR_OPERATIONS}
-
-A position is {x, y, z} or [x, y, z].
-
-${DIRECTOR_LANGUAGES}
-`;
