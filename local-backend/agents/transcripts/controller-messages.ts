@@ -45,6 +45,24 @@ function latestOf(
   return latest;
 }
 
+/**
+ * A message becomes a request once its model calls for work. What began it is the first word of that: said again behind the
+ * results, it would read like the wish to have all done once more.
+ */
+export function withBeginning(
+  previous: readonly ChatMessage[],
+  admitted: AdmittedContext,
+): readonly ChatMessage[] {
+  const { sequence, humanMessages, rootRequestId, startedAt } = admitted;
+  const [{ id, text } = { id: '', text: '' }] = humanMessages;
+  const at = previous.findLastIndex(({ role, name }) => role === 'user' && name === undefined);
+  const begun = previous[at];
+  const isPlain = begun && !controllerMessageSource(begun) && begun.content === text;
+  if (!isPlain || isAtWork(previous, admitted)) return previous;
+  const source = { format: FORMAT, rootRequestId, startedAt, kind: 'human', id, sequence };
+  return previous.with(at, { ...begun, [PRIVATE_MESSAGE_FIELD]: source });
+}
+
 /** The messages to add. `isAnswered` when its model gets the results of its calls in the same turn. */
 export function projectControllerContext(
   previous: readonly ChatMessage[],

@@ -9,6 +9,7 @@ import { compactMessages } from './compaction.ts';
 import { type AdmittedContext, projectControllerContext } from './controller-messages.ts';
 import { CHECKPOINT_MARKER, checkpointContent } from './history-checkpoint.ts';
 import { createHttpConversationStore } from './http-conversations.ts';
+import { turnMessages } from './turn-messages.ts';
 
 const said = (role: string, content: string): ChatMessage => ({ role, content });
 const contents = (messages: readonly ChatMessage[]) => messages.map(({ content }) => content);
@@ -50,6 +51,26 @@ test('a request at work says each thing once, and tells what no longer holds', (
   assert.equal(projectControllerContext(transcript, context(5)).length, 2);
   const changed = { ...context(6), humanMessages: [{ id: 'initial', text: 'A song' }] };
   assert.throws(() => projectControllerContext(first, changed), /HUMAN_CONTEXT_CONFLICT/);
+});
+
+test('a message that became a request once its model called for work is not said again', () => {
+  const call = { id: 'call', type: 'function', function: { name: 'edit', arguments: '{}' } };
+  const begun = [said('user', 'A film'), { ...said('assistant', ''), tool_calls: [call] }];
+  const controllerContext = context(1, { stage: '' });
+  const toolResults = [{ callId: 'call', content: '{"ok":true}' }];
+  const answered = turnMessages(begun, 1, { prompt: 'A film', toolResults, controllerContext });
+  assert.deepEqual(
+    answered.map(({ role }) => role),
+    ['user', 'assistant', 'tool'],
+  );
+  const checked = turnMessages([...answered, said('assistant', 'Done')], 2, {
+    prompt: 'Check',
+    controllerContext: context(2),
+  });
+  assert.equal(contents(checked).filter((content) => content === 'A film').length, 1);
+  // The same words are another wish where nothing came of the first ones.
+  const again = turnMessages(begun, 1, { prompt: 'A film', controllerContext });
+  assert.deepEqual(again.at(-1)?.content, 'A film');
 });
 
 test('history keeps the first request and every unknown outcome, and reads nothing out of an old summary', () => {

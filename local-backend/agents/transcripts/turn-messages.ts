@@ -25,7 +25,12 @@ import {
 import type { ChatMessage } from '../drivers/chat-message.ts';
 import { providerToolName } from '../drivers/native-tools.ts';
 import { isProvenanceNote, MEDIA_CONTEXT_NAME, PROVENANCE_MARKER } from './compaction.ts';
-import { type AdmittedContext, isAtWork, projectControllerContext } from './controller-messages.ts';
+import {
+  type AdmittedContext,
+  isAtWork,
+  projectControllerContext,
+  withBeginning,
+} from './controller-messages.ts';
 import { withoutEarlierContext } from './earlier-requests.ts';
 import { isCheckpoint } from './history-checkpoint.ts';
 
@@ -66,7 +71,9 @@ export function turnMessages(
 ): ChatMessage[] {
   const { prompt, systemPrompt = '', toolResults = [], controllerContext } = input;
   const known = previousMessages(stored, input).filter((message) => !isProvenanceNote(message));
-  const previous = beginsRequest(known, input) ? withoutEarlierContext(known) : known;
+  const isAnswered = callsOf(known.at(-1)).length > 0 && toolResults.length > 0;
+  const begun = isAnswered && controllerContext ? withBeginning(known, controllerContext) : known;
+  const previous = beginsRequest(begun, input) ? withoutEarlierContext(begun) : begun;
   const told = instructionsFor(previous, systemPrompt.trim());
   const settled = settlements(previous, toolResults, revision);
   const said = prompt.trim();

@@ -35,7 +35,10 @@ export async function canvasNote(
   if (!document) return '';
   const known = nodesById(document);
   const chosen = selected.filter((id) => known.has(id)).slice(0, MAX_CHOSEN);
-  const meant = chosen.length > 0 ? `\nSelected by the user ("this", "it"): ${JSON.stringify(chosen)}` : '';
+  const meant =
+    chosen.length > 0
+      ? `\nSelected by the user ("this", or "it" where nothing newer was spoken of): ${JSON.stringify(chosen)}`
+      : '';
   const inEditor = opened.filter((id) => known.has(id));
   const worked = inEditor.length > 0 ? `\nOpen in its editor: ${JSON.stringify(inEditor)}` : '';
   return HEAD + inBrief(document) + meant + worked;
