@@ -6,12 +6,16 @@ import {
   nodeBoxSize,
   nodePosition,
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
+import type { Box, CanvasViewport } from '../../../config/contracts/canvas-document.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { coveredWidth } from '../../model/viewport/covered-width.ts';
 import { screenToCanvasPoint, viewportFitting } from '../../model/viewport/viewport-math.ts';
 import { readCanvasViewportSnapshot, requestCanvasFocus } from '../../model/viewport/viewport-registry.ts';
 
 const WRITING = '#canvas-viewport :is(input, textarea, [contenteditable="true"])';
+/** What stands before the cards. */
+const CONTROLS =
+  '.canvas-minimap:not([aria-hidden="true"]), .canvas-toolbar, .canvas-viewport-controls-group';
 /** The tools below the canvas stand within it. */
 const MARGIN = 96;
 /** What touches the edge looks as if it went on behind it. */
@@ -38,12 +42,31 @@ export function bringIntoSight(
   const { viewport } = shown;
   const { x: left, y: top } = screenToCanvasPoint(EDGE, EDGE, viewport);
   const { x: right, y: bottom } = screenToCanvasPoint(size.width - EDGE, size.height - EDGE, viewport);
+  const isFree = isBesideControls(area, viewport);
   const isSeen = boxes.some(
-    ({ x, y, width, height }) => x >= left && y >= top && x + width <= right && y + height <= bottom,
+    (box) =>
+      box.x >= left &&
+      box.y >= top &&
+      box.x + box.width <= right &&
+      box.y + box.height <= bottom &&
+      isFree(box),
   );
   if (isSeen) return;
   const all = viewportFitting(boxAround(boxes), size, MARGIN, 0, Math.max(viewport.zoom, 1));
   // Nothing is chosen by it: what is chosen goes along with the next message.
   if (all.zoom >= READABLE_ZOOM) canvas.setViewport?.(all);
   else requestCanvasFocus(projectId, [last.id]);
+}
+
+function isBesideControls(area: Element, { x, y, zoom }: CanvasViewport): (box: Box) => boolean {
+  const { left, top } = area.getBoundingClientRect();
+  const controls = [...area.querySelectorAll(CONTROLS)].map((control) => control.getBoundingClientRect());
+  return (box) =>
+    controls.every(
+      (control) =>
+        left + x + (box.x + box.width) * zoom <= control.left ||
+        left + x + box.x * zoom >= control.right ||
+        top + y + (box.y + box.height) * zoom <= control.top ||
+        top + y + box.y * zoom >= control.bottom,
+    );
 }
