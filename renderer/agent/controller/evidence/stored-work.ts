@@ -25,8 +25,9 @@ export function isStoredAsAsked(run: AgentControllerRun): boolean {
   if (!isPlain || unresolvedFailures(toolResults).length > 0) return false;
   const changes = toolResults.filter(({ method, status }) => isChange(method) && status !== 'failed');
   if (changes.length === 0) return isDoneInWords(effectiveControllerUserText(run));
-  const isSeen = toolResults.some(({ method }) => method === 'media.inspect');
-  return !isSeen && !selectCommittedDrawing(run) && changes.every(isExact) && roundsWithChanges(run) <= 1;
+  // A picture that was looked at to change it is looked at again; one that only told which card is meant isn't.
+  const isJudged = changes.some(isExactEdit) && toolResults.some(({ method }) => method === 'media.inspect');
+  return !isJudged && !selectCommittedDrawing(run) && changes.every(isExact) && roundsWithChanges(run) <= 1;
 }
 
 const isExact = (receipt: ControllerToolResult): boolean =>

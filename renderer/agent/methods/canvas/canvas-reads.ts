@@ -12,6 +12,8 @@ import {
   wholeBetween,
 } from '../../../../config/contracts/schema.ts';
 import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
+import { translateHere } from '../../../i18n/translate.ts';
+import { shownProjectTitle } from '../../../model/project/project-title.ts';
 import { boundedEditorSettings } from '../../conversations/references/reference-context.ts';
 import type { AgentMethod } from '../agent-method.ts';
 import { reading } from '../method-rows.ts';
@@ -108,7 +110,7 @@ const canvasGet = reading({
     return {
       projection: 'canvas-node-summary',
       projectId: call.place.projectId,
-      title,
+      title: title && shownProjectTitle(title, translateHere),
       revision,
       view,
       partial,

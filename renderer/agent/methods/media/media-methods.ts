@@ -73,7 +73,8 @@ async function generate(kind: CloudMediaKind, params: JsonObject, call: MethodCa
   const described = ready && (await sound.describe(ready, result));
   const { title, clipTitle } = dataOf(node);
   const name = title || clipTitle;
-  const facts = { sourceNodeId: node.id, model: configuration.modelLabel, ...described };
+  const model = translateHere(configuration.modelLabel);
+  const facts = { sourceNodeId: node.id, model, ...described };
   return settled(result, { ...facts, ...(name && { name }) });
 }
 
