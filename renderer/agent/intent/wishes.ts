@@ -327,14 +327,18 @@ const WORDS: readonly (readonly [ToolWish, RegExp])[] = [
   [
     'cards',
     rule(
-      '卡片|节点|画布|连线|整理|排[列成好]|布局|对齐|分组|分镜|镜头|剧本|拆',
+      '卡片|节点|画布|连线|整理|归类|乱|排[列成好]|布局|对齐|分组|分镜|镜头|剧本|拆',
       word(
         'cards?',
         'nodes?',
         'canvas',
         'board',
-        'tidy\\w*',
-        'clean up',
+        'tid(?:y|ied)\\w*',
+        'clean(?:ing)? (?:\\w+ )?up',
+        'mess\\w*',
+        'sort\\w*',
+        'organi[sz]\\w*',
+        'together',
         'arrang\\w*',
         'align\\w*',
         'lay ?out',

@@ -1,7 +1,5 @@
 // An agent changes a canvas by a list of operations: all of them, in one step back, or none.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
-import { shownNodeTitle } from '../../../../config/canvas-model/kinds/shown-title.ts';
-import { readCanvasNodeTitle } from '../../../../config/canvas-model/links/connected-inputs.ts';
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import { isText } from '../../../../config/contracts/json-values.ts';
 import {
@@ -17,7 +15,6 @@ import {
   text,
   where,
 } from '../../../../config/contracts/schema.ts';
-import { translateHere } from '../../../i18n/translate.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { mediaBindingFor } from '../media/media-binding.ts';
 import { ownMethod } from '../method-rows.ts';
@@ -30,6 +27,7 @@ import {
   requireUnlocked,
   writeCanvas,
 } from './canvas-write.ts';
+import { cardTitle } from './card-title.ts';
 
 const PARENT = where(loose<string | null>(), (id) => id === null || isText(id), { type: ['string', 'null'] });
 const OPERATION = record({
@@ -65,7 +63,7 @@ function targetsOf(before: CanvasDocument, after: CanvasDocument, changes: Canva
   const { removedNodeIds, updatedNodeIds } = changes;
   const titleOf = (id: string) => {
     const node = old.get(id);
-    return node ? shownNodeTitle(readCanvasNodeTitle(node), node.type, translateHere) : id;
+    return node ? cardTitle(node) : id;
   };
   const links = new Set(after.edges.map(({ id }) => id));
   const cut = before.edges

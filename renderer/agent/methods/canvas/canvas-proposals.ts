@@ -2,7 +2,6 @@
 // into its shots.
 import { isScriptSemanticNode } from '../../../../config/canvas-model/document/legacy-script.ts';
 import { besideAllNodes } from '../../../../config/canvas-model/geometry/node-placement.ts';
-import { readCanvasNodeTitle } from '../../../../config/canvas-model/links/connected-inputs.ts';
 import { splitScriptIntoClips } from '../../../../config/canvas-model/story/shot-script.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
@@ -20,6 +19,7 @@ import {
   SPLIT_SCRIPT,
 } from './canvas-intents.ts';
 import { openCanvas, requireUnlocked, writeCanvas } from './canvas-write.ts';
+import { cardTitle } from './card-title.ts';
 
 const intentOf = (kind: string, params: Omit<CanvasIntent, 'kind'>): CanvasIntent => ({ ...params, kind });
 
@@ -101,7 +101,7 @@ const splitScript = ownMethod({
   isAlwaysAsked: true,
   async preview(params, call) {
     const { script } = splitIn(await unlockedCanvas(call), params.nodeId);
-    const targets = [{ id: script.id, title: readCanvasNodeTitle(script) }];
+    const targets = [{ id: script.id, title: cardTitle(script) }];
     return { data: { status: 'validation_only' }, targets, intent: intentOf(SPLIT_SCRIPT, params) };
   },
   async execute(params, call) {

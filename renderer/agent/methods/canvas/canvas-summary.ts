@@ -1,7 +1,6 @@
 // The open canvas in short, for a model that hasn't read it yet.
 
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
-import { shownNodeTitle } from '../../../../config/canvas-model/kinds/shown-title.ts';
 import { readCanvasNodeText } from '../../../../config/canvas-model/links/connected-inputs.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { isDrawingAnimationNode } from '../../../../config/contracts/drawing/drawing-scene.ts';
@@ -9,10 +8,10 @@ import { isFiniteNumber } from '../../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { toMilliseconds } from '../../../../config/contracts/values/number-grid.ts';
 import type { LocalBackend } from '../../../backend/local-backend.ts';
-import { translateHere } from '../../../i18n/translate.ts';
 import { mediaKindOfNode } from '../../../model-routes/media-routes.ts';
 import type { CardsInSight } from '../../intent/tool-selection.ts';
-import { cardName, filmInBrief } from './card-in-brief.ts';
+import { filmInBrief } from './card-in-brief.ts';
+import { cardTitle } from './card-title.ts';
 
 const MAX_CHOSEN = 200;
 /** It goes with each message. */
@@ -70,7 +69,7 @@ const cardInBrief = (node: CanvasNode) => ({
   id: node.id,
   type: node.type,
   // As it is called on the screen.
-  title: shownNodeTitle(cardName(node), node.type, translateHere).slice(0, MAX_TITLE),
+  title: cardTitle(node).slice(0, MAX_TITLE),
   at: [node.position.x, node.position.y, node.size?.width, node.size?.height].map((each) =>
     Math.round(each ?? 0),
   ),

@@ -1,6 +1,5 @@
 // An agent changes passages of a text, which it has read before: nobody else's words are lost.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
-import { readCanvasNodeTitle } from '../../../../config/canvas-model/links/connected-inputs.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import { isNonEmptyText, objectOf } from '../../../../config/contracts/json-values.ts';
 import { onNewest } from '../../../../config/contracts/on-newest.ts';
@@ -10,6 +9,7 @@ import { canvasTextEditRanges } from '../../../../config/contracts/values/text-e
 import type { MethodCall } from '../agent-method.ts';
 import { ownMethod } from '../method-rows.ts';
 import { hashOf, openCanvas, requireUnlocked } from './canvas-write.ts';
+import { cardTitle } from './card-title.ts';
 import { textOnCard } from './text-on-card.ts';
 
 const PARAMETERS = {
@@ -42,7 +42,7 @@ async function previewOf({ nodeId, field = 'text', expectedContentHash, edits }:
   if (!isAnchored) canvasTextEditRanges(content.length, edits);
   return {
     data: { status: 'validation_only', nodeId, field },
-    targets: [{ id: node.id, title: readCanvasNodeTitle(node) }],
+    targets: [{ id: node.id, title: cardTitle(node) }],
     documentHash: await hashOf(document, call),
   };
 }

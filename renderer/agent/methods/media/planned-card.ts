@@ -2,7 +2,6 @@
 // before it is made.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { besideAllNodes } from '../../../../config/canvas-model/geometry/node-placement.ts';
-import { readCanvasNodeTitle } from '../../../../config/canvas-model/links/connected-inputs.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../../../config/contracts/cloud-media/provider-protocol.ts';
 import { failure, messageOf } from '../../../../config/contracts/failure.ts';
@@ -41,6 +40,7 @@ import {
 import { languageOf } from '../../intent/words.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { openCanvas, requireUnlocked } from '../canvas/canvas-write.ts';
+import { cardTitle } from '../canvas/card-title.ts';
 import { canvasBundle } from './canvas-bundle.ts';
 import { noModel, onlyModel, withChosenModel } from './chosen-model.ts';
 import { filmSettings, paramsWithSettings } from './film-settings.ts';
@@ -200,9 +200,7 @@ export async function readGenerationConfirmation(
   const t: Translate = (text, values) => translateText(language, text, values);
   return {
     ...generationConfirmationFor(planned, t, first),
-    header: [t('生成配置'), readCanvasNodeTitle(planned.node).slice(0, MAX_NAMED)]
-      .filter(Boolean)
-      .join(' · '),
+    header: [t('生成配置'), cardTitle(planned.node, t).slice(0, MAX_NAMED)].filter(Boolean).join(' · '),
     digest: planned.digest,
     isAskedFor: planned.isSaved && wantsSavedConfiguration(userText),
     settings: filmSettings(planned, t),
