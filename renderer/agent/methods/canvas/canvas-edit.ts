@@ -27,7 +27,7 @@ import {
   requireUnlocked,
   writeCanvas,
 } from './canvas-write.ts';
-import { cardTitle } from './card-title.ts';
+import { tellingTitle } from './card-in-brief.ts';
 
 const PARENT = where(loose<string | null>(), (id) => id === null || isText(id), { type: ['string', 'null'] });
 const OPERATION = record({
@@ -63,7 +63,7 @@ function targetsOf(before: CanvasDocument, after: CanvasDocument, changes: Canva
   const { removedNodeIds, updatedNodeIds } = changes;
   const titleOf = (id: string) => {
     const node = old.get(id);
-    return node ? cardTitle(node) : id;
+    return node ? tellingTitle(node) : id;
   };
   const links = new Set(after.edges.map(({ id }) => id));
   const cut = before.edges

@@ -418,6 +418,22 @@ test('a new card keeps its text, or is refused where it can hold none', async (c
   await assert.rejects(add('group'), /"group" holds no text/);
 });
 
+test('cards without a name are told apart without their ids, and empty ones are known as such', async (context) => {
+  const empty = { title: '', status: 'idle', slots: [], currentSlotIndex: 0 };
+  const picture = { ...textNode('p'), type: 'image', data: empty };
+  const texts = ['Ana, Jo\nand Tom', ''].map((text, at) => textNode(`${at}`, { title: '', text }));
+  const cards = [...texts, picture];
+  const { preview, backend } = await openTestCanvas(context, canvas(...cards));
+  const operations = cards.map(({ id: nodeId }) => ({ op: 'deleteNode', nodeId }));
+  const { targets } = await preview(edit, { operations });
+  assert.deepEqual(
+    targets?.map(({ title }) => title),
+    ['文本: Ana, Jo and Tom', '文本', '图像'],
+  );
+  const note = await canvasNote(backend, { projectId: 'film', canvasId: 'film' });
+  assert.match(note, /"id":"p","type":"image","title":"图像","at":[^}]*"empty":true/);
+});
+
 test('on a canvas of 500 cards a model finds the right one, and then changes it and adds to it at once', async (context) => {
   const cards = Array.from({ length: 500 }, (_, at) => ({
     ...textNode(`card_${at}_${'x'.repeat(12)}`, {

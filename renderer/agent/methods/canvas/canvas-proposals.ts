@@ -19,7 +19,7 @@ import {
   SPLIT_SCRIPT,
 } from './canvas-intents.ts';
 import { openCanvas, requireUnlocked, writeCanvas } from './canvas-write.ts';
-import { cardTitle } from './card-title.ts';
+import { cardTitle } from './card-in-brief.ts';
 
 const intentOf = (kind: string, params: Omit<CanvasIntent, 'kind'>): CanvasIntent => ({ ...params, kind });
 

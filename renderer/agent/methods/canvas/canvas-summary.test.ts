@@ -19,7 +19,7 @@ test('a model knows what the shots of a story show, and which of the films is me
   for (const told of [
     '"text":"A fox in the snow","seconds":3.5',
     '"film":"8 s: Fox, Owl"',
-    'Selected by the user ("this", "it"): ["shot"]',
+    '"this", or "it" where nothing newer was spoken of): ["shot"]',
     'Open in its editor: ["cut"]',
   ]) {
     assert.ok(note.includes(told), `${told} in ${note}`);

@@ -9,7 +9,7 @@ import { canvasTextEditRanges } from '../../../../config/contracts/values/text-e
 import type { MethodCall } from '../agent-method.ts';
 import { ownMethod } from '../method-rows.ts';
 import { hashOf, openCanvas, requireUnlocked } from './canvas-write.ts';
-import { cardTitle } from './card-title.ts';
+import { cardTitle } from './card-in-brief.ts';
 import { textOnCard } from './text-on-card.ts';
 
 const PARAMETERS = {

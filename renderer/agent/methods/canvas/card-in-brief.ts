@@ -1,5 +1,7 @@
-// What a model tells cards apart by.
-import { readCanvasNodeTitle } from '../../../../config/canvas-model/links/connected-inputs.ts';
+// What a model and its user tell cards apart by.
+import { nodeTypeLabel } from '../../../../config/canvas-model/kinds/node-catalog.ts';
+import { shownNodeTitle } from '../../../../config/canvas-model/kinds/shown-title.ts';
+import { readCanvasNodeText } from '../../../../config/canvas-model/links/connected-inputs.ts';
 import { clipEditorState } from '../../../../config/canvas-model/story/clip-editor-state.ts';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { textOf } from '../../../../config/contracts/json-values.ts';
@@ -9,15 +11,30 @@ import {
   durationOf,
   workingCopy,
 } from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
+import { type Translate, translateHere } from '../../../i18n/translate.ts';
 
+const MAX_WORDS = 40;
 const MAX_NAMES = 3;
 const MAX_NAME = 24;
 
-/** Files and editors are called by their name, unless they got a title. */
+/** Files and editors are called by their name, unless they got a title. Nothing for a card that has neither. */
 export function cardName(node: CanvasNode): string {
-  const title = readCanvasNodeTitle(node);
-  return (title === node.id && dataOf(node).name) || title;
+  const { title = '', clipTitle = '', name = '' } = dataOf(node);
+  return title.trim() || clipTitle.trim() || name;
 }
+
+/** As it is called on the screen: whoever speaks with its user about it says the same. */
+export const cardTitle = (node: CanvasNode, t: Translate = translateHere): string =>
+  shownNodeTitle(cardName(node) || nodeTypeLabel(node.type), node.type, t);
+
+/** With its first words where there may be others without a name. */
+export function tellingTitle(node: CanvasNode): string {
+  const words = cardName(node) ? '' : readCanvasNodeText(node).replaceAll(/\s+/g, ' ');
+  return [cardTitle(node), beginning(words, MAX_WORDS)].filter(Boolean).join(': ');
+}
+
+export const beginning = (text: string, length: number): string =>
+  text.length > length ? `${text.slice(0, length)}…` : text;
 
 /** The editors of films are all called the same: how long its film is, and what it begins with. Nothing for other cards. */
 export function filmInBrief(node: CanvasNode): string | undefined {

@@ -40,7 +40,7 @@ import {
 import { languageOf } from '../../intent/words.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { openCanvas, requireUnlocked } from '../canvas/canvas-write.ts';
-import { cardTitle } from '../canvas/card-title.ts';
+import { cardTitle } from '../canvas/card-in-brief.ts';
 import { canvasBundle } from './canvas-bundle.ts';
 import { noModel, onlyModel, withChosenModel } from './chosen-model.ts';
 import { filmSettings, paramsWithSettings } from './film-settings.ts';
