@@ -20,13 +20,14 @@ import type {
   RevisionConflict,
   StoreWriteResult,
 } from '../project-answers.ts';
-import { coded, loose, object, record, textLike } from '../schema.ts';
+import { coded, loose, object, oneOf, optional, record, textLike } from '../schema.ts';
 import {
   given,
   inNamedProject,
   inProject,
   nothing,
   ON_CANVAS,
+  perhapsGiven,
   perhapsInProject,
   projectAlone,
 } from './inputs.ts';
@@ -256,10 +257,10 @@ function limitOf({ limit }: { limit?: unknown }): number[] {
 
 /** A project to look around in. */
 export const SAMPLE_PROJECT = {
-  /** Opens the sample project, which is made when there is none. */
+  /** Opens the sample project, which is made when there is none: in the language of who asks for it. */
   projectOpenSample: serverOperation({
     route: 'POST /api/projects/sample',
-    input: nothing,
+    input: perhapsGiven(record({ language: optional(oneOf('zh', 'en')) })),
     answer: answers<{ projectId: string }>(),
     service: 'sampleProjectService.open',
   }),

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { SAMPLE_PROJECT_PREFIX } from '../../../config/contracts/sample-project.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
+import { useLanguage } from '../../i18n/language.tsx';
 import { showAlert } from '../../ui/notices/alerts.ts';
 import { useProjectCatalog } from '../use-workspace.ts';
 import type { Workspace } from '../workspace.ts';
@@ -10,6 +11,7 @@ import type { LandingCard } from './landing-card.tsx';
 /** The card of a project to look around in, until there is one. */
 export function useSampleProject(workspace: Workspace, onOpen: (projectId: string) => void): LandingCard[] {
   const { projects } = useProjectCatalog(workspace);
+  const language = useLanguage();
   const [isOpening, setOpening] = useState(false);
   const backend = getLocalBackend();
   const isThere = projects.some(({ projectId }) => projectId.startsWith(SAMPLE_PROJECT_PREFIX));
@@ -17,7 +19,7 @@ export function useSampleProject(workspace: Workspace, onOpen: (projectId: strin
   const open = async () => {
     setOpening(true);
     try {
-      const { projectId } = await backend.projectOpenSample();
+      const { projectId } = await backend.projectOpenSample({ language });
       await workspace.catalog.load();
       onOpen(projectId);
     } catch (error) {
