@@ -38,6 +38,11 @@ test('an answer shows what was made once: where it names it, else below', () => 
     ['![A boat](https://example.invalid/boat.png)', `A boat\n\n[boat.png](${href})`],
   ];
   for (const [answer, outcome] of cases) assert.equal(appendMediaResultLinks(answer, links, 'film'), outcome);
+  const written = mediaResultLinks(receipt('workspace.write', { path: 'notes/boat.png' }));
+  assert.equal(
+    appendMediaResultLinks('Here it is.', [...written, ...links], 'film'),
+    `Here it is.\n\n[boat.png](${href})`,
+  );
   const looked = links.map((link) => ({ ...link, appendIfMissing: false as const }));
   assert.equal(appendMediaResultLinks('It is red.', looked, 'film'), 'It is red.');
   assert.equal(linkedMediaKeys(`（${own}）`, 'film').size, 1);

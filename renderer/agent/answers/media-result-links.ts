@@ -45,6 +45,8 @@ const PREVIEWS: Readonly<Record<string, string>> = {
   audio: '音频预览',
 };
 const MADE: Readonly<Record<string, string>> = { image: '生成图片', video: '生成视频', audio: '生成音频' };
+const ASSET_URL = /^\/files\/id\//;
+const FILE_URL = /^\/workspace\/file\?/;
 const MEDIA_URL = /^(?:https?:\/\/|\/files\/)/i;
 
 const isKind = (value: unknown): value is MediaKind => isText(value) && Object.hasOwn(MADE, value);
@@ -155,6 +157,11 @@ function mergedLinks(links: readonly MediaResultLink[], projectId: string): Map<
     const { appendIfMissing: _, ...shown } = !kept || isBetter ? link : kept;
     const isNamedOnly = [kept, link].every((each) => !each || each.appendIfMissing === false);
     merged.set(key, { ...shown, ...(isNamedOnly && { appendIfMissing: false }) });
+  }
+  // A file that was written and then put onto the canvas is one for its user.
+  const assets = [...merged.values()].filter(({ href }) => ASSET_URL.test(href)).map(({ label }) => label);
+  for (const [key, { href, label }] of merged) {
+    if (FILE_URL.test(href) && assets.includes(label)) merged.delete(key);
   }
   return merged;
 }

@@ -19,7 +19,12 @@ import {
   textOf,
   withoutAbsent,
 } from '../../../../config/contracts/json-values.ts';
-import { assetIdOf, hasSucceeded, type MediaResultEntry } from '../../answers/media-results.ts';
+import {
+  assetIdOf,
+  hasSucceeded,
+  type MediaResultEntry,
+  mediaResultCategory,
+} from '../../answers/media-results.ts';
 import { MESSAGE_SCHEMA } from '../stored-message.ts';
 import { messageStatus } from './forsaken-messages.ts';
 import type { ToolCallRecord } from './run-calls.ts';
@@ -99,7 +104,9 @@ function mediaResultsOf({ toolResults = [], userText }: AgentControllerRun): Con
     .filter((result) => {
       const entry = result as MediaResultEntry;
       const hasAsset = assetIdOf(entry) !== '' || isNonBlank(result.target?.assetId);
-      const isMedia = MAKES_MEDIA.test(result.method) || (hasAsset && isChange(result.method));
+      // A text that was brought in is no medium: there would be nothing to see.
+      const isShown = hasAsset && isChange(result.method) && mediaResultCategory(entry) !== undefined;
+      const isMedia = MAKES_MEDIA.test(result.method) || isShown;
       return isMedia && hasSucceeded(entry);
     })
     .map((result) => ({ ...result, data: { ...asked, ...objectOf(result.data) } }));
