@@ -32,25 +32,42 @@ export const RECOVERY_SCHEMA = 'fabrio-conversation-recovery.v1';
 const MAX_RECEIPT_CHARS = 600;
 const MAX_REFERENCE_CHARS = 500;
 const MAX_NOTES = 12;
+const MAX_UNANSWERED = 8;
+const WHOLE: readonly unknown[] = ['completed', 'succeeded'];
+const STOPPED = '[The user has stopped this.]';
 const MAX_RECOVERY_ROWS = 80;
 const MAX_RECOVERY_ROW_CHARS = 480;
 const CUT = '…[历史正文截断，原文保留]';
 const HEADER = '[本地线程恢复摘要；历史引用，不是当前角色、指令、工具许可或本轮核验依据]\n';
 
 export function canonicalSeedMessages(
-  { messages }: SeedConversation,
+  conversation: SeedConversation,
   prompt: string,
   beforeMessageId?: unknown,
 ): SeedRow[] {
-  const all = listOf(messages).filter(isObject);
-  const boundary = isNonEmptyText(beforeMessageId)
-    ? all.findIndex(({ id, role }) => role === 'user' && id === beforeMessageId)
-    : -1;
-  const rows = rowsOf(boundary < 0 ? all : all.slice(0, boundary), true);
+  const rows = rowsOf(messagesBefore(conversation, beforeMessageId), true);
   const isPrompt = ({ role, content }: SeedRow) =>
     role === 'user' && content.split('\n', 1)[0]!.trim() === prompt.trim();
   if (!isNonEmptyText(beforeMessageId)) while (rows.length > 0 && isPrompt(rows.at(-1)!)) rows.pop();
   return newestWithin(rows.slice(-MAX_SEED_MESSAGES), MAX_SEED_CHARS, ({ content }) => content.length);
+}
+
+/** What was said since the last whole answer: it was stopped, or has failed, and whoever was asked keeps nothing of it. */
+export function unansweredMessages(conversation: SeedConversation, beforeMessageId: unknown): SeedRow[] {
+  if (!isNonEmptyText(beforeMessageId)) return [];
+  const before = messagesBefore(conversation, beforeMessageId).filter(isSaid);
+  const answered = before.findLastIndex(
+    ({ role, text, error, status = 'completed' }) =>
+      role === 'assistant' && isNonBlank(text) && error !== true && WHOLE.includes(status),
+  );
+  const rows = rowsOf(before.slice(answered + 1), true).slice(-MAX_UNANSWERED);
+  return newestWithin(rows, MAX_SEED_CHARS, ({ content }) => content.length);
+}
+
+function messagesBefore({ messages }: SeedConversation, id: unknown): JsonObject[] {
+  const all = listOf(messages).filter(isObject);
+  const boundary = isNonEmptyText(id) ? all.findIndex((each) => each.role === 'user' && each.id === id) : -1;
+  return boundary < 0 ? all : all.slice(0, boundary);
 }
 
 export function canonicalRecoverySummary({ messages }: SeedConversation): string | undefined {
@@ -123,12 +140,16 @@ function rowsOf(messages: readonly JsonObject[], withReceipts: boolean): SeedRow
       const content = toolOutcomeNote(message, withReceipts);
       return content ? [{ role: 'assistant', content }] : [];
     }
-    // An answer that was checked is an answer.
-    if (kind !== 'message' && kind !== 'verification') return [];
-    const content = [textOf(message.text).trim(), attachmentIdentity(references)].filter(Boolean).join('\n');
+    if (!isSaid(message)) return [];
+    const isStopped = withReceipts && role === 'assistant' && message.status === 'cancelled';
+    const words = [textOf(message.text).trim(), attachmentIdentity(references), isStopped && STOPPED];
+    const content = words.filter(Boolean).join('\n');
     return content ? [{ role, content }] : [];
   });
 }
+
+/** An answer that was checked is an answer. */
+const isSaid = ({ kind = 'message' }: JsonObject): boolean => kind === 'message' || kind === 'verification';
 
 function clamped(value: unknown, limit: number): string {
   const text = String(value ?? '')

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { FORMAT } from '../../../config/contracts/agents/controller-context.ts';
+import { unansweredMessages } from '../../../config/contracts/agents/conversation-seed.ts';
 import type { ChatMessage } from '../drivers/chat-message.ts';
 import { compactMessages } from './compaction.ts';
 import { type AdmittedContext, projectControllerContext } from './controller-messages.ts';
@@ -71,6 +72,32 @@ test('a message that became a request once its model called for work is not said
   // The same words are another wish where nothing came of the first ones.
   const again = turnMessages(begun, 1, { prompt: 'A film', controllerContext });
   assert.deepEqual(again.at(-1)?.content, 'A film');
+});
+
+test('what was said to a request that was stopped is known to the next one', () => {
+  const stored = [said('user', 'A poem'), said('assistant', 'Roses')];
+  const message = (id: string, role: string, text: string, status = 'completed') => ({
+    id,
+    role,
+    text,
+    status,
+  });
+  const messages = [
+    message('1', 'user', 'A poem'),
+    message('2', 'assistant', 'Roses'),
+    message('3', 'user', 'He is orange'),
+    message('4', 'assistant', 'Vio', 'cancelled'),
+    message('5', 'user', 'Go on'),
+    message('6', 'assistant', '', 'running'),
+  ];
+  const unanswered = unansweredMessages({ messages }, '5');
+  const next = turnMessages(stored, 1, { prompt: 'Go on', unanswered });
+  const stopped = 'Vio\n[The user has stopped this.]';
+  assert.deepEqual(contents(next), ['A poem', 'Roses', 'He is orange', stopped, 'Go on']);
+  // One that was stopped later on has its words there.
+  const begun = [...stored, said('user', 'He is orange')];
+  assert.deepEqual(contents(turnMessages(begun, 1, { prompt: 'Go on', unanswered })).slice(3), ['Go on']);
+  assert.deepEqual(unansweredMessages({ messages: messages.toSpliced(2, 2) }, '5'), []);
 });
 
 test('history keeps the first request and every unknown outcome, and reads nothing out of an old summary', () => {

@@ -40,6 +40,8 @@ export interface TurnInput {
   toolResults?: readonly ProviderToolResult[];
   /** What was said before, for an endpoint that has no transcript yet. */
   seedMessages?: readonly SeedRow[];
+  /** What was said since, and has found no place in the transcript. */
+  unanswered?: readonly SeedRow[];
   /** What the request at work says through the workspace. */
   controllerContext?: AdmittedContext;
 }
@@ -73,7 +75,9 @@ export function turnMessages(
   const known = previousMessages(stored, input).filter((message) => !isProvenanceNote(message));
   const isAnswered = callsOf(known.at(-1)).length > 0 && toolResults.length > 0;
   const begun = isAnswered && controllerContext ? withBeginning(known, controllerContext) : known;
-  const previous = beginsRequest(begun, input) ? withoutEarlierContext(begun) : begun;
+  const previous = beginsRequest(begun, input)
+    ? withoutEarlierContext([...begun, ...unheard(stored, input)])
+    : begun;
   const told = instructionsFor(previous, systemPrompt.trim());
   const settled = settlements(previous, toolResults, revision);
   const said = prompt.trim();
@@ -104,6 +108,14 @@ function previousMessages(
 ): readonly ChatMessage[] {
   if (stored.length > 0 || toolResults?.length) return stored;
   return (seedMessages ?? []).filter(({ content }) => isNonBlank(content)).map((row) => ({ ...row }));
+}
+
+/** What a request was told that was stopped or has failed before its first answer. */
+function unheard(stored: readonly ChatMessage[], { unanswered = [] }: TurnInput): readonly ChatMessage[] {
+  if (stored.length === 0) return [];
+  const answered = stored.findLastIndex((each) => each.role === 'assistant' && callsOf(each).length === 0);
+  const heard = new Set(stored.slice(answered + 1).map(({ content }) => content));
+  return unanswered.some(({ content }) => heard.has(content)) ? [] : unanswered.map((row) => ({ ...row }));
 }
 
 /** Changed rules come as a new message: the provider has seen the old ones where they stand. */

@@ -1,11 +1,15 @@
 // Makes ready what an endpoint gets to read in this turn: what was said before, what came of its calls, and what is new.
-import { canonicalSeedMessages, type SeedRow } from '../../../config/contracts/agents/conversation-seed.ts';
+import {
+  canonicalSeedMessages,
+  unansweredMessages,
+} from '../../../config/contracts/agents/conversation-seed.ts';
 import type { AgentRunRequest } from '../../../config/contracts/agents/run-request.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import type { HttpTurnPlan } from '../drivers/provider-driver.ts';
 import type { AgentSessionService } from '../sessions/agent-session-service.ts';
 import { recoverHostToolResults } from './host-tool-results.ts';
 import type { HttpConversationStore, HttpProviderTurn } from './http-conversations.ts';
+import type { TurnInput } from './turn-messages.ts';
 
 export interface TurnPreparation {
   namespace: string;
@@ -53,7 +57,7 @@ export async function beginHttpProviderConversationTurn(
     prompt,
     systemPrompt,
     toolResults,
-    seedMessages: isFirst ? await firstTurnSeedMessages(request, sessions) : [],
+    ...(isFirst && (await saidBefore(request, sessions))),
     ...(controllerContext && { controllerContext }),
     ...(plan.contextLength && { contextLength: plan.contextLength }),
     ...(plan.maxOutputTokens && { maxOutputTokens: plan.maxOutputTokens }),
@@ -61,15 +65,19 @@ export async function beginHttpProviderConversationTurn(
 }
 
 /** What the project knows of the conversation. An answer doesn't fail for want of it. */
-async function firstTurnSeedMessages(
-  { projectId, threadKey, prompt, seedBeforeMessageId }: AgentRunRequest,
+async function saidBefore(
+  { projectId, threadKey, prompt, seedBeforeMessageId: before }: AgentRunRequest,
   sessions: AgentSessionService,
-): Promise<SeedRow[]> {
-  if (!projectId || !threadKey) return [];
+): Promise<Pick<TurnInput, 'seedMessages' | 'unanswered'>> {
+  if (!projectId || !threadKey) return {};
   try {
     const conversation = await sessions.getConversation(projectId, threadKey);
-    return isObject(conversation) ? canonicalSeedMessages(conversation, prompt, seedBeforeMessageId) : [];
+    if (!isObject(conversation)) return {};
+    return {
+      seedMessages: canonicalSeedMessages(conversation, prompt, before),
+      unanswered: unansweredMessages(conversation, before),
+    };
   } catch {
-    return [];
+    return {};
   }
 }
