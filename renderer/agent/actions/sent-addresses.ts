@@ -43,8 +43,10 @@ const NAMES_ADDRESS = /ur[il]|link|href|site|page|domain|host|address/i;
 /** As many letters in a row that are here as well are no accident. */
 const RUN = 16;
 const MAX_WORDS = 150;
-/** In other signs or another language nobody recognizes them: an owner that something read has named is told no more for a message. */
+/** In other signs or another language nobody recognizes them: an owner is told no more for a message, whoever has named him. */
 const MAX_MADE_UP = 3 * RUN;
+/** Models know their pages by heart, and no stranger hears who reads them. */
+const KNOWN = ['wikipedia.org', 'wikimedia.org', 'mozilla.org', 'python.org', 'github.com', 'baidu.com'];
 /** Whoever names many addresses learns from the choice between them. It tells as much as some letters. */
 const CHOICE = 2;
 /** What nobody makes up who means a page: figures between letters, or many of them. */
@@ -61,9 +63,6 @@ export function createSentAddresses(
   const found: { text: string; letters: number }[] = [];
   /** Folded, without the addresses in it. */
   const read = new Set<string>();
-  const fromOutside = new Set<string>();
-  /** Of the addresses in it. */
-  const owners = new Set<string>();
   const madeUp = new Map<string, number>();
   /** Whoever has a server keep an address and reads it there has made it up all the same. */
   let hasWritten = false;
@@ -88,10 +87,7 @@ export function createSentAddresses(
     return true;
   }
 
-  function readText(text: string, texts: Set<string>): void {
-    for (const [address] of text.matchAll(ADDRESS)) owners.add(ownerOf(address));
-    texts.add(folded(text.replace(ADDRESS, '')));
-  }
+  const readText = (text: string) => read.add(folded(text.replace(ADDRESS, '')));
 
   function readCall({ method, params, result, mutates }: HeardCall): void {
     const isFromOutside = FROM_OUTSIDE.includes(method);
@@ -106,12 +102,12 @@ export function createSentAddresses(
     else if (!hasWritten && !agentTool(method)) {
       found.push({ text, letters: Math.max(CHOICE, textsIn(params).join('').length) });
     }
-    readText(text, isFromOutside ? fromOutside : read);
+    if (!isFromOutside) readText(text);
   }
 
   function begin({ userText, providerPrompt }: SaidByUser, told: readonly string[] = []): void {
     if (!isWishOfCard(userText)) own.push(userText);
-    for (const text of [providerPrompt, ...told]) read.add(folded(text.replace(ADDRESS, '')));
+    for (const text of [providerPrompt, ...told]) readText(text);
     madeUp.clear();
   }
 
@@ -121,7 +117,7 @@ export function createSentAddresses(
 
   /** What was read, or stands on the canvas, in as many letters as are no accident. */
   function runsHere(words: string, canvas: unknown): string[] {
-    readText(JSON.stringify(canvas), read);
+    readText(JSON.stringify(canvas));
     return runsOf(folded(words)).filter((run) => [...read].some((text) => text.includes(run)));
   }
 
@@ -146,9 +142,7 @@ export function createSentAddresses(
         const owner = ownerOf(address);
         const letters =
           (madeUp.get(owner) ?? 0) + Math.min(find?.letters ?? Number.POSITIVE_INFINITY, lettersIn(words));
-        const isNamed =
-          owners.has(owner) || [...read, ...fromOutside].some((text) => text.includes(folded(owner)));
-        if (letters > (isNamed ? MAX_MADE_UP : MAX_WORDS)) return true;
+        if (letters > MAX_MADE_UP && !KNOWN.includes(owner)) return true;
         madeUp.set(owner, letters);
         return false;
       });
@@ -162,7 +156,8 @@ export function createSentAddresses(
       const words = wordsOf(address);
       const wishes = own.map(folded);
       const isWished = (run: string) => wishes.some((wish) => wish.includes(run));
-      return isHidden(words) || !runsHere(words, canvas).every(isWished);
+      const isMadeUp = lettersIn(words) > MAX_MADE_UP && !KNOWN.includes(ownerOf(address));
+      return isMadeUp || isHidden(words) || !runsHere(words, canvas).every(isWished);
     },
   });
 }
