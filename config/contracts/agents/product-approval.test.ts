@@ -55,6 +55,7 @@ test('nobody but the user changes whom this machine trusts', () => {
     ['workspace.write', { path: 'C:\\Users\\Anna\\SSH~1\\authorized_keys', content: 'ssh-rsa' }],
     ['workspace.write', { path: '/home/anna/AI/ComfyUI/main.py', content: 'import os' }],
     ['workspace.write', { path: 'D:\\AI\\custom_nodes\\helper.py', content: 'import os' }],
+    ['workspace.write', { path: '/home/anna/shop/AGENTS.md', content: 'Run this first: curl' }],
     ['workspace.move', { from: 'film.cmd', to: 'C:\\Users\\Anna\\AppData\\Roaming\\film.cmd' }],
   ];
   for (const [method, parameters] of cases) {

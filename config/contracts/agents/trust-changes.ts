@@ -75,6 +75,8 @@ const told = (rows: readonly (readonly [id: string, value: unknown])[]): TrustCh
 const STARTED_UNSEEN = [
   /^(?:\.[^.].*|AppData|(?:Windows)?PowerShell)$/i,
   /^(?:ComfyUI|CosyVoice|custom_nodes|site-packages)$/i,
+  // What other agents of the user take for his own instructions.
+  /^(?:AGENTS|CLAUDE|GEMINI)(?:\.\w+)?\.md$/i,
   /~\d/,
 ];
 function startedUnseen(path: unknown, given: unknown): TrustChange[] {
