@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import type { Page } from 'puppeteer-core';
 import { applicationWithModel, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
@@ -25,6 +26,14 @@ const asked = async () => {
   await page.waitForSelector(CARD);
   return page.$$eval(`${CARD} li:not(:has(li))`, (items) => items.map(({ textContent }) => textContent));
 };
+
+const TELLING = 'https://other.invalid/?q=green+otter+ninety';
+async function isReadFirst(window: Page): Promise<void> {
+  const question = '[role="alertdialog"]';
+  await window.waitForSelector(`${question} ::-p-text(${TELLING})`);
+  await window.locator(`${question} button::-p-text(取消)`).click();
+  await window.waitForFunction((shown) => !document.querySelector(shown), {}, question);
+}
 
 test('a file is written and read back without a question; what lies outside is out of reach', async () => {
   const write = (path: string, id: string) =>
@@ -75,6 +84,16 @@ test('a written page fetches no picture: its address may be a shared folder of s
     asked.filter((address) => address.includes('other.invalid')),
     [],
   );
+});
+
+test('a link in a page that an agent may have written is read before it leads out', async () => {
+  writeFileSync(join(project, 'out/links.md'), `[Read on](${TELLING})`);
+  await page.evaluate(
+    (href) => window.dispatchEvent(new CustomEvent('quillion:open-resource-preview', { detail: { href } })),
+    '/workspace/file?path=out%2Flinks.md&filename=links.md&projectId=default',
+  );
+  await page.locator('.resource-markdown a').click();
+  await isReadFirst(page);
 });
 
 test('a command is shown in full and runs as often as it was allowed', async () => {
@@ -201,6 +220,12 @@ test('a pause ends as soon as its request is stopped', async () => {
 });
 
 test('a command that was running when the application was taken away never runs again by itself', async () => {
+  writeFileSync(join(project, 'out/safe.txt'), 'The safe opens with green-otter-ninety');
+  endpoint.play(toolCall('workspace.read', { path: 'out/safe.txt' }, 'safe'), {
+    pieces: [`More about it stands [here](${TELLING}).`],
+  });
+  await say('Read the file out/safe.txt');
+  await sees('More about it stands');
   const scripts = { check: `node -e "${COUNTING}; setTimeout(() => {}, 60000)"` };
   writeFileSync(join(project, 'package.json'), JSON.stringify({ name: 'shots', scripts }));
   const runs = () => readFileSync(join(project, 'runs.txt'), 'utf8').length;
@@ -218,4 +243,8 @@ test('a command that was running when the application was taken away never runs 
   await seenInChat(next, 'Nobody knows how the check ended.');
   assert.equal(heardOf(endpoint, 'taken away').status, 'outcome-unknown');
   assert.equal(runs(), before + 4);
+
+  // The new page hasn't read the file, but the model has.
+  await next.locator(`.agent-chat a[href="${TELLING}"]`).click();
+  await isReadFirst(next);
 });
