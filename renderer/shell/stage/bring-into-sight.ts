@@ -10,7 +10,7 @@ import type { Box, CanvasViewport } from '../../../config/contracts/canvas-docum
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { coveredWidth } from '../../model/viewport/covered-width.ts';
 import { screenToCanvasPoint, viewportFitting } from '../../model/viewport/viewport-math.ts';
-import { readCanvasViewportSnapshot, requestCanvasFocus } from '../../model/viewport/viewport-registry.ts';
+import { readCanvasViewportSnapshot } from '../../model/viewport/viewport-registry.ts';
 
 const WRITING = '#canvas-viewport :is(input, textarea, [contenteditable="true"])';
 /** What stands before the cards. */
@@ -20,7 +20,7 @@ const CONTROLS =
 const MARGIN = 96;
 /** What touches the edge looks as if it went on behind it. */
 const EDGE = 8;
-/** Smaller cards say nothing. */
+/** Smaller cards say nothing: of many, those that came first are shown. */
 const READABLE_ZOOM = 0.4;
 
 export function bringIntoSight(
@@ -35,8 +35,7 @@ export function bringIntoSight(
   const nodes = nodeIds.flatMap((id) => nodesById(known).get(id) ?? []);
   const boxes = nodes.map((node) => ({ ...nodePosition(node, mode), ...nodeBoxSize(node, mode) }));
   const area = document.getElementById('canvas-viewport');
-  const last = nodes.at(-1);
-  if (!last || !area) return;
+  if (boxes.length === 0 || !area) return;
   // All that no panel covers, as when everything is fitted in: what lies beside the small map is seen, too.
   const size = { width: area.clientWidth - coveredWidth(area), height: area.clientHeight };
   const { viewport } = shown;
@@ -52,10 +51,12 @@ export function bringIntoSight(
       isFree(box),
   );
   if (isSeen) return;
-  const all = viewportFitting(boxAround(boxes), size, MARGIN, 0, Math.max(viewport.zoom, 1));
+  const fitting = (count: number) =>
+    viewportFitting(boxAround(boxes.slice(0, count)), size, MARGIN, 0, Math.max(viewport.zoom, 1));
+  let count = boxes.length;
+  while (count > 1 && fitting(count).zoom < READABLE_ZOOM) count -= 1;
   // Nothing is chosen by it: what is chosen goes along with the next message.
-  if (all.zoom >= READABLE_ZOOM) canvas.setViewport?.(all);
-  else requestCanvasFocus(projectId, [last.id]);
+  canvas.setViewport?.(fitting(count));
 }
 
 function isBesideControls(area: Element, { x, y, zoom }: CanvasViewport): (box: Box) => boolean {
