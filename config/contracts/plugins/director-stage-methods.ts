@@ -98,7 +98,7 @@ export const DIRECTOR_STAGE_METHODS = Object.freeze([
   ),
   pluginMethod(
     'scene.snapshot',
-    'Take a picture of the 3D stage: as it is shown now, by one of its cameras, or at times of its timeline. You see it, and the user gets it with your answer; asset.import with its path puts it on the canvas.',
+    'Take a picture of the 3D stage: by one of its cameras ("camera-main" is the one that films it), at times of its timeline, or, without either, as the editor shows it just now. You see it, and the user gets it with your answer; asset.import with its path puts it on the canvas.',
     closed({
       surfaceNodeId,
       cameraId: optional(filledText),

@@ -27,7 +27,7 @@ import { MOTIONS } from './motion-names.ts';
 import { DirectorNumberField } from './number-field.tsx';
 import { PathSource } from './path-source.tsx';
 import { BODY_TYPE_NAMES } from './stage/human-rig.ts';
-import { PROP_TYPES } from './stage/prop-catalogue.ts';
+import { PROP_TYPES, propName } from './stage/prop-catalogue.ts';
 import { useWrittenField } from './use-written-field.ts';
 
 interface DirectorInspectorProps {
@@ -305,16 +305,18 @@ function ActorFields({ actor, scene, onEdit }: DirectorInspectorProps & { actor:
 }
 
 function PropFields({ prop, onEdit }: DirectorInspectorProps & { prop: DirectorProp }) {
+  const t = useTranslate();
   const { id, name, type } = prop;
   // A name that only said what it was goes along with the kind.
   const change = (assetId: string) => {
     const labelOf = (each: string) => PROP_TYPES.find((known) => known.type === each)?.label ?? each;
-    const renaming = name === labelOf(type) ? [{ type: 'rename', id, name: labelOf(assetId) }] : [];
+    const renaming =
+      name === type || name === labelOf(type) ? [{ type: 'rename', id, name: labelOf(assetId) }] : [];
     void onEdit([{ type: 'set_appearance', id, assetId }, ...renaming], '外观');
   };
   return (
     <>
-      <NameField id={prop.id} name={prop.name || prop.type} onEdit={onEdit} />
+      <NameField id={prop.id} name={propName(prop, t)} onEdit={onEdit} />
       <SettingsSelect
         label="类型"
         value={type}

@@ -7,6 +7,7 @@ import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { SegmentedChoice } from '../../ui/controls/segmented-choice.tsx';
 import type { SceneOperations } from './director-editor.ts';
 import type { DirectorView } from './stage/director-viewport.ts';
+import { propName } from './stage/prop-catalogue.ts';
 
 export type EditScene = (operations: SceneOperations, description: string) => Promise<string[]>;
 
@@ -125,7 +126,7 @@ export function DirectorScenePanel(props: DirectorScenePanelProps) {
       <h3>▾ {t('场景集合')}</h3>
       <ul>
         {actors.map(({ id, name }) => entry(id, `♙ ${name === LEAD_NAME ? t(name) : name}`))}
-        {things.map(({ id, name, type }) => entry(id, `◇ ${name || type}`))}
+        {things.map((thing) => entry(thing.id, `◇ ${propName(thing, t)}`))}
         {codeModels.map(({ id, label }) => entry(id, `◈ ${label}`))}
         {camPaths.map(({ id, label }) => entry(id, `⌁ ${label}`))}
       </ul>

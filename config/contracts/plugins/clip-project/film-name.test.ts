@@ -28,3 +28,9 @@ test('films with subtitles in several languages are called after the one that th
     '成片',
   );
 });
+
+test('what is cut of one recording alone keeps its name', () => {
+  const [first, later] = [{ title: 'Grandma.mp3' }, { title: 'Grandma.mp3', startTime: 3 }];
+  assert.equal(filmName({ tracks: { a1: [first, later], t1: said('Hello') } }), 'Grandma');
+  assert.equal(filmName({ tracks: { v1: [{ title: 'sea.mp4' }], a1: [first] } }), '成片');
+});

@@ -4,12 +4,26 @@ import { writtenLanguage } from '../../values/written-language.ts';
 import { shownVersions } from './caption-versions.ts';
 import { defaultClipState } from './clip-timeline.ts';
 
-/** As its user has called it, if he has. One with subtitles in several languages says which it shows. */
+/**
+ * As its user has called it, if he has, or else as the one film or recording that it is cut of. One with subtitles in several
+ * languages says which it shows.
+ */
 export function filmName(timeline: JsonObject): string {
   const { title } = timeline;
-  const name = isNonBlank(title) && title !== defaultClipState().title ? title.trim() : '成片';
+  const name =
+    isNonBlank(title) && title !== defaultClipState().title
+      ? title.trim()
+      : (nameOfSource(timeline) ?? '成片');
   const version = versionOf(timeline);
   return version ? `${name} (${version})` : name;
+}
+
+function nameOfSource({ tracks }: JsonObject): string | undefined {
+  const clips = Object.entries(objectOf(tracks)).flatMap(([key, list]) =>
+    /^[va]\d+$/i.test(key) ? listOf(list) : [],
+  );
+  const [name, ...others] = new Set(clips.map((clip) => textOf(objectOf(clip).title).trim()));
+  return others.length === 0 ? name?.replace(/(?<=.)\.\w{2,5}$/, '') || undefined : undefined;
 }
 
 function versionOf({ tracks, trackStates }: JsonObject): string | undefined {

@@ -35,6 +35,8 @@ export interface SilenceEvidence {
   readonly ranges: readonly SilenceRange[];
 }
 
+const NO_RECORDING =
+  'SILENCE_SOURCE_UNAVAILABLE: clipId has to name the clip of a recording or a film; project.get lists them';
 const SETTINGS = { thresholdDb: -40, minSilenceSec: 0.5, padSec: 0.1 };
 const SETTING_NAMES = ['thresholdDb', 'minSilenceSec', 'padSec'] as const;
 const ANSWER = ['path', ...SETTING_NAMES, 'ranges'];
@@ -134,7 +136,7 @@ export function silenceAnalysisRequest(
   const clip = timeline && clipNamed(timeline, operation.clipId ?? operation.trackItemId)?.clip;
   const media = timeline?.mediaLibrary.find(({ id }) => id === clip?.mediaId);
   const videoUrl = [media?.path, clip?.videoUrl, clip?.audioUrl].find(isNonBlank);
-  if (!clip || !videoUrl) throw failure('SILENCE_SOURCE_UNAVAILABLE');
+  if (!clip || !videoUrl) throw failure('SILENCE_SOURCE_UNAVAILABLE', { text: NO_RECORDING });
   const setting = (name: (typeof SETTING_NAMES)[number]) => finite(operation[name], SETTINGS[name]);
   return {
     clip,

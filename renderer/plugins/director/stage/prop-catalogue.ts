@@ -11,7 +11,7 @@ import {
   type Object3D,
   SphereGeometry,
 } from 'three';
-import type { Vector } from '../../../../config/contracts/plugins/director/scene.ts';
+import type { DirectorProp, Vector } from '../../../../config/contracts/plugins/director/scene.ts';
 
 type Piece = readonly [geometry: BufferGeometry, color: string, at: Vector];
 
@@ -98,6 +98,10 @@ const PROPS: Readonly<Record<string, { label: string; pieces: () => Piece[] }>> 
 export const PROP_TYPES: readonly { type: string; label: string }[] = Object.entries(PROPS).map(
   ([type, { label }]) => ({ type, label }),
 );
+
+/** A thing that nobody has named is called by what it is. */
+export const propName = ({ name, type }: DirectorProp, translate: (text: string) => string): string =>
+  name && name !== type ? name : translate(PROP_TYPES.find((known) => known.type === type)?.label ?? type);
 
 /** Nothing for a type that there is not. */
 export function createPropTemplate(type: string): Object3D | undefined {
