@@ -60,7 +60,8 @@ async function importFile(wanted: RecordOf<typeof IMPORT>, call: MethodCall) {
     }),
   );
   if (!answer.ok) throw isOvertaken(answer) ? contested() : thrown(answer);
-  return written({ ...answer }, answer);
+  const { label } = wanted;
+  return written({ ...answer, ...(label && { name: label }) }, answer);
 }
 
 async function suggestAsset({ assetId }: { assetId: string }, { place: { projectId }, backend }: MethodCall) {

@@ -2,7 +2,7 @@
 // into its shots.
 import { isScriptSemanticNode } from '../../../../config/canvas-model/document/legacy-script.ts';
 import { besideAllNodes } from '../../../../config/canvas-model/geometry/node-placement.ts';
-import { splitScriptIntoClips } from '../../../../config/canvas-model/story/shot-script.ts';
+import { shotScriptOf, splitScriptIntoClips } from '../../../../config/canvas-model/story/shot-script.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import { closed, oneOf, optional, textUpTo } from '../../../../config/contracts/schema.ts';
@@ -86,10 +86,17 @@ function scriptIn({ nodes }: CanvasDocument, nodeId: string | undefined): Canvas
   return script;
 }
 
+const ALL_THERE = 'all shots of this script stand on the canvas already';
+const ONE_PIECE =
+  'a text is cut at its paragraphs, or where a line begins a shot, and this one is a single piece. Leave it as it is, and add its shots by canvas.edit: a node of type clip for each, with its text, and the script among its sourceNodeIds';
+
 function splitIn(document: CanvasDocument, nodeId: string | undefined) {
   const script = scriptIn(document, nodeId);
   const split = splitScriptIntoClips(document, script.id);
-  if (split === document) throw failure('CANVAS_SCRIPT_UNSPLIT', { text: '没有新的镜头可以拆分。' });
+  if (split === document) {
+    const text = shotScriptOf(script) === '' ? ONE_PIECE : ALL_THERE;
+    throw failure('CANVAS_SCRIPT_UNSPLIT', { text: `CANVAS_SCRIPT_UNSPLIT: ${text}` });
+  }
   return { script, split };
 }
 

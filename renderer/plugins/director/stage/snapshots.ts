@@ -20,7 +20,8 @@ interface SnapshotRequest {
 }
 
 const LONGEST_SIDE = 1280;
-const USUAL_ASPECT = 16 / 9;
+/** Of what a camera sees, however narrow the editor stands beside the chat. */
+const FILMED_ASPECT = 16 / 9;
 const QUALITY = 0.92;
 const newId = () => `director-${randomUUID()}`;
 
@@ -32,7 +33,7 @@ export function takeSnapshots(request: SnapshotRequest): SnapshotCapture[] {
   if (!atTimes && cameraId === undefined && aspect === 'auto' && seen) {
     return [{ id: newId(), ...pictureOf(seen) }];
   }
-  const shape = aspect === 'auto' ? (seen ? seen.width / seen.height : USUAL_ASPECT) : aspect;
+  const shape = aspect === 'auto' ? FILMED_ASPECT : aspect;
   const [width, height] = shape >= 1 ? [longest, longest / shape] : [longest * shape, longest];
   const size = { width: Math.max(1, Math.round(width)), height: Math.max(1, Math.round(height)) };
   const stage = createOffscreenStage(Object.assign(document.createElement('canvas'), size), resources);
