@@ -25,7 +25,7 @@ const maxDim = optional(wholeBetween(160, 2048));
 const upTo = (most: number, least = 0) => optional(textUpTo(most, least));
 
 const OPERATIONS = [
-  'import_media {assetId, atSec?, sourceInSec?, sourceOutSec?, addToTimeline?}, where assetId names an asset, or a card as "node:" and its id',
+  'import_media {assetId, atSec?, sourceInSec?, sourceOutSec?, addToTimeline?}, where assetId names an asset, or a card as "node:" and its id; without atSec it comes last, and over what lies there already it gets a track of its own',
   'add_track {kind: video, audio or text}',
   'delete_track {trackId}',
   'move_clip {clipId, toSec or offsetSec or trackId}',

@@ -253,6 +253,21 @@ test('films show every effect and grading that is offered, and fill the frame th
   );
 });
 
+test('a sound or a film that comes to what lies there already hides none of it', () => {
+  const before = canvas({ v1: [clip('one', 0), clip('two', 4)], v2: [clip('over', 6, 1)] });
+  const placed = (more: JsonObject) => {
+    const after = applyClipTimelineOperations(before, [
+      { type: 'import_media', assetId: 'node:fox', ...more },
+    ]);
+    const [key, clips] = Object.entries(timelineIn(after).tracks).find(([, each]) =>
+      each.some(({ title }) => title === 'Fox'),
+    )!;
+    return `${key} ${clips.at(-1)!.startTime}`;
+  };
+  const told = [{}, { atSec: 1 }, { atSec: 2 }, { atSec: 1, trackId: 'v1' }].map(placed);
+  assert.deepEqual(told, ['v1 8', 'v2 1', 'v3 2', 'v1 1']);
+});
+
 test('media are found by their asset, their card or their file', () => {
   const nodes = [
     card('note', 'text', { url: '/a.txt' }),

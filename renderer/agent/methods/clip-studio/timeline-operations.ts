@@ -8,10 +8,12 @@ import {
   objectOf,
 } from '../../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../../config/contracts/media/clip-caption-presentation.ts';
-import type {
-  DezuDezuruTimeline,
-  TimelineMediaEntry,
-  TimelineTransition,
+import {
+  type DezuDezuruTimeline,
+  endOfClips,
+  type TimelineMediaEntry,
+  type TimelineTransition,
+  TOUCH,
 } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import {
   dropLooseTransitions,
@@ -19,6 +21,7 @@ import {
   endsIn,
   ensureTrack,
   freeTrack,
+  isLocked,
   newClip,
   newId,
   pieceOf,
@@ -58,6 +61,18 @@ function trackFor(timeline: DezuDezuruTimeline, { track }: TimelineOperation, le
   return key;
 }
 
+/** What lies there already stays to be seen and heard: two clips of one track can't be at once. */
+function trackWithRoom(timeline: DezuDezuruTimeline, usual: string, from: number, to: number): string {
+  const isFree = (key: string) =>
+    !isLocked(timeline, key) &&
+    timeline.tracks[key]!.every(
+      (clip) => endOf(clip) <= from + TOUCH || finite(clip.startTime) >= to - TOUCH,
+    );
+  if (!timeline.tracks[usual]) return usual;
+  const alike = Object.keys(timeline.tracks).filter((key) => key[0] === usual[0]);
+  return alike.find(isFree) ?? freeTrack(timeline, usual.startsWith('a') ? 'audio' : 'video');
+}
+
 const namedTracks = ({ track, trackIds }: TimelineOperation): string[] => [
   ...trackIds,
   ...(track === undefined ? [] : [track]),
@@ -89,10 +104,11 @@ export const TIMELINE_OPERATIONS: Readonly<Record<string, Row>> = Object.freeze(
       const whole = finite(media.duration) || 5;
       const duration = lengthOf(operation, finite(sourceOutSec, whole) - cropStart);
       requireSource(media, { cropStart, duration });
-      const key = trackFor(timeline, operation, media.type === 'audio' ? 'a' : 'v');
+      const usual = trackFor(timeline, operation, media.type === 'audio' ? 'a' : 'v');
+      const start = finite(at, endOfClips(timeline.tracks[usual] ?? []));
+      const key = operation.track ? usual : trackWithRoom(timeline, usual, start, start + duration);
       const clips = ensureTrack(timeline, key);
       const { id, name, path: file, type } = media as TimelineMediaEntry;
-      const start = finite(at, Math.max(0, ...clips.map(endOf)));
       const source = { title: name, start, duration, cropStart, path: file, type, mediaId: id };
       clips.push(newClip(timeline, key, source, identity));
     },
