@@ -176,19 +176,18 @@ test('what a script has made comes onto the canvas once, and its text is written
   assert.equal((await assetsNow()).length, before + 1, JSON.stringify(heardOf(endpoint, 'import')));
   const { assetId, sha256 } = JSON.parse(heardOf(endpoint, 'import').result);
 
-  // Undo and redo go past it to the card that was added before.
-  const hasEarlier = async () => (await nodesNow()).some(({ id }) => id === 'earlier');
+  // It was asked for: one press takes it off the canvas again, and nothing else.
+  const hasImported = async () => (await assetsNow()).length === before + 1;
   await page.mouse.click(500, 600);
   await page.keyboard.down('Control');
   await page.keyboard.press('z');
-  await until(async () => !(await hasEarlier()), 'the canvas without the earlier card');
-  assert.equal((await assetsNow()).length, before + 1);
+  await until(async () => !(await hasImported()), 'the canvas without the file');
+  assert.ok((await nodesNow()).some(({ id }) => id === 'earlier'));
   await page.keyboard.down('Shift');
   await page.keyboard.press('z');
   await page.keyboard.up('Shift');
   await page.keyboard.up('Control');
-  await until(hasEarlier, 'the earlier card');
-  assert.equal((await assetsNow()).length, before + 1);
+  await until(hasImported, 'the file');
 
   const write = (content: string, id: string) =>
     toolCall('file.content.write', { assetId, content, expectedSha256: sha256 }, id);
