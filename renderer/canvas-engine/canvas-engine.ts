@@ -6,10 +6,10 @@ import { nodeKind } from '../../config/canvas-model/kinds/kinds.ts';
 import type { CanvasDocument, CanvasViewport, Point, Size } from '../../config/contracts/canvas-document.ts';
 import type { ThumbnailService } from '../media/thumbnails/thumbnail-service.ts';
 import { type CanvasCamera, createCanvasCamera } from '../model/viewport/canvas-camera.ts';
-import { coveredWidth } from '../model/viewport/covered-width.ts';
 import {
   canvasToScreenPoint,
   clientToCanvasPoint,
+  hasRoomFor,
   type Insets,
   sameViewport,
   screenToCanvasPoint,
@@ -18,7 +18,7 @@ import {
   visibleCanvasBox,
 } from '../model/viewport/viewport-math.ts';
 import {
-  canvasInsets,
+  freeViewOf,
   overviewInsets,
   registerCanvasViewportSource,
 } from '../model/viewport/viewport-registry.ts';
@@ -210,18 +210,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     camera.commit();
   };
 
-  /** The part of the view beside the panels at its right, and what the controls cover of it. */
-  function freeView(): [Size, Insets] {
-    const { width, height } = camera.surfaceSize;
-    const covered = coveredWidth(host);
-    const insets = canvasInsets(host);
-    return covered > 0
-      ? [
-          { width: width - covered, height },
-          { ...insets, right: insets.left },
-        ]
-      : [{ width, height }, insets];
-  }
+  const freeView = () => freeViewOf(host, camera.surfaceSize);
 
   function reveal(id: string): void {
     const card = scene.byId.get(id);
@@ -240,11 +229,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     const box = boxAround(found.map((card) => ({ ...card, x: card.left, y: card.top })));
     const { live } = camera;
     const [size, insets] = freeView();
-    const { left, top, right, bottom } = insets;
-    const isRoomy =
-      !fillsView &&
-      box.width * live.zoom <= size.width - left - right &&
-      box.height * live.zoom <= size.height - top - bottom;
+    const isRoomy = !fillsView && hasRoomFor(box, live.zoom, size, insets);
     const rect = { left: box.x, top: box.y, right: box.x + box.width, bottom: box.y + box.height };
     go(
       isRoomy

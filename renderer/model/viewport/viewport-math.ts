@@ -76,6 +76,14 @@ export function viewportFitting(
   };
 }
 
+export const hasRoomFor = (
+  box: Size,
+  zoom: number,
+  screen: Size,
+  { left, top, right, bottom }: Insets,
+): boolean =>
+  box.width * zoom <= screen.width - left - right && box.height * zoom <= screen.height - top - bottom;
+
 /** A box larger than the free area shows its upper left corner. */
 export function viewportRevealing(
   box: { left: number; top: number; right: number; bottom: number },

@@ -1,5 +1,6 @@
 // The live viewport of each project in this page. Views share it without touching the document.
 import type { Box, CanvasViewport, Size } from '../../../config/contracts/canvas-document.ts';
+import { coveredWidth } from './covered-width.ts';
 import { type Insets, sameViewport } from './viewport-math.ts';
 
 export interface CanvasViewportSource {
@@ -32,6 +33,18 @@ export function canvasInsets(element: Element): Insets {
   const hasMinimap = Boolean(container?.querySelector('.canvas-minimap:not([aria-hidden="true"])'));
   const bottom = Math.max(CANVAS_INSETS.bottom, coveredBelow(container, TOOLBARS));
   return { ...CANVAS_INSETS, bottom, ...(hasMinimap && { right: RIGHT_INSET_WITH_MINIMAP }) };
+}
+
+/** The part of a canvas beside the panels at its right, and what the controls cover of it. */
+export function freeViewOf(element: Element, { width, height }: Size): [Size, Insets] {
+  const covered = coveredWidth(element);
+  const insets = canvasInsets(element);
+  return covered > 0
+    ? [
+        { width: width - covered, height },
+        { ...insets, right: insets.left },
+      ]
+    : [{ width, height }, insets];
 }
 
 /** For a view of everything: the small map lies beside the cards or below them, whichever leaves them larger. */

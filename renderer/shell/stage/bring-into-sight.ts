@@ -8,9 +8,13 @@ import {
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import type { Box, CanvasViewport } from '../../../config/contracts/canvas-document.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
-import { coveredWidth } from '../../model/viewport/covered-width.ts';
-import { screenToCanvasPoint, viewportFitting } from '../../model/viewport/viewport-math.ts';
-import { readCanvasViewportSnapshot } from '../../model/viewport/viewport-registry.ts';
+import {
+  hasRoomFor,
+  screenToCanvasPoint,
+  viewportFitting,
+  viewportRevealing,
+} from '../../model/viewport/viewport-math.ts';
+import { freeViewOf, readCanvasViewportSnapshot } from '../../model/viewport/viewport-registry.ts';
 
 const WRITING = '#canvas-viewport :is(input, textarea, [contenteditable="true"])';
 /** What stands before the cards. */
@@ -36,8 +40,8 @@ export function bringIntoSight(
   const boxes = nodes.map((node) => ({ ...nodePosition(node, mode), ...nodeBoxSize(node, mode) }));
   const area = document.getElementById('canvas-viewport');
   if (boxes.length === 0 || !area) return;
-  // All that no panel covers, as when everything is fitted in: what lies beside the small map is seen, too.
-  const size = { width: area.clientWidth - coveredWidth(area), height: area.clientHeight };
+  // What lies beside the small map is seen, too.
+  const [size, insets] = freeViewOf(area, { width: area.clientWidth, height: area.clientHeight });
   const { viewport } = shown;
   const { x: left, y: top } = screenToCanvasPoint(EDGE, EDGE, viewport);
   const { x: right, y: bottom } = screenToCanvasPoint(size.width - EDGE, size.height - EDGE, viewport);
@@ -51,12 +55,17 @@ export function bringIntoSight(
       isFree(box),
   );
   if (isSeen) return;
+  const { zoom } = viewport;
   const fitting = (count: number) =>
-    viewportFitting(boxAround(boxes.slice(0, count)), size, MARGIN, 0, Math.max(viewport.zoom, 1));
+    viewportFitting(boxAround(boxes.slice(0, count)), size, MARGIN, 0, Math.max(zoom, 1));
   let count = boxes.length;
   while (count > 1 && fitting(count).zoom < READABLE_ZOOM) count -= 1;
-  // Nothing is chosen by it: what is chosen goes along with the next message.
-  canvas.setViewport?.(fitting(count));
+  const box = boxAround(boxes.slice(0, count));
+  const rect = { left: box.x, top: box.y, right: box.x + box.width, bottom: box.y + box.height };
+  const isRoomy = zoom >= READABLE_ZOOM && hasRoomFor(box, zoom, size, insets);
+  // No further than it takes: what lies beside it tells where it has come to. Nothing is chosen by it: what is chosen goes along
+  // with the next message.
+  canvas.setViewport?.(isRoomy ? viewportRevealing(rect, viewport, size, insets) : fitting(count));
 }
 
 function isBesideControls(area: Element, { x, y, zoom }: CanvasViewport): (box: Box) => boolean {
