@@ -74,8 +74,8 @@ function useCoverImages(projectId: string, revision: number | undefined, isWante
         setImages([...read]);
       }
     };
-    // What was read stays; a cover is nothing to complain about.
-    load().catch(() => {});
+    // What was read stays; a cover is nothing to complain about. The first picture may be one that is still to be made.
+    load().catch(() => !reading.signal.aborted && read.length === 0 && setWithout(true));
     return () => {
       reading.abort();
       for (const { url } of read) URL.revokeObjectURL(url);
