@@ -103,6 +103,8 @@ export const CATALOG_PAGES_ENGLISH: Readonly<Record<string, string>> = {
   保存信息: 'Save the details',
   删除工作流: 'Delete the workflow',
   复制到我的工作流: 'Copy to my workflows',
+  '画布上的卡片会在模型就绪后使用它。要单独运行，请先复制到我的工作流。':
+    'Cards on the canvas use it once its models are here. To run it by itself, copy it to your workflows.',
   '工作流信息已保存。': 'The details were saved.',
   '已复制为 {name}': 'Copied as {name}',
   '已开始运行：{title}': 'Started: {title}',

@@ -38,6 +38,11 @@ type Notice = {
 };
 
 const CHECKING: Notice = { role: 'status', text: '正在自动检查模型与 ComfyUI 运行环境…' };
+/** One that comes along is run by the cards that use it, not by itself. */
+const FOR_CARDS: Notice = {
+  role: 'status',
+  text: '画布上的卡片会在模型就绪后使用它。要单独运行，请先复制到我的工作流。',
+};
 
 export function WorkflowDialog(props: WorkflowDialogProps) {
   const { workflowId, onClose } = props;
@@ -77,7 +82,8 @@ function WorkflowDetails(props: WorkflowDialogProps & { onTitle(title: string): 
     try {
       outcome = noticeOf(await getLocalBackend().comfyRunPreflight({ projectId, workflowId }));
     } catch (error) {
-      outcome = { role: 'alert', text: failureOf(error) };
+      const problem = failureOf(error);
+      outcome = problem.code === 'comfy_workflow_not_frozen' ? FOR_CARDS : { role: 'alert', text: problem };
     }
     if (!isNewest()) return;
     setNotice(outcome);
@@ -212,7 +218,7 @@ function WorkflowDetails(props: WorkflowDialogProps & { onTitle(title: string): 
             {t('打开设置')}
           </Button>
         )}
-        {workflow.executable && (
+        {workflow.executable && notice !== FOR_CARDS && (
           <>
             <Button
               look="primary"
