@@ -6,6 +6,7 @@ import type { WaitingApproval } from '../agent/actions/approval-questions.ts';
 import type { AskedOrder } from '../agent/actions/paid-orders.ts';
 import { type IntentEdits, intentConfirmationParams } from '../agent/methods/canvas/canvas-intents.ts';
 import { useTranslate } from '../i18n/language.tsx';
+import { OPENING_ADDRESS } from '../media/resources/asked-links.ts';
 import { Button } from '../ui/controls/button.tsx';
 import { Icon } from '../ui/controls/icon.tsx';
 import { useRestoreFocus } from '../ui/surfaces/focus.ts';
@@ -25,19 +26,19 @@ const YES: Readonly<Record<string, string>> = {
   'canvas.add-node': '确认添加',
   'canvas.split-script': '确认拆分',
   'model.source_download': '接受许可并下载',
-  'web.fetch': '打开网址',
-  'media.analyze_video': '打开网址',
+  'web.fetch': OPENING_ADDRESS.confirmLabel,
+  'media.analyze_video': OPENING_ADDRESS.confirmLabel,
 };
 
 /** Asked about only where the address may tell its owner something. */
-const opensAddress = (method: string): boolean => YES[method] === '打开网址';
+const opensAddress = (method: string): boolean => method === 'web.fetch' || method === 'media.analyze_video';
 
 /** Its media stay on the canvas. */
 const TIMELINE = 'project.edit';
 
 function headingOf({ isDeletion, targets, method, order }: WaitingApproval): string {
   if (order) return '继续生成付费素材？';
-  if (opensAddress(method)) return '打开这个网址？';
+  if (opensAddress(method)) return OPENING_ADDRESS.title;
   if (!isDeletion) return '等待确认';
   if (method === TIMELINE) return '从时间线移除？画布上的素材不变';
   return targets.length > 0 ? '确认删除 {count} 项' : '确认删除';
@@ -149,9 +150,7 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
           ))}
         </ul>
       )}
-      {opensAddress(method) && (
-        <p className="chat-approval-hint">{t('网址里可能带有这个项目的内容，网址的主人会读到。')}</p>
-      )}
+      {opensAddress(method) && <p className="chat-approval-hint">{t(OPENING_ADDRESS.text)}</p>}
       {waiting.isAdjustable && !isDecided && (
         <p className="chat-approval-hint">{t('想调整的话，直接写在下面，例如“改成 8 秒”。')}</p>
       )}

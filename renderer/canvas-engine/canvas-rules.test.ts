@@ -126,8 +126,8 @@ test('Two ComfyUI cards with one fitting pair of ports are joined there, with se
       onAddEdge: (added) => log.push(`add ${added.sourcePortId} ${added.targetPortId}`),
       onDeleteEdge: (id) => log.push(`delete ${id}`),
       onConnectToEmpty: () => log.push('empty'),
-      onResizeStart: () => log.push('begin'),
-      onResizeEnd: () => log.push('end'),
+      onEditBegin: () => log.push('begin'),
+      onEditEnd: () => log.push('end'),
     };
     connectNodes(callbacks, 'a', 'b', { x: 0, y: 0 }, true);
     return log;

@@ -199,8 +199,8 @@ export function CanvasView(props: CanvasViewProps) {
             onSelectionChange={editing.setSelection}
             onMoveNodes={edits.moveNodes}
             onNodeRect={edits.resizeNode}
-            onResizeStart={edits.begin}
-            onResizeEnd={edits.end}
+            onEditBegin={edits.begin}
+            onEditEnd={edits.end}
             onAddEdge={edits.addEdge}
             onDeleteEdge={edits.deleteEdge}
             onConnectToEmpty={(source, _port, x, y, how) =>

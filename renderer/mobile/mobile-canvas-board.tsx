@@ -124,8 +124,8 @@ export function MobileCanvasBoard({ cards, focusedNodeId, onFocus }: MobileCanva
           onSelectionChange={NOTHING}
           onMoveNodes={REFUSED}
           onNodeRect={REFUSED}
-          onResizeStart={NOTHING}
-          onResizeEnd={NOTHING}
+          onEditBegin={NOTHING}
+          onEditEnd={NOTHING}
           onAddEdge={REFUSED}
           onDeleteEdge={REFUSED}
           onConnectToEmpty={NOTHING}

@@ -7,14 +7,10 @@ export interface BuiltinPluginManifest {
   version: string;
   entry: 'index.html';
   displayMode: 'launcher';
-  iconKind: 'remote' | 'bundled-local';
-  source: null;
-  /** Agents may drive the plug-in's surface while it is open. */
-  agentEditorSurface: boolean;
   size: { width: number; height: number };
 }
 
-const LAUNCHER = { entry: 'index.html', displayMode: 'launcher', source: null } as const;
+const LAUNCHER = { entry: 'index.html', displayMode: 'launcher' } as const;
 
 export const BUILTIN_PLUGIN_MANIFESTS: Readonly<Record<string, BuiltinPluginManifest>> = Object.freeze({
   '3d-director-stage': {
@@ -24,8 +20,6 @@ export const BUILTIN_PLUGIN_MANIFESTS: Readonly<Record<string, BuiltinPluginMani
     description: '在 3D 空间中搭建场景并进行多视角截图。',
     launcherLabel: '打开导演台',
     version: '0.24.8',
-    iconKind: 'remote',
-    agentEditorSurface: true,
     size: { width: 350, height: 400 },
   },
   'clip-studio': {
@@ -35,8 +29,6 @@ export const BUILTIN_PLUGIN_MANIFESTS: Readonly<Record<string, BuiltinPluginMani
     description: '项目级多轨剪辑、字幕、转场与交付工作台。',
     launcherLabel: '打开剪辑台',
     version: '0.10.2',
-    iconKind: 'remote',
-    agentEditorSurface: true,
     size: { width: 350, height: 400 },
   },
   comfyui: {
@@ -46,8 +38,6 @@ export const BUILTIN_PLUGIN_MANIFESTS: Readonly<Record<string, BuiltinPluginMani
     description: '节点式 AI 绘图工作流编辑器，连接本机 ComfyUI 后端。',
     launcherLabel: '打开 ComfyUI',
     version: '0.2.4',
-    iconKind: 'bundled-local',
-    agentEditorSurface: false,
     size: { width: 711, height: 400 },
   },
 });

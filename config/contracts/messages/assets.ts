@@ -11,12 +11,12 @@ const NODE_TAKEN: Sentence = [
 const ASSET_GONE: Sentence = ['素材不存在或已删除。', 'This asset is gone.'];
 const MODEL_UNREADABLE: Sentence = ['无法识别这个 3D 模型文件。', 'This is no 3D model that can be shown.'];
 
-/** Files on their way into a project, and the assets that they become. */
 const NO_MEDIUM: Sentence = [
   '文件无法作为媒体读取。请换一个文件。',
   'This file can’t be read as a picture, film or sound. Choose another one.',
 ];
 
+/** Files on their way into a project, and the assets that they become. */
 export const ASSET_MESSAGES: MessageTable = {
   assets_placed: [
     '批量放置 {nodes} 个节点，新建 {assets} 个资产',

@@ -226,7 +226,6 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
   return Object.freeze({
     setOrigin: endpoints.setOrigin,
     origin: endpoints.origin,
-    endpointForRun: endpoints.runEndpoint,
     cancel: control.cancel,
     recover: control.recover,
 

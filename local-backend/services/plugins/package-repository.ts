@@ -109,7 +109,6 @@ export function createPluginPackageRepository(
     roots,
     list,
     find,
-    requirePluginPackageId: pluginPackageId,
 
     install(raw: unknown): PluginPackageRecord {
       const payload: unknown = typeof raw === 'string' ? JSON.parse(raw) : raw;

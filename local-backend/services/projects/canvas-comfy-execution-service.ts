@@ -37,7 +37,7 @@ export interface ComfyRunPort {
   recover(request: { projectId: string }): Promise<{ recovered: ComfyRun[] }>;
 }
 
-export interface FrozenPolicyPort {
+export interface SemanticValuesPort {
   /** The input slots that a workflow declares for the values; none for a workflow without a rule. */
   bindSemanticValues(workflowId: string, values: JsonObject): unknown[];
 }
@@ -71,7 +71,7 @@ export function createCanvasComfyExecutionService({
 }: {
   repository: Pick<ProjectStoreManager, 'openProject' | 'listAssets'>;
   comfyRunService: ComfyRunPort;
-  frozenPolicy: FrozenPolicyPort;
+  frozenPolicy: SemanticValuesPort;
   workflowCatalog: WorkflowGraphPort;
 }) {
   const active = new Map<string, ActiveExecution>();

@@ -20,7 +20,6 @@ export interface NodeRasterCache {
   /** With near scales a picture between the least scale and twice the wanted one will do. */
   read(request: RasterRequest, allowNear: boolean, leastScale?: number): HTMLCanvasElement | undefined;
   paint(request: RasterRequest): HTMLCanvasElement | undefined;
-  canPrefetch(): boolean;
   stats(): { entries: number; pixels: number };
   releaseExpired(): void;
   dispose(): void;
@@ -42,7 +41,6 @@ interface Entry {
 
 const MAX_SIDE = 2048;
 const RETENTION_MS = 20_000;
-const PREFETCH_PIXELS = 24_000_000;
 
 export function createNodeRasterCache(
   page: Document,
@@ -122,7 +120,6 @@ export function createNodeRasterCache(
       });
       return raster;
     },
-    canPrefetch: () => pixels < PREFETCH_PIXELS,
     stats: () => ({ entries: entries.size, pixels }),
     releaseExpired() {
       const oldest = now() - RETENTION_MS;

@@ -27,8 +27,8 @@ export interface ConnectionCallbacks {
   onAddEdge(edge: CanvasEdge): void;
   onDeleteEdge(id: string): void;
   onConnectToEmpty(source: string, port: string, x: number, y: number, how: 'drop' | 'click'): void;
-  onResizeStart(): void;
-  onResizeEnd(): void;
+  onEditBegin(): void;
+  onEditEnd(): void;
 }
 
 export interface ComfyPairing {
@@ -119,12 +119,12 @@ function connectComfyCards(properties: ConnectionCallbacks, source: CanvasNode, 
     properties.onSelectionChange([target.id]);
     return;
   }
-  properties.onResizeStart();
+  properties.onEditBegin();
   try {
     for (const { id } of wholeNodeInputs(doc, source.id, target.id)) properties.onDeleteEdge(id);
     properties.onAddEdge(comfyLink(pairing, target.id));
   } finally {
-    properties.onResizeEnd();
+    properties.onEditEnd();
   }
 }
 

@@ -58,12 +58,12 @@ export function finishCanvasGesture(
     const card = scene.byId.get(node);
     if (!moved || !card || !gesture.edge) return;
     const rect = resizedRect(card, gesture.edge, dx, dy, keptRatio(card.node));
-    properties.onResizeStart();
+    properties.onEditBegin();
     try {
       if (properties.onNodeRect) properties.onNodeRect(node, rect);
       else properties.onNodeSize?.(node, { width: rect.width, height: rect.height });
     } finally {
-      properties.onResizeEnd();
+      properties.onEditEnd();
     }
   } else if (gesture.kind === 'blank') {
     if (moved) selectWithin(marqueeRect(gesture, point));

@@ -189,7 +189,7 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
     }
     active = { ...active, moved: true };
     host.setPointerCapture(active.pointerId);
-    if (active.kind === 'node' || active.kind === 'resize') properties.onResizeStart();
+    if (active.kind === 'node' || active.kind === 'resize') properties.onEditBegin();
     host.dataset.gesture = active.kind;
     return true;
   }
@@ -264,7 +264,7 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
       );
     } finally {
       stop();
-      if (isBracketed) properties.onResizeEnd();
+      if (isBracketed) properties.onEditEnd();
     }
   }
 
@@ -284,7 +284,7 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
     stop();
     if (!gesture?.moved) return false;
     if (gesture.kind === 'pan') camera.commit();
-    if (gesture.kind === 'node' || gesture.kind === 'resize') surface.properties().onResizeEnd();
+    if (gesture.kind === 'node' || gesture.kind === 'resize') surface.properties().onEditEnd();
     return true;
   }
 

@@ -24,7 +24,6 @@ export interface AtlasPainter extends ShapePainter {
   /** What waits to be uploaded. The pictures may be reused once the next frame begins. */
   work(): readonly TilePatch[];
   stats(): AtlasStats;
-  resetAtlas(): void;
 }
 
 interface Stroke {
@@ -114,9 +113,5 @@ export function createAtlasPainter(): AtlasPainter {
       return patches;
     },
     stats: () => stats,
-    resetAtlas() {
-      patches = [];
-      pool.length = 0;
-    },
   };
 }

@@ -21,7 +21,6 @@ export interface NativeGpuLayer<Item> {
   readonly ready: boolean;
   /** False when the caller must paint. */
   paint(paint: GpuPaint<Item>): boolean;
-  invalidateContent(): void;
   useFallback(): void;
   dispose(): void;
 }
@@ -217,10 +216,6 @@ export function createNativeGpuLayer<Item>(
       return backend !== null;
     },
     paint,
-    invalidateContent() {
-      forgetTiles();
-      painter.resetAtlas();
-    },
     useFallback: fallBack,
     dispose() {
       isDisposed = true;

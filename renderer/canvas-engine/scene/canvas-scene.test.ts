@@ -153,8 +153,8 @@ test('What a gesture does when the pointer lifts', () => {
       onAddEdge: ({ id }) => log.push(`edge ${id}`),
       onDeleteEdge: () => {},
       onConnectToEmpty: (_id, _port, _x, _y, how) => log.push(how),
-      onResizeStart: () => {},
-      onResizeEnd: () => {},
+      onEditBegin: () => {},
+      onEditEnd: () => {},
       onMoveNodes: (ids, dx, dy) => log.push(`move ${ids} ${dx} ${dy}`),
       onNodeRect: (id, { width }) => log.push(`resize ${id} ${width}`),
     };

@@ -30,7 +30,6 @@ export interface GenerationOptions {
 
 /** What the host of a canvas may do for cards beyond editing. What is absent, a card hides or disables. */
 export interface CardHostOperations {
-  onGenerateClip?: (...request: unknown[]) => unknown;
   onGenerateMedia?: (
     nodeId: string,
     node?: CanvasNode,
@@ -41,9 +40,7 @@ export interface CardHostOperations {
   followRuns?: (scope: { projectId: string; canvasId: string }) => Promise<void>;
   /** Told of what a card has changed in its node. */
   onNodeUpdate?: (nodeId: string, patch: Stored<NodeData>) => void;
-  onRenderMaster?: (...request: unknown[]) => unknown;
-  onApproveTimelineOperations?: (...request: unknown[]) => unknown;
-  onOpenPluginSurface?: (...request: unknown[]) => unknown;
+  onOpenPluginSurface?: (nodeId: string) => unknown;
 }
 
 export interface CanvasCards {

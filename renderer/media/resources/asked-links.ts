@@ -3,6 +3,13 @@
 import { type RefObject, useEffect } from 'react';
 import { confirmAction } from '../../ui/notices/alerts.ts';
 
+/** How one is asked, here and before the agent opens one. */
+export const OPENING_ADDRESS = {
+  title: '打开这个网址？',
+  text: '网址里可能带有这个项目的内容，网址的主人会读到。',
+  confirmLabel: '打开网址',
+} as const;
+
 export function useAskedLinks(
   panel: RefObject<HTMLElement | null>,
   isTelling: ((address: string) => Promise<boolean>) | undefined,
@@ -27,12 +34,6 @@ export function useAskedLinks(
 
 async function open(address: string, isTelling: (address: string) => Promise<boolean>): Promise<void> {
   const isWanted =
-    !(await isTelling(address)) ||
-    (await confirmAction({
-      title: '打开这个网址？',
-      text: '网址里可能带有这个项目的内容，网址的主人会读到。',
-      quoted: address,
-      confirmLabel: '打开网址',
-    }));
+    !(await isTelling(address)) || (await confirmAction({ ...OPENING_ADDRESS, quoted: address }));
   if (isWanted) window.open(address, '_blank', 'noopener,noreferrer');
 }

@@ -15,10 +15,8 @@ import { type Insets, MIN_ZOOM, sameViewport, viewportFitting, zoomViewportAt } 
 
 export interface CanvasViewportControls {
   setViewport(next: CanvasViewport | ((current: CanvasViewport) => CanvasViewport)): void;
-  panBy(dx: number, dy: number): void;
   /** The canvas point under the screen point stays where it is. */
   zoomAt(x: number, y: number, factor: number): void;
-  resetViewport(): void;
   /** The insets are those that a view of this box has. */
   fitToAll(width: number, height: number, insetsFor?: (box: Size, screen: Size) => Insets): void;
   /** False while the node is not on the canvas. */
@@ -49,10 +47,8 @@ export function createCanvasViewportControls(
 
   return Object.freeze<CanvasViewportControls>({
     setViewport,
-    panBy: (dx, dy) => setViewport(({ x, y, zoom }) => ({ x: x + dx, y: y + dy, zoom })),
     zoomAt: (x, y, factor) =>
       setViewport((current) => zoomViewportAt(current, current.zoom * factor, x, y, minZoom)),
-    resetViewport: () => setViewport({ ...BLANK_VIEWPORT }),
     fitToAll(width, height, insetsFor) {
       const all = boxes();
       if (all.length === 0) return;

@@ -14,7 +14,7 @@ import type { CanvasStore } from '../../model/canvas-store.ts';
 
 export function createPhoneCardHost(open: StoreApi<{ canvas: CanvasStore }>): CardHostOperations {
   return Object.freeze<CardHostOperations>({
-    onOpenPluginSurface: (nodeId) => openedOnDesktop(open.getState().canvas, String(nodeId)),
+    onOpenPluginSurface: (nodeId) => openedOnDesktop(open.getState().canvas, nodeId),
     async onGenerateMedia(nodeId, node, _document, options = {}) {
       const { canvas } = open.getState();
       const { projectId, canvasId } = options.scope ?? canvas;

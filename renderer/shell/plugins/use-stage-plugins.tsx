@@ -19,7 +19,7 @@ export function useStagePlugins(workspace: Workspace, cardHost: CardHostOperatio
   const host = useMemo<CardHostOperations>(
     () => ({
       ...cardHost,
-      onOpenPluginSurface: (nodeId) => openPluginNode({ projectId, canvasId }, String(nodeId)),
+      onOpenPluginSurface: (nodeId) => openPluginNode({ projectId, canvasId }, nodeId),
     }),
     [cardHost, projectId, canvasId],
   );
