@@ -2,7 +2,7 @@
 import { basename, dirname, extname } from 'node:path';
 import { interface as dbusInterface, Message, Variant } from '@jellybrick/dbus-next';
 import { openSessionBus } from './session-bus.ts';
-import type { TrayIcon, TrayOptions } from './tray.ts';
+import type { TrayIcon, TrayOptions } from './tray-icon.ts';
 
 const WATCHER = 'org.kde.StatusNotifierWatcher';
 const ITEM_PATH = '/StatusNotifierItem';

@@ -1,19 +1,7 @@
 // An icon in the system's tray, with a menu: over D-Bus where desktops show such items, by a small program on Windows.
 import { holdProgram } from './held-program.ts';
 import { windowsScript } from './power.ts';
-
-export interface TrayOptions {
-  /** Of a PNG. */
-  icon: string;
-  tooltip: string;
-  /** A separator stands between the groups. */
-  menu: readonly (readonly { label: string; run(): void }[])[];
-  onClick(): void;
-}
-
-export interface TrayIcon {
-  remove(): void;
-}
+import type { TrayIcon, TrayOptions } from './tray-icon.ts';
 
 export interface Tray {
   /** Nothing where the system shows no tray. */

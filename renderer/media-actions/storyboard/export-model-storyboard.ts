@@ -10,11 +10,7 @@ import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { sha256BytesHex, sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
-import {
-  type ModelCamera,
-  resourceModelCamera,
-  resourceModelRotation,
-} from '../../media/resources/model-view.ts';
+import { resourceModelCamera, resourceModelRotation } from '../../media/resources/model-view.ts';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
 import {
   canImportPictures,
@@ -23,6 +19,7 @@ import {
   type ModelPicture,
   pngOf,
 } from './import-model-picture.ts';
+import type { ModelStand } from './photograph-model.ts';
 import type { StoryboardSettings } from './storyboard-grid.ts';
 import { buildStoryboardPlan, type StoryboardPlan, storyboardSheetSize } from './storyboard-plan.ts';
 
@@ -171,14 +168,6 @@ export async function exportModelStoryboard(options: ModelStoryboardOptions): Pr
     if (landed) return result(landed, true);
     throw new ModelStoryboardImportUncertainError(identity, { cause: error });
   }
-}
-
-/** How the model stands before the cameras. */
-export interface ModelStand {
-  readonly modelRotationDegrees: readonly number[];
-  readonly frontHeadingDegrees: number;
-  readonly referenceMode?: 'current-view';
-  readonly currentCamera?: ModelCamera;
 }
 
 function viewOf({ settings, modelRotation, currentView }: ModelStoryboardOptions): ModelStand {

@@ -17,9 +17,17 @@ import {
 } from '../../media/models/model-scene.ts';
 import { renderModelStoryboardSheet, renderModelView } from '../../media/models/model-sheet.ts';
 import { modelFormatOf, parseModelBytes } from '../../media/models/parse-model.ts';
+import type { ModelCamera } from '../../media/resources/model-view.ts';
 import { pause } from '../../persistence/pause.ts';
-import type { ModelStand } from './export-model-storyboard.ts';
 import type { StoryboardPlan } from './storyboard-plan.ts';
+
+/** How the model stands before the cameras. */
+export interface ModelStand {
+  readonly modelRotationDegrees: readonly number[];
+  readonly frontHeadingDegrees: number;
+  readonly referenceMode?: 'current-view';
+  readonly currentCamera?: ModelCamera;
+}
 
 export interface PhotographRequest {
   bytes: ArrayBuffer;

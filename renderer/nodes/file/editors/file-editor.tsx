@@ -1,15 +1,6 @@
-import { type ComponentType, lazy, type ReactNode, Suspense, useRef } from 'react';
-import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import { type ComponentType, lazy, Suspense, useRef } from 'react';
+import type { FileEditorProps } from './file-editor-props.ts';
 import './file-editor.css';
-
-export interface FileEditorProps {
-  node: CanvasNode;
-  name: string;
-  /** The card is selected, and the canvas open. */
-  canEdit: boolean;
-  /** Stands where the file can't be edited. */
-  fallback: ReactNode;
-}
 
 const JsonFileEditor = lazy(async () => ({
   default: (await import('./json-file-editor.tsx')).JsonFileEditor,

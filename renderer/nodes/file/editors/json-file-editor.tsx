@@ -9,7 +9,7 @@ import { isComposing } from '../../../ui/surfaces/surface-stack.ts';
 import { useNodeEditing } from '../../frame/use-node-editing.ts';
 import { useSettling } from '../../frame/use-settling.ts';
 import { DraftArea } from '../../text/draft-area.tsx';
-import type { FileEditorProps } from './file-editor.tsx';
+import type { FileEditorProps } from './file-editor-props.ts';
 import { TextFileNotice } from './text-file-notice.tsx';
 import { type TextFileSentences, useTextFile } from './use-text-file.ts';
 

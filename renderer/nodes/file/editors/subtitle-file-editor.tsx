@@ -23,7 +23,7 @@ import { Spinner } from '../../../ui/controls/spinner.tsx';
 import { isComposing } from '../../../ui/surfaces/surface-stack.ts';
 import { useNodeEditing } from '../../frame/use-node-editing.ts';
 import { useSettling } from '../../frame/use-settling.ts';
-import type { FileEditorProps } from './file-editor.tsx';
+import type { FileEditorProps } from './file-editor-props.ts';
 import { TextFileNotice } from './text-file-notice.tsx';
 import { type TextFileSentences, useTextFile } from './use-text-file.ts';
 
