@@ -5,7 +5,7 @@ import {
   allowedMotionResourceUrl,
   loadMotionSkillResources,
   motionRecipeSourceUrl,
-} from './motion-skill-resources.ts';
+} from './motion-styles.ts';
 
 const card = { id: 'pop', title: 'Pop', category: 'MG' };
 const style = (recipe: string) => ({ ...card, localStyle: { recipe: new File([recipe], 'recipe.md') } });

@@ -8,7 +8,7 @@ import {
   motionRecipeSourceUrl,
   readSkillFile,
   sendSkillRequestToAgent,
-} from './motion-skill-resources.ts';
+} from './motion-styles.ts';
 
 export interface MotionStyleHandoff {
   brief: string;

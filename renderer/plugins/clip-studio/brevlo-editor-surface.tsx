@@ -11,7 +11,7 @@ import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { Spinner } from '../../ui/controls/spinner.tsx';
 import { pluginEditorResource } from '../editing/editor-resource.ts';
-import type { PluginEditorProps } from '../editor-host/plugin-editor-views.ts';
+import type { PluginEditorProps } from '../editor-host/plugin-editor-props.ts';
 import { editorSurfaceHost } from '../page-plugins.ts';
 import { type BrevloEditor, createBrevloEditor } from './brevlo-editor.ts';
 import { CanvasMediaList } from './canvas-media-list.tsx';

@@ -8,7 +8,7 @@ import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { useAttempt } from '../../ui/controls/use-attempt.ts';
 import { commitPluginSurfaceState } from '../editing/commit-plugin-state.ts';
-import type { PluginEditorProps } from '../editor-host/plugin-editor-views.ts';
+import type { PluginEditorProps } from '../editor-host/plugin-editor-props.ts';
 import type { BrevloEditor } from './brevlo-editor.ts';
 
 const PLUGIN = 'clip-studio';

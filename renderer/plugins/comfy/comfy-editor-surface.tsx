@@ -12,7 +12,7 @@ import { Button } from '../../ui/controls/button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { pluginEditorResource } from '../editing/editor-resource.ts';
 import { createHalfWritten } from '../editing/half-written.ts';
-import type { PluginEditorProps } from '../editor-host/plugin-editor-views.ts';
+import type { PluginEditorProps } from '../editor-host/plugin-editor-props.ts';
 import { editorSurfaceHost } from '../page-plugins.ts';
 import {
   type ComfyEditor,

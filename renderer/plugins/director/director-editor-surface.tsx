@@ -6,7 +6,7 @@ import { registerPersistenceParticipant } from '../../persistence/persistence-re
 import { textDraftsOf } from '../../persistence/text-drafts.ts';
 import { pluginEditorResource } from '../editing/editor-resource.ts';
 import { createHalfWritten } from '../editing/half-written.ts';
-import type { PluginEditorProps } from '../editor-host/plugin-editor-views.ts';
+import type { PluginEditorProps } from '../editor-host/plugin-editor-props.ts';
 import { editorSurfaceHost } from '../page-plugins.ts';
 import { createDirectorEditor, type DirectorEditor } from './director-editor.ts';
 import { DirectorWorkspace } from './director-workspace.tsx';

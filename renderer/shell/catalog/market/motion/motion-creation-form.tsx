@@ -11,7 +11,7 @@ import {
   type MotionNode,
   type MotionStyleCard,
   sendSkillRequestToAgent,
-} from '../../../../agent/skills/motion-skill-resources.ts';
+} from '../../../../agent/skills/motion-styles.ts';
 import { useTranslate } from '../../../../i18n/language.tsx';
 import { Button } from '../../../../ui/controls/button.tsx';
 import { TextArea } from '../../../../ui/controls/field.tsx';

@@ -18,7 +18,7 @@ import {
   type MotionStyleCard,
   readSkillFile,
   sendSkillRequestToAgent,
-} from '../../../../agent/skills/motion-skill-resources.ts';
+} from '../../../../agent/skills/motion-styles.ts';
 import { presentSkill } from '../../../../agent/skills/skill-presentation.ts';
 import { getLocalBackend } from '../../../../backend/local-backend.ts';
 import { useTranslate } from '../../../../i18n/language.tsx';
