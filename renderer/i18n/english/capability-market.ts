@@ -5,7 +5,7 @@ export const CAPABILITY_MARKET_ENGLISH: Readonly<Record<string, string>> = {
   插件: 'Plug-ins',
   查看详情: 'Details',
   详情: 'Details',
-  内置: 'Of Fabrio',
+  内置: 'Built in',
   自添加: 'Added',
   写入: 'Writes',
   只读: 'Reads',
