@@ -104,7 +104,7 @@ export const CANVASES = {
     route: 'POST /api/canvas/history',
     scope: 'canvas',
     input: inProject(HISTORY_STEP),
-    answer: answers<(StoreWriteResult & { history: CanvasHistoryState }) | WriteRefusal>(),
+    answer: answers<(StoreWriteResult & { history: CanvasHistoryState; byAgent?: boolean }) | WriteRefusal>(),
     store: 'canvasHistoryStep',
   }),
   projectCloneNode: operation({

@@ -67,7 +67,8 @@ export interface CanvasHistoryCounts {
 }
 
 export type HistoryStepAnswer =
-  | (StoreWriteResult & { history: CanvasHistoryCounts })
+  /** Without `byAgent` it was a step of the user, or of a tool of his. */
+  | (StoreWriteResult & { history: CanvasHistoryCounts; byAgent?: boolean })
   | (WriteRefusal & {
       history?: CanvasHistoryCounts;
       conflict?: { nodeId: string; reason: string; count: number };
@@ -277,7 +278,7 @@ export function canvasHistoryStep(
         summary: `画布${action}`,
         payload: actionId && { actionId, nodeId: '$canvas' },
       },
-      detail: { history: canvasHistoryState(store) },
+      detail: { history: canvasHistoryState(store), ...(isOfAgent && { byAgent: true }) },
     };
   });
 }

@@ -11,6 +11,8 @@ import { changing } from '../method-rows.ts';
 import { type CanvasDifference, changesBetween, openCanvas, requireUnlocked } from './canvas-write.ts';
 
 const MAX_STEPS = 20;
+const otherWay = (action: 'undo' | 'redo') =>
+  `${action === 'undo' ? 'What was undone' : 'What was done again'} is the user's own work, not yours. If he didn't mean that, ${action === 'undo' ? 'redo' : 'undo'} it, and take back your own change by canvas.edit.`;
 const ENDS: readonly unknown[] = ['history_empty', 'history_step_of_user'];
 const ofUser = (answer: object) =>
   `this step would take away what the user or a tool has made or written (${listOf(objectOf(answer).removedNodeIds).join(', ')}): he can take it back himself, and a card goes by deleteNode of canvas.edit, which asks him`;
@@ -27,6 +29,7 @@ export const canvasHistory = changing({
     requireUnlocked(first.document);
     let last = { document: first.document, proof: {} };
     let taken = 0;
+    let ofOthers = 0;
     for (; taken < steps; taken += 1) {
       const answer = await onNewest(
         () => backend.projectOpen({ projectId, canvasId }),
@@ -38,6 +41,7 @@ export const canvasHistory = changing({
         const { document, revision: canonicalRevision, ledgerId } = answer;
         const proof = { canonicalRevision, ledgerId, historyRef: `project-ledger:${ledgerId}` };
         last = { document, proof };
+        if (!answer.byAgent) ofOthers += 1;
       } else if (!ENDS.includes(answer.error)) throw thrown(answer);
       else if (taken > 0) break;
       else if (answer.error !== 'history_empty')
@@ -49,6 +53,7 @@ export const canvasHistory = changing({
       projectId,
       ...last.proof,
       steps: taken,
+      ...(ofOthers > 0 && { ofUser: ofOthers, hint: otherWay(action) }),
       ...differenceOf(first.document, last.document),
     };
   },

@@ -146,6 +146,7 @@ test('a list of edits is one step back, and finds what it has just made', async 
   });
   const step = (params: JsonObject) => call(method('canvas.history'), params);
   const undone = await step({ action: 'undo' });
+  assert.equal(undone.ofUser, undefined);
   assert.partialDeepStrictEqual(undone, { removedNodeIds: ['B', 'x_1'], updatedNodeIds: [] });
   assert.deepEqual(
     (await document()).nodes.map(({ id }) => id),
@@ -181,7 +182,8 @@ test('an agent takes back no words of its user', async (context) => {
   await change('/nodes/0/data/text', 'Dear guests, we would like to invite you');
   await change('/nodes/1/position', { x: 700, y: 0 });
   const undo = () => call(method('canvas.history'), { action: 'undo' });
-  assert.deepEqual((await undo()).updatedNodeIds, ['b']);
+  // He may have asked for that, or not.
+  assert.partialDeepStrictEqual(await undo(), { updatedNodeIds: ['b'], ofUser: 1 });
   await assert.rejects(undo(), /\(a\)/);
   assert.match(String((await document()).nodes[0]!.data.text), /^Dear guests/);
 });
