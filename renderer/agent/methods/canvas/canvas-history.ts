@@ -11,8 +11,8 @@ import { changing } from '../method-rows.ts';
 import { type CanvasDifference, changesBetween, openCanvas, requireUnlocked } from './canvas-write.ts';
 
 const MAX_STEPS = 20;
-const otherWay = (action: 'undo' | 'redo') =>
-  `${action === 'undo' ? 'What was undone' : 'What was done again'} is the user's own work, not yours. If he didn't mean that, ${action === 'undo' ? 'redo' : 'undo'} it, and take back your own change by canvas.edit.`;
+const OTHER_WAY =
+  "What was undone is the user's own work, not yours. If he didn't mean that, redo it, and take back your own change by canvas.edit.";
 const ENDS: readonly unknown[] = ['history_empty', 'history_step_of_user'];
 const ofUser = (answer: object) =>
   `this step would take away what the user or a tool has made or written (${listOf(objectOf(answer).removedNodeIds).join(', ')}): he can take it back himself, and a card goes by deleteNode of canvas.edit, which asks him`;
@@ -53,7 +53,7 @@ export const canvasHistory = changing({
       projectId,
       ...last.proof,
       steps: taken,
-      ...(ofOthers > 0 && { ofUser: ofOthers, hint: otherWay(action) }),
+      ...(action === 'undo' && ofOthers > 0 && { ofUser: ofOthers, hint: OTHER_WAY }),
       ...differenceOf(first.document, last.document),
     };
   },
