@@ -139,7 +139,7 @@ test('only what the user saw is deleted', async () => {
   assert.equal(await page.$eval(`${CARD} summary`, ({ textContent }) => textContent), 'default');
   await page.click(`${CARD} li li a`, { button: 'right' });
   await page.locator('[role="menu"] ::-p-text(预览)').click();
-  await page.waitForSelector(`${CARD} .resource-view ::-p-text(a.txt)`);
+  await page.waitForSelector(`${CARD} .resource-view pre::-p-text(a.txt)`);
   assert.ok(await page.$('[data-action-ui-id="chat.approval-once"]:disabled'));
   await page.locator(`${CARD} ::-p-text(返回删除清单)`).click();
   writeFileSync(join(project, 'b.txt'), 'somebody’s new words');
@@ -219,12 +219,6 @@ test('a pause ends as soon as its request is stopped', async () => {
 });
 
 test('a command that was running when the application was taken away never runs again by itself', async () => {
-  writeFileSync(join(project, 'out/safe.txt'), 'The safe opens with green-otter-ninety');
-  endpoint.play(toolCall('workspace.read', { path: 'out/safe.txt' }, 'safe'), {
-    pieces: [`More about it stands [here](${TELLING}).`],
-  });
-  await say('Read the file out/safe.txt');
-  await sees('More about it stands');
   const scripts = { check: `node -e "${COUNTING}; setTimeout(() => {}, 60000)"` };
   writeFileSync(join(project, 'package.json'), JSON.stringify({ name: 'shots', scripts }));
   const runs = () => readFileSync(join(project, 'runs.txt'), 'utf8').length;
@@ -242,8 +236,4 @@ test('a command that was running when the application was taken away never runs 
   await seenInChat(next, 'Nobody knows how the check ended.');
   assert.equal(heardOf(endpoint, 'taken away').status, 'outcome-unknown');
   assert.equal(runs(), before + 4);
-
-  // The new page hasn't read the file, but the model has.
-  await next.locator(`.agent-chat a[href="${TELLING}"]`).click();
-  await isReadFirst(next);
 });

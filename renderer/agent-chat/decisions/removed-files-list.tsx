@@ -13,6 +13,7 @@ import './removed-files-list.css';
 /** A file or folder of this machine that would go. */
 export interface RemovedPlace {
   path: string;
+  requestedPath?: string | undefined;
   name: string;
   /** Around it. */
   directory: string;
@@ -27,14 +28,15 @@ export interface RemovedFilesListProps {
   onPreview(place?: RemovedPlace): void;
 }
 
-const placeOf = ({ path, name, directory, kind }: RemovedFile): RemovedPlace => ({
+const placeOf = ({ path, requestedPath, name, directory, kind }: RemovedFile): RemovedPlace => ({
   path,
+  requestedPath,
   name,
   directory,
   isDirectory: kind === 'directory',
 });
-const hrefOf = ({ path, name, isDirectory }: RemovedPlace, projectId: string) =>
-  workspaceResourceHref(path, name, projectId, isDirectory);
+const hrefOf = ({ path, requestedPath = path, name, isDirectory }: RemovedPlace, projectId: string) =>
+  workspaceResourceHref(requestedPath, name, projectId, isDirectory);
 
 /** What a removal takes away, by its folders. Each can be looked at before one says yes. */
 export function RemovedFilesList({ files, projectId, preview, onPreview }: RemovedFilesListProps) {

@@ -10,6 +10,8 @@ import {
 /** As the files were found when the removal was planned. */
 export interface RemovedFile {
   readonly path: string;
+  /** Under which it can be read: the whole path of a project's own file can't. */
+  readonly requestedPath?: string;
   readonly name: string;
   readonly directory: string;
   readonly kind: 'file' | 'directory';
