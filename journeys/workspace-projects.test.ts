@@ -296,3 +296,42 @@ test('buttons and keys move the view of the canvas', async () => {
   await until(isIn, 'the node');
   await page.close();
 });
+
+test('on a slow processor the outlines of the window are there first, and nothing in it moves while it starts', async () => {
+  const chat = () => localStorage.setItem('quillion.workspace.layout.v1', 'board-conversation');
+  // Its outlines are those of the last time.
+  await (await setup.open({ search: '?project=view', watch: chat })).close();
+  const page = await setup.open({ search: '?project=view', slowedBy: 4, watch: watchStart });
+  await page.waitForSelector('.native-canvas-active');
+  const { moved, outline, stage } = await page.evaluate(() => {
+    const { left, top } = document.querySelector('.workspace-stage')!.getBoundingClientRect();
+    return { ...(window as unknown as Start), stage: [left, top] };
+  });
+  assert.deepEqual(moved, []);
+  assert.deepEqual(outline, stage);
+  await page.close();
+});
+
+interface Start {
+  moved: string[];
+  /** Where the outline of the stage begins, before the application has drawn anything. */
+  outline: number[];
+}
+
+function watchStart(): void {
+  const start: Start = { moved: [], outline: [] };
+  Object.assign(window, start);
+  new PerformanceObserver((list) => {
+    for (const { sources } of list.getEntries() as (PerformanceEntry & { sources: { node: Node }[] })[]) {
+      for (const { node } of sources) start.moved.push(`${node?.nodeName} ${node?.textContent}`);
+    }
+  }).observe({ type: 'layout-shift', buffered: true });
+  const look = () => {
+    const root = document.querySelector('#root:empty');
+    if (!root) return;
+    const { left, top } = getComputedStyle(root, '::before');
+    (window as unknown as Start).outline = [left, top].map(Number.parseFloat);
+    requestAnimationFrame(look);
+  };
+  document.addEventListener('readystatechange', look, { once: true });
+}

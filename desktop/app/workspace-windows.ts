@@ -173,8 +173,8 @@ export function createDesktopWorkspaceWindows(
 }
 
 /**
- * Shows the window once it has painted, its page has a frame or its start is decided, and somebody wants to see it. The project
- * may still be read then.
+ * Shows the window once it has painted, its page has a frame, be it the outlines of the last time, or its start is decided, and
+ * somebody wants to see it. The project may still be read then.
  */
 function attachReveal(
   window: AppWindow,
@@ -236,7 +236,7 @@ function attachReveal(
 
 const FRAME_PROBE = `new Promise((resolve) => {
   const look = () => {
-    if (!document.querySelector('#root[data-app-frame-ready]')) return false;
+    if (!document.querySelector('#root[data-app-frame-ready], html[data-frame-remembered]')) return false;
     observer.disconnect();
     resolve();
     return true;

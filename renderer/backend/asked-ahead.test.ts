@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
-import { withAnswersAhead } from './asked-ahead.ts';
+import { askAhead } from './asked-ahead.ts';
 
 function openStore() {
   let revision = 1;
@@ -29,7 +29,7 @@ function openStore() {
 
 test('what was asked ahead is answered once, and asked anew afterwards', async () => {
   const { backend, asked, listeners } = openStore();
-  const ahead = withAnswersAhead(backend, 'film');
+  const { backend: ahead } = askAhead(backend, 'film');
   assert.deepEqual(asked, ['list', 'canvases', 'open']);
   await ahead.projectList();
   await ahead.projectOpen({ projectId: 'film' });
@@ -41,10 +41,10 @@ test('what was asked ahead is answered once, and asked anew afterwards', async (
 
 test('another project is read by itself, and what others change meanwhile is seen', async () => {
   const { backend, change } = openStore();
-  const elsewhere = withAnswersAhead(backend, 'film');
+  const { backend: elsewhere } = askAhead(backend, 'film');
   change();
   assert.equal((await elsewhere.projectOpen({ projectId: 'film' })).revision, 2);
-  const ahead = withAnswersAhead(backend, 'film');
+  const { backend: ahead } = askAhead(backend, 'film');
   change();
   assert.equal((await ahead.projectOpen({ projectId: 'other' })).revision, 3);
 });

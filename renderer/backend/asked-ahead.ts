@@ -5,8 +5,14 @@ import { withOperations } from './local-backend.ts';
 type Question = 'projectList' | 'projectCanvasList' | 'projectOpen';
 type Ask = (payload?: object) => Promise<unknown>;
 
-/** The same backend, which has these answers ready and gives each of them once. */
-export function withAnswersAhead(backend: LocalBackend, projectId: string): LocalBackend {
+export interface AnswersAhead {
+  /** The same backend, which has these answers ready and gives each of them once. */
+  backend: LocalBackend;
+  /** Settled once the names in the frame of the window are there, or can't be had. */
+  names: Promise<unknown>;
+}
+
+export function askAhead(backend: LocalBackend, projectId: string): AnswersAhead {
   const answers = new Map<string, Promise<unknown>>();
   const keyOf = (question: Question, payload?: object) => JSON.stringify([question, payload]);
   const askNow = (question: Question, payload?: object) => (backend[question] as Ask)(payload);
@@ -15,6 +21,7 @@ export function withAnswersAhead(backend: LocalBackend, projectId: string): Loca
     // Whoever takes it hears of its failure.
     answer.catch(() => {});
     answers.set(keyOf(question, payload), answer);
+    return answer;
   };
   const taking =
     (question: Question): Ask =>
@@ -32,12 +39,14 @@ export function withAnswersAhead(backend: LocalBackend, projectId: string): Loca
   };
   // Nobody else hears yet what others change.
   const unfollow = backend.onProjectChanged(() => answers.clear(), projectId);
-  ask('projectList');
-  ask('projectCanvasList', { projectId });
-  ask('projectOpen', { projectId });
-  return withOperations(backend, {
-    projectList: taking('projectList') as LocalBackend['projectList'],
-    projectCanvasList: taking('projectCanvasList') as LocalBackend['projectCanvasList'],
-    projectOpen: taking('projectOpen') as LocalBackend['projectOpen'],
-  });
+  const names = Promise.allSettled([ask('projectList'), ask('projectCanvasList', { projectId })]);
+  void ask('projectOpen', { projectId });
+  return {
+    names,
+    backend: withOperations(backend, {
+      projectList: taking('projectList') as LocalBackend['projectList'],
+      projectCanvasList: taking('projectCanvasList') as LocalBackend['projectCanvasList'],
+      projectOpen: taking('projectOpen') as LocalBackend['projectOpen'],
+    }),
+  };
 }

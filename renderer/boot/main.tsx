@@ -1,7 +1,7 @@
 import { createRoot } from 'react-dom/client';
-import { withAnswersAhead } from '../backend/asked-ahead.ts';
+import { type AnswersAhead, askAhead } from '../backend/asked-ahead.ts';
 import { isMobileRemoteLocation } from '../backend/bridge-session.ts';
-import { getLocalBackend, type LocalBackend } from '../backend/local-backend.ts';
+import { getLocalBackend } from '../backend/local-backend.ts';
 import { ensureLocalBackend } from '../backend/offered-backend.ts';
 import { registerNimbraPromptRewriter } from '../media-generation/nimbra/prompt-preparation.ts';
 import { firstProject } from '../shell/projects/last-project.ts';
@@ -30,11 +30,12 @@ async function bootRenderer(): Promise<void> {
       return;
     }
     // Its questions leave before the application takes the processor.
-    const [backend, { App }] = await Promise.all([prepareBackend(), import('../shell/app.tsx')]);
+    const [{ backend, names }, { App }] = await Promise.all([prepareBackend(), import('../shell/app.tsx')]);
     registerNimbraPromptRewriter(async (request) => {
       const { rewritePrompt } = await import('../generation/rewrite-prompt.ts');
       return rewritePrompt(request);
     });
+    await frameIsReady(names);
     void readVoices();
     root.render(
       <PageBoundary>
@@ -49,9 +50,18 @@ async function bootRenderer(): Promise<void> {
   }
 }
 
-async function prepareBackend(): Promise<LocalBackend> {
+async function prepareBackend(): Promise<AnswersAhead> {
   await ensureLocalBackend();
-  return withAnswersAhead(getLocalBackend(), firstProject(window));
+  return askAhead(getLocalBackend(), firstProject(window));
+}
+
+const FRAME_PATIENCE_MS = 2000;
+
+/** With its names and letters: what came later would push the rest of the frame about. */
+function frameIsReady(names: Promise<unknown>): Promise<unknown> {
+  const letters = ['400', '600'].map((weight) => document.fonts.load(`${weight} 13px "Noto Sans SC"`));
+  const late = new Promise((resolve) => setTimeout(resolve, FRAME_PATIENCE_MS));
+  return Promise.race([Promise.allSettled([names, ...letters]), late]);
 }
 
 /** Nobody writes before the page stands. */

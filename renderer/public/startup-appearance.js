@@ -18,5 +18,13 @@
   style.id = 'startup-appearance';
   const [background, color] = theme === 'dark' ? ['#101113', '#f2f2f3'] : ['#fafafa', '#000'];
   style.textContent = `html,body,#root{background:${background};color:${color}}`;
+  try {
+    // The outlines that the window had, as `remembered-frame.ts` keeps them.
+    const frame = localStorage.getItem('fabrio:frame:v1');
+    root.toggleAttribute('data-frame-remembered', frame !== null);
+    style.textContent += frame ?? '';
+  } catch {
+    // They come with the application.
+  }
   document.head.append(style);
 })();

@@ -19,6 +19,7 @@ import { showToast } from '../ui/notices/toasts.ts';
 import { createActionRunner } from './action-runner.ts';
 import { AppShell } from './app-shell.tsx';
 import { watchApplicationStartup, watchFrame } from './application-readiness.ts';
+import { keepFrame } from './layout/remembered-frame.ts';
 import { PhoneLayoutLink } from './phone/phone-layout-link.tsx';
 import { createProjectBackups } from './projects/project-backups.ts';
 import { isCancelled, projectFailure } from './projects/project-failure.ts';
@@ -34,6 +35,7 @@ export function App({ backend }: { backend: LocalBackend }) {
   useWorkspacePersistenceHandshake(loadConversations);
   useEffect(() => stop, [stop]);
   useEffect(watchApplicationStartup, []);
+  useEffect(keepFrame, []);
   useEffect(() => watchFrame(application.workspace), [application.workspace]);
   useEffect(() => (isHosted() ? undefined : guardUnsavedWork(window)), []);
   return (
