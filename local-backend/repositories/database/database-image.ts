@@ -54,7 +54,7 @@ export function persist(store: ProjectStore): void {
   }
   const hasSnapshot = image.db.get('SELECT 1 FROM snapshots WHERE id = 1') !== undefined;
   const bytes = image.db.serialize();
-  withDatabase(bytes, (db) => {
+  image.db.examine(bytes, (db) => {
     verifyStructure(db, projectId);
     const column = hasSnapshot && activeColumn(db);
     // A canvas that this store didn't write is no matter of this save, which may be one of another canvas.

@@ -11,6 +11,7 @@ export class ProjectDatabase {
   readonly #changes = new Map<string, number>();
   /** As long as nothing was written since: a save's image is what the next write falls back to. */
   #image: Uint8Array | undefined;
+  #beside: ProjectDatabase | undefined;
   /** Where the bodies lie that rows only refer to; for code that is given nothing but the database. */
   payloadFiles: PayloadFiles | undefined;
 
@@ -24,16 +25,39 @@ export class ProjectDatabase {
     this.#db = new sqlite.DatabaseSync(':memory:');
     try {
       this.#db.exec('PRAGMA trusted_schema = OFF');
-      if (bytes) {
-        this.#db.deserialize(withoutWriteAheadLog(bytes));
-        removeForeignParts(this.#db);
-        refuseCalculated(this.#db);
-      }
+      if (bytes) this.#load(bytes);
       this.#db.exec('PRAGMA foreign_keys = ON');
     } catch (error) {
       this.#db.close();
       throw error;
     }
+  }
+
+  #load(bytes: Uint8Array): void {
+    this.#statements.clear();
+    this.#db.deserialize(withoutWriteAheadLog(bytes));
+    removeForeignParts(this.#db);
+    refuseCalculated(this.#db);
+  }
+
+  /**
+   * Looks at an image without taking it over. The database in which it does so is kept for the next one: fresh memory costs far
+   * more than the look itself.
+   */
+  examine<T>(bytes: Uint8Array, look: (db: ProjectDatabase) => T): T {
+    this.#beside ??= new ProjectDatabase();
+    try {
+      this.#beside.#load(bytes);
+      return look(this.#beside);
+    } catch (error) {
+      this.#closeBeside();
+      throw error;
+    }
+  }
+
+  #closeBeside(): void {
+    this.#beside?.close();
+    this.#beside = undefined;
   }
 
   #statement(sql: string): StatementSync {
@@ -110,11 +134,12 @@ export class ProjectDatabase {
   /** For a database that may rest long: its image is as large as itself. The next one is made when it is needed. */
   forgetImage(): void {
     this.#image = undefined;
+    this.#closeBeside();
   }
 
   close(): void {
     this.#statements.clear();
-    this.#image = undefined;
+    this.forgetImage();
     this.#db.close();
   }
 }
