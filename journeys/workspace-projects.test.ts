@@ -305,12 +305,17 @@ test('on a slow processor the outlines of the window are there first, and nothin
   await page.waitForSelector('.native-canvas-active');
   const { moved, outline, stage } = await page.evaluate(() => {
     const { left, top } = document.querySelector('.workspace-stage')!.getBoundingClientRect();
-    return { ...(window as unknown as Start), stage: [left, top] };
+    const { moved, outline } = window as unknown as Start;
+    return { moved, outline, stage: [left, top] };
   });
   assert.deepEqual(moved, []);
   assert.deepEqual(outline, stage);
   await page.close();
 });
+
+interface LayoutShift extends PerformanceEntry {
+  sources: { node: Node | null; previousRect: DOMRect; currentRect: DOMRect }[];
+}
 
 interface Start {
   moved: string[];
@@ -322,8 +327,10 @@ function watchStart(): void {
   const start: Start = { moved: [], outline: [] };
   Object.assign(window, start);
   new PerformanceObserver((list) => {
-    for (const { sources } of list.getEntries() as (PerformanceEntry & { sources: { node: Node }[] })[]) {
-      for (const { node } of sources) start.moved.push(`${node?.nodeName} ${node?.textContent}`);
+    for (const { sources } of list.getEntries() as LayoutShift[]) {
+      for (const { node, previousRect: from, currentRect: to } of sources) {
+        start.moved.push(`${node?.textContent}: ${from.x} ${from.y} to ${to.x} ${to.y}`);
+      }
     }
   }).observe({ type: 'layout-shift', buffered: true });
   const look = () => {

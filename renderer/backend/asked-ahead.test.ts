@@ -5,24 +5,24 @@ import { askAhead } from './asked-ahead.ts';
 
 function openStore() {
   let revision = 1;
-  const listeners = new Set<() => void>();
+  const listeners = new Set<(news: { revision: number }) => void>();
   const asked: string[] = [];
   const answering = (name: string) => async () => {
     asked.push(name);
-    return { revision };
+    return { projectId: 'film', revision };
   };
   const backend = {
     projectList: answering('list'),
     projectCanvasList: answering('canvases'),
     projectOpen: answering('open'),
-    onProjectChanged(listener: () => void) {
+    onProjectChanged(listener: (news: { revision: number }) => void) {
       listeners.add(listener);
       return () => listeners.delete(listener);
     },
   } as unknown as LocalBackend;
   const change = () => {
     revision += 1;
-    for (const tell of listeners) tell();
+    for (const tell of listeners) tell({ revision });
   };
   return { backend, asked, listeners, change };
 }

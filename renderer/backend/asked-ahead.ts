@@ -1,5 +1,6 @@
 // What the first screen shows, asked for while its script is still on the way.
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import type { ProjectSnapshot } from '../../config/contracts/project-answers.ts';
 import { withOperations } from './local-backend.ts';
 
 type Question = 'projectList' | 'projectCanvasList' | 'projectOpen';
@@ -23,30 +24,39 @@ export function askAhead(backend: LocalBackend, projectId: string): AnswersAhead
     answers.set(keyOf(question, payload), answer);
     return answer;
   };
-  const taking =
-    (question: Question): Ask =>
-    (payload) => {
-      const key = keyOf(question, payload);
-      const answer = answers.get(key);
-      answers.delete(key);
-      // Whoever opens the project follows it by himself.
-      if (question === 'projectOpen') forget();
-      return answer ?? askNow(question, payload);
-    };
-  const forget = () => {
-    answers.clear();
-    unfollow();
+  const take = (question: Question, payload?: object) => {
+    const key = keyOf(question, payload);
+    const answer = answers.get(key) ?? askNow(question, payload);
+    answers.delete(key);
+    return answer;
   };
-  // Nobody else hears yet what others change.
-  const unfollow = backend.onProjectChanged(() => answers.clear(), projectId);
+  // Nobody else hears yet what others change. The news of earlier changes come as well.
+  let newest = 0;
+  const unfollow = backend.onProjectChanged(({ revision = 0 }) => {
+    newest = Math.max(newest, revision);
+  }, projectId);
+  const takeProject = async (payload: object) => {
+    try {
+      const snapshot = (await take('projectOpen', payload)) as ProjectSnapshot;
+      return snapshot.projectId === projectId && snapshot.revision < newest
+        ? await backend.projectOpen(payload as { projectId: string })
+        : snapshot;
+    } finally {
+      // Whoever opens the project follows it by himself.
+      unfollow();
+      newest = 0;
+      answers.clear();
+    }
+  };
   const names = Promise.allSettled([ask('projectList'), ask('projectCanvasList', { projectId })]);
   void ask('projectOpen', { projectId });
   return {
     names,
     backend: withOperations(backend, {
-      projectList: taking('projectList') as LocalBackend['projectList'],
-      projectCanvasList: taking('projectCanvasList') as LocalBackend['projectCanvasList'],
-      projectOpen: taking('projectOpen') as LocalBackend['projectOpen'],
+      projectList: (() => take('projectList')) as LocalBackend['projectList'],
+      projectCanvasList: ((payload) =>
+        take('projectCanvasList', payload)) as LocalBackend['projectCanvasList'],
+      projectOpen: takeProject,
     }),
   };
 }
