@@ -31,7 +31,13 @@ export function StorageMove({ plan }: { plan: StoragePlan }) {
   }
 
   const { offers, selectModelDirectory: choose } = backend();
-  if (!offers(plan.schedule)) return <p className="settings-hint">{t(texts.unsupported)}</p>;
+  if (!offers(plan.schedule)) {
+    return (
+      <SettingsRow label={texts.label} description={texts.unsupported}>
+        {null}
+      </SettingsRow>
+    );
+  }
   return (
     <>
       <SettingsRow label={texts.label} description={texts.description}>
