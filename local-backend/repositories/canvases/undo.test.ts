@@ -94,6 +94,8 @@ function setUp(context: TestContext, nodes = [textNode('a'), textNode('b'), empt
     import: (id) => bringIn(id, {}),
     /** As a person does who drops a file. */
     drop: (id) => bringIn(id, {}, true),
+    /** As an agent does who was asked for it. */
+    bring: (id) => bringIn(id, { byAgent: true }),
     begin: () => note({ status: 'generating', progress: 10 }),
     result: () => {
       bringIn('shot', { sourceNodeId: 'shot', replaceEmptyNode: true });
@@ -134,6 +136,7 @@ const CASES: [happens: string, shown: string][] = [
   ['move a, drop p, undo', `a1 b ${IDLE}`],
   ['move a, import p, drop q, undo, undo', `a b ${IDLE} p`],
   ['drop p, undo, redo', `a b ${IDLE} p`],
+  ['move a, bring p, undo', `a1 b ${IDLE}`],
   // A generation is one step, whatever its card has noted on the way.
   ['move a, begin, result, undo', `a1 b ${IDLE}`],
   ['move a, begin, result, undo, undo', `a b ${IDLE}`],
