@@ -27,6 +27,7 @@ import { dataNamesOf, dataOf } from '../../../../config/contracts/node-data/node
 import { customNodeRegistry } from '../../../canvas-engine/custom-nodes/custom-node-registry.ts';
 import { customNodeSnapshotFields } from '../../../canvas-engine/custom-nodes/custom-node-snapshot.ts';
 import { newNodeGeometry, newNodeId } from '../../../canvas-engine/edits/node-factory.ts';
+import { placeOfShot } from './shot-place.ts';
 
 type NodesById = ReadonlyMap<string, CanvasNode>;
 
@@ -55,7 +56,9 @@ export function withPlace(
   if (!isObject(given) || !isText(given.type) || given.position !== undefined) return given;
   const data = { ...objectOf(given.data), ...(isText(given.text) && newCardWords(given.type, given.text)) };
   const { size = { width: 0, height: 0 } } = newNodeGeometry(given.type, { x: 0, y: 0 }, data);
-  const position = related ? placeDerived(document, related, size) : besideAllNodes(document, size);
+  const position =
+    (given.type === 'clip' && placeOfShot(document, related, size)) ||
+    (related ? placeDerived(document, related, size) : besideAllNodes(document, size));
   return { ...given, position };
 }
 

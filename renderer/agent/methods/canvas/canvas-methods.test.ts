@@ -222,6 +222,20 @@ test('a shot that an agent makes longer moves those after it, and a new one come
   assert.equal(shots[0]?.durationSeconds, 8, 'what the next film is ordered with');
 });
 
+test('shots that an agent adds are read in rows', async (context) => {
+  const { call, document } = await openTestCanvas(context, canvas(textNode('story')));
+  const shot = { op: 'addNode', node: { type: 'clip', text: 'Dawn' }, sourceNodeIds: ['story'] };
+  await call(edit, { operations: [shot, shot, shot, shot, { op: 'addNode', node: { type: 'clip' } }] });
+  const places = (await document()).nodes.slice(1).map(({ position }) => position);
+  const [first, , third, fourth, fifth] = places;
+  assert.deepEqual(
+    places.map(({ y }) => y === first?.y),
+    [true, true, true, false, false],
+  );
+  assert.deepEqual([fourth?.x, fifth?.y], [first?.x, fourth?.y]);
+  assert.ok(third!.x > first!.x && fifth!.x > fourth!.x);
+});
+
 test('a colour or a duration counts wherever it is written, and a colour that no group has is refused', async (context) => {
   const { call, document } = await openTestCanvas(context, canvas(textNode('a')));
   const operations = [

@@ -65,6 +65,8 @@ export function planCanvasOperations(
 ): CanvasOperationPlan {
   const nodes = new Map<string, CanvasNode>(nodesById(document));
   const renamed = new Map<string, string>();
+  /** With those that are to come, for what looks for its place beside its like. */
+  const edges = [...document.edges];
   const errors: string[] = [];
   const { operations: resolved, errors: unresolved } = resolveOperationReferences(
     flattened(given).map((each) => withPlainNodeId(plainOperation(each), nodes, renamed, errors)),
@@ -72,9 +74,13 @@ export function planCanvasOperations(
   const operations = resolved.map((given): CanvasOperation => {
     const operation = withNewNames(given, renamed);
     if (operation.op === 'addNode') {
-      const now = { ...document, nodes: [...nodes.values()] };
-      const node = wholeNode(withPlace(operation.node, now, relatedCard(operation, resolved, nodes)));
-      if (isObject(node) && isText(node.id)) nodes.set(node.id, node as unknown as CanvasNode);
+      const now = { ...document, nodes: [...nodes.values()], edges };
+      const related = relatedCard(operation, resolved, nodes);
+      const node = wholeNode(withPlace(operation.node, now, related));
+      if (isObject(node) && isText(node.id)) {
+        nodes.set(node.id, node as unknown as CanvasNode);
+        if (related) edges.push({ id: node.id, sourceNodeId: related.id, targetNodeId: node.id });
+      }
       return { ...operation, node };
     }
     return operation.op === 'addEdge' ? { ...operation, edge: wholeEdge(operation.edge, nodes) } : operation;
