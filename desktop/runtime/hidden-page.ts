@@ -3,7 +3,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { type BrowserSession, createBrowserPipe } from './browser-pipe.ts';
-import { installedBrowser } from './installed-browser.mjs';
+import { installedBrowser, installedEngine } from './installed-browser.mjs';
 
 export interface HiddenPageOptions {
   width: number;
@@ -33,14 +33,15 @@ export interface HiddenPage {
 
 export class HiddenPageLeft extends Error {}
 
-/** Through these a page could reach others past every policy. */
-const WITHOUT_PEERS = `for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection', 'WebTransport']) delete globalThis[name];`;
+/** Through these a page could reach others past every policy. Nor does it open windows: the engine alone would let it. */
+const WITHOUT_PEERS = `for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection', 'WebTransport']) delete globalThis[name];
+globalThis.open = () => null;`;
 const ABOUT_BLANK = 'about:blank';
 
 export async function openHiddenPage(options: HiddenPageOptions): Promise<HiddenPage> {
   const { folder, signal, width, height } = options;
   signal.throwIfAborted();
-  const child = spawn(installedBrowser()!, browserArguments(folder), {
+  const child = spawn(installedEngine() ?? installedBrowser()!, browserArguments(folder), {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     windowsHide: true,
     detached: process.platform !== 'win32',

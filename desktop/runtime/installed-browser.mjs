@@ -59,3 +59,14 @@ export function installedBrowser() {
         : [];
   return places.find(runnable) ?? (NAMES.map(programOnPath).find(Boolean) || null);
 }
+
+const ENGINE = '/usr/lib/chromium/chromium-headless-shell';
+
+/**
+ * For pages that nobody sees: the engine of Chromium without what stands around its pages, where it is installed. They open with a
+ * third of the work. The command of its name on the path starts it in a process of its own, which would outlive one that is killed.
+ * @returns {string | null}
+ */
+export function installedEngine() {
+  return !process.env.FABRIO_BROWSER && runnable(ENGINE) ? ENGINE : null;
+}
