@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { finding } from '../../config/contracts/failure.ts';
+import { nextFreeName } from '../../config/contracts/values/free-name.ts';
 import { SAVE_FAILURE_EVENT, SAVE_RECEIPT_EVENT } from '../model/saving/save-notices.ts';
 import { resolveResponsiveLayout } from './layout/responsive-layout.ts';
 import { createKeyedLoader } from './projects/keyed-loader.ts';
-import { newCanvasId, newProjectId, nextCanvasName, nextFreeName } from './projects/project-names.ts';
+import { newCanvasId, newProjectId, nextCanvasName } from './projects/project-names.ts';
 import { nextProjectIndex } from './projects/project-switcher-keys.ts';
 import { createNavigationStorage } from './sidebar/sidebar-width.ts';
 import { closeResourceTab, openResourceTab, type ResourceTabs } from './stage/resource-tabs.ts';

@@ -19,6 +19,7 @@ test('names that Fabrio gives are translated, and those that people give are not
     ['fox.mp4 尾帧', 'image', 'fox.mp4 <尾帧>'],
     ['成片.mp4', 'video', '<成片>.mp4'],
     ['成片 (English).mp4', 'video', '<成片> (English).mp4'],
+    ['成片 2.mp4', 'video', '<成片> 2.mp4'],
     ['导演台.jpg', 'image', '<导演台>.jpg'],
     ['音频 · 识别文本', 'text', '<音频> · <识别文本>'],
     ['旁白', 'audio', '<旁白>'],

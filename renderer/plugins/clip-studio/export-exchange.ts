@@ -1,5 +1,6 @@
 // Makes what the clip editor exports, and puts it on the canvas beside the editor's card. Its user goes on cutting meanwhile, or
 // closes the editor.
+
 import { placeDerived } from '../../../config/canvas-model/geometry/node-placement.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { clipEditorState } from '../../../config/canvas-model/story/clip-editor-state.ts';
@@ -11,11 +12,12 @@ import type { ClipExportResult, ClipRenderedReceipt } from '../../../config/cont
 import { messageFor } from '../../../config/contracts/messages/message-for.ts';
 import type { Language } from '../../../config/contracts/messages/message-table.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type {
   BrevloEditorMessage,
   HostMessageBody,
 } from '../../../config/contracts/plugins/clip-editor-messages.ts';
-import { filmName } from '../../../config/contracts/plugins/clip-project/film-name.ts';
+import { filmFileName } from '../../../config/contracts/plugins/clip-project/film-name.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { translateHere } from '../../i18n/translate.ts';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
@@ -173,12 +175,13 @@ async function exportBrevloTimeline(
   signal.throwIfAborted();
   const { outputPath, sha256, size, probe } = made;
   const renderMode = 'renderMode' in made ? made.renderMode : 'project-interchange';
+  const titles = canvas.getDocument().nodes.map((card) => dataOf(card).title);
   const placed = {
     assetId: `asset:export:${randomUUID()}`,
     nodeId: `export_${randomUUID()}`,
     kind: KINDS[format] ?? ('file' as const),
     sourcePath: outputPath,
-    label: `${filmName(clipEditorState(node) ?? {})}${/\.\w+$/.exec(outputPath)?.[0] ?? ''}`,
+    label: filmFileName(clipEditorState(node) ?? {}, /\.\w+$/.exec(outputPath)?.[0] ?? '', titles),
     sourceNodeId: nodeId,
     position: placeDerived(canvas.getDocument(), node),
     metadata: { exportFormat: format, sha256, renderMode, probe, duration: probe.duration },

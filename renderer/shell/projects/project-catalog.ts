@@ -6,12 +6,13 @@ import { type Failure, failureOf, renamed, thrown } from '../../../config/contra
 import { UNGROUPED_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectArchiveAnswer, ProjectSummary } from '../../../config/contracts/project-answers.ts';
+import { nextFreeName } from '../../../config/contracts/values/free-name.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
 import { UNTITLED_PROJECT } from '../../model/project/project-title.ts';
 import { withExitGuard } from '../../persistence/persistence-registry.ts';
 import { isEmptyProject } from './empty-project.ts';
-import { newProjectId, nextFreeName, titleFromPrompt } from './project-names.ts';
+import { newProjectId, titleFromPrompt } from './project-names.ts';
 import type { ActiveProject } from './project-switch.ts';
 
 export type ProjectCatalogState = 'loading' | 'ready' | 'error';

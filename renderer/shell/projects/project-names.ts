@@ -4,14 +4,6 @@ import type { Translate } from '../../i18n/translate.ts';
 const MAX_TITLE_LENGTH = 40;
 const MAX_SLUG_LENGTH = 32;
 
-/** The base name, or the base name with the first free number from 2 on. */
-export function nextFreeName(base: string, taken: Iterable<string | undefined>): string {
-  const names = new Set(taken);
-  let name = base;
-  for (let number = 2; names.has(name); number += 1) name = `${base} ${number}`;
-  return name;
-}
-
 /** Unnamed canvases are stored as the store names a project's first one, and shown in the user's language. */
 export function nextCanvasName(taken: Iterable<string>): string {
   const names = new Set(taken);

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { filmName } from './film-name.ts';
+import { filmFileName, filmName } from './film-name.ts';
 
 const said = (...lines: string[]) => lines.map((subtitle, index) => ({ startTime: index * 3, subtitle }));
 
@@ -33,4 +33,10 @@ test('what is cut of one recording alone keeps its name', () => {
   const [first, later] = [{ title: 'Grandma.mp3' }, { title: 'Grandma.mp3', startTime: 3 }];
   assert.equal(filmName({ tracks: { a1: [first, later], t1: said('Hello') } }), 'Grandma');
   assert.equal(filmName({ tracks: { v1: [{ title: 'sea.mp4' }], a1: [first] } }), '成片');
+});
+
+test('a film that is made anew is told from the one before', () => {
+  const titles = ['成片.mp4', '成片 2.mp4', '成片.wav', undefined];
+  assert.equal(filmFileName({}, '.mp4', titles), '成片 3.mp4');
+  assert.equal(filmFileName({}, '.wav', ['成片.mp4']), '成片.wav');
 });

@@ -1,8 +1,16 @@
 // What a film is called that is made of a timeline.
 import { isNonBlank, isObject, type JsonObject, listOf, objectOf, textOf } from '../../json-values.ts';
+import { nextFreeName } from '../../values/free-name.ts';
 import { writtenLanguage } from '../../values/written-language.ts';
 import { shownVersions } from './caption-versions.ts';
 import { defaultClipState } from './clip-timeline.ts';
+
+/** That of its file, which tells it from those that were made before. */
+export function filmFileName(timeline: JsonObject, extension: string, titles: readonly unknown[]): string {
+  const taken = titles.map((title) => textOf(title)).filter((title) => title.endsWith(extension));
+  const names = taken.map((title) => title.slice(0, title.length - extension.length));
+  return nextFreeName(filmName(timeline), names) + extension;
+}
 
 /**
  * As its user has called it, if he has, or else as the one film or recording that it is cut of. One with subtitles in several

@@ -16,13 +16,14 @@ import {
   textOf,
 } from '../../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../../config/contracts/media/clip-caption-presentation.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { isOvertaken, onNewest } from '../../../../config/contracts/on-newest.ts';
 import {
   type DezuDezuruTimeline,
   defaultClipState,
 } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { exportDimensions, sizesIn } from '../../../../config/contracts/plugins/clip-project/export-size.ts';
-import { filmName } from '../../../../config/contracts/plugins/clip-project/film-name.ts';
+import { filmFileName } from '../../../../config/contracts/plugins/clip-project/film-name.ts';
 import { workingCopy } from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
 import type { TimelineExport } from '../../../../config/contracts/plugins/clip-studio-methods.ts';
 import { within } from '../../../../config/contracts/values/number-grid.ts';
@@ -69,7 +70,8 @@ export async function exportClipTimeline(params: TimelineExport, call: MethodCal
   const size = picture && { width: picture.width, height: picture.height };
   const probe: JsonObject = { ...size, ...made.probe };
   const { provenance, ...told } = exportAssetMetadata(format, sha256, 'ffmpeg', probe);
-  const label = `${filmName(timeline)}.${format}`;
+  const titles = document.nodes.map((card) => dataOf(card).title);
+  const label = filmFileName(timeline, `.${format}`, titles);
   const kind = format === 'mp4' ? 'video' : 'audio';
   const film = {
     kind: kind as 'video' | 'audio',
