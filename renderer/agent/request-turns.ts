@@ -68,7 +68,7 @@ export function createRequestTurns(host: Host) {
     const tools = toolsFor({
       userText: text,
       earlierText: earlier.at(-1),
-      cards: cardsInSight(place.nodes(), selected),
+      cards: cardsInSight(place.nodes(), selected, said.providerPrompt),
       provider: chosen.provider,
     });
     return {

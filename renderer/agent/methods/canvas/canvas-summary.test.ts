@@ -4,7 +4,7 @@ import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts
 import { defaultClipState } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { canvas, textNode } from '../../../../local-backend/repositories/database/test-project.ts';
 import { testBackend } from '../../../backend/test-backend.ts';
-import { canvasNote } from './canvas-summary.ts';
+import { canvasNote, cardsInSight } from './canvas-summary.ts';
 
 test('a model knows what the shots of a story show, and which of the films is meant', async () => {
   const clips = ['Fox', 'Owl'].map((title, at) => ({ id: title, title, startTime: at * 4, duration: 4 }));
@@ -24,4 +24,10 @@ test('a model knows what the shots of a story show, and which of the films is me
   ]) {
     assert.ok(note.includes(told), `${told} in ${note}`);
   }
+});
+
+test('what a message brings along gets its tools before what lies on the canvas', () => {
+  const reference = JSON.stringify({ kind: 'project-file', label: 'trip.txt', mediaType: 'file' });
+  const { chosen, others } = cardsInSight([textNode('a')], ['a'], `What is missing?\n\n${reference}`);
+  assert.deepEqual([chosen, others], [['file', 'text'], []]);
 });
