@@ -1,6 +1,7 @@
 // Takes the picture of the README from the running application: a film in the making, on a canvas.
 // `node scripts/make-readme-picture.ts`
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import type { CanvasDocument, CanvasNode } from '../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { openBrowserSetup } from '../journeys/browser-setup.ts';
@@ -109,7 +110,12 @@ try {
   await page.waitForSelector(`${action('canvas.image-node.tool-erase')}:enabled`);
   await page.evaluate(() => document.fonts.ready);
   await page.mouse.move(0, 0);
-  await page.waitForNetworkIdle({ idleTime: 1000 });
+  // Not until the network is idle: it never is while a film could be played on.
+  await page.waitForFunction(() => {
+    const pictures = [...document.querySelectorAll('img')].every(({ complete }) => complete);
+    return pictures && [...document.querySelectorAll('video')].every(({ readyState }) => readyState > 1);
+  });
+  await setTimeout(1000);
   await page.screenshot({ path: FILE as `${string}.webp`, type: 'webp', quality: 80 });
 } finally {
   await setup.close();
