@@ -199,7 +199,7 @@ function corrected(clip: CanvasNode, shot: Shot, times: Stored<NodeData>): Canva
     ...(before !== shot.text && { shotText: shot.text }),
     shotSeconds: scriptedSeconds(shot),
     ...(data.prompt === before && shot.text && { prompt: shot.text }),
-    ...(!isOwnTitle && { clipTitle: titleOf(shot) }),
+    ...(!isOwnTitle && { clipTitle: titleOfShot(shot) }),
   };
   const isChanged = Object.entries(change).some(([name, value]) => clip.data[name as never] !== value);
   return isChanged ? withData(clip, change) : clip;
@@ -260,7 +260,7 @@ function freePlaces(
   };
 }
 
-const titleOf = ({ index, text }: Shot): string =>
+export const titleOfShot = ({ index, text }: Pick<Shot, 'index' | 'text'>): string =>
   `镜头 ${index}: ${firstWords(text.split('\n', 1)[0]!) || '时序分段'}`;
 
 /** No word is cut in two; the letters of Chinese stand alone. */
@@ -286,7 +286,7 @@ function clipOf(
     zIndex: 2,
     data: {
       ...times,
-      clipTitle: titleOf(shot),
+      clipTitle: titleOfShot(shot),
       extensionMode: times.clipIndex === 1 ? 't2v_base' : 'continuation',
       cameraMotion: '智能运镜 (Smooth Pan)',
       prompt: text || `[${times.startTime}s - ${times.endTime}s] Cinematic scene progression.`,

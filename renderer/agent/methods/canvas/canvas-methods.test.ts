@@ -220,6 +220,7 @@ test('a shot that an agent makes longer moves those after it, and a new one come
     ],
   );
   assert.equal(shots[0]?.durationSeconds, 8, 'what the next film is ordered with');
+  assert.equal(shots[2]?.clipTitle, '镜头 2: The light goes out.');
 });
 
 test('shots that an agent adds are read in rows', async (context) => {

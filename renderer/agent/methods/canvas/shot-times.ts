@@ -1,5 +1,6 @@
 // When the shots of a story begin and end, where an agent has changed or added some: as if its user had done it on the timeline.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
+import { titleOfShot } from '../../../../config/canvas-model/story/shot-script.ts';
 import {
   authoritativeShots,
   buildStoryTimelineProjection,
@@ -40,7 +41,10 @@ function atTheEnd(document: CanvasDocument, node: CanvasNode, seconds = SECONDS)
   const startTime = Math.max(0, ...shots.map(({ endSec }) => endSec));
   const clipIndex = Math.max(0, ...others.nodes.map((each) => dataOf(each).clipIndex ?? 0)) + 1;
   const times = { startTime, endTime: startTime + seconds, duration: seconds, durationSeconds: seconds };
-  return withData(node, { clipIndex, ...times });
+  const { title, clipTitle, prompt = '' } = dataOf(node);
+  const isNamed = Boolean(title || clipTitle);
+  const name = isNamed ? {} : { clipTitle: titleOfShot({ index: clipIndex, text: prompt }) };
+  return withData(node, { clipIndex, ...times, ...name });
 }
 
 /** What comes later moves along, so the shot first has its old length again. */
