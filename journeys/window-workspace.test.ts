@@ -167,6 +167,17 @@ test('a browser that dies while it opens a window leaves no other one in its pla
   await until(() => processesOf(profile).length === 0, 'the end of all its processes');
 });
 
+test('a browser waits for the one before it to leave its profile, also when that one answers nobody', async () => {
+  const met = join(setup.folder, 'met');
+  const script = `#!/bin/sh\n[ -e '${met}' ] || { : > '${met}'; exit 21; }\nexec '${installedBrowser()}' "$@"\n`;
+  const executable = setup.file('browser', script);
+  chmodSync(executable, 0o755);
+  const profile = join(setup.folder, 'left-late');
+  const browser = await startBrowser({ executable, profile, name: 'Fabrio', gpu: true });
+  await browser.openWindow();
+  await browser.stop();
+});
+
 test('the first window opens also when the browser that had one ready for it is gone', async () => {
   const { runtime } = setup;
   environment.FABRIO_RENDERER_URL = page;

@@ -54,6 +54,8 @@ const OPEN_TIMEOUT_MS = 20_000;
 const STOP_GRACE_MS = 3000;
 /** How long a browser that an ended host left behind may still hold the profile. */
 const PROFILE_WAIT_MS = 8000;
+/** Chromium's own code for it, where that browser answers nobody any more. */
+const PROFILE_IN_USE = 21;
 
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   // Without a session there is nobody to ask, and nothing to load for it.
@@ -75,7 +77,8 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       return browser;
     }
     // It handed over to another browser on this profile, which is about to end, and left without an error.
-    if (first.exitCode !== 0 || Date.now() > deadline) {
+    const hasMetAnother = first.exitCode === 0 || first.exitCode === PROFILE_IN_USE;
+    if (!hasMetAnother || Date.now() > deadline) {
       const display = process.env.DISPLAY ? `, on display ${process.env.DISPLAY}` : '';
       throw new Error(
         `The browser ended at once (${first.signal ?? first.exitCode}): ${options.executable}${display}`,
