@@ -30,7 +30,11 @@ export const WEB_PAGE_NODE_INFO = Object.freeze({
 });
 
 const registered = new Map<string, NodeCatalogEntry>();
-const LABELS = new Map(NODE_CATALOG.map(({ id, label }) => [id, label]));
+const LABELS = new Map([
+  ...NODE_CATALOG.map(({ id, label }) => [id, label] as const),
+  // Shots come from scripts, not from the menu.
+  ['clip', '视频片段'],
+]);
 
 export function listNodeCatalogEntries(): NodeCatalogEntry[] {
   const builtIn = new Set(NODE_CATALOG.map(ownerAndType));

@@ -223,6 +223,16 @@ test('a shot that an agent makes longer moves those after it, and a new one come
   assert.equal(shots[2]?.clipTitle, '镜头 2: The light goes out.');
 });
 
+test('a story begins with its first shot, whatever films lie beside it', async (context) => {
+  const film = { status: 'idle', slots: [], currentSlotIndex: 0, duration: 7 };
+  const { call, document } = await openTestCanvas(
+    context,
+    canvas(card('sea', { type: 'video', data: film })),
+  );
+  await call(edit, { operations: [{ op: 'addNode', node: { type: 'clip', text: 'Dawn' } }] });
+  assert.equal(dataOf((await document()).nodes[1]).startTime, 0);
+});
+
 test('shots that an agent adds are read in rows', async (context) => {
   const { call, document } = await openTestCanvas(context, canvas(textNode('story')));
   const shot = { op: 'addNode', node: { type: 'clip', text: 'Dawn' }, sourceNodeIds: ['story'] };

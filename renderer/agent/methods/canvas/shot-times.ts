@@ -4,6 +4,7 @@ import { titleOfShot } from '../../../../config/canvas-model/story/shot-script.t
 import {
   authoritativeShots,
   buildStoryTimelineProjection,
+  type StoryTimelineItem,
 } from '../../../../config/canvas-model/story/story-timeline.ts';
 import { applyStoryTimelineEdits } from '../../../../config/canvas-model/story/story-timeline-edits.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
@@ -37,7 +38,10 @@ const withNode = (document: CanvasDocument, node: CanvasNode): CanvasDocument =>
 
 function atTheEnd(document: CanvasDocument, node: CanvasNode, seconds = SECONDS): CanvasNode {
   const others = { ...document, nodes: document.nodes.filter(({ id }) => id !== node.id) };
-  const shots = authoritativeShots(buildStoryTimelineProjection(others), 'canvas');
+  // Films that only lie on the canvas have no time in its story.
+  const isPlaced = ({ nodeId }: StoryTimelineItem) =>
+    isFiniteNumber(dataOf(nodesById(others).get(nodeId)).startTime);
+  const shots = authoritativeShots(buildStoryTimelineProjection(others), 'canvas').filter(isPlaced);
   const startTime = Math.max(0, ...shots.map(({ endSec }) => endSec));
   const clipIndex = Math.max(0, ...others.nodes.map((each) => dataOf(each).clipIndex ?? 0)) + 1;
   const times = { startTime, endTime: startTime + seconds, duration: seconds, durationSeconds: seconds };
