@@ -19,6 +19,10 @@ const OF_FILE = [
   'contentVersion',
   'mimeType',
   'alphaPreview',
+  'sourceSha256',
+  'sourceDimensions',
+  'outputDimensions',
+  'transformProvenanceScope',
 ];
 
 /** Without what tells one file from another: a model knows them by their ids. */
