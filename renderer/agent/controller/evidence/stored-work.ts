@@ -7,7 +7,7 @@ import type {
 } from '../../../../config/contracts/agents/controller-runs.ts';
 import { selectCommittedDrawing } from '../../../../config/contracts/agents/drawing-readback.ts';
 import { effectiveControllerUserText } from '../../../../config/contracts/agents/steering.ts';
-import { objectOf } from '../../../../config/contracts/json-values.ts';
+import { listOf, objectOf } from '../../../../config/contracts/json-values.ts';
 import { begunCalls } from '../../actions/begun-calls.ts';
 import { isDoneInWords } from '../../intent/request-engine.ts';
 import { unresolvedFailures } from './receipt-facts.ts';
@@ -25,13 +25,22 @@ export function isStoredAsAsked(run: AgentControllerRun): boolean {
   if (!isPlain || unresolvedFailures(toolResults).length > 0) return false;
   const changes = toolResults.filter(({ method, status }) => isChange(method) && status !== 'failed');
   if (changes.length === 0) return isDoneInWords(effectiveControllerUserText(run));
-  // A picture that was looked at to change it is looked at again; one that only told which card is meant isn't.
-  const isJudged = changes.some(isExactEdit) && toolResults.some(({ method }) => method === 'media.inspect');
+  // What was seen goes into words and pictures; where cards are only put elsewhere it has told which ones are meant.
+  const isJudged = toolResults.some(({ method }) => method === 'media.inspect') && !isOnlyPlacing(run);
   return !isJudged && !selectCommittedDrawing(run) && changes.every(isExact) && roundsWithChanges(run) <= 1;
 }
 
 const isExact = (receipt: ControllerToolResult): boolean =>
   receipt.status === 'succeeded' && (EXACT.test(receipt.method) || isExactEdit(receipt));
+
+const PLACING: readonly unknown[] = ['moveNode', 'resizeNode', 'setParent', 'deleteNode'];
+
+const isOnlyPlacing = ({ events }: AgentControllerRun): boolean =>
+  begunCalls(events)
+    .filter(({ method }) => isChange(method))
+    .every(({ params }) =>
+      listOf(objectOf(params).operations ?? [{}]).every((each) => PLACING.includes(objectOf(each).op)),
+    );
 
 const isWriting = (route: AgentControllerRun['route']): boolean =>
   ['text.planning', 'short-video-plan'].includes(route?.artifact ?? '');
