@@ -12,7 +12,7 @@ import { type CanvasDifference, changesBetween, openCanvas, requireUnlocked } fr
 
 const MAX_STEPS = 20;
 const OTHER_WAY =
-  "What was undone is the user's own work, not yours. If he didn't mean that, redo it, and take back your own change by canvas.edit.";
+  "What was undone is the user's own work, not yours. If he didn't mean that, redo it, and take back your own change by canvas.edit. Only a card that you have deleted comes back by undoing further: then do his work again by canvas.edit.";
 const ENDS: readonly unknown[] = ['history_empty', 'history_step_of_user'];
 const ofUser = (answer: object) =>
   `this step would take away what the user or a tool has made or written (${listOf(objectOf(answer).removedNodeIds).join(', ')}): he can take it back himself, and a card goes by deleteNode of canvas.edit, which asks him`;
