@@ -9,6 +9,7 @@ import { UnplayableMedia, useUnplayable } from '../../media/unplayable-media.tsx
 import { useProjectMediaStream } from '../../media/use-project-media-stream.ts';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { NodeOperationStatus } from '../media/node-operation-status.tsx';
+import { keepPlayerWhole } from '../media/whole-player.ts';
 import { AudioClipDialog } from './audio-clip-dialog.tsx';
 import { AudioCreationDialog } from './audio-creation-dialog.tsx';
 import { AudioGeneration } from './audio-generation.tsx';
@@ -16,7 +17,6 @@ import { AudioTools } from './audio-tools.tsx';
 import { EmptySound } from './empty-sound.tsx';
 import { AudioSoundLibraryDialog } from './sound-library-dialog.tsx';
 import { useAudioSubmit } from './use-audio-submit.ts';
-import { keepPlayerWhole } from './whole-player.ts';
 import '../media/media-card.css';
 
 type Opened = 'clip' | 'effect' | 'library';

@@ -17,6 +17,7 @@ import { showAlert } from '../../ui/notices/alerts.ts';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
 import { useMeasuredMedia } from '../media/use-measured-media.ts';
+import { keepPlayerWhole } from '../media/whole-player.ts';
 import { requestAgentForNode } from '../toolbar/agent-hand-off.ts';
 import { CardActionBar } from '../toolbar/card-action-bar.tsx';
 import {
@@ -66,6 +67,7 @@ export function OutputNodeCard(props: NodeCardProps) {
         {master.url ? (
           // biome-ignore lint/a11y/useMediaCaption: the film carries its own subtitles
           <video
+            ref={keepPlayerWhole}
             src={master.url}
             controls
             preload="metadata"

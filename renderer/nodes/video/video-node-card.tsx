@@ -1,5 +1,5 @@
 import { Film } from 'lucide-react';
-import { useCallback, useRef } from 'react';
+import { useCallback, useEffect, useRef } from 'react';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
@@ -22,6 +22,7 @@ import {
 import { NodeOperationStatus } from '../media/node-operation-status.tsx';
 import { splitNodeSlots } from '../media/split-slots.ts';
 import { useMeasuredMedia } from '../media/use-measured-media.ts';
+import { keepPlayerWhole } from '../media/whole-player.ts';
 import { useToolSourceChooser } from '../toolbar/use-tool-source-chooser.ts';
 import { VideoReferenceControl } from './inputs/video-reference-control.tsx';
 import { subtitleLinkOf, useLinkedSubtitleTrack, useSubtitleTrackUrl } from './linked-subtitles.ts';
@@ -53,6 +54,8 @@ export function VideoNodeCard(props: NodeCardProps) {
   const link = subtitleLinkOf(data);
   const subtitles = useLinkedSubtitleTrack(projectId, film.url ? link : undefined);
   useSubtitleTrackUrl(player, film.url && subtitles.url, link?.language);
+  const isShown = film.url !== undefined && !isUnplayable;
+  useEffect(() => (isShown ? keepPlayerWhole(player.current) : undefined), [isShown]);
 
   const openTool = useCallback((tool: string) => update(videoToolPatch(data, tool)), [update, data]);
   const chooser = useToolSourceChooser({

@@ -1,9 +1,9 @@
-// The browser draws the controls of a sound only as wide as it is seen at first, and keeps them so when more of it comes into
+// The browser draws the controls of a film or a sound only as wide as it is seen at first, and keeps them so when more of it comes into
 // sight. Another width for a moment makes it look again.
 
-export function keepPlayerWhole(player: HTMLAudioElement | null): (() => void) | undefined {
+export function keepPlayerWhole(player: HTMLMediaElement | null): (() => void) | undefined {
   if (!player) return undefined;
-  let isWhole = true;
+  let isWhole = false;
   const observer = new IntersectionObserver(
     ([entry]) => {
       const wasWhole = isWhole;
