@@ -91,6 +91,8 @@ export interface CanvasEngine {
 const EDGE_HIT_RADIUS = 18;
 
 const FIT_MARGIN = 64;
+/** The tools of what is selected stand above it. */
+const TOOLS_ROOM = 64;
 /** On a phone, that would be a third of the screen. */
 const NARROW = { width: 600, margin: 16 };
 const marginOf = ({ width }: Size): number => (width < NARROW.width ? NARROW.margin : FIT_MARGIN);
@@ -231,10 +233,12 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     const [size, insets] = freeView();
     const isRoomy = !fillsView && hasRoomFor(box, live.zoom, size, insets);
     const rect = { left: box.x, top: box.y, right: box.x + box.width, bottom: box.y + box.height };
+    const around = marginAround(box, size);
+    const margin = typeof around === 'number' ? around : { ...around, top: TOOLS_ROOM };
     go(
       isRoomy
         ? viewportRevealing(rect, live, size, insets)
-        : viewportFitting(box, size, marginAround(box, size), first.zoomLimits?.minZoom),
+        : viewportFitting(box, size, margin, first.zoomLimits?.minZoom),
     );
   }
 

@@ -292,7 +292,7 @@ export function CanvasView(props: CanvasViewProps) {
             onHelp={showHelp}
           />
         )}
-        {engine && isMinimapShown && (
+        {engine && isMinimapShown && document.nodes.length > 0 && (
           <SurfaceMinimap engine={engine} projectId={editing.projectId} document={document} />
         )}
         <CanvasMenu menu={menu} onClose={closeMenu} />

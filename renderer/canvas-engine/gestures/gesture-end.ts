@@ -1,6 +1,6 @@
 // What a pointer gesture on the canvas does once the pointer lifts.
 import type { Box, CanvasViewport, Point, Size } from '../../../config/contracts/canvas-document.ts';
-import { type Corner, clientToCanvasPoint } from '../../model/viewport/viewport-math.ts';
+import { type Corner, canvasToScreenPoint, clientToCanvasPoint } from '../../model/viewport/viewport-math.ts';
 import { keptRatio } from '../cards/card-overview.ts';
 import type { CanvasScene } from '../scene/canvas-scene.ts';
 import type { Rect } from '../scene/rect-index.ts';
@@ -94,6 +94,18 @@ export function marqueeRect({ start, bounds, view }: CanvasGesture, point: Point
     right: Math.max(from.x, point.x),
     bottom: Math.max(from.y, point.y),
   };
+}
+
+const CORNER = 16;
+
+/** Of a card, as a path with its round corners. */
+export function outlineOnScreen({ left, top, right, bottom }: Rect, view: CanvasViewport): string {
+  const from = canvasToScreenPoint(left, top, view);
+  const [width, height] = [(right - left) * view.zoom, (bottom - top) * view.zoom];
+  const r = Math.min(CORNER * view.zoom, width / 2, height / 2);
+  const [across, down] = [width - 2 * r, height - 2 * r];
+  const corner = (x: number, y: number) => `a${r} ${r} 0 0 1 ${x * r} ${y * r}`;
+  return `M${from.x + r} ${from.y}h${across}${corner(1, 1)}v${down}${corner(-1, 1)}h${-across}${corner(-1, -1)}v${-down}${corner(1, -1)}z`;
 }
 
 /** The side or corner follows the pointer; the opposite one stays. With a ratio the other sides follow. */

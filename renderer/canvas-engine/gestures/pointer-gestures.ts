@@ -15,6 +15,7 @@ import {
   finishCanvasGesture,
   type GestureCallbacks,
   marqueeRect,
+  outlineOnScreen,
   type ResizeHandle,
   resizedRect,
 } from './gesture-end.ts';
@@ -222,7 +223,12 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
       const rect = marqueeRect(active, point);
       const corner = canvasToScreenPoint(rect.left, rect.top, view);
       const [width, height] = [(rect.right - rect.left) * view.zoom, (rect.bottom - rect.top) * view.zoom];
-      state.setState({ marquee: { ...corner, width, height } });
+      const caught = surface
+        .scene()
+        .query(rect)
+        .map((card) => outlineOnScreen(card, view))
+        .join('');
+      state.setState({ marquee: { ...corner, width, height, caught } });
     }
   }
 

@@ -26,10 +26,15 @@ export interface SurfaceState {
   /** The last text that a double click has begun: left without a word, it goes again. */
   begunText: string | null;
   /** In screen pixels from the corner of the surface. */
-  marquee: Box | null;
+  marquee: Marquee | null;
   link: { from: Point; to: Point } | null;
   resized: { id: string; rect: Box } | null;
 }
+
+export type Marquee = Box & {
+  /** The outlines of the cards that it would select, as a path. */
+  caught?: string;
+};
 
 export type SurfaceStore = StoreApi<SurfaceState>;
 

@@ -1,12 +1,13 @@
 import { useEffect, useRef } from 'react';
-import type { Box, Point } from '../../../config/contracts/canvas-document.ts';
+import type { Point } from '../../../config/contracts/canvas-document.ts';
 import { type EdgeEnds, edgePath } from '../../canvas-engine/scene/edge-geometry.ts';
+import type { Marquee } from '../../canvas-engine/scene/surface-state.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 
 export const EDGE_WIDTH = 1.5;
 
 export interface CanvasGestureOverlayProps {
-  marquee: Box | null;
+  marquee: Marquee | null;
   link: { from: Point; to: Point } | null;
   zoom: number;
 }
@@ -20,6 +21,11 @@ export function CanvasGestureOverlay({ marquee, link, zoom }: CanvasGestureOverl
           className="native-canvas-marquee"
           style={{ left: marquee.x, top: marquee.y, width: marquee.width, height: marquee.height }}
         />
+      )}
+      {marquee?.caught && (
+        <svg className="native-canvas-link-layer" aria-hidden="true">
+          <path className="native-canvas-caught" d={marquee.caught} />
+        </svg>
       )}
       {link && (
         <svg className="native-canvas-link-layer" aria-hidden="true">

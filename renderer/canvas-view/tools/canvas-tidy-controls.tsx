@@ -82,7 +82,6 @@ export function CanvasTidyControls({
         {chosen === null ? (
           <div
             ref={panel}
-            className="canvas-tidy-menu"
             role="menu"
             aria-label={t('整理布局')}
             onKeyDown={(event) => handleTidyMenuKeys(event, close, trigger.current)}

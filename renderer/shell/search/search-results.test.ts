@@ -43,5 +43,9 @@ test('names come before texts, and an unreadable project is not offered', () => 
     searchWorkspace('canvas 2', sources).map(({ key }) => key),
     ['p d'],
   );
-  assert.deepEqual(searchWorkspace('  ', sources), []);
+  const toOpen = searchWorkspace('  ', sources);
+  assert.deepEqual(
+    toOpen.map(({ key }) => key),
+    ['p c', 'p d'],
+  );
 });

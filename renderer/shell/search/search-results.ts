@@ -30,13 +30,12 @@ export type SearchResult = { key: string; title: string; detail: string } & (
 const MAX_RESULTS = 40;
 const AROUND = 40;
 
-/** Names that begin with the words come first, then names that hold them, then texts. */
+/** Names that begin with the words come first, then names that hold them, then texts. Without words it lists the canvases. */
 export function searchWorkspace(
   query: string,
   { projects, canvases, cards, titleOf, canvasName }: SearchSources,
 ): SearchResult[] {
   const wanted = query.trim().toLowerCase();
-  if (wanted === '') return [];
   const found: { rank: number; result: SearchResult }[] = [];
   const look = (result: SearchResult, text = '') => {
     const at = result.title.toLowerCase().indexOf(wanted);
@@ -47,7 +46,8 @@ export function searchWorkspace(
   const places = new Map<string, string>();
   for (const { projectId, title, unavailable } of projects) {
     const name = title || projectId;
-    if (!unavailable) look({ kind: 'project', key: projectId, projectId, title: name, detail: '' });
+    if (wanted !== '' && !unavailable)
+      look({ kind: 'project', key: projectId, projectId, title: name, detail: '' });
     for (const { canvasId, displayName } of canvases[projectId]?.canvases ?? []) {
       const title = canvasName(displayName);
       const key = `${projectId} ${canvasId}`;
@@ -55,7 +55,7 @@ export function searchWorkspace(
       look({ kind: 'canvas', key, projectId, canvasId, title, detail: name });
     }
   }
-  for (const [index, { projectId, canvasId, nodes }] of cards.entries()) {
+  for (const [index, { projectId, canvasId, nodes }] of wanted === '' ? [] : cards.entries()) {
     const place = index === 0 ? '' : places.get(`${projectId} ${canvasId}`);
     for (const node of nodes) {
       const text = dataOf(node).text ?? '';

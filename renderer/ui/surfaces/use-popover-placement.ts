@@ -11,6 +11,11 @@ export type Anchor = RefObject<Pick<Element, 'getBoundingClientRect'> | null>;
 
 export type PopoverAlign = 'start' | 'end';
 
+export type PopupPlacementOptions = Omit<PlacementOptions, 'preferredSide'> & {
+  /** It opens where all that it holds has room, if either side has that. */
+  isWhole?: boolean;
+};
+
 /**
  * Keeps a popup beside its anchor while it is open, and closes it when the pointer goes down outside.
  * Mark the popup element with `data-surface`, so that what opens from it counts as inside.
@@ -23,7 +28,7 @@ export function usePopoverPlacement(
   fixedWidth?: number,
   align: PopoverAlign = 'end',
   measurePopup = false,
-  options?: Omit<PlacementOptions, 'preferredSide'>,
+  options?: PopupPlacementOptions,
 ): { placement: PopoverPlacement | null; popupRef: RefObject<HTMLDivElement | null> } {
   const [placement, setPlacement] = useState<PopoverPlacement | null>(null);
   const popupRef = useRef<HTMLDivElement>(null);
@@ -35,16 +40,20 @@ export function usePopoverPlacement(
       setPlacement(null);
       return;
     }
+    // As it opens: what grows later stays on its side.
+    const height = (newest.current.options?.isWhole && popupRef.current?.scrollHeight) || 0;
     const place = () => {
       const box = anchor.current?.getBoundingClientRect();
       if (!box) return;
       const measured = measurePopup ? popupRef.current?.offsetWidth : undefined;
       const width = fixedWidth ?? measured ?? box.width;
       const left = align === 'end' ? box.right - width : box.left;
+      const { options } = newest.current;
+      const least = Math.max(options?.minimumUsableHeight ?? 0, height);
       const next = computePopoverPlacement(
         { left, right: left + width, top: box.top, bottom: box.bottom, width },
         { width: window.innerWidth, height: window.innerHeight },
-        { ...newest.current.options, preferredSide },
+        { ...options, preferredSide, ...(least > 0 && { minimumUsableHeight: least }) },
       );
       setPlacement((before) => (samePlacement(before, next) ? before : next));
     };

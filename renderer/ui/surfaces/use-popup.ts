@@ -14,7 +14,12 @@ export type PopupOptions = {
 };
 
 /** A menu of which one sees two entries is of little use while there is room on the other side. */
-const TALL = { gap: 6, preferredMaxHeight: Number.POSITIVE_INFINITY, minimumUsableHeight: 240 };
+const TALL = {
+  gap: 6,
+  preferredMaxHeight: Number.POSITIVE_INFINITY,
+  minimumUsableHeight: 240,
+  isWhole: true,
+};
 
 /** What every surface beside an anchor shares: its place, its coming and going, and what marks it as a surface. */
 export function usePopup({ open, onClose, anchor, side, align = 'start', width }: PopupOptions) {
