@@ -1,6 +1,5 @@
 import { PanelLeft, PanelLeftClose, Plus, Search, Settings } from 'lucide-react';
 import { type CSSProperties, type KeyboardEvent, Suspense, useEffect, useRef, useState } from 'react';
-import { nodesById } from '../../config/canvas-model/document/document-index.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { requestBackup } from '../persistence/backup-request.ts';
 import type { AppearanceStore } from '../settings/appearance-store.ts';
@@ -57,7 +56,7 @@ export function AppShell({ workspace, operations, appearance, files, onCanvasLef
   const settingsDialog = useSettingsDialogRouter();
   useCompletionNotices(
     (place) => void goToNode(workspace, operations, place),
-    (nodeId) => nodesById(workspace.open.getState().canvas.getDocument()).get(nodeId),
+    () => workspace.open.getState().canvas.getDocument(),
   );
   const { feedbackRequest, setFeedbackRequest } = useFeedbackRequest();
   const canvasLook = useCanvasAppearancePreferences(false, ignoreLock);

@@ -1,9 +1,17 @@
 import { useEffect, useRef } from 'react';
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import {
+  canvasModeOf,
+  isCollapsedGroup,
+  nodeBoxSize,
+  nodePosition,
+} from '../../../config/canvas-model/geometry/node-geometry.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
-import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { nodeDisplayTitle } from '../../canvas-engine/scene/card-entries.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { canvasInsets } from '../../model/viewport/viewport-registry.ts';
+import { canvasToScreenPoint } from '../../model/viewport/viewport-math.ts';
+import { canvasInsets, readCanvasViewportSnapshot } from '../../model/viewport/viewport-registry.ts';
 import { installCompletionAudioUnlock, onCompletionNotice } from '../../settings/completion-notices.ts';
 import { readApplicationSettings } from '../../settings/stored-settings.ts';
 import { readCompletionPreferences } from '../../ui/notices/task-completion.ts';
@@ -15,35 +23,44 @@ const LABELS: Readonly<Record<string, string>> = {
   test: '完成通知测试',
 };
 
-/** Whoever looks at the result needs no way there. */
-function isInSight(nodeId: string): boolean {
-  const card = document.querySelector(`[data-node-id="${CSS.escape(nodeId)}"]`)?.getBoundingClientRect();
+/** Whoever looks at the result needs no way there. From far away a card is only drawn, so its place is reckoned. */
+function isInSight(projectId: string, nodeId: string, shown: CanvasDocument): boolean {
+  const nodes = nodesById(shown);
+  const node = nodes.get(nodeId);
+  const group = nodes.get(node?.parentId ?? '');
+  const view = readCanvasViewportSnapshot(projectId)?.viewport;
   const canvas = document.getElementById('canvas-viewport');
-  if (!card || !canvas) return false;
-  const area = canvas.getBoundingClientRect();
-  const isAcross = card.left >= area.left && card.right <= area.right;
+  if (!node || !view || !canvas || (group && isCollapsedGroup(group))) return false;
+  const mode = canvasModeOf(shown);
+  const { x, y } = nodePosition(node, mode);
+  const { width, height } = nodeBoxSize(node, mode);
+  const from = canvasToScreenPoint(x, y, view);
+  const to = canvasToScreenPoint(x + width, y + height, view);
+  const { clientWidth, clientHeight } = canvas;
   // What lies under the controls isn't seen.
-  return isAcross && card.top >= area.top && card.bottom <= area.bottom - canvasInsets(canvas).bottom;
+  const lowest = clientHeight - canvasInsets(canvas).bottom;
+  return from.x >= 0 && to.x <= clientWidth && from.y >= 0 && to.y <= lowest;
 }
 
 /** While the window is in front, the page itself tells of finished tasks, and leads to what came of them. */
 export function useCompletionNotices(
   goToNode: (place: { projectId: string; canvasId: string; nodeId: string }) => void,
-  nodeOf: (nodeId: string) => CanvasNode | undefined,
+  shownCanvas: () => CanvasDocument,
 ): void {
   const t = useTranslate();
-  const newest = useRef({ goToNode, nodeOf, t });
-  newest.current = { goToNode, nodeOf, t };
+  const newest = useRef({ goToNode, shownCanvas, t });
+  newest.current = { goToNode, shownCanvas, t };
   useEffect(() => {
     const stops = [
       onCompletionNotice(({ kind, projectId, result }) => {
         const run = () => newest.current.goToNode({ projectId, ...result! });
         const { t: say } = newest.current;
-        const node = result && newest.current.nodeOf(result.nodeId);
+        const shown = newest.current.shownCanvas();
+        const node = result && nodesById(shown).get(result.nodeId);
         const name = node && shownNodeTitle(nodeDisplayTitle(node), node.type, say);
         showToast(name ? say('“{name}”已完成', { name }) : (LABELS[kind] ?? '完成通知测试'), {
           tone: 'success',
-          ...(result && !isInSight(result.nodeId) && { action: { label: '查看', run } }),
+          ...(result && !isInSight(projectId, result.nodeId, shown) && { action: { label: '查看', run } }),
         });
       }),
       installCompletionAudioUnlock(() => readCompletionPreferences(readApplicationSettings({})).sound),
