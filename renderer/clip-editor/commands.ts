@@ -6,7 +6,7 @@ import {
   editorClip,
 } from '../../config/contracts/plugins/clip-project/editor-records.ts';
 import { newId } from '../../config/contracts/plugins/clip-project/timeline-clips.ts';
-import { addSubtitles, addTitle, withTrack } from './film/captions.ts';
+import { addSubtitles, addTitle, chosenLine, withTrack } from './film/captions.ts';
 import { clipsUnder, type Edge, setLength, splitClips, trimClip } from './film/cutting.ts';
 import {
   clipIn,
@@ -16,7 +16,6 @@ import {
   type FilmEdit,
   type FilmTrack,
   filmOf,
-  lengthOf,
   picturesEnd,
   soundsBehind,
   touches,
@@ -70,7 +69,7 @@ export function createCommands(
     const isSound = medium.kind === 'audio';
     const type = isSound ? 'audio' : 'video';
     const pictures = picturesEnd(film());
-    const startTime = at ?? (isSound ? 0 : lengthOf(film()));
+    const startTime = at ?? (isSound ? 0 : pictures);
     const whole = Number.isFinite(medium.duration) ? onFrame(medium.duration, editor.frameRate()) : STILL;
     // Behind the last picture there would be nothing but black.
     const duration = isSound && pictures > startTime ? Math.min(whole, pictures - startTime) : whole;
@@ -160,14 +159,17 @@ export function createCommands(
         soundsBehind(before, end).reduce((next, { id }) => trim(id, 'end', end)(next), before),
       );
     },
+    /** Of the sound that is chosen, or else at the playhead. */
     title(text: string) {
+      const line = chosenLine(film(), chosen());
       let id = '';
       editor.edit((before) => {
-        const added = addTitle(before, now(), text, editor.frame());
+        const added = addTitle(before, { text, at: now(), line }, editor.frame());
         id = added.id;
         return added.film;
       });
       if (!clipIn(film(), id)) return;
+      if (line) editor.seek(line.startTime);
       editor.choose([id]);
       editor.write(id);
     },

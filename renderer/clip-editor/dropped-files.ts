@@ -46,7 +46,7 @@ export function useDroppedFiles(studio: Studio) {
       },
       onDrop(event: DragEvent) {
         event.preventDefault();
-        const place = placeUnder(studio, event.target as Element, event.clientX);
+        const place = placeUnder(studio, { x: event.clientX, y: event.clientY });
         void addFiles(studio, event.dataTransfer.files, place);
       },
     }),

@@ -9,6 +9,7 @@ import {
 } from '../../config/contracts/plugins/clip-project/editor-records.ts';
 import { createCommands } from './commands.ts';
 import { createClipEditor } from './editor.ts';
+import { captionLook } from './film/captions.ts';
 import { clipsOf, type FilmTrack } from './film/film.ts';
 import { moveClips, removeClips } from './film/placing.ts';
 import type { MediaStore } from './player/media.ts';
@@ -156,4 +157,31 @@ test('what is said becomes subtitles, and those of another language take the pla
     ],
   );
   assert.deepEqual([...editor.view.getState().chosen], [texts[0]!.clips[0]!.id]);
+});
+
+test('a title that is written while a sound is chosen is its subtitle', () => {
+  const editor = createClipEditor(() => {});
+  const media = { get: () => undefined } as unknown as MediaStore;
+  const { title } = createCommands({ editor, media }, () => {});
+  const said = ['one', 'two'].map((id, at) => ({ ...clip(id, 1 + 2 * at), trackId: 'a1' }));
+  editor.load(
+    { ...project(), timeline: { tracks: [editorTrack('a1', 'audio', { clips: said })] } },
+    undefined,
+    false,
+  );
+  for (const chosen of [['one'], ['two'], []]) {
+    editor.choose(chosen);
+    title('Hello');
+  }
+  const looks = clipsOf(editor.view.getState().film.filter(({ type }) => type === 'text')).map((each) => [
+    each.trackId,
+    each.startTime,
+    each.duration,
+    captionLook(each, editor.frame()).position,
+  ]);
+  assert.deepEqual(looks, [
+    ['t2', 0, 3, 'center'],
+    ['t1', 1, 2, 'bottom'],
+    ['t1', 3, 2, 'bottom'],
+  ]);
 });

@@ -23,8 +23,7 @@ export function createStudio(host: Window) {
   link.wished.subscribe((wish) => {
     if (!wish) return;
     const { medium, point } = wish;
-    const place =
-      point && placeUnder({ ...link, scale }, document.elementFromPoint(point.x, point.y), point.x);
+    const place = point && placeUnder({ ...link, scale }, point);
     commands.insert(medium, place);
   });
   return Object.freeze({ ...link, commands, notice, scale });

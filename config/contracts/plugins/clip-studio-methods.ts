@@ -45,7 +45,7 @@ const OPERATIONS = [
   'set_transform {clipId, transform: {x, y, width, height, fitMode}} in pixels of the frame',
   'fit_video {clipId}',
   'set_color_grading {clipId, params: numbers for any of brightness, contrast, saturation, temperature, tint, hue}',
-  'set_effect {clipId, effectId: its kind, such as blur, sharpen, vignette, grain or glow, value?, params?}',
+  'set_effect {clipId, effectId: its kind, such as blur, sharpen, vignette, grain, glow, or fade-in and fade-out with their seconds as value, value?, params?}',
   'remove_effect {clipId, effectId}',
   'add_marker {atSec, label?, color?}',
   'remove_marker {label or atSec}',

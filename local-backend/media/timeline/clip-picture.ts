@@ -5,6 +5,7 @@ import {
   activeEffects,
   type EffectReader,
   effectReader,
+  fadeOf,
   warmthIn,
 } from '../../../config/contracts/plugins/clip-project/clip-effects.ts';
 import { within } from '../../../config/contracts/values/number-grid.ts';
@@ -79,15 +80,27 @@ export function clipFilter(
 const angleOf = ({ layerTransform }: ClipTimelineItem): number =>
   finite(objectOf(layerTransform).rotationDeg) % 360;
 
-/** Mirrored, seen through and turned, as the editor has it. */
+/** In the time of the clip itself. `filter` is "fade" or "afade". */
+export function fadeFilters(item: ClipTimelineItem, filter: string): string[] {
+  const length = clipLength(item);
+  const [into, out] = [fadeOf(item.effects, 'fade-in', length), fadeOf(item.effects, 'fade-out', length)];
+  return [
+    ...(into > 0 ? [`${filter}=t=in:d=${plain(into)}`] : []),
+    ...(out > 0 ? [`${filter}=t=out:st=${plain(length - out)}:d=${plain(out)}`] : []),
+  ];
+}
+
+/** Mirrored, faded, seen through and turned, as the editor has it. */
 function layerFilters(item: ClipTimelineItem): string[] {
   const { flipX, flipY, opacity } = objectOf(item.layerTransform);
   const [angle, alpha] = [angleOf(item), within(finite(opacity, 1), 0, 1)];
   const turn = `${plain(angle)}*PI/180`;
+  const fades = fadeFilters(item, 'fade').map((fade) => `${fade}:alpha=1`);
   return [
     ...(flipX === true ? ['hflip'] : []),
     ...(flipY === true ? ['vflip'] : []),
-    ...(alpha < 1 || angle !== 0 ? ['format=rgba'] : []),
+    ...(alpha < 1 || angle !== 0 || fades.length > 0 ? ['format=rgba'] : []),
+    ...fades,
     ...(alpha < 1 ? [`colorchannelmixer=aa=${plain(alpha)}`] : []),
     ...(angle !== 0 ? [`rotate=${turn}:ow=rotw(${turn}):oh=roth(${turn}):c=black@0`] : []),
   ];

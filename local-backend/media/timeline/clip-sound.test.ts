@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { withQuieting } from '../../../config/contracts/plugins/clip-project/clip-effects.ts';
+import { withFade, withQuieting } from '../../../config/contracts/plugins/clip-project/clip-effects.ts';
 import { createMediaProbeService } from '../../assets/media-probe-service.ts';
 import { createTestMedia } from '../test-media.ts';
 import { type SourceFiles, sourcesOf } from './export-sources.ts';
@@ -44,6 +44,14 @@ test('a voice of one channel stays as loud as it was beside music of two', async
   });
   const [voice, music] = [peakIn(0.25), peakIn(0.75)];
   assert.ok(Math.abs(voice / music - 1) < 0.05, `${voice} beside ${music}`);
+});
+
+test('a sound that fades ends in silence', async (t) => {
+  const peakIn = await mixed(t, {
+    a1: [{ mediaId: 'a-music', startTime: 1, duration: 3, effects: withFade([], 'fade-out', 2) }],
+  });
+  const [whole, half, end] = [peakIn(0.4), peakIn(0.75), peakIn(0.98)];
+  assert.ok(Math.abs(half / whole - 0.5) < 0.05 && end < 0.06 * whole, `${whole}, ${half}, ${end}`);
 });
 
 test('music that makes room is quieter while somebody speaks, and then as loud as before', async (t) => {

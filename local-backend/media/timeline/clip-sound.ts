@@ -3,7 +3,7 @@ import { finiteTimelineNumber as finite } from '../../../config/contracts/media/
 import { isQuieted, MAKING_ROOM } from '../../../config/contracts/plugins/clip-project/clip-effects.ts';
 import { numberWithin, plain } from '../recipes/filter-text.ts';
 import { WITH_ITS_SILENCE } from '../recipes/speech-audio.ts';
-import { clipStart, SHORTEST_CLIP } from './clip-picture.ts';
+import { clipStart, fadeFilters, SHORTEST_CLIP } from './clip-picture.ts';
 import { AUDIO_TRACK, assetIdOf, type ClipTimelineItem } from './export-timeline.ts';
 
 export interface SoundBinding {
@@ -43,6 +43,7 @@ export function buildAudioFilters(
       ...(audioStreams.get(assetIdOf(item)) === 1 ? [MONO_TO_STEREO] : []),
       ...(item.reverse ? ['areverse'] : []),
       ...atempoFilters(speed),
+      ...fadeFilters(item, 'afade'),
       `volume=${plain(numberWithin(finite(item.volume, 1), 0, LOUDEST))}`,
       `adelay=${Math.round(clipStart(item) * 1000)}:all=1`,
     ];

@@ -4,7 +4,9 @@ import {
   DEFAULT_CAPTION_FONT,
   finiteTimelineNumber as finite,
 } from '../../../config/contracts/media/clip-caption-presentation.ts';
+import { isQuieted } from '../../../config/contracts/plugins/clip-project/clip-effects.ts';
 import { captionPositionOfTextClip } from '../../../config/contracts/plugins/clip-project/clip-state-from-project.ts';
+import { TOUCH } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import {
   type EditorTrackType,
   editorCaption,
@@ -13,7 +15,7 @@ import {
 } from '../../../config/contracts/plugins/clip-project/editor-records.ts';
 import { newId } from '../../../config/contracts/plugins/clip-project/timeline-clips.ts';
 import { nextKey } from '../../../config/contracts/plugins/clip-project/track-identity.ts';
-import { endOf, type Film, type FilmClip, type FilmTrack } from './film.ts';
+import { clipsOf, endOf, type Film, type FilmClip, type FilmTrack } from './film.ts';
 import { insertClips } from './placing.ts';
 
 export interface CaptionLook {
@@ -24,7 +26,7 @@ export interface CaptionLook {
   readonly fontFamily: string;
 }
 
-const TITLE = { seconds: 3, fontSize: 96 };
+const TITLE = { seconds: 3, position: 'center', fontSizePx: 96 };
 const LETTERS: Readonly<Record<EditorTrackType, string>> = { audio: 'a', text: 't', video: 'v' };
 
 export const isCaption = (clip: FilmClip): boolean => !('mediaId' in clip);
@@ -64,20 +66,27 @@ export function withTrack(film: Film, type: EditorTrackType): { film: Film; trac
   return { film: film.toSpliced(at, 0, track), track };
 }
 
-/** On the first track of captions that has room at that time. */
+/** Nothing unless it is a single sound. Music that makes room for speech is none. */
+export function chosenLine(film: Film, chosen: ReadonlySet<string>): FilmClip | undefined {
+  if (chosen.size !== 1) return undefined;
+  return clipsOf(film.filter(({ type }) => type === 'audio')).find(
+    ({ id, effects }) => chosen.has(id) && !isQuieted(effects),
+  );
+}
+
+/** On the first track of captions that has room. As long as a line that is said it is its subtitle, at the bottom. */
 export function addTitle(
   film: Film,
-  time: number,
-  text: string,
+  { text, at, line }: { text: string; at: number; line: FilmClip | undefined },
   frame: FrameSize,
 ): { film: Film; id: string } {
   const id = newId('title', undefined);
+  const { startTime, duration } = line ?? { startTime: at, duration: TITLE.seconds };
   const isFree = ({ clips }: FilmTrack) =>
-    clips.every((clip) => endOf(clip) <= time || clip.startTime >= time + TITLE.seconds);
+    clips.every((clip) => endOf(clip) <= startTime + TOUCH || clip.startTime >= startTime + duration - TOUCH);
   const open = film.find((track) => track.type === 'text' && track.locked !== true && isFree(track));
   const target = open ? { film, track: open } : withTrack(film, 'text');
-  const subtitleStyle = { position: 'center', fontSizePx: TITLE.fontSize };
-  const clip = { id, startTime: time, duration: TITLE.seconds, subtitle: text, subtitleStyle };
+  const clip = { id, startTime, duration, subtitle: text, ...(!line && { subtitleStyle: TITLE }) };
   const title = editorCaption(clip, target.track.id, frame) as FilmClip;
   return { film: insertClips(target.film, [title]), id };
 }

@@ -1,5 +1,6 @@
 // What becomes of the part of its source that a clip shows when it is trimmed, split or played at another speed.
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
+import { withoutFade } from '../../../config/contracts/plugins/clip-project/clip-effects.ts';
 import { TOUCH } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { newId } from '../../../config/contracts/plugins/clip-project/timeline-clips.ts';
 import { within } from '../../../config/contracts/values/number-grid.ts';
@@ -86,8 +87,7 @@ export function setLength(
   const next = withClips(film, (track) =>
     track.id === clip.trackId ? pushed(others, [changed]) : track.clips,
   );
-  const isFollowed = others.some((each) => touches(clip, each));
-  return isFollowed ? pullUp(settled(film, next), id) : settled(film, next);
+  return followed(film, next, id);
 }
 
 const isUnder = (clip: FilmClip, time: number) => clip.startTime + TOUCH < time && time < endOf(clip) - TOUCH;
@@ -110,7 +110,7 @@ export function splitClips(film: Film, time: number, chosen: ReadonlySet<string>
       if (!cut.has(clip)) return [clip];
       const last = { ...partOf(clip, time, endOf(clip)), id: newId(clip.id, undefined) };
       lastParts.set(clip.id, last.id);
-      return [partOf(clip, clip.startTime, time), last];
+      return [withoutFade(partOf(clip, clip.startTime, time), 'fade-out'), withoutFade(last, 'fade-in')];
     }),
   );
   // What a clip went over into follows its last part.
@@ -124,7 +124,7 @@ export function splitClips(film: Film, time: number, chosen: ReadonlySet<string>
   return joined(next.map((track) => (track.transitions.length > 0 ? follow(track) : track)));
 }
 
-/** The same part of the source, in another time; what follows moves on. */
+/** The same part of the source, in another time; what touches it goes on doing so. */
 export function setSpeed(film: Film, id: string, speed: number, frame: number): Film {
   const next = withClips(film, (track) => {
     const clip = track.clips.find((each) => each.id === id);
@@ -134,8 +134,17 @@ export function setSpeed(film: Film, id: string, speed: number, frame: number): 
     const outPoint = finite(clip.outPoint, inPoint + clip.duration * speedOf(clip));
     const duration = Math.max(frame, Math.round((outPoint - inPoint) / speed / frame) * frame);
     const changed = { ...clip, speed, duration, outPoint };
-    const touching = track.clips.filter((each) => each !== clip);
-    return pushed(touching, [changed]);
+    return pushed(
+      track.clips.filter((each) => each !== clip),
+      [changed],
+    );
   });
-  return settled(film, next);
+  return followed(film, next, id);
+}
+
+/** Whatever came right after a clip comes up to its new end. */
+function followed(film: Film, next: Film, id: string): Film {
+  const clip = clipIn(film, id);
+  const isFollowed = clip && trackOf(film, clip).clips.some((each) => touches(clip, each));
+  return isFollowed ? pullUp(settled(film, next), id) : settled(film, next);
 }

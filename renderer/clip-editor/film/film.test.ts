@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { withFade } from '../../../config/contracts/plugins/clip-project/clip-effects.ts';
 import {
   editorClip,
   editorTrack,
@@ -9,7 +10,7 @@ import {
 import { setSpeed, splitClips, trimClip } from './cutting.ts';
 import { clipsOf, type Film, filmOf, gapsOf, withFilm } from './film.ts';
 import { closeGaps, moveClips, removeClips } from './placing.ts';
-import { layersAt } from './seen.ts';
+import { layersAt, presenceAt } from './seen.ts';
 import { cutNear, setTransition } from './transitions.ts';
 
 type Span = [id: string, startTime: number, duration: number];
@@ -95,6 +96,8 @@ test('what is heard and shown over a picture goes along when that is moved or pu
   assert.deepEqual(startsOf(setSpeed(whole, 'one', 0.5, 0.04)), [12.5, 1, 9, 0]);
   assert.deepEqual(startsOf(moveClips(whole, new Set(['three']), -4)), [4.5, 1, 7, 0]);
   assert.deepEqual(startsOf(moveClips(whole, new Set(['line of two']), 1)), [8.5, 1, 6, 0]);
+  const overCut = film(track('v1', row), track('a1', [['line over the cut', 3, 3]]));
+  assert.equal(clipsOf(moveClips(overCut, new Set(['three']), -8)).at(-1)!.startTime, 5);
   const locked = film(track('v1', row), track('a1', sounds, { locked: true }));
   assert.equal(clipsOf(setSpeed(locked, 'one', 0.5, 0.04)).at(-1)!.startTime, 5);
 });
@@ -162,6 +165,26 @@ test('a slower clip lasts longer, and shows the same part of its source, however
     ['three', 12, 2],
   ]);
   assert.equal(clipsOf(slowed)[0]!.outPoint, 5);
+  assert.deepEqual(spansOf(setSpeed(slowed, 'one', 2, 0.04)), [
+    ['one', 0, 2],
+    ['two', 2, 4],
+    ['three', 6, 2],
+  ]);
+});
+
+test('a clip fades at its own ends, which its parts no longer have', () => {
+  const fades = withFade(withFade([], 'fade-in', 1), 'fade-out', 2);
+  const whole = film(track('v1', [['one', 0, 4]])).map((each) => ({
+    ...each,
+    clips: each.clips.map((clip) => ({ ...clip, effects: fades })),
+  }));
+  const presences = (edited: Film) =>
+    [0.5, 1.5, 2.5, 3, 4].map((time) => {
+      const clip = clipsOf(edited).findLast(({ startTime }) => startTime <= time)!;
+      return presenceAt(clip, time);
+    });
+  assert.deepEqual(presences(whole), [0.5, 1, 0.75, 0.5, 0]);
+  assert.deepEqual(presences(splitClips(whole, 2, new Set())), [0.5, 1, 0.75, 0.5, 0]);
 });
 
 test('captions lie on their tracks here, and apart from them in the project', () => {

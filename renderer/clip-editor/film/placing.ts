@@ -51,11 +51,13 @@ export function settled(before: Film, after: Film): Film {
     if (track === pictures) continue;
     let at = 0;
     for (const clip of track.clips) {
-      const middle = clip.startTime + clip.duration / 2;
-      while (moved[at] && endOf(moved[at]!) <= middle) at += 1;
+      while (moved[at] && endOf(moved[at]!) <= clip.startTime + TOUCH) at += 1;
       const under = moved[at];
-      // Music that only begins over a picture isn't its own.
-      const isOwn = under && clip.startTime >= under.startTime - TOUCH && by(clip) === 0;
+      // Music that only begins over a picture isn't its own; a line that goes on over the next one is.
+      const isMostlyOver = (each: FilmClip) =>
+        clip.duration <= each.duration || clip.startTime + clip.duration / 2 < endOf(each);
+      const isBegun = under && clip.startTime >= under.startTime - TOUCH;
+      const isOwn = isBegun && isMostlyOver(under) && by(clip) === 0;
       if (isOwn) shifts.set(clip.id, by(under));
     }
   }

@@ -1,5 +1,7 @@
 // What is seen and heard at a time of the film: the same as in the exported one.
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
+import { fadeOf } from '../../../config/contracts/plugins/clip-project/clip-effects.ts';
+import { within } from '../../../config/contracts/values/number-grid.ts';
 import { speedOf } from './cutting.ts';
 import { endOf, type Film, type FilmClip, type FilmTrack, touches } from './film.ts';
 import { transitionInto, transitionLength } from './transitions.ts';
@@ -19,6 +21,16 @@ export function sourceTimeAt(clip: FilmClip, time: number): number {
   const passed = Math.max(0, time - clip.startTime) * speedOf(clip);
   const inPoint = finite(clip.inPoint);
   return clip.reversed === true ? inPoint + clip.duration * speedOf(clip) - passed : inPoint + passed;
+}
+
+/** How much of a clip is there while it fades, from 0 to 1. */
+export function presenceAt(clip: FilmClip, time: number): number {
+  const [into, out] = [
+    fadeOf(clip.effects, 'fade-in', clip.duration),
+    fadeOf(clip.effects, 'fade-out', clip.duration),
+  ];
+  const [begun, left] = [time - clip.startTime, endOf(clip) - time];
+  return within(Math.min(into > 0 ? begun / into : 1, out > 0 ? left / out : 1), 0, 1);
 }
 
 const clipAt = ({ clips }: FilmTrack, time: number) =>

@@ -1,8 +1,10 @@
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
 import {
+  fadeOf,
   isQuieted,
   withEffect,
+  withFade,
   withQuieting,
 } from '../../../config/contracts/plugins/clip-project/clip-effects.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -40,6 +42,7 @@ export function MediaSettings({ clips }: { clips: readonly FilmClip[] }) {
       )}
       {clips.every(({ duration }) => duration === first!.duration) && <LengthField clips={clips} />}
       {sounding.length > 0 && <SoundSettings clips={sounding} edit={edit} />}
+      <FadeSettings clips={clips} edit={edit} />
       {seen.length > 0 && <PictureSettings clips={seen} edit={edit} />}
     </section>
   );
@@ -95,6 +98,29 @@ function SoundSettings({ clips, edit }: Settings) {
       />
     </>
   );
+}
+
+const LONGEST_FADE = 5;
+
+/** Of the picture and of its sound. */
+function FadeSettings({ clips, edit }: Settings) {
+  const { effects, duration } = clips[0]!;
+  const fades = [
+    { fade: 'fade-in', label: '淡入' },
+    { fade: 'fade-out', label: '淡出' },
+  ] as const;
+  return fades.map(({ fade, label }) => (
+    <ValueSlider
+      key={fade}
+      label={label}
+      unit=" s"
+      value={fadeOf(effects, fade, duration)}
+      min={0}
+      max={LONGEST_FADE}
+      step={0.25}
+      edit={(seconds) => edit((clip) => ({ effects: withFade(clip.effects, fade, seconds) }))}
+    />
+  ));
 }
 
 const FITS = [

@@ -22,6 +22,7 @@ import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { addFiles } from '../dropped-files.ts';
+import { chosenLine } from '../film/captions.ts';
 import { lengthOf } from '../film/film.ts';
 import { SCALE, useStudio, useView } from '../studio.ts';
 import { exactTime } from '../timeline/time-text.ts';
@@ -32,6 +33,7 @@ export function Toolbar({ onExport }: { onExport: () => void }) {
   const t = useTranslate();
   const isReadOnly = useView((view) => view.isReadOnly);
   const isEmpty = useView(({ film }) => lengthOf(film) === 0);
+  const titleLabel = useView(({ film, chosen }) => (chosenLine(film, chosen) ? '字幕' : '标题'));
   const hasChosen = useView(({ chosen }) => chosen.size > 0);
   const canUndo = useView((view) => view.canUndo);
   const canRedo = useView((view) => view.canRedo);
@@ -68,9 +70,9 @@ export function Toolbar({ onExport }: { onExport: () => void }) {
           look="quiet"
           icon={Type}
           disabled={isReadOnly}
-          onClick={() => commands.title(t('标题'))}
+          onClick={() => commands.title(t(titleLabel))}
         >
-          {t('标题')}
+          {t(titleLabel)}
         </Button>
         <span className="film-toolbar-line" />
         <Zoom />

@@ -10,7 +10,7 @@ import type { FrameSize } from '../../../config/contracts/plugins/clip-project/e
 import { within } from '../../../config/contracts/values/number-grid.ts';
 import { captionLook } from '../film/captions.ts';
 import type { FilmClip } from '../film/film.ts';
-import type { SeenLayer } from '../film/seen.ts';
+import { presenceAt, type SeenLayer } from '../film/seen.ts';
 import { captionFace, lineHeights } from './caption-faces.ts';
 import { drawOver, effectSteps, isSoft } from './effects.ts';
 import { filterOf } from './filters.ts';
@@ -38,7 +38,12 @@ export function boxOf(clip: FilmClip, frame: FrameSize) {
   return { x: frame.width / 2 + x - width / 2, y: frame.height / 2 + y - height / 2, width, height, fitMode };
 }
 
-function drawClip(context: Context, clip: FilmClip, picture: Picture | undefined, frame: FrameSize): void {
+function drawClip(
+  context: Context,
+  { clip, presence }: { clip: FilmClip; presence: number },
+  picture: Picture | undefined,
+  frame: FrameSize,
+): void {
   const { x, y, width, height, fitMode } = boxOf(clip, frame);
   const size = picture ? sizeOf(picture) : frame;
   if (!picture || size.width === 0) return;
@@ -50,7 +55,7 @@ function drawClip(context: Context, clip: FilmClip, picture: Picture | undefined
   const { rotation, opacity, scale: signs } = objectOf(clip.transform);
   const { x: signX, y: signY } = objectOf(signs);
   context.save();
-  context.globalAlpha *= within(finite(opacity, 1), 0, 1);
+  context.globalAlpha *= within(finite(opacity, 1), 0, 1) * presence;
   context.translate(x + width / 2, y + height / 2);
   context.rotate((finite(rotation) * Math.PI) / 180);
   context.scale(finite(signX, 1) < 0 ? -1 : 1, finite(signY, 1) < 0 ? -1 : 1);
@@ -79,14 +84,15 @@ function drawClip(context: Context, clip: FilmClip, picture: Picture | undefined
 
 export function drawFilm(
   context: Context,
-  { layers, captions }: { layers: readonly SeenLayer[]; captions: readonly FilmClip[] },
+  { at, layers, captions }: { at: number; layers: readonly SeenLayer[]; captions: readonly FilmClip[] },
   pictureOf: PictureOf,
   frame: FrameSize,
 ): void {
   context.fillStyle = '#000';
   context.fillRect(0, 0, frame.width, frame.height);
   for (const { clip, next } of layers) {
-    const draw = (each: FilmClip) => (target: Context) => drawClip(target, each, pictureOf(each), frame);
+    const draw = (each: FilmClip) => (target: Context) =>
+      drawClip(target, { clip: each, presence: presenceAt(each, at) }, pictureOf(each), frame);
     if (!next) draw(clip)(context);
     else drawTransition(context, frame, { ...next, out: draw(clip), into: draw(next.clip) });
   }

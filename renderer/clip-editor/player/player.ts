@@ -6,7 +6,7 @@ import { within } from '../../../config/contracts/values/number-grid.ts';
 import type { ClipEditor } from '../editor.ts';
 import { speedOf } from '../film/cutting.ts';
 import { clipsOf, type FilmClip, lengthOf } from '../film/film.ts';
-import { captionsAt, layersAt, soundsAt, sourceTimeAt } from '../film/seen.ts';
+import { captionsAt, layersAt, presenceAt, soundsAt, sourceTimeAt } from '../film/seen.ts';
 import { turnedRound } from './backwards.ts';
 import type { MediaStore, Medium } from './media.ts';
 import { createMixer } from './mixer.ts';
@@ -136,7 +136,7 @@ export function createPlayer(editor: ClipEditor, media: MediaStore) {
     const pace = speedOf(clip) * speed;
     const plays = pace > 0 && !isReversed && wanted < medium.duration - half;
     const isHeard = heard !== false && pace > 0;
-    const volume = isHeard ? within(finite(clip.volume, 1), 0, 2) : 0;
+    const volume = isHeard ? within(finite(clip.volume, 1), 0, 2) * presenceAt(clip, at) : 0;
     // One that is read from its address would be silent in the mixer.
     const isMixed = heard !== false && heard.isMixed && medium.file !== undefined;
     const setLoudness = (each: HTMLMediaElement, loudness: number) =>
@@ -188,7 +188,8 @@ export function createPlayer(editor: ClipEditor, media: MediaStore) {
     context.setTransform(surface.width / frame.width, 0, 0, surface.height / frame.height, 0, 0);
     const { writing } = editor.view.getState();
     const captions = captionsAt(film(), at).filter(({ id }) => id !== writing);
-    drawFilm(context, { layers: layersAt(film(), at, 1 / editor.frameRate()), captions }, pictureOf, frame);
+    const layers = layersAt(film(), at, 1 / editor.frameRate());
+    drawFilm(context, { at, layers, captions }, pictureOf, frame);
   }
 
   function play(speed = 1, to = Number.POSITIVE_INFINITY): void {

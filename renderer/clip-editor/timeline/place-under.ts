@@ -9,8 +9,11 @@ interface Laid {
 }
 
 /** On the track under the pointer and at its time. */
-export function placeUnder({ editor, scale }: Laid, target: Element | null, x: number): Place {
-  const lane = target?.closest<HTMLElement>('[data-track]');
+export function placeUnder({ editor, scale }: Laid, { x, y }: { x: number; y: number }): Place {
+  // Buttons lie over gaps.
+  const lane = document.elementsFromPoint(x, y).find((each) => each.matches('[data-track]')) as
+    | HTMLElement
+    | undefined;
   if (!lane) return {};
   const at = (x - lane.getBoundingClientRect().left) / scale.getState().value;
   return { at: onFrame(at, editor.frameRate()), trackId: lane.dataset.track! };

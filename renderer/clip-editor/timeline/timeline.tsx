@@ -7,6 +7,7 @@ import { useTranslate } from '../../i18n/language.tsx';
 import { type FilmClip, filmOf, lengthOf } from '../film/film.ts';
 import { mediaItemsOf } from '../film/media-items.ts';
 import { SCALE, useStudio, useView } from '../studio.ts';
+import { useClipMenu } from './clip-menu.tsx';
 import { beginDrag } from './drag.ts';
 import { HEAD } from './head-width.ts';
 import { Marquee } from './marquee.tsx';
@@ -74,8 +75,9 @@ export function Timeline() {
     },
     [editor],
   );
+  const { menu, onContextMenu } = useClipMenu();
   return (
-    <section className="film-timeline" ref={scroller} aria-label={t('时间线')}>
+    <section className="film-timeline" ref={scroller} aria-label={t('时间线')} onContextMenu={onContextMenu}>
       <div className="film-timeline-content" style={{ width: HEAD + length * scale + REST }}>
         <Ruler scale={scale} seen={seen} />
         {film.map((track) => (
@@ -91,6 +93,7 @@ export function Timeline() {
         <Marquee />
         <Playhead scale={scale} length={length} seenFrom={seen.left} />
       </div>
+      {menu}
     </section>
   );
 }

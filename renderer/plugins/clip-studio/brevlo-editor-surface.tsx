@@ -105,16 +105,20 @@ function EditorFrame(props: EditorFrameProps) {
           onDrop={(medium, { x, y }) => {
             const box = frame.current?.getBoundingClientRect();
             const isOver = box && x > box.left && x < box.right && y > box.top && y < box.bottom;
-            if (isOver) void editor.insert(medium, { x: x - box.left, y: y - box.top });
+            if (!isOver) return;
+            void editor.insert(medium, { x: x - box.left, y: y - box.top });
+            // The next keys are meant for what has been dropped.
+            frame.current!.focus();
           }}
           onClose={() => setHasMedia(false)}
         />
       )}
       {address && (
         // Without an origin of its own it can reach neither the workspace nor what the server keeps for it.
+        // biome-ignore lint/a11y/useIframeTitle: it has a label; a title would lie over the film wherever the pointer rests
         <iframe
           ref={frame}
-          title={t('剪辑台')}
+          aria-label={t('剪辑台')}
           sandbox="allow-scripts allow-forms allow-modals allow-downloads allow-pointer-lock"
           allow="fullscreen; autoplay"
           src={address}

@@ -21,7 +21,12 @@ export const COLOUR_EFFECTS: Readonly<Record<string, string>> = Object.freeze({
   hue: 'rotation',
 });
 
+/** A clip comes out of nothing at its beginning, or goes into it at its end. */
+export const FADES = ['fade-in', 'fade-out'] as const;
+export type Fade = (typeof FADES)[number];
+
 export const EFFECT_KINDS: readonly string[] = [
+  ...FADES,
   ...Object.keys(COLOUR_EFFECTS),
   'blur',
   'motion-blur',
@@ -50,6 +55,12 @@ export function effectReader({ params, amount }: JsonObject): EffectReader {
   return (name, otherwise) => finite(Object.hasOwn(given, name) ? given[name] : amount, otherwise);
 }
 
+/** How long a clip of this length fades, in seconds. */
+export function fadeOf(effects: unknown, fade: Fade, length: number): number {
+  const effect = activeEffects(effects).find(({ type }) => type === fade);
+  return effect ? within(effectReader(effect)('seconds', 1), 0, length) : 0;
+}
+
 /** Of a temperature or a tint, from -1 to 1. */
 export const warmthIn = (read: EffectReader): number => within(read('value', 0), -100, 100) / 100;
 
@@ -70,6 +81,16 @@ export function withEffect(effects: unknown, effect: ClipEffect): JsonObject[] {
   const before = listOf(effects).filter(isObject);
   const place = before.findIndex(({ type }) => type === effect.type);
   return place < 0 ? [...before, effect] : before.with(place, { ...pick(before[place]!, ['id']), ...effect });
+}
+
+export const withFade = (effects: unknown, type: Fade, seconds: number): JsonObject[] =>
+  withEffect(effects, { type, enabled: seconds > 0, params: { seconds } });
+
+/** Of a part that no longer has this end of its clip. */
+export function withoutFade<Clip extends object>(clip: Clip, fade: Fade): Clip {
+  const { effects } = clip as { readonly effects?: unknown };
+  const hasFade = activeEffects(effects).some(({ type }) => type === fade);
+  return hasFade ? { ...clip, effects: withFade(effects, fade, 0) } : clip;
 }
 
 export const withColours = (effects: unknown, grading: JsonObject): JsonObject[] =>

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { type JsonObject, listOf, objectOf } from '../../../../config/contracts/json-values.ts';
-import { EFFECT_KINDS } from '../../../../config/contracts/plugins/clip-project/clip-effects.ts';
+import { EFFECT_KINDS, FADES } from '../../../../config/contracts/plugins/clip-project/clip-effects.ts';
 import { defaultClipState } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { stepTimelineHistory } from '../../../../config/contracts/plugins/clip-project/timeline-history.ts';
 import { clipEffectFilters } from '../../../../local-backend/media/timeline/clip-picture.ts';
@@ -243,7 +243,7 @@ test('films show every effect and grading that is offered, and fill the frame th
   const [made] = timelineIn(applyClipTimelineOperations(canvas({ v1: [clip('one', 0)] }), operations)).tracks
     .v1!;
   const filters = clipEffectFilters(made!.effects, { width: 640, height: 360 });
-  assert.equal(filters.length, EFFECT_KINDS.length - 1);
+  assert.equal(filters.length, EFFECT_KINDS.length - FADES.length - 1, 'a clip fades as a whole, after them');
   assert.ok(filters.includes('eq=brightness=0.2') && filters.includes('hue=h=30'), filters.join());
   assert.partialDeepStrictEqual(made!.layerTransform, { x: 0, y: 0, width: 1280, height: 720 });
   const unsaved = canvas({ v1: [clip('one', 0)] }, { brevloProject: undefined });

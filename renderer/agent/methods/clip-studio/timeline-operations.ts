@@ -8,6 +8,7 @@ import {
   objectOf,
 } from '../../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../../config/contracts/media/clip-caption-presentation.ts';
+import { withoutFade } from '../../../../config/contracts/plugins/clip-project/clip-effects.ts';
 import {
   type DezuDezuruTimeline,
   endOfClips,
@@ -176,9 +177,10 @@ export const TIMELINE_OPERATIONS: Readonly<Record<string, Row>> = Object.freeze(
       if (at <= finite(found.startTime) || at >= endOf(found)) {
         throw failure('SPLIT_OUTSIDE_CLIP', { text: 'atSec lies outside of the clip' });
       }
-      const tail = { ...pieceOf(found, at, endOf(found)), id: newId(String(found.id), identity) };
+      const rest = { ...pieceOf(found, at, endOf(found)), id: newId(String(found.id), identity) };
+      const [head, tail] = [pieceOf(found, finite(found.startTime), at), withoutFade(rest, 'fade-in')];
       endsIn(timeline, found, tail);
-      timeline.tracks[key]!.splice(index, 1, pieceOf(found, finite(found.startTime), at), tail);
+      timeline.tracks[key]!.splice(index, 1, withoutFade(head, 'fade-out'), tail);
     },
   },
   delete_clip: {
