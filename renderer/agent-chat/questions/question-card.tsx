@@ -57,31 +57,33 @@ function OpenQuestions({ questions, settings, onAnswer }: OpenQuestionsProps) {
   return (
     <form ref={form} className="chat-question" onSubmit={onSubmit} data-action-ui-id="chat.question">
       <QuestionWaitingFlow />
-      {questions.map((question) => (
-        <Question
-          key={question.id}
-          question={question}
-          chosen={answers[question.id] ?? []}
-          onChange={(next) => setAnswers({ ...answers, [question.id]: next })}
-        />
-      ))}
-      {settings.length > 0 && (
-        <QuestionSettings
-          settings={settings}
-          edits={edits}
-          onChange={(next) => {
-            setEdits(next);
-            // Whoever sets it up as he wants it means to have it so.
-            const [
-              {
-                id,
-                options: [yes],
-              } = questions[0]!,
-            ] = questions;
-            if (yes && !answers[id]) setAnswers({ ...answers, [id]: [yes.label] });
-          }}
-        />
-      )}
+      <div className="chat-question-parts">
+        {questions.map((question) => (
+          <Question
+            key={question.id}
+            question={question}
+            chosen={answers[question.id] ?? []}
+            onChange={(next) => setAnswers({ ...answers, [question.id]: next })}
+          />
+        ))}
+        {settings.length > 0 && (
+          <QuestionSettings
+            settings={settings}
+            edits={edits}
+            onChange={(next) => {
+              setEdits(next);
+              // Whoever sets it up as he wants it means to have it so.
+              const [
+                {
+                  id,
+                  options: [yes],
+                } = questions[0]!,
+              ] = questions;
+              if (yes && !answers[id]) setAnswers({ ...answers, [id]: [yes.label] });
+            }}
+          />
+        )}
+      </div>
       <footer>
         <Button type="submit" size="s" look="primary" disabled={!isComplete} actionId="chat.question-answer">
           {t('回答')}
