@@ -269,6 +269,14 @@ test('Pictures that one brings in are in sight together, and one press takes the
   await chooser.accept(files);
   await until(async () => (await stored('pictures')).length === files.length, 'the pictures');
   await until(async () => (await page.$$('.canvas-node-type-image')).length === files.length, 'all in sight');
+  // The button that was pressed has gone, and the focus with it.
+  await press(page, 'Control', 'g');
+  await page.waitForSelector('.canvas-node-type-group.selected');
+  await press(page, 'F2');
+  await page.waitForSelector('.canvas-node-type-group .ui-title-input:focus');
+  await press(page, 'Escape');
+  await press(page, 'Control', 'z');
+  await page.waitForSelector('.canvas-node-type-group', { hidden: true });
   // From so far away, too, one can read the name that one gives.
   await page.locator('.canvas-node-type-image').click();
   await press(page, 'F2');

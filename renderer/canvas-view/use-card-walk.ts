@@ -12,6 +12,8 @@ export interface CardWalkContext {
   onSelect(ids: readonly string[]): void;
 }
 
+const hasSurface = () => document.querySelector('[data-surface]:not([inert])') !== null;
+
 const LINK_PATIENCE_MS = 60_000;
 /** Where each key leads, counted from the card that has the focus. */
 const STEPS: Readonly<Record<string, { from?: 'edge'; step: 1 | -1 }>> = {
@@ -96,7 +98,7 @@ export function useCardWalk(
     };
     const onAnyKey = (event: KeyboardEvent) => {
       isTabbing = event.key === 'Tab';
-      if (event.key !== 'Escape' || document.querySelector('[data-surface]:not([inert])')) return;
+      if (event.key !== 'Escape' || hasSurface()) return;
       const { selectedNodeIds: selected } = read();
       const button = document.activeElement?.matches('button') ? document.activeElement : null;
       if (selected.length !== 1 || !tools(selected[0]!).includes(button as HTMLElement)) return;
@@ -119,7 +121,9 @@ export function useCardWalk(
       const card = isAtCard ? focused!.closest<HTMLElement>('.native-canvas-active')! : undefined;
       const { selectedNodeIds: selected, locked } = read();
       const only = selected.length === 1 ? selected[0] : undefined;
-      if (!card && focused !== host) {
+      // The button that was pressed may have gone, and the keys with it.
+      const isLost = focused === document.body && key !== 'Tab' && host.checkVisibility() && !hasSurface();
+      if (!card && focused !== host && !isLost) {
         if (key === 'Tab' && only !== undefined) passTools(event, only);
         return;
       }

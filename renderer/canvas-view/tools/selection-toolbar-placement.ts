@@ -96,6 +96,7 @@ function positionBesideControls(container: Element, frame: DOMRect, cards: Edges
   const map = container.closest('.canvas-view')?.querySelector('.canvas-minimap')?.getBoundingClientRect();
   const isCovered =
     map !== undefined &&
+    map.width > 0 &&
     frame.top + wanted.top + toolbar.height > map.top &&
     frame.left + wanted.left + toolbar.width / 2 > map.left;
   return isCovered

@@ -30,7 +30,9 @@ const GAP = 16;
 /** They grow while the small map is shown, and where the toolbars stand above each other. */
 export function canvasInsets(element: Element): Insets {
   const container = element.closest('#canvas-viewport') ?? element.parentElement;
-  const hasMinimap = Boolean(container?.querySelector('.canvas-minimap:not([aria-hidden="true"])'));
+  // Beside the chat there may be no room for it.
+  const map = container?.querySelector('.canvas-minimap:not([aria-hidden="true"])');
+  const hasMinimap = map?.checkVisibility() === true;
   const bottom = Math.max(CANVAS_INSETS.bottom, coveredBelow(container, TOOLBARS));
   return { ...CANVAS_INSETS, bottom, ...(hasMinimap && { right: RIGHT_INSET_WITH_MINIMAP }) };
 }
