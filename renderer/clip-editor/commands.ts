@@ -7,7 +7,7 @@ import {
 } from '../../config/contracts/plugins/clip-project/editor-records.ts';
 import { newId } from '../../config/contracts/plugins/clip-project/timeline-clips.ts';
 import { addSubtitles, addTitle, chosenLine, withTrack } from './film/captions.ts';
-import { clipsUnder, type Edge, setLength, splitClips, trimClip } from './film/cutting.ts';
+import { clipsUnder, type Edge, setLength, splitClips, trimClip, withSource } from './film/cutting.ts';
 import {
   clipIn,
   clipsOf,
@@ -140,6 +140,11 @@ export function createCommands(
       editor.choose([from.id, to.id]);
     },
     add,
+    replace(id: string, mediaId: string, listed: (project: JsonObject) => JsonObject): void {
+      const length = media.get(mediaId)?.duration ?? 0;
+      const whole = Number.isFinite(length) ? onFrame(length, editor.frameRate()) : length;
+      editor.change((project) => withFilm(listed(project), withSource(filmOf(project), id, mediaId, whole)));
+    },
     /**
      * Where it was dropped, or else at the playhead, which goes on to its end: the next one follows it. A sound begins with a film
      * that is over.

@@ -1,20 +1,23 @@
 // Files that are dropped in or chosen: they play here at once, and the workspace puts them on the canvas meanwhile.
 import { type DragEvent, useMemo } from 'react';
+import type { JsonObject } from '../../config/contracts/json-values.ts';
 import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
 import type { Place } from './commands.ts';
 import { withMedium } from './film/media-items.ts';
 import type { Studio } from './studio.ts';
 import { placeUnder } from './timeline/place-under.ts';
 
-async function addFile(studio: Studio, file: File, place: Place): Promise<number | undefined> {
-  const { editor, media, commands, addFile: tell } = studio;
+/** `put` lays it into the film, and answers its end. */
+async function addFile<End>(
+  { editor, media, addFile: tell }: Studio,
+  file: File,
+  put: (id: string, listed: (project: JsonObject) => JsonObject) => End,
+): Promise<End> {
   const id = `media_${randomUUID()}`;
   const medium = await media.add(id, file.name, file);
   const { kind: type, name } = medium;
   const duration = Number.isFinite(medium.duration) ? medium.duration : 0;
-  const end = commands.add(id, place, (project) =>
-    withMedium(project, { id, name, type, duration }, editor.frameRate()),
-  );
+  const end = put(id, (project) => withMedium(project, { id, name, type, duration }, editor.frameRate()));
   tell(id, name, type, file);
   return end;
 }
@@ -30,12 +33,23 @@ export async function addFiles(studio: Studio, given: Iterable<File>, place: Pla
     const kind = isSound(file) ? 'sounds' : 'pictures';
     const at = ends[kind];
     try {
-      ends[kind] = await addFile(studio, file, { ...place, ...(at !== undefined && { at }) });
+      const there = { ...place, ...(at !== undefined && { at }) };
+      ends[kind] = await addFile(studio, file, (id, listed) => studio.commands.add(id, there, listed));
     } catch (error) {
-      console.warn(`[clip-editor] ${file.name} can't be taken`, error);
-      studio.notice.setState({ text: '这个文件不能播放，没有加入。' }, true);
+      refuse(studio, file, error);
     }
   }
+}
+
+/** In the place of a clip. */
+export const replaceByFile = (studio: Studio, clipId: string, file: File): Promise<void> =>
+  addFile(studio, file, (id, listed) => studio.commands.replace(clipId, id, listed)).catch((error) =>
+    refuse(studio, file, error),
+  );
+
+function refuse({ notice }: Studio, { name }: File, error: unknown): void {
+  console.warn(`[clip-editor] ${name} can't be taken`, error);
+  notice.setState({ text: '这个文件不能播放，没有加入。' }, true);
 }
 
 export function useDroppedFiles(studio: Studio) {

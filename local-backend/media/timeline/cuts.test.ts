@@ -75,3 +75,31 @@ test('a film of a single frame is seen, however short that frame is', (t) => {
   const frames = [...execFileSync('ffmpeg', ['-v', 'error', '-i', outputPath, ...brightness])];
   assert.ok(frames.length === 12 && Math.min(...frames) > 230, `${frames}`);
 });
+
+test('beside a transition every other cut stays on its frame, whatever the pace of its sources', (t) => {
+  const media = createTestMedia(t);
+  const outputPath = join(media.folder, 'cut.mp4');
+  const assetPaths = new Map(
+    ['10', '50', '90', 'd0'].map((grey, index) => [
+      `asset:i${index}`,
+      media.picture(`${index}.png`, `color=0x${grey.repeat(3)}:s=32x18`),
+    ]),
+  );
+  const files = { assetPaths, assetFolder: media.folder, outputPath };
+  const none = { audioStreams: new Map(), colors: new Map(), temporaryAss: '', temporaryGraph: '' };
+  const noFonts = { nativeCaptionFontDirectory: () => '', resolveCaptionFont: () => ({}) as never };
+  const v1 = [0, 0.5, 1, 1.5].map((startTime, index) => ({
+    id: `${index}`,
+    mediaId: `i${index}`,
+    startTime,
+    duration: 0.5,
+    ...(index === 2 && { transition: 'crossfade' }),
+  }));
+  const size = { fps: 24, width: 32, height: 18 };
+  const { args } = buildPlan(testTimeline({ v1 }), { ...files, ...none }, size, noFonts);
+  execFileSync('ffmpeg', ['-v', 'error', ...args]);
+  const brightness = ['-vf', 'scale=1:1', '-f', 'rawvideo', '-pix_fmt', 'gray', '-'];
+  const frames = [...execFileSync('ffmpeg', ['-v', 'error', '-i', outputPath, ...brightness])];
+  const isCut = (place: number) => frames[place]! - frames[place - 1]! > 30;
+  assert.deepEqual([isCut(12), isCut(24)], [true, true], `${frames}`);
+});

@@ -197,10 +197,12 @@ function sequenceOf(
     const place = clipVideoPlacement(item, state, frame.width, frame.height);
     const { width, height, fitMode } = place;
     const canvas = `color=c=black@0:s=${frame.width}x${frame.height}:r=${plain(fps)}`;
-    const placed = `overlay=${cornerOf(item, place)}:format=auto,format=gbrap,settb=AVTB`;
+    // The overlay goes on where the clip has a frame more than its canvas.
+    const ending = `trim=end_frame=${standing}`;
+    const placed = `overlay=${cornerOf(item, place)}:format=auto,${ending},format=gbrap,settb=AVTB`;
     filters.push(
       clipFilter(item, inputIndex, `${segment}_clip`, { ...frame, width, height, fitMode, preRoll }),
-      `${canvas},trim=end_frame=${standing},format=rgba[${segment}_base]`,
+      `${canvas},${ending},format=rgba[${segment}_base]`,
       `[${segment}_base][${segment}_clip]${placed}[${segment}]`,
     );
     if (index > 0) {

@@ -142,6 +142,20 @@ export function setSpeed(film: Film, id: string, speed: number, frame: number): 
   return followed(film, next, id);
 }
 
+/** Another file in the place of its own, with all that is set; shorter only where that one is over before. */
+export function withSource(film: Film, id: string, mediaId: string, sourceLength: number): Film {
+  const clip = clipIn(film, id);
+  if (!clip || trackOf(film, clip).locked === true) return film;
+  const speed = speedOf(clip);
+  const duration = Math.min(clip.duration, sourceLength / speed);
+  const source = { mediaId, duration, inPoint: 0, outPoint: duration * speed };
+  return followed(
+    film,
+    changedClip(film, id, (before) => ({ ...before, ...source })),
+    id,
+  );
+}
+
 /** Whatever came right after a clip comes up to its new end. */
 function followed(film: Film, next: Film, id: string): Film {
   const clip = clipIn(film, id);

@@ -7,7 +7,7 @@ import {
   editorTrack,
   FRAME,
 } from '../../../config/contracts/plugins/clip-project/editor-records.ts';
-import { setSpeed, splitClips, trimClip } from './cutting.ts';
+import { setSpeed, splitClips, trimClip, withSource } from './cutting.ts';
 import { clipsOf, type Film, filmOf, gapsOf, withFilm } from './film.ts';
 import { closeGaps, moveClips, removeClips } from './placing.ts';
 import { layersAt, presenceAt } from './seen.ts';
@@ -170,6 +170,18 @@ test('a slower clip lasts longer, and shows the same part of its source, however
     ['two', 2, 4],
     ['three', 6, 2],
   ]);
+});
+
+test('another file takes the place of a clip, and what follows comes up where it is shorter', () => {
+  const placed = (length: number) => spansOf(withSource(film(track('v1', row)), 'one', 'new', length));
+  assert.deepEqual(placed(Number.POSITIVE_INFINITY), row);
+  assert.deepEqual(placed(3), [
+    ['one', 0, 3],
+    ['two', 3, 4],
+    ['three', 7, 2],
+  ]);
+  const [clip] = clipsOf(withSource(film(track('v1', row)), 'one', 'new', 10));
+  assert.deepEqual([clip!.mediaId, clip!.inPoint, clip!.outPoint], ['new', 0, 4]);
 });
 
 test('a clip fades at its own ends, which its parts no longer have', () => {

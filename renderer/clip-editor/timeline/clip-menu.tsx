@@ -1,13 +1,17 @@
-import { Copy, SquareSplitHorizontal, Trash2 } from 'lucide-react';
-import { type MouseEvent, useCallback, useMemo, useState } from 'react';
+import { Copy, Replace, SquareSplitHorizontal, Trash2 } from 'lucide-react';
+import { type MouseEvent, useCallback, useMemo, useRef, useState } from 'react';
 import { Menu, pointAnchor } from '../../ui/surfaces/menu.tsx';
+import { replaceByFile } from '../dropped-files.ts';
+import { clipIn, trackOf } from '../film/film.ts';
 import { useStudio, useView } from '../studio.ts';
 
 /** What the right button offers on the timeline, in place of the menu of a browser. */
 export function useClipMenu() {
-  const { editor, commands } = useStudio();
+  const studio = useStudio();
+  const { editor, commands } = studio;
+  const picker = useRef<HTMLInputElement>(null);
   const isReadOnly = useView((view) => view.isReadOnly);
-  const [point, setPoint] = useState({ x: 0, y: 0, isOpen: false });
+  const [point, setPoint] = useState({ x: 0, y: 0, id: '', isOpen: false });
   const anchor = useMemo(() => pointAnchor(point.x, point.y), [point.x, point.y]);
   const onContextMenu = useCallback(
     (event: MouseEvent) => {
@@ -15,39 +19,63 @@ export function useClipMenu() {
       const id = (event.target as Element).closest<HTMLElement>('[data-clip]')?.dataset.clip;
       if (!id) return;
       if (!editor.view.getState().chosen.has(id)) editor.choose([id]);
-      setPoint({ x: event.clientX, y: event.clientY, isOpen: true });
+      setPoint({ x: event.clientX, y: event.clientY, id, isOpen: true });
     },
     [editor],
   );
   const disabled = isReadOnly;
+  const film = useView((view) => view.film);
+  const clip = clipIn(film, point.id);
+  const kind = clip && trackOf(film, clip).type;
+  const replacing = {
+    id: 'replace',
+    label: '更换文件…',
+    icon: Replace,
+    disabled,
+    onSelect: () => picker.current?.click(),
+  };
   const menu = (
-    <Menu
-      open={point.isOpen}
-      onClose={() => setPoint((last) => ({ ...last, isOpen: false }))}
-      anchor={anchor}
-      label="片段"
-      entries={[
-        {
-          id: 'split',
-          label: '在播放头处分割',
-          icon: SquareSplitHorizontal,
-          shortcut: 'S',
-          disabled,
-          onSelect: commands.split,
-        },
-        { id: 'copy', label: '复制', icon: Copy, shortcut: 'Ctrl+C', onSelect: commands.copy },
-        '-',
-        {
-          id: 'remove',
-          label: '删除所选片段',
-          icon: Trash2,
-          shortcut: 'Delete',
-          danger: true,
-          disabled,
-          onSelect: commands.remove,
-        },
-      ]}
-    />
+    <>
+      <input
+        ref={picker}
+        type="file"
+        hidden
+        accept={kind === 'audio' ? 'audio/*' : 'video/*,image/*'}
+        onChange={({ target }) => {
+          const file = target.files?.[0];
+          target.value = '';
+          if (file) void replaceByFile(studio, point.id, file);
+        }}
+      />
+      <Menu
+        open={point.isOpen}
+        onClose={() => setPoint((last) => ({ ...last, isOpen: false }))}
+        anchor={anchor}
+        label="片段"
+        entries={[
+          {
+            id: 'split',
+            label: '在播放头处分割',
+            icon: SquareSplitHorizontal,
+            shortcut: 'S',
+            disabled,
+            onSelect: commands.split,
+          },
+          { id: 'copy', label: '复制', icon: Copy, shortcut: 'Ctrl+C', onSelect: commands.copy },
+          ...(kind === 'text' ? [] : [replacing]),
+          '-',
+          {
+            id: 'remove',
+            label: '删除所选片段',
+            icon: Trash2,
+            shortcut: 'Delete',
+            danger: true,
+            disabled,
+            onSelect: commands.remove,
+          },
+        ]}
+      />
+    </>
   );
   return { menu, onContextMenu };
 }
