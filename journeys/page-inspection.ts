@@ -42,6 +42,8 @@ export function lowContrastTexts(): string[] {
     const text = texts.currentNode.textContent!.trim();
     const element = texts.currentNode.parentElement!;
     const drawn = element.checkVisibility({ visibilityProperty: true, opacityProperty: true });
+    // Its ground is the picture that lies beside it, which no style tells of.
+    if (element.closest('.node-card[data-filled] > .node-card-header')) continue;
     if (!text || !drawn || element.closest(':disabled, [data-disabled], [aria-disabled="true"], [inert]')) {
       continue;
     }
