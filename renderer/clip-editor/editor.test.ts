@@ -180,7 +180,7 @@ test('a title that is written while a sound is chosen is its subtitle', () => {
     captionLook(each, editor.frame()).position,
   ]);
   assert.deepEqual(looks, [
-    ['t2', 0, 3, 'center'],
+    ['t2', 3, 3, 'center'],
     ['t1', 1, 2, 'bottom'],
     ['t1', 3, 2, 'bottom'],
   ]);

@@ -57,6 +57,26 @@ test('a clip dropped on a cut is inserted there, and what follows moves on as fa
         ['two', 6, 4],
       ],
     ],
+    // Behind a later one: they change places, and what follows stays.
+    [
+      'one',
+      7,
+      [
+        ['two', 0, 4],
+        ['one', 4, 4],
+        ['three', 8, 2],
+      ],
+    ],
+    // To the end of the film.
+    [
+      'one',
+      10,
+      [
+        ['two', 0, 4],
+        ['three', 4, 2],
+        ['one', 6, 4],
+      ],
+    ],
     // Not before the beginning.
     ['one', -5, row],
     [

@@ -39,9 +39,13 @@ export function pushed(others: readonly FilmClip[], own: readonly FilmClip[]): F
   });
 }
 
+/** The lowest track that has some: what the others stand over. */
+const picturesOf = (film: Film): FilmTrack | undefined =>
+  film.findLast(({ type, clips }) => type === 'video' && clips.length > 0);
+
 /** To be called with every edit that may move pictures: lines and titles stay over theirs. */
 export function settled(before: Film, after: Film): Film {
-  const pictures = before.findLast(({ type, clips }) => type === 'video' && clips.length > 0);
+  const pictures = picturesOf(before);
   const starts = new Map(clipsOf(after).map(({ id, startTime }) => [id, startTime]));
   const by = (clip: FilmClip) => (starts.get(clip.id) ?? clip.startTime) - clip.startTime;
   const moved = pictures?.clips.filter(by) ?? [];
@@ -91,9 +95,34 @@ export function moveClips(film: Film, ids: ReadonlySet<string>, by: number, trac
       .filter((clip) => targetOf(clip) === track.id)
       .map((clip) => ({ ...clip, trackId: track.id, startTime: clip.startTime + shift }));
     const others = track.clips.filter((clip) => !moving.includes(clip));
-    return coming.length > 0 ? placed(others, coming) : others;
+    if (coming.length === 0) return others;
+    const next = placed(others, coming);
+    return (track === picturesOf(film) && swapped(track.clips, next, coming)) || next;
   });
   return settled(film, next);
+}
+
+/** Carried to a cut behind later pictures, clips change places with these: no hole stays where they were. */
+function swapped(
+  before: readonly FilmClip[],
+  after: readonly FilmClip[],
+  carried: readonly FilmClip[],
+): FilmClip[] | undefined {
+  const ids = new Set(carried.map(({ id }) => id));
+  const [own, others] = [before.filter(({ id }) => ids.has(id)), before.filter(({ id }) => !ids.has(id))];
+  if (own.length !== carried.length) return undefined;
+  const [from, to] = [own[0]!.startTime, endOf(own.at(-1)!)];
+  const cut = after.find(({ id }) => ids.has(id))!.startTime;
+  const passed = others.filter((clip) => clip.startTime >= to - TOUCH && endOf(clip) <= cut + TOUCH);
+  const isRow = own.every((clip, index) => index === 0 || clip.startTime - endOf(own[index - 1]!) <= TOUCH);
+  const isJoined =
+    passed.length > 0 && passed[0]!.startTime - to <= TOUCH && cut - endOf(passed.at(-1)!) <= TOUCH;
+  if (!isRow || !isJoined) return undefined;
+  const by = cut - to;
+  return before.map((clip) => {
+    if (ids.has(clip.id)) return movedTo(clip, clip.startTime + by);
+    return passed.includes(clip) ? movedTo(clip, clip.startTime - (to - from)) : clip;
+  });
 }
 
 function neighbour(film: Film, { trackId }: FilmClip, steps: number): FilmTrack | undefined {
