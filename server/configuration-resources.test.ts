@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -89,6 +89,26 @@ test('no list of changes sends a key to another host', async () => {
   const { error } = await update('providers', snapshotRef, [move]);
   assert.equal(error, 'CONFIGURATION_AGENT_VALUE_PROTECTED');
   assert.deepEqual((await read('providers')).value, value);
+});
+
+test('what an agent empties of a workflow can be had back, and one that is closed to agents stays closed', async () => {
+  const graph = {
+    3: { class_type: 'KSampler', inputs: { steps: 20 } },
+    4: { class_type: 'SaveImage', inputs: { images: ['3', 0] } },
+  };
+  const dataBase64 = Buffer.from(JSON.stringify(graph)).toString('base64');
+  const { workflow } = await server.ask('/api/comfyui/workflows/import', { filename: 'own.json', dataBase64 });
+  const context = { id: workflow.id };
+  const { snapshotRef } = await read('workflow', context);
+  const emptied = await update('workflow', snapshotRef, [{ op: 'remove', path: '/3' }], context);
+  assert.equal(emptied.saved, true, JSON.stringify(emptied));
+  assert.deepEqual(JSON.parse(readFileSync(emptied.historyRef, 'utf8')), graph);
+
+  const again = await read('workflow', context);
+  await server.ask(`/api/comfyui/workflows/${workflow.id}/agent-access`, { enabled: false }, 'PATCH');
+  assert.equal((await read('workflow', context)).error, 'workflow_agent_disabled');
+  const closed = await update('workflow', again.snapshotRef, [{ op: 'remove', path: '/4' }], context);
+  assert.equal(closed.error, 'workflow_agent_disabled');
 });
 
 test('what can’t be edited says why', async () => {

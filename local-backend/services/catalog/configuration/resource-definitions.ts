@@ -69,7 +69,7 @@ export interface ResourceOwners {
   workflows: {
     list(): Answered;
     detail(request: { id: string; includeGraph: boolean }): Answered;
-    updateGraph(request: { id: string; graph: unknown; expectedSourceSha256: string }): Answered;
+    rewriteGraph(request: { id: string; graph: unknown; expectedSourceSha256: string }): Answered;
   };
   market: { getConfig(): Answered; configure(value: unknown): Answered };
   connectors: { configuration(): Answered; configure(value: JsonObject): Answered };
@@ -216,9 +216,10 @@ export function createConfigurationResourceDefinitions(
       contextKeys: ['id'],
       protection: 'original-domain-cas',
       async read({ id = '' }) {
-        const { graph, source_sha256, title, format } = objectOf(
+        const { graph, source_sha256, title, format, agent_enabled } = objectOf(
           await workflows.detail({ id, includeGraph: true }),
         );
+        if (agent_enabled !== true) throw failure('workflow_agent_disabled');
         return {
           value: graph,
           marker: source_sha256,
@@ -226,8 +227,11 @@ export function createConfigurationResourceDefinitions(
           readOnly: !isWritableWorkflow(id),
         };
       },
-      write: async ({ next, current, context: { id = '' } }) =>
-        workflows.updateGraph({ id, graph: next, expectedSourceSha256: textOf(current.marker) }),
+      async write({ next, current, context: { id = '' } }) {
+        const expectedSourceSha256 = textOf(current.marker);
+        const answer = objectOf(await workflows.rewriteGraph({ id, graph: next, expectedSourceSha256 }));
+        return { ...answer, historyRef: answer.keptAt };
+      },
     },
   ];
 }

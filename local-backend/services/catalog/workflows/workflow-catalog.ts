@@ -2,7 +2,7 @@
 // reads or changes one workflow gets its file.
 import type { BigIntStats } from 'node:fs';
 import { lstat, mkdir, readFile, realpath, rm, stat, unlink, writeFile } from 'node:fs/promises';
-import { dirname, isAbsolute, resolve } from 'node:path';
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import type {
   GraphChange,
   WorkflowCatalogEntry,
@@ -14,7 +14,7 @@ import type {
 } from '../../../../config/contracts/agents/workflow-catalog.ts';
 import { isNonBlank, textOf } from '../../../../config/contracts/json-values.ts';
 import { catalogRelativePath } from '../../../../config/contracts/values/catalog-names.ts';
-import { atomicJson, keepDamaged } from '../../../files/atomic-file.ts';
+import { atomicFile, atomicJson, keepDamaged } from '../../../files/atomic-file.ts';
 import { inside, sha256 } from '../../../files/catalog-files.ts';
 import { isInside, passesLink } from '../../../files/contained-path.ts';
 import { errorCode } from '../../../files/error-code.ts';
@@ -51,6 +51,8 @@ export type WorkflowCatalogRepository = ReturnType<typeof createWorkflowCatalogR
 export function createWorkflowCatalogRepository(root: string, { bundledRoot }: { bundledRoot: string }) {
   const shipped: WorkflowRoot = { root: resolve(bundledRoot), source: 'bundled', key: '' };
   const own: WorkflowRoot = { root: resolve(root, '.quillion/workflows'), source: 'user', key: '' };
+  /** What agents have changed, as it was before. */
+  const earlier = resolve(root, '.quillion/earlier-workflows');
   const stateFile = resolve(root, '.quillion/catalogs/workflows.json');
   const index = createWorkflowCatalogIndex(
     resolve(root, '.quillion/catalogs/workflows-index.json'),
@@ -137,21 +139,29 @@ export function createWorkflowCatalogRepository(root: string, { bundledRoot }: {
     };
   }
 
-  async function updateGraph({ id, graph, expectedSourceSha256: expected }: GraphChange) {
+  /** `keptAt`: where the graph stands that it had before. */
+  async function updateGraph({ id, graph, expectedSourceSha256: expected }: GraphChange, keeps = false) {
     const { file } = await ofUser(id);
     const text = graph === undefined ? '' : `${JSON.stringify(graph, null, 2)}\n`;
     const checked = parseGraph(Buffer.from(text));
     const turn = await turns.take(file, MAX_WAIT_MS);
     if (!turn) throw new Error('workflow_source_conflict');
+    let keptAt: string | undefined;
     try {
       const current = await locate(id);
       if (current?.file !== file || current.source !== 'user') throw new Error('workflow_not_found');
-      if (sha256(await readFile(file)) !== expected) throw new Error('workflow_source_conflict');
+      const before = await readFile(file);
+      if (sha256(before) !== expected) throw new Error('workflow_source_conflict');
+      if (keeps) {
+        const time = new Date().toISOString().replaceAll(':', '-');
+        keptAt = join(earlier, `${time} ${basename(file)}`);
+        await atomicFile(keptAt, before);
+      }
       await atomicJson(file, checked);
     } finally {
       turn.end();
     }
-    return { ok: true as const, workflow: await detail(id, true) };
+    return { ok: true as const, workflow: await detail(id, true), ...(keptAt && { keptAt }) };
   }
 
   async function setAgentEnabled(givenId: string, enabled: boolean) {

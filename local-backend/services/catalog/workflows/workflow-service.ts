@@ -28,6 +28,8 @@ export function createWorkflowCatalogService(
     },
     detail: ({ id, includeGraph }: WorkflowReading) => repository.detail(id, isTrue(includeGraph)),
     updateGraph: (change: GraphChange) => repository.updateGraph(change),
+    /** By an agent: its user can have back what stood there. */
+    rewriteGraph: (change: GraphChange) => repository.updateGraph(change, true),
     setAgentEnabled: ({ id, enabled }: AgentAccess) => repository.setAgentEnabled(id, enabled),
     updateMetadata: (naming: WorkflowNaming) => repository.updateMetadata(naming),
     importWorkflow: repository.importWorkflow,
