@@ -112,6 +112,9 @@ test('a kind of card that the agent has declared keeps its ports, also after a r
   const described = { ...kind, description: 'A list of shots, one a line' };
   endpoint.play(toolCall('custom_node.save', described, 'kind'), { pieces: ['There it is.'] });
   await sayInChat(page, 'Make a card type for shot lists in CSV that holds one shot a line');
+  // Agents read it in all projects: its user sees what it tells them.
+  await page.waitForSelector(`[data-action-ui-id="chat.approval"] ::-p-text(${described.description})`);
+  await page.locator('[data-action-ui-id="chat.approval-once"]:enabled').click();
   await seenInChat(page, 'There it is.');
   const { result } = heardOf(endpoint, 'kind');
   const customNodeTypeId = /"id":"(custom-node:[^"]+)"/.exec(String(result))?.[1];

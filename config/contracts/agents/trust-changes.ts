@@ -53,6 +53,15 @@ const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> =
         return [`file-${index}`, [textOf(path), textOf(content)].join('\n')] as const;
       }),
     ]),
+  // Agents read it in all projects.
+  'custom_node.save': ({ name, description, instruction, validateOnly }) =>
+    validateOnly === true || ![description, instruction].some(isNonBlank)
+      ? []
+      : told([
+          ['name', name],
+          ['description', description],
+          ['instruction', instruction],
+        ]),
   'workspace.write': ({ path, content }) => startedUnseen(path, content),
   'workspace.apply_patch': ({ path, replacements }) => startedUnseen(path, JSON.stringify(replacements)),
   'workspace.move': ({ from, to }) => startedUnseen(to, from),
