@@ -21,8 +21,10 @@ const ON_WINDOWS = process.platform === 'win32';
 export function createShell(): Shell {
   return Object.freeze({
     async openExternal(address: string) {
-      const { protocol, href } = new URL(address);
-      if (!/^(https?|mailto):$/.test(protocol)) throw new Error(`Not a web or mail address: ${address}`);
+      const url = new URL(address);
+      if (!/^(https?|mailto):$/.test(url.protocol)) throw new Error(`Not a web or mail address: ${address}`);
+      if (url.protocol === 'mailto:') url.search = withoutFiles(url.search);
+      const { href } = url;
       await (ON_WINDOWS ? run('rundll32', ['url.dll,FileProtocolHandler', href]) : run('xdg-open', [href]));
     },
     async openPath(path: string) {
@@ -46,6 +48,16 @@ export function createShell(): Shell {
     },
   });
 }
+
+const OF_MAIL = /^(?:to|cc|bcc|subject|body|in-reply-to)=/i;
+
+/** Some mail programs attach what an address tells them to. Whoever wrote it would choose among the files of this machine. */
+const withoutFiles = (search: string): string =>
+  search
+    .slice(1)
+    .split('&')
+    .filter((field) => OF_MAIL.test(field))
+    .join('&');
 
 function requireAbsolute(path: string): void {
   if (!isAbsolute(path)) throw new Error(`Not an absolute path: ${path}`);
