@@ -25,6 +25,7 @@ const YES: Readonly<Record<string, string>> = {
   'video.generate': '确认生成',
   'canvas.add-node': '确认添加',
   'canvas.split-script': '确认拆分',
+  'custom_node.save': '保存',
   'model.source_download': '接受许可并下载',
   'web.fetch': OPENING_ADDRESS.confirmLabel,
   'media.analyze_video': OPENING_ADDRESS.confirmLabel,
