@@ -229,6 +229,8 @@ test('a link that would carry something of the project away is read before it is
   await page.locator('.chat-markdown-link ::-p-text(Sources)').click();
   await page.waitForSelector(`[role="alertdialog"] ::-p-text(${secret})`);
   await page.keyboard.press('Escape');
+  // What is typed next would go to it.
+  await page.waitForSelector('[role="alertdialog"]', { hidden: true });
 });
 
 test('a model that asks for the same thing again and again is stopped', async () => {

@@ -64,3 +64,16 @@ test('a long configuration is read in windows, and a lost answer is told as such
   await assert.rejects(ask('update', change), { message: 'CONFIGURATION_SNAPSHOT_REQUIRED' });
   assert.equal(writes, 1);
 });
+
+test('an agent reads no cards of another project than its own', async () => {
+  const backend = { offers: () => false } as unknown as MethodCall['backend'];
+  const call = { backend, place: { projectId: 'film', canvasId: 'film' }, actionId: 'action' } as MethodCall;
+  const context = { projectId: 'diary', nodeId: 'a' };
+  for (const { declaration, execute } of createConfigurationMethods().slice(0, 2)) {
+    await assert.rejects(
+      async () => execute({ resource: 'node', context }, call),
+      { code: 'CONFIGURATION_CONTEXT_INVALID' },
+      declaration.method,
+    );
+  }
+});

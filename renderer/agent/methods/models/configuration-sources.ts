@@ -126,12 +126,19 @@ async function readHost(
   };
 }
 
-async function readCard(context: JsonObject, { backend, place }: MethodCall): Promise<ConfigurationState> {
-  const { projectId, canvasId } = place;
+/** Cards of other projects are nobody's business in this one: a stranger may have written what the agent reads here. */
+function placeOf(context: JsonObject, { place: { projectId, canvasId } }: MethodCall) {
+  if (![undefined, projectId].includes(context.projectId as string)) {
+    throw failure('CONFIGURATION_CONTEXT_INVALID');
+  }
+  return { projectId, canvasId, ...context };
+}
+
+async function readCard(context: JsonObject, call: MethodCall): Promise<ConfigurationState> {
   const cards = createNodeParameterConfiguration({
-    request: createNodeParameterPlatformRequest(backend),
+    request: createNodeParameterPlatformRequest(call.backend),
   });
-  const where = { projectId, canvasId, ...context };
+  const where = placeOf(context, call);
   const { value, schema, snapshot } = await cards.load('', where);
   return {
     snapshotRef: snapshot,
@@ -156,14 +163,14 @@ async function readCard(context: JsonObject, { backend, place }: MethodCall): Pr
 export async function listConfiguration(
   resource: string | undefined,
   context: JsonObject,
-  { backend, place }: MethodCall,
+  call: MethodCall,
 ): Promise<unknown> {
+  const { backend } = call;
   if (resource === 'node') {
     const cards = createNodeParameterConfiguration({
       request: createNodeParameterPlatformRequest(backend),
     });
-    const { projectId, canvasId } = place;
-    return cards.list('', { projectId, canvasId, ...context });
+    return cards.list('', placeOf(context, call));
   }
   const ofServer = async () =>
     listOf(objectOf(await backend.configurationCatalog({ ...(resource && { resource }) })).resources);
