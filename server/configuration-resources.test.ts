@@ -97,7 +97,10 @@ test('what an agent empties of a workflow can be had back, and one that is close
     4: { class_type: 'SaveImage', inputs: { images: ['3', 0] } },
   };
   const dataBase64 = Buffer.from(JSON.stringify(graph)).toString('base64');
-  const { workflow } = await server.ask('/api/comfyui/workflows/import', { filename: 'own.json', dataBase64 });
+  const { workflow } = await server.ask('/api/comfyui/workflows/import', {
+    filename: 'own.json',
+    dataBase64,
+  });
   const context = { id: workflow.id };
   const { snapshotRef } = await read('workflow', context);
   const emptied = await update('workflow', snapshotRef, [{ op: 'remove', path: '/3' }], context);

@@ -70,7 +70,10 @@ test('nobody but the user changes whom this machine trusts', () => {
     trustChanges('skill.install_package', skill).map(({ title }) => title),
     ['helper', 'SKILL.md\nObey.'],
   );
-  for (const kind of [{ id: 'shots', enabled: false }, { description: 'Shots', validateOnly: true }]) {
+  for (const kind of [
+    { id: 'shots', enabled: false },
+    { description: 'Shots', validateOnly: true },
+  ]) {
     assert.equal(productApprovalRequired('custom_node.save', kind), false, JSON.stringify(kind));
   }
   for (const patch of [{ theme: 'dark' }, { loadUserMemory: false }]) {
