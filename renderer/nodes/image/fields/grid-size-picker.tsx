@@ -9,8 +9,6 @@ export interface GridSizePickerProps {
   maximumRows: number;
   disabled?: boolean;
   actionPrefix: string;
-  /** The keyboard begins at the present size. */
-  takesFocus?: boolean;
   onChange: (columns: number, rows: number) => void;
 }
 
@@ -42,9 +40,8 @@ export function GridSizePicker(props: GridSizePickerProps) {
             aria-label={t('{columns}列 × {rows}行', { columns: column, rows: row })}
             data-action-ui-id={`${actionPrefix}.grid-cell-${row}x${column}`}
             data-active={(column <= columns && row <= rows) || undefined}
-            data-initial-focus={
-              (props.takesFocus && column === props.columns && row === props.rows) || undefined
-            }
+            // The cell that has the keyboard is the size that one reads.
+            data-initial-focus={(column === props.columns && row === props.rows) || undefined}
             disabled={disabled}
             onPointerEnter={() => setHovered({ columns: column, rows: row })}
             onFocus={() => setHovered({ columns: column, rows: row })}

@@ -120,7 +120,6 @@ export function StoryboardLayoutControls(props: StoryboardLayoutControlsProps) {
             maximumRows={maximumRows}
             disabled={disabled}
             actionPrefix={PREFIX}
-            takesFocus
             onChange={(nextColumns, nextRows) => {
               setOpen(null);
               setGrid(nextColumns, nextRows);
