@@ -74,6 +74,8 @@ const CONTROLS = [
 /** What the browser's own player needs at the foot of a film, with its timeline. */
 const PLAYER_HEIGHT = 72;
 export const TEXT_FIELDS = 'input, textarea, [contenteditable="true"]';
+/** With thousands of cards under the frame, drawing all would hold up the pointer. */
+const MOST_OUTLINED = 500;
 const RIGHT_BUTTON = 2;
 
 export function attachPointerGestures(surface: GestureSurface): PointerGestures {
@@ -223,11 +225,9 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
       const rect = marqueeRect(active, point);
       const corner = canvasToScreenPoint(rect.left, rect.top, view);
       const [width, height] = [(rect.right - rect.left) * view.zoom, (rect.bottom - rect.top) * view.zoom];
-      const caught = surface
-        .scene()
-        .query(rect)
-        .map((card) => outlineOnScreen(card, view))
-        .join('');
+      const found = surface.scene().query(rect);
+      const isMany = found.length > MOST_OUTLINED;
+      const caught = isMany ? undefined : found.map((card) => outlineOnScreen(card, view)).join('');
       state.setState({ marquee: { ...corner, width, height, caught } });
     }
   }
