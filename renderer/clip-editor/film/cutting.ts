@@ -15,7 +15,7 @@ import {
   trackOf,
   withClips,
 } from './film.ts';
-import { pullUp, pushed, roomOf, settled } from './placing.ts';
+import { pulledUp, pushed, roomOf, settled } from './placing.ts';
 import { joined } from './transitions.ts';
 
 export type Edge = 'start' | 'end';
@@ -160,5 +160,5 @@ export function withSource(film: Film, id: string, mediaId: string, sourceLength
 function followed(film: Film, next: Film, id: string): Film {
   const clip = clipIn(film, id);
   const isFollowed = clip && trackOf(film, clip).clips.some((each) => touches(clip, each));
-  return isFollowed ? pullUp(settled(film, next), id) : settled(film, next);
+  return settled(film, isFollowed ? pulledUp(next, id) : next);
 }

@@ -7,7 +7,7 @@ import {
   editorTrack,
   FRAME,
 } from '../../../config/contracts/plugins/clip-project/editor-records.ts';
-import { setSpeed, splitClips, trimClip, withSource } from './cutting.ts';
+import { setLength, setSpeed, splitClips, trimClip, withSource } from './cutting.ts';
 import { clipsOf, type Film, filmOf, gapsOf, withFilm } from './film.ts';
 import { closeGaps, moveClips, removeClips } from './placing.ts';
 import { layersAt, presenceAt } from './seen.ts';
@@ -168,6 +168,8 @@ test('a transition stays between clips that touch, follows the last part of a cl
   const parts = clipsOf(split);
   assert.equal(split[0]!.transitions[0]!.clipAId, parts[1]!.id);
   assert.deepEqual([parts[0]!.outPoint, parts[1]!.inPoint], [3, 3]);
+  const shorter = setLength(faded, 'one', 2, { sourceLength: 9, frame: 0.04 });
+  assert.deepEqual([clipsOf(shorter)[1]!.startTime, shorter[0]!.transitions.length], [2, 1]);
   const gone = removeClips(faded, new Set(['one']));
   assert.deepEqual(gone[0]!.transitions, []);
   assert.deepEqual(spansOf(closeGaps(gone, new Set())), [

@@ -162,17 +162,19 @@ export function closeGaps(film: Film, ids: ReadonlySet<string>): Film {
 }
 
 /** What follows a clip on its track comes up to its end. */
-export function pullUp(film: Film, id: string): Film {
+export const pullUp = (film: Film, id: string): Film => settled(film, pulledUp(film, id));
+
+/** Not settled yet: a transition would be gone before its clips touch again. */
+export function pulledUp(film: Film, id: string): Film {
   const clip = clipIn(film, id);
   if (!clip) return film;
-  const next = withClips(film, (track) => {
+  return withClips(film, (track) => {
     const later = track.clips.filter((each) => track.id === clip.trackId && each.startTime > clip.startTime);
     const gap = later.length > 0 ? later[0]!.startTime - endOf(clip) : 0;
     return gap <= TOUCH
       ? track.clips
       : track.clips.map((each) => (later.includes(each) ? movedTo(each, each.startTime - gap) : each));
   });
-  return settled(film, next);
 }
 
 /** How far the clips next to it leave room. */
