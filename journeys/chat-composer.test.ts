@@ -79,6 +79,8 @@ test('a message names cards and files, and what cannot be sent stays where it wa
   // A medium of the project is dragged from its list.
   await page.click('[data-action-ui-id="canvas.assets"]');
   const medium = await page.waitForSelector('.asset-item-open ::-p-text(sky.png)');
+  // The list comes in with a movement, and what is gripped in its old place isn't there any more.
+  await page.locator('.asset-item-open ::-p-text(sky.png)').hover();
   const field = await page.waitForSelector(FIELD);
   await field!.drop(medium!);
   await page.waitForSelector('.chat-composer .chat-chip ::-p-text(sky.png)');
@@ -232,7 +234,7 @@ test('cards hand themselves and their wishes to the agent', async () => {
   await beginConversation(page);
   await page.locator('::-p-text(写文字)').click();
   await page.waitForSelector('[data-node-id]');
-  await page.click('[data-action-ui-id="canvas.text-node.add-to-chat"]');
+  await page.locator('[data-action-ui-id="canvas.text-node.add-to-chat"]').click();
   await page.waitForSelector('.chat-composer .chat-chip ::-p-text(文本)');
   await page.locator('.chat-composer [data-reference-remove]').click();
   await page.waitForFunction(() => !document.querySelector('.chat-composer .chat-chip'));
@@ -277,7 +279,7 @@ test('cards hand themselves and their wishes to the agent', async () => {
     await window.localBackend!.projectCanvasCreate!({ projectId, canvasId: 'second', displayName: 'Second' });
     await window.localBackend!.projectCanvasOpen!({ projectId, canvasId: 'second', activate: true });
   });
-  await page.click('[data-action-ui-id="canvas.text-node.tool-generate"]');
+  await page.locator('[data-action-ui-id="canvas.text-node.tool-generate"]').click();
   await page.locator('.text-generation textarea').fill('A fairy tale');
   await page.locator('.text-generation ::-p-text(交给 Agent 写作)').click();
   await seenInChat(page, 'Written.');
@@ -290,7 +292,7 @@ test('cards hand themselves and their wishes to the agent', async () => {
 
   // What a sent message names is found again from there.
   endpoint.play({ pieces: ['It is a tale.'] });
-  await page.click('[data-action-ui-id="canvas.text-node.add-to-chat"]');
+  await page.locator('[data-action-ui-id="canvas.text-node.add-to-chat"]').click();
   await page.waitForSelector('.chat-composer .chat-chip');
   await sayInChat(page, 'What is this');
   await seenInChat(page, 'It is a tale.');

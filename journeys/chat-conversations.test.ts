@@ -89,11 +89,11 @@ test('two windows share a conversation, canvases have their own, and a message t
   await page.locator('.chat-composer [data-reference-remove]').click();
   await sayInChat(page, 'Take your time');
   await seenInChat(page, 'Slowly');
-  await page.click('[data-action-ui-id="canvas.text-node.add-to-chat"]');
+  await page.locator('[data-action-ui-id="canvas.text-node.add-to-chat"]').click();
   await page.waitForSelector('.chat-composer .chat-chip');
   for (const words of [' shorten it', 'and then this']) await addInChat(page, words);
   await page.waitForSelector('.chat-queue li:nth-child(2)');
-  await page.click('[data-action-ui-id="canvas.text-node.delete"]');
+  await page.locator('[data-action-ui-id="canvas.text-node.delete"]').click();
   await page.waitForFunction(() => !document.querySelector('[data-node-id]'));
   written.resolve();
   await seenInChat(page, 'Last.');
