@@ -127,7 +127,7 @@ export function createConfigurationMethods(): readonly AgentMethod[] {
     changing({
       method: 'configuration.update',
       description:
-        'Change a configuration that was read: changes [{op: set | remove, path, value}] with JSON pointers. Read it anew before the next change.',
+        'Change a configuration that was read: changes [{op: set | remove, path, value}] with JSON pointers. Read it anew before the next change. The historyRef of a workflow is a file with what it was before, which the user can import again.',
       parameters: {
         resource: RESOURCE,
         context: CONTEXT,
