@@ -43,10 +43,11 @@ export function userDataDirectory(args: readonly string[]): string {
   return explicitUserDataDirectory(args) ?? usualUserData();
 }
 
-/** The folder exists afterwards, and can be read and written. */
+/** The folder exists afterwards, and can be read and written. A new one is nobody else's: conversations lie in it, too. */
 export async function ensureStorageRoot(path: string): Promise<string> {
   if (!isAbsolute(path)) throw new Error('STORAGE_ROOT_INVALID');
-  await mkdir(path, { recursive: true });
+  await mkdir(dirname(path), { recursive: true });
+  await mkdir(path, { recursive: true, mode: 0o700 });
   await access(path, constants.R_OK | constants.W_OK);
   return resolve(path);
 }
