@@ -97,6 +97,9 @@ test('what was said to a request that was stopped is known to the next one', () 
   // One that was stopped later on has its words there.
   const begun = [...stored, said('user', 'He is orange')];
   assert.deepEqual(contents(turnMessages(begun, 1, { prompt: 'Go on', unanswered })).slice(3), ['Go on']);
+  // So has one whose answer came just before the application ended, and was lost to the conversation.
+  const answered = [...begun, said('assistant', 'Violets')];
+  assert.deepEqual(contents(turnMessages(answered, 1, { prompt: 'Go on', unanswered })).slice(4), ['Go on']);
   assert.deepEqual(unansweredMessages({ messages: messages.toSpliced(2, 2) }, '5'), []);
 });
 

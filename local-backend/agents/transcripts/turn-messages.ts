@@ -110,12 +110,18 @@ function previousMessages(
   return (seedMessages ?? []).filter(({ content }) => isNonBlank(content)).map((row) => ({ ...row }));
 }
 
-/** What a request was told that was stopped or has failed before its first answer. */
+/**
+ * What a request was told that was stopped or has failed before its first answer. Of an answer that came just before the
+ * application ended, the conversation may know nothing: what it answers was heard all the same.
+ */
 function unheard(stored: readonly ChatMessage[], { unanswered = [] }: TurnInput): readonly ChatMessage[] {
   if (stored.length === 0) return [];
-  const answered = stored.findLastIndex((each) => each.role === 'assistant' && callsOf(each).length === 0);
-  const heard = new Set(stored.slice(answered + 1).map(({ content }) => content));
-  return unanswered.some(({ content }) => heard.has(content)) ? [] : unanswered.map((row) => ({ ...row }));
+  const isAnswer = (each: ChatMessage) => each.role === 'assistant' && callsOf(each).length === 0;
+  const before = stored.slice(0, Math.max(0, stored.findLastIndex(isAnswer))).findLastIndex(isAnswer);
+  const heard = new Set(stored.slice(before + 1).map(({ content }) => content));
+  const last = unanswered.findLastIndex(({ role, content }) => role === 'user' && heard.has(content));
+  const next = unanswered.findIndex(({ role }, index) => index > last && role === 'user');
+  return next < 0 ? [] : unanswered.slice(next).map((row) => ({ ...row }));
 }
 
 /** Changed rules come as a new message: the provider has seen the old ones where they stand. */

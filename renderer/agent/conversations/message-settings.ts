@@ -24,7 +24,7 @@ export function settingsNow({ provider, model }: ChosenProvider): JsonObject {
 }
 
 /** Which model the user has chosen for what he asks for, so that nobody asks him again. */
-export function chosenMediaNote(text: string, settings: JsonObject = {}): string {
+export function chosenMediaNote(text: string, settings: JsonObject = settingsNow({ provider: '' })): string {
   const [kind] = requestedMediaMethod(text)?.split('.') ?? [];
   const routes = (settings.mediaRoutes ?? {}) as MediaRouteMap;
   const route = kind === 'image' || kind === 'video' || kind === 'audio' ? routes[kind] : undefined;
