@@ -49,10 +49,16 @@ async function openSetup({ backend, isHeard, ...options }: Setup = {}) {
         readiness: async ({ pid }) => ({ ready: true, pid, protocolVersion: 'test.v1' }),
       }),
     ...access,
-    async healthProbe(port) {
-      const health = await access.healthProbe(port);
-      if (health.ready) await isHeard;
-      return health;
+    async comfySpec(...request) {
+      const spec = await access.comfySpec(...request);
+      return {
+        ...spec,
+        async readiness(process) {
+          const ready = await spec.readiness(process);
+          await isHeard;
+          return ready;
+        },
+      };
     },
     setTimer(run, ms) {
       const timer = { run, ms };
