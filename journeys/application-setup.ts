@@ -11,8 +11,8 @@ import { buildApplication } from '../scripts/build-application.ts';
 import { openVirtualDisplay } from '../scripts/virtual-display.ts';
 import { createHand, type Hand } from './hand.ts';
 import { removeFolder } from './remove-folder.ts';
-import { showTextChanges } from './text-changes.ts';
 import { PATIENCE_MS, until } from './until.ts';
+import { watchPage } from './watched-page.ts';
 
 export interface ApplicationSetup extends Hand {
   /** The home of its user, with all that it writes. */
@@ -103,7 +103,7 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
       page!.setDefaultTimeout(PATIENCE_MS);
       // Its first page is an empty one, which may still answer when the other's address is known.
       await page!.waitForFunction(() => 'localBackend' in window);
-      await showTextChanges(page!);
+      await watchPage(page!);
       return page!;
     },
     async startAgain(...args) {

@@ -15,8 +15,8 @@ import { buildApplication } from '../scripts/build-application.ts';
 import { openHiddenBrowser } from '../scripts/hidden-browser.ts';
 import { removeFolder } from './remove-folder.ts';
 import type { EditAnswer } from './stored-edit.ts';
-import { showTextChanges } from './text-changes.ts';
 import { PATIENCE_MS, until } from './until.ts';
+import { watchPage } from './watched-page.ts';
 
 export interface BrowserSetup {
   browser: Browser;
@@ -133,7 +133,7 @@ export async function openBrowserSetup({
       page.setDefaultTimeout(PATIENCE_MS);
       await page.setViewport(viewport);
       if (slowedBy) await page.emulateCPUThrottling(slowedBy);
-      await showTextChanges(page);
+      await watchPage(page);
       if (look) {
         await page.evaluateOnNewDocument(
           (record) => localStorage.setItem('fabrio:appearance:v1', record),

@@ -4,8 +4,8 @@ import type { Browser, NetworkConditions, Page } from 'puppeteer-core';
 import type { RemoteMobileStatus } from '../config/contracts/remote/remote-mobile-status.ts';
 import { freePort } from '../local-backend/processes/free-port.ts';
 import { openHiddenBrowser } from '../scripts/hidden-browser.ts';
-import { showTextChanges } from './text-changes.ts';
 import { PATIENCE_MS } from './until.ts';
+import { watchPage } from './watched-page.ts';
 
 export const PHONE_HOST = 'phone.test';
 
@@ -33,7 +33,7 @@ export async function openPhone(language = 'zh-CN'): Promise<Phone> {
       const page = await browser.newPage();
       page.setDefaultTimeout(PATIENCE_MS);
       await page.setViewport(SCREEN);
-      await showTextChanges(page);
+      await watchPage(page);
       if (line) await page.emulateNetworkConditions(line);
       await page.goto(atPhoneHost(link));
       return page;
