@@ -148,7 +148,7 @@ test('three films become one with a title, and a cut is taken back', async () =>
   await until(async () => (await shown()).length === 3, 'the editor without the title');
 
   await editor.locator('button::-p-text(导出)').click();
-  await editor.locator('[role="dialog"] button::-p-text(导出影片)').click();
+  await editor.locator('[role="dialog"] button::-p-text(导出视频)').click();
   await until(
     async () => (await nodesOf(page)).some(({ id }) => id.startsWith('export_')),
     'the exported film',

@@ -153,7 +153,7 @@ test('a film that was replaced on its card is not called done; one that is only 
   replaced.resolve();
   const { status, events } = await ended('生成一段船航行的视频');
   assert.deepEqual([status, events.at(-1)?.detail?.code], ['failed', 'AGENT_MEDIA_DELIVERY_UNVERIFIED']);
-  await sees('没能确认它就在画布的卡片上');
+  await sees('没能确认它就在画布的节点上');
   await takeShot(page, 'undelivered');
   await changeCanvas(page, (document) => ({
     nodes: document.nodes.map((node) => (node.id === film.id ? { ...node, data: film.data } : node)),

@@ -80,7 +80,7 @@ test('three shots are trimmed, joined by a crossfade, titled and exported, as on
   await press(frame, '导出');
   await frame.waitForSelector('[role="dialog"]');
   await takeShot(page, 'film-export');
-  await press(frame, '导出影片');
+  await press(frame, '导出视频');
   const film = await until(async () => {
     const { document } = await ask(setup, `/api/projects/${projectId}`);
     return document.nodes.find(({ id }: Answer) => id.startsWith('export_'))?.data;

@@ -59,7 +59,7 @@ async function exportFilm(): Promise<Answer> {
   await frame!.waitForSelector('[role="option"]');
   await frame!.locator('button::-p-text(导出)').click();
   await frame!.waitForSelector('[role="dialog"]');
-  await frame!.locator('button::-p-text(导出影片)').click();
+  await frame!.locator('button::-p-text(导出视频)').click();
   await until(async () => (await films()).length > before, 'the exported film');
   return (await films()).at(-1)!.data;
 }

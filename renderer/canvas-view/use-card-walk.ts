@@ -80,7 +80,7 @@ export function useCardWalk(
       kept = isKept ? kept.filter((each) => each !== id) : [...kept, id];
       const card = engine.scene.byId.get(id);
       const title = shownNodeTitle(card?.title ?? '', card?.node.type ?? '', newest.current.t);
-      const text = isKept ? '“{title}”不再保持选中。' : '“{title}”会保持选中：前往其他卡片继续选择。';
+      const text = isKept ? '“{title}”不再保持选中。' : '“{title}”会保持选中：前往其他节点继续选择。';
       showToast(newest.current.t(text, { title }));
     };
     const connect = (id: string) => {
@@ -93,7 +93,7 @@ export function useCardWalk(
       }
       const card = engine.scene.byId.get(id);
       const title = shownNodeTitle(card?.title ?? '', card?.node.type ?? '', newest.current.t);
-      const text = newest.current.t('从“{title}”开始连线：前往另一张卡片，再按 L。', { title });
+      const text = newest.current.t('从“{title}”开始连线：前往另一个节点，再按 L。', { title });
       link = { from: id, notice: showToast(text, { milliseconds: LINK_PATIENCE_MS }) };
     };
     const onAnyKey = (event: KeyboardEvent) => {

@@ -187,7 +187,7 @@ export function createCommands(
           const text = media.get(mediaId)?.words;
           return text ? [{ startTime, duration, text }] : [];
         });
-      if (lines.length === 0) return say('影片里还没有配音台词。');
+      if (lines.length === 0) return say('视频里还没有配音台词。');
       let ids: readonly string[] = [];
       editor.edit((before) => {
         const added = addSubtitles(before, lines, editor.frame());

@@ -11,7 +11,7 @@ interface TaskNameProps {
 /** Leads to the card that a task works for. */
 export function TaskName({ title, nodeId, onShow }: TaskNameProps) {
   const t = useTranslate();
-  const name = title || t('其他画布中的卡片');
+  const name = title || t('其他画布中的节点');
   if (nodeId === undefined) return <span className="task-name">{name}</span>;
   return (
     <button

@@ -135,7 +135,7 @@ test('no text has two English ones, of which one would be lost', async () => {
 test('a text gets its values, and a failure its sentence, in the language', () => {
   assert.equal(
     translateText('en', '从版本 {number} 创建新文本节点', { number: 3 }),
-    'New text node from version 3',
+    'New text card from version 3',
   );
   assert.equal(
     translateText('zh', '从版本 {number} 创建新文本节点', { number: 3 }),
@@ -147,7 +147,7 @@ test('a text gets its values, and a failure its sentence, in the language', () =
   const told = [translateText('zh', conflict), translateText('en', conflict)];
   assert.deepEqual(told, [
     '节点「{开场}」的位置有两份不同修改。当前修改仍保留。',
-    'The node “{开场}” was changed here and elsewhere (Position). Your changes are kept.',
+    'The card “{开场}” was changed here and elsewhere (Position). Your changes are kept.',
   ]);
   const drawn = (fault: string, values = {}) =>
     failure('DRAWING_SCENE_INVALID', { reason: finding(fault, values) });

@@ -178,7 +178,7 @@ const ROWS = {
   'video.subtitle-generate': { label: '生成字幕', english: 'Make subtitles', here: true },
   'video.erase-subtitle': {
     label: '字幕消除与局部修补',
-    english: 'Mend the film',
+    english: 'Mend the video',
     here: ({ repairEngine }) => repairEngine !== 'model',
     product: 'declared',
     asWritten: true,

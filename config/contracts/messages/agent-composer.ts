@@ -88,7 +88,7 @@ export const AGENT_COMPOSER_MESSAGES: MessageTable = {
   ],
   AGENT_MEDIA_CONTENT_INVALID: [
     '图片和视频附件过多或无法读取。一次最多 8 个。',
-    'There are too many pictures and films, or one of them can’t be read. Up to 8 can go with a message.',
+    'There are too many pictures and videos, or one of them can’t be read. Up to 8 can go with a message.',
   ],
   CHAT_ATTACHMENT_IMPORT_UNAVAILABLE: [
     '当前项目的素材导入服务暂时不可用。创作请求尚未发送，需求和参考文件已保留；请稍后点击发送重试。',
@@ -96,7 +96,7 @@ export const AGENT_COMPOSER_MESSAGES: MessageTable = {
   ],
   AGENT_STEER_CONTEXT_NOT_READY: [
     '对话正在恢复，补充消息仍保留，请稍后发送。',
-    'The conversation is being read again. Your message is still there: send it in a while.',
+    'The chat is being read again. Your message is still there: send it in a while.',
   ],
   AGENT_STEER_REFERENCE_INVALID: [
     '补充消息仍保留。附件暂不可用，请核对附件后发送。',
@@ -124,11 +124,11 @@ export const AGENT_COMPOSER_MESSAGES: MessageTable = {
   ],
   AGENT_CHAT_BUSY: [
     'Agent 正在处理当前对话，请稍后重试。',
-    'The agent is still at work in this conversation. Try again in a while.',
+    'The agent is still at work in this chat. Try again in a while.',
   ],
   AGENT_CHAT_NOT_READY: [
     'Agent 对话尚未就绪，请稍后重试。',
-    'The conversation isn’t ready yet. Try again in a while.',
+    'The chat isn’t ready yet. Try again in a while.',
   ],
   AGENT_MODEL_MISSING: [
     '还没有可用的语言模型。请在设置中添加一个。',
@@ -136,33 +136,24 @@ export const AGENT_COMPOSER_MESSAGES: MessageTable = {
   ],
   AGENT_CONVERSATION_BUSY: [
     '此对话已在其他窗口中修改，请重新打开工程核对后再保存。',
-    'The conversation was changed in another window. Open the project again, and look before you save.',
+    'The chat was changed in another window. Open the project again, and look before you save.',
   ],
-  AGENT_CONVERSATION_ELSEWHERE: [
-    '另一个窗口正在使用这段对话。',
-    'Another window is using this conversation.',
-  ],
-  agent_conversation_active_request: [
-    '请先停止当前对话的任务',
-    'Stop what is being done in this conversation first',
-  ],
+  AGENT_CONVERSATION_ELSEWHERE: ['另一个窗口正在使用这段对话。', 'Another window is using this chat.'],
+  agent_conversation_active_request: ['请先停止当前对话的任务', 'Stop what is being done in this chat first'],
   AGENT_CONVERSATION_MESSAGE_NOT_FOUND: [
     '这条消息已不在对话中，无法从这里分支。',
-    'This message is no longer in the conversation, so nothing can branch from it.',
+    'This message is no longer in the chat, so nothing can branch from it.',
   ],
   AGENT_CONVERSATION_UNREADABLE: [
     '归档对话暂时无法读取',
-    'The conversation that was put away can’t be read right now',
+    'The chat that was put away can’t be read right now',
   ],
   AGENT_CONVERSATION_DELETION_UNAVAILABLE: [
     '当前连接暂时无法删除对话',
-    'Conversations can’t be deleted over this connection right now',
+    'Chats can’t be deleted over this connection right now',
   ],
-  AGENT_CONVERSATIONS_AWAY: ['对话存储暂时无法读取', 'The conversations can’t be read right now'],
-  AGENT_CONVERSATION_NOT_DELETED: [
-    '对话尚未删除，请重试',
-    'The conversation hasn’t been deleted. Please try again',
-  ],
+  AGENT_CONVERSATIONS_AWAY: ['对话存储暂时无法读取', 'The chats can’t be read right now'],
+  AGENT_CONVERSATION_NOT_DELETED: ['对话尚未删除，请重试', 'The chat hasn’t been deleted. Please try again'],
   AGENT_QUEUE_FULL: [
     '等待发送的消息已满，请先移除一些。',
     'Too many messages wait already. Remove some first.',

@@ -8,20 +8,20 @@ export const AGENT_TURN_WORDS: MessageTable = {
   ],
   AGENT_CONVERSATION_ANSWERING: [
     '当前对话已有 Agent 请求正在运行',
-    'The agent is still answering in this conversation',
+    'The agent is still answering in this chat',
   ],
-  AGENT_CONVERSATION_ID_INVALID: ['对话标识无效', 'No conversation has such a name'],
+  AGENT_CONVERSATION_ID_INVALID: ['对话标识无效', 'No chat has such a name'],
   AGENT_CONTEXT_HOST_MANAGED: [
     '当前 CLI Provider 由宿主自行管理上下文压缩。',
-    'This program looks after the length of its conversations itself.',
+    'This program looks after the length of its chats itself.',
   ],
   AGENT_CONTEXT_MISSING: [
     '当前对话还没有可压缩的 Provider 上下文。',
-    'There is nothing to shorten in this conversation yet.',
+    'There is nothing to shorten in this chat yet.',
   ],
   AGENT_CONTEXT_BUSY: [
     '当前对话仍在生成，请稍后再压缩上下文。',
-    'The agent is still answering. Shorten the conversation afterwards.',
+    'The agent is still answering. Shorten the chat afterwards.',
   ],
   AGENT_CLI_TIMEOUT: ['Agent CLI 请求超时', 'The agent’s program has not answered in time'],
 };
@@ -38,7 +38,7 @@ const PROGRAM_AWAY: Sentence = [
 
 const NO_SETTINGS: Sentence = [
   '没能读取这个视频会怎样生成，所以没有生成，也没有下单。请稍后重试。',
-  'How this film would be made can’t be read, so nothing was made or ordered. Try again in a while.',
+  'How this video would be made can’t be read, so nothing was made or ordered. Try again in a while.',
 ];
 const NO_PLAN: Sentence = [
   '模型没能给出可用的制作计划。可以重试，或更换模型。',
@@ -81,11 +81,11 @@ export const STOPPED_REQUEST_MESSAGES: MessageTable = {
   ],
   AGENT_VERIFIER_SUPPLEMENT_UNSETTLED: [
     '这段对话里还有操作没有结束，请稍后再核验。',
-    'Something in this conversation has not ended yet. Check the result afterwards.',
+    'Something in this chat has not ended yet. Check the result afterwards.',
   ],
   AGENT_VERIFIER_SUPPLEMENT_SOURCE_CHANGED: [
     'Fabrio 在那之后更新过，请重新打开这段对话再核验。',
-    'Fabrio was updated since. Open this conversation anew, and check again.',
+    'Fabrio was updated since. Open this chat anew, and check again.',
   ],
   AGENT_VERIFIER_SUPPLEMENT_EXHAUSTED: [
     '追加的核验次数已用完，请发送新消息继续。',
@@ -117,11 +117,11 @@ export const AGENT_TURN_MESSAGES: MessageTable = {
   AGENT_FINAL_PROTOCOL_INVALID: NOT_VERIFIED,
   AGENT_FINAL_EVIDENCE_UNVERIFIED: NOT_VERIFIED,
   AGENT_MEDIA_DELIVERY_UNVERIFIED: [
-    '媒体结果已保留，但没能确认它就在画布的卡片上。',
+    '媒体结果已保留，但没能确认它就在画布的节点上。',
     'What was made stays, but it could not be confirmed on its card.',
   ],
   AGENT_MEDIA_ORDER_OPEN: [
-    '没能确认这次生成的结果，它可能已经下单。不会自动重做；有结果时会出现在它的卡片上。',
+    '没能确认这次生成的结果，它可能已经下单。不会自动重做；有结果时会出现在它的节点上。',
     'Nobody knows yet how this ended, and it may have been ordered. It isn’t made again by itself; what comes of it appears on its card.',
   ],
   DRAWING_CANONICAL_READ_FAILED: [
@@ -248,7 +248,7 @@ export const AGENT_TURN_MESSAGES: MessageTable = {
   CODEX_APP_SERVER_LINE_TOO_LARGE: CODEX_AWAY,
   CODEX_POWERS_UNCONFIRMED: [
     '这个版本的 Codex 不能关闭自己的命令和网页工具，所以没有开始对话。请更新 Codex。',
-    'This version of Codex can’t switch off its own commands and web search, so no conversation was begun. Update Codex.',
+    'This version of Codex can’t switch off its own commands and web search, so no chat was begun. Update Codex.',
   ],
   CODEX_APP_SERVER_UNAVAILABLE: [
     '无法启动 Codex，请检查它是否已安装。',

@@ -13,7 +13,7 @@ export const ASSET_RECOVERY_MESSAGES: MessageTable = {
   ],
   ASSET_RECOVERY_ID_MISSING: [
     '此节点没有可找回的资产记录，请重新导入工程。',
-    'This node has no media on record. Import the project again.',
+    'This card has no media on record. Import the project again.',
   ],
   ASSET_RECOVERY_FILE_EMPTY: [
     '所选文件为空，请选择完整的原始文件。',
@@ -33,7 +33,7 @@ export const ASSET_RECOVERY_MESSAGES: MessageTable = {
   ],
   ASSET_RECOVERY_NODE_MISSING: [
     '节点已被删除，请重新选择要找回资产的节点。',
-    'The node is gone. Choose another one.',
+    'The card is gone. Choose another one.',
   ],
   ASSET_RECOVERY_CONFLICT: [
     '项目刚刚发生变化，请再次找回资产。',

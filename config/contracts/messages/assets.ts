@@ -6,14 +6,14 @@ const FILE_GONE: Sentence = [
 ];
 const NODE_TAKEN: Sentence = [
   '目标节点已有内容，请选择空节点。',
-  'That node shows something already. Choose an empty one.',
+  'That card shows something already. Choose an empty one.',
 ];
 const ASSET_GONE: Sentence = ['素材不存在或已删除。', 'This asset is gone.'];
 const MODEL_UNREADABLE: Sentence = ['无法识别这个 3D 模型文件。', 'This is no 3D model that can be shown.'];
 
 const NO_MEDIUM: Sentence = [
   '文件无法作为媒体读取。请换一个文件。',
-  'This file can’t be read as a picture, film or sound. Choose another one.',
+  'This file can’t be read as a picture, video or sound. Choose another one.',
 ];
 
 /** Files on their way into a project, and the assets that they become. */
@@ -78,7 +78,7 @@ export const ASSET_MESSAGES: MessageTable = {
   asset_import_batch_invalid: ['一次最多导入 100 个文件。', 'Import up to 100 files at once.'],
   asset_import_identity_exists: NODE_TAKEN,
   EMPTY_MEDIA_REPLACEMENT_TARGET_INVALID: NODE_TAKEN,
-  asset_import_replace_target_missing: ['目标节点已不在画布上。', 'That node is no longer on the canvas.'],
+  asset_import_replace_target_missing: ['目标节点已不在画布上。', 'That card is no longer on the canvas.'],
   upload_size_invalid: ['文件为空或过大，无法上传。', 'The file is empty or too large to upload.'],
   upload_too_large_for_browser: [
     '浏览器中每个文件最多 32 MB。更大的文件请在桌面应用中导入。',
@@ -104,7 +104,7 @@ export const ASSET_MESSAGES: MessageTable = {
   file_reparse_point_denied: FILE_GONE,
   asset_file_unavailable: [
     '该素材的文件已不在本地磁盘上，可以删除这条记录后重新导入。',
-    'The file of this asset is no longer on this machine. Delete the asset and import it again.',
+    'The file of this asset is no longer on this computer. Delete the asset and import it again.',
   ],
   PROJECT_ASSET_NOT_AVAILABLE: [
     '找不到该素材文件，它可能已被移动或删除。',

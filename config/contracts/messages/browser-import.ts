@@ -65,11 +65,11 @@ export const BROWSER_IMPORT_MESSAGES: MessageTable = {
 
   BROWSER_IMPORT_PREVIEW_RANGE_INVALID: [
     '所选片段超出视频范围。',
-    'The part that was chosen lies outside the film.',
+    'The part that was chosen lies outside the video.',
   ],
   BROWSER_IMPORT_PREVIEW_SOURCE_INVALID: [
     '该网站的视频不能截取片段。',
-    'Parts of films from this site can’t be cut out.',
+    'Parts of videos from this site can’t be cut out.',
   ],
   BROWSER_IMPORT_HLS_UNSUPPORTED: [
     '该视频流已加密或正在直播，无法导入。',
@@ -95,14 +95,14 @@ export const BROWSER_IMPORT_MESSAGES: MessageTable = {
   BROWSER_IMPORT_MEDIA_HTTP_404: ['该素材已不在网站上。', 'This medium is no longer on the site.'],
   page_reader_missing: [
     '从视频网站取得视频，需要一个会随网站更新的小程序（yt-dlp）。',
-    'Films of video sites need a small program that changes with these sites (yt-dlp).',
+    'Videos of video sites need a small program that changes with these sites (yt-dlp).',
   ],
   page_reader_old: [
     '没能取得视频。读取视频网站的程序有一段时间没有更新了。',
-    'The film could not be had. What reads video sites has not been renewed for a while.',
+    'The video could not be had. What reads video sites has not been renewed for a while.',
   ],
   PUBLIC_VIDEO_PLATFORM_UNAVAILABLE: [
     '无法从该网页取得视频，请检查网络后重试。',
-    'This page did not hand out its film. Check the network and try again.',
+    'This page did not hand out its video. Check the network and try again.',
   ],
 };

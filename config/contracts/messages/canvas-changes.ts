@@ -20,7 +20,7 @@ export const CANVAS_CHANGE_MESSAGES: MessageTable = {
     '{subject}的{field}有两份不同修改。当前修改仍保留。',
     '{subject} was changed here and elsewhere ({field}). Your changes are kept.',
   ],
-  conflict_in_node: ['节点「{name}」', 'The node “{name}”'],
+  conflict_in_node: ['节点「{name}」', 'The card “{name}”'],
   conflict_in_edge: ['连线「{name}」', 'The link “{name}”'],
   conflict_in_canvas: ['画布', 'The canvas'],
 

@@ -14,7 +14,7 @@ export const CARD_MESSAGES: MessageTable = {
     '新节点必须通过说明文本或约束说明明确声明功能。',
     'Describe what the new type does.',
   ],
-  CUSTOM_NODE_IMPORT_INVALID: ['文件中没有节点类型定义', 'This file holds no node types'],
+  CUSTOM_NODE_IMPORT_INVALID: ['文件中没有节点类型定义', 'This file holds no kinds of card'],
   CUSTOM_NODE_NAME_REQUIRED: ['请填写节点类型名称', 'Give the type a name'],
   CUSTOM_NODE_PORT_TYPES_INVALID: [
     '端口类型无效或超过 40 个',
@@ -41,7 +41,7 @@ export const CARD_MESSAGES: MessageTable = {
     '行列数量不一致或内容超限',
     'A row has another number of cells than the header, or there is too much in the table',
   ],
-  PLACEHOLDER_IDENTITY_REQUIRED: ['这个节点已经是成品。', 'This node holds its result already.'],
+  PLACEHOLDER_IDENTITY_REQUIRED: ['这个节点已经是成品。', 'This card holds its result already.'],
   PLACEHOLDER_NOT_FOUND: ['占位节点已被删除。', 'The placeholder was deleted.'],
   PLACEHOLDER_REPLACEMENT_NOT_READY: [
     '结果还没有完成，请稍候。',
@@ -49,7 +49,7 @@ export const CARD_MESSAGES: MessageTable = {
   ],
   PLACEHOLDER_TARGET_UNSUPPORTED: [
     '没有能显示这个结果的节点。请更新 Fabrio 后重试。',
-    'No node can show this result. Update Fabrio and try again.',
+    'No card can show this result. Update Fabrio and try again.',
   ],
   REFERENCE_CHANGED: ['参考图片已变化。请重新选择。', 'The reference picture has changed. Choose it again.'],
   REFERENCE_UNAVAILABLE: [

@@ -176,9 +176,12 @@ export const CATALOG_PAGE_MESSAGES: MessageTable = {
   motion_sections_invalid: ['Skill 的镜头分类无法读取。', 'The styles of the skill can’t be read.'],
   motion_resources_invalid: ['Skill 的镜头资源索引无法读取。', 'The list of styles can’t be read.'],
   motion_recipe_unreadable: ['无法读取所选卡片的风格配方。', 'The recipe of this style can’t be read.'],
-  motion_sample_unreadable: ['无法读取这项风格的示例视频。', 'The film that shows this style can’t be read.'],
-  motion_sample_too_large: ['示例视频超过单次导入大小。', 'The film that shows this style is too large.'],
-  motion_sample_unknown: ['示例视频格式无法识别。', 'The film that shows this style is of no known kind.'],
+  motion_sample_unreadable: [
+    '无法读取这项风格的示例视频。',
+    'The video that shows this style can’t be read.',
+  ],
+  motion_sample_too_large: ['示例视频超过单次导入大小。', 'The video that shows this style is too large.'],
+  motion_sample_unknown: ['示例视频格式无法识别。', 'The video that shows this style is of no known kind.'],
   motion_scene_too_long: [
     '当前可编辑场景过长，请在项目画布中提交完整场景。',
     'The drawing is too long for here. Send it from the canvas of a project.',

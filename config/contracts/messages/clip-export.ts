@@ -28,7 +28,7 @@ export const CLIP_EXPORT_MESSAGES: MessageTable = {
     'The export failed. Check that the media are whole.',
   ],
   clip_export_empty: ['导出失败，没有生成内容。', 'The export failed: nothing came out.'],
-  clip_rendered_stream_too_large: ['成片超过 20 GB。', 'The film is larger than 20 GB.'],
+  clip_rendered_stream_too_large: ['成片超过 20 GB。', 'The video is larger than 20 GB.'],
   subtitle_link_changed: [
     '字幕文件已被改动，请重新链接字幕。',
     'The subtitle file was changed. Link it again.',

@@ -21,11 +21,11 @@ export const CLIP_MESSAGES: MessageTable = {
   ],
   comfy_output_clip_video_missing: [
     '此工作流没有产生视频，请为镜头选择视频工作流。',
-    'This workflow made no film. Choose one that does for the shot.',
+    'This workflow made no video. Choose one that does for the shot.',
   ],
   comfy_output_clip_binding_target_missing: [
-    '镜头已不在画布上，影片未放入。',
-    'The shot is no longer on the canvas, so its film has no place there.',
+    '镜头已不在画布上，视频未放入。',
+    'The shot is no longer on the canvas, so its video has no place there.',
   ],
   comfy_clip_task_id_invalid: [
     '这个镜头的编号过长，无法生成。请新建一个镜头并移入内容。',

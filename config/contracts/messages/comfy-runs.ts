@@ -30,11 +30,11 @@ export const COMFY_RUN_MESSAGES: MessageTable = {
   ],
   comfy_source_edge_unmapped: [
     '有连接的节点没有被这个工作流使用，请断开它，或选择能使用它的工作流。',
-    'A connected node has no place in this workflow. Disconnect it, or choose a workflow that uses it.',
+    'A connected card has no place in this workflow. Disconnect it, or choose a workflow that uses it.',
   ],
   comfy_source_edge_missing: [
     '所需的节点已不再连接，请重新连接。',
-    'A node that is needed is no longer connected. Connect it again.',
+    'A card that is needed is no longer connected. Connect it again.',
   ],
   comfy_source_text_missing: ['连接的文字节点是空的。', 'The connected text is empty.'],
   comfy_source_image_type_unsupported: ['工作流不能使用这个图片。', 'The workflow can’t use this picture.'],
@@ -46,7 +46,7 @@ export const COMFY_RUN_MESSAGES: MessageTable = {
   ],
   model_execution_local_index_remote_forbidden: [
     '本机的模型不能由另一台电脑上的 ComfyUI 运行。请选择一个工作流，或在设置中改用本机的 ComfyUI。',
-    'A ComfyUI on another machine can’t run the models of this one. Choose a workflow, or this machine’s ComfyUI in the settings.',
+    'A ComfyUI on another computer can’t run the models of this one. Choose a workflow, or this computer’s ComfyUI in the settings.',
   ],
   comfy_clip_continuation_unverified: [
     '上一个片段的尾帧无法确认，请先重新生成上一个片段。',
@@ -66,11 +66,11 @@ export const COMFY_RUN_MESSAGES: MessageTable = {
   ],
   generated_output_recipe_changed: [
     '节点的设置刚刚改过，请重新生成。',
-    'The settings of this node have just changed. Generate again.',
+    'The settings of this card have just changed. Generate again.',
   ],
   generated_output_basis_invalid: [
     '节点在生成期间改过，新的声音没有替换它。',
-    'This node was changed meanwhile, so the new sound did not replace its own.',
+    'This card was changed meanwhile, so the new sound did not replace its own.',
   ],
   comfy_global_interrupt_confirmation_required: [
     '生成正在进行，停止它需要确认。',

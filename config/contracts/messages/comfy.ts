@@ -58,11 +58,11 @@ export const COMFY_MESSAGES: MessageTable = {
   ],
   comfy_origin_invalid: [
     '请输入有效的本地 ComfyUI 地址。',
-    'Enter the address of a ComfyUI on this machine.',
+    'Enter the address of a ComfyUI on this computer.',
   ],
   comfy_origin_non_loopback_forbidden: [
     '本地服务地址必须使用 127.0.0.1 或 localhost。',
-    'It must be an address of this machine: 127.0.0.1 or localhost.',
+    'It must be an address of this computer: 127.0.0.1 or localhost.',
   ],
   external_comfy_unavailable: ['ComfyUI 没有运行，请先启动它。', 'ComfyUI isn’t running. Start it first.'],
   managed_runtime_active: [

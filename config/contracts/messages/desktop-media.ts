@@ -2,7 +2,7 @@ import type { MessageTable, Sentence } from './message-table.ts';
 
 const FILE: Sentence = [
   '只能使用本机上的普通媒体文件，请重新选择。',
-  'Only media files of this machine can be used. Choose another one.',
+  'Only media files of this computer can be used. Choose another one.',
 ];
 
 const LOCKED: Sentence = ['请先解锁画布。', 'Unlock the canvas first.'];
@@ -21,7 +21,7 @@ export const DESKTOP_MEDIA_MESSAGES: MessageTable = {
     'The picture has changed. Open Pellumar Studio again.',
   ],
   avatar_source_no_image: ['请选择图片。', 'Choose a picture.'],
-  avatar_source_required: ['请选择有图片的节点。', 'Choose a node with a picture.'],
+  avatar_source_required: ['请选择有图片的节点。', 'Choose a card with a picture.'],
   avatar_source_too_large: ['图片超过 128 MB。', 'The picture is larger than 128 MB.'],
   avatar_tool_missing: ['尚未安装 Pellumar Studio。', 'Pellumar Studio is not installed.'],
   local_media_path_empty: FILE,

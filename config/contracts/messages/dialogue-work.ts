@@ -30,11 +30,11 @@ export const DIALOGUE_WORK_MESSAGES: MessageTable = {
   dialogue_project_required: ['请先打开可编辑的项目。', 'Open a project first.'],
   dialogue_node_changed: [
     '音频节点或当前画布已变化，请重新打开多人配音。',
-    'The node or its canvas has changed. Open the dialogue again.',
+    'The card or its canvas has changed. Open the dialogue again.',
   ],
   dialogue_node_awaits_result: [
     '原节点还有生成结果待确认，请先处理原任务。',
-    'The node still awaits the result of another task. See to that one first.',
+    'The card still awaits the result of another task. See to that one first.',
   ],
   dialogue_sounds_unreadable: ['无法读取项目中的音频。', 'Sounds of the project can’t be read here.'],
   dialogue_draft_changed: [
@@ -69,7 +69,7 @@ export const DIALOGUE_WORK_MESSAGES: MessageTable = {
   dialogue_line_missing: ['配音台词不存在。', 'The line was deleted while it was being spoken.'],
   dialogue_model_required: [
     '请先选择可用的本地语音模型。',
-    'Choose a speech model of this machine that is ready.',
+    'Choose a speech model of this computer that is ready.',
   ],
   DIALOGUE_BASIS_CHANGED: [
     '台词已在别处修改。请重新打开后再试。',

@@ -8,7 +8,7 @@ export const FILM_TOOL_MESSAGES: MessageTable = {
   ],
   drawing_film_program_missing: [
     '绘图动画处理环境不可用。',
-    'The program that makes films of drawings can’t be used.',
+    'The program that makes videos of drawings can’t be used.',
   ],
   drawing_film_picture_changed: [
     '导出期间动画图片发生变化，请重新执行。',
@@ -16,7 +16,7 @@ export const FILM_TOOL_MESSAGES: MessageTable = {
   ],
   drawing_film_sound_changed: [
     '导出期间动画声音发生变化，请重新执行。',
-    'A sound of the animation changed while its film was made. Try again.',
+    'A sound of the animation changed while its video was made. Try again.',
   ],
   drawing_film_sound_missing: ['动画使用的项目声音已不可用。', 'A sound of this animation is gone.'],
   drawing_film_picture_missing: ['动画使用的项目图片已不可用。', 'A picture of this animation is gone.'],
@@ -43,7 +43,7 @@ export const FILM_TOOL_MESSAGES: MessageTable = {
   ],
   tracking_source_digest_invalid: [
     '原视频身份无效。',
-    'The settings don’t say properly for which film they are.',
+    'The settings don’t say properly for which video they are.',
   ],
   tracking_loss_policy_unknown: ['跟踪丢失处理方式无效。', 'Choose what happens where an object is lost.'],
   tracking_occluder_unknown: [
@@ -66,7 +66,7 @@ export const FILM_TOOL_MESSAGES: MessageTable = {
   ],
   tracking_start_corners_missing: [
     '每个跟踪对象都需要起始帧四角；后续可设置隐藏和重新捕获。',
-    'Mark each object in the first picture of the film.',
+    'Mark each object in the first picture of the video.',
   ],
   tracking_layers_limit: ['每个对象最多支持 8 个局部效果层。', 'An object can have up to 8 effects.'],
   tracking_corrections_out_of_order: [
@@ -122,7 +122,7 @@ export const FILM_TOOL_MESSAGES: MessageTable = {
   ],
   tracking_recipe_unbound: [
     '引用的跟踪方案必须绑定原视频 SHA256。',
-    'The saved tracking doesn’t say for which film it is.',
+    'The saved tracking doesn’t say for which video it is.',
   ],
   tracking_recipe_size_changed: [
     '已保存的跟踪方案文件大小已改变或超过 64 KiB。',
@@ -134,15 +134,15 @@ export const FILM_TOOL_MESSAGES: MessageTable = {
   ],
   tracking_program_missing: [
     '视频跟踪处理环境不可用。',
-    'The program that follows things in films can’t be used.',
+    'The program that follows things in videos can’t be used.',
   ],
   tracking_film_changed: [
     '跟踪方案对应的原视频已改变，请重新选择跟踪区域。',
-    'The film has changed. Mark its objects again.',
+    'The video has changed. Mark its objects again.',
   ],
   tracking_film_changed_meanwhile: [
     '处理期间原视频发生变化，请重新执行。',
-    'The film changed meanwhile. Start again.',
+    'The video changed meanwhile. Start again.',
   ],
   tracking_picture_missing: ['所选贴面图片已不可用。', 'The chosen picture is gone.'],
   tracking_picture_too_large: ['贴面图片不能超过 32 MB。', 'The picture is larger than 32 MB.'],
@@ -151,45 +151,45 @@ export const FILM_TOOL_MESSAGES: MessageTable = {
     'This needs FFmpeg.',
   ],
   tracking_font_missing: ['请配置贴面文字使用的中文字体路径。', 'Texts need a font, and none was found.'],
-  tracking_correction_outside: ['校正关键帧超出视频时长。', 'A correction lies after the end of the film.'],
+  tracking_correction_outside: ['校正关键帧超出视频时长。', 'A correction lies after the end of the video.'],
   tracking_export_format_unsupported: [
     '请选择受支持的跟踪数据导出格式。',
     'Choose a format for the tracking data.',
   ],
   tracking_export_changed_meanwhile: [
     '导出期间视频或跟踪数据发生变化，导出文件已保留，尚未提交。',
-    'The film or its tracking data changed meanwhile. Start again.',
+    'The video or its tracking data changed meanwhile. Start again.',
   ],
   tracking_export_film_untracked: [
     '请在已完成跟踪与局部合成的视频节点上导出；原视频不需要重新跟踪。',
-    'Choose a film that “Track and compose” has made.',
+    'Choose a video that “Track and compose” has made.',
   ],
   tracking_export_film_changed: [
     '当前视频已改变，请重新选择已保存的跟踪结果。',
-    'The film has changed. Choose the tracked one again.',
+    'The video has changed. Choose the tracked one again.',
   ],
-  tracked_film_changed: ['跟踪数据对应的原视频内容已改变。', 'The film that was tracked has changed.'],
-  tracked_film_exchanged: ['跟踪数据对应的原视频身份已改变。', 'The film that was tracked has changed.'],
+  tracked_film_changed: ['跟踪数据对应的原视频内容已改变。', 'The video that was tracked has changed.'],
+  tracked_film_exchanged: ['跟踪数据对应的原视频身份已改变。', 'The video that was tracked has changed.'],
   tracking_data_missing: [
     '未找到唯一对应的已保存跟踪数据；不会重新执行跟踪。',
-    'The tracking data of this film are gone.',
+    'The tracking data of this video are gone.',
   ],
-  tracking_data_changed: ['已保存的跟踪数据内容已改变。', 'The tracking data of this film have changed.'],
+  tracking_data_changed: ['已保存的跟踪数据内容已改变。', 'The tracking data of this video have changed.'],
   tracking_data_damaged: [
     '跟踪数据不是有效的 JSON，原数据已保留。',
-    'The tracking data of this film are damaged.',
+    'The tracking data of this video are damaged.',
   ],
   tracking_data_too_large: [
     '已保存的跟踪数据大小已改变或超过安全读取范围。',
-    'The tracking data of this film have changed, or are too large.',
+    'The tracking data of this video have changed, or are too large.',
   ],
   tracking_data_size_changed: [
     '已保存的跟踪数据大小已改变。',
-    'The tracking data of this film have changed.',
+    'The tracking data of this video have changed.',
   ],
   tracking_data_incomplete: [
     '跟踪数据的来源、时间轴或四角记录不完整，原视频与数据已保留。',
-    'The tracking data don’t belong to this film, or are incomplete.',
+    'The tracking data don’t belong to this video, or are incomplete.',
   ],
   color_reference_with_lut: [
     '请单独使用参考调色，不要同时叠加其他 LUT。',
@@ -214,11 +214,11 @@ export const FILM_TOOL_MESSAGES: MessageTable = {
   color_reference_unreadable: ['调色分析帧无效。', 'The colours of the reference can’t be read.'],
   film_timeline_unreadable: [
     '无法读取视频时间轴，或视频超出跟踪处理范围。',
-    'The frames of this film can’t be read.',
+    'The frames of this video can’t be read.',
   ],
   film_too_long_to_track: [
     '当前本地跟踪支持 10 分钟以内、至多 18000 帧、每秒不超过 120 帧的视频。',
-    'Films of up to 10 minutes, 18,000 frames and 120 frames per second can be worked on.',
+    'Videos of up to 10 minutes, 18,000 frames and 120 frames per second can be worked on.',
   ],
   film_too_large_to_track: [
     '源视频尺寸超出本地安全解码范围，请先缩小视频副本后处理；原素材会保留。',
@@ -226,11 +226,11 @@ export const FILM_TOOL_MESSAGES: MessageTable = {
   ],
   film_marked_as_turned: [
     '请先将旋转元数据应用到视频画面，再进行跟踪。',
-    'This film is only marked as turned. Make a copy that is.',
+    'This video is only marked as turned. Make a copy that is.',
   ],
   film_frames_uneven: [
     '当前跟踪需要从零开始的恒定帧率，请先转换视频时间轴。',
-    'The frames of this film don’t follow each other evenly. Make a copy of a constant frame rate.',
+    'The frames of this video don’t follow each other evenly. Make a copy of a constant frame rate.',
   ],
   region_result_unreadable: [
     '模型结果时间轴不可读；原结果保留。',
@@ -242,7 +242,7 @@ export const FILM_TOOL_MESSAGES: MessageTable = {
   ],
   drawing_film_busy: [
     '该动画正在导出，请等待原任务结束。',
-    'This film is being made already. Wait until it is done.',
+    'This video is being made already. Wait until it is done.',
   ],
   film_enlarging_needs_room: [
     '磁盘空间不足：视频超分还需要 {room} 可用空间。',
@@ -250,19 +250,19 @@ export const FILM_TOOL_MESSAGES: MessageTable = {
   ],
   subtitle_removal_timeout: [
     '自动字幕消除超过处理时间限制。',
-    'Removing the subtitles took too long. Choose a part of the film.',
+    'Removing the subtitles took too long. Choose a part of the video.',
   ],
   DRAWING_EXPORT_FORMAT_INVALID: [
     '绘图动画：导出格式应为 MP4 或透明 MOV。',
-    'Drawing: its film is an MP4, or a transparent MOV.',
+    'Drawing: its video is an MP4, or a transparent MOV.',
   ],
   DRAWING_SOURCE_NODE_INVALID: [
     '绘图动画：请选择内置手绘动画源节点；不能从普通视频或其他节点借用手绘方案。',
-    'Drawing: choose a node that holds a drawing.',
+    'Drawing: choose a card that holds a drawing.',
   ],
   DRAWING_EXPORT_SETTINGS_INVALID: [
     '绘图动画：settings 须为包含完整 scene 的对象；复用当前已保存方案时应省略 settings。',
-    'Drawing: what is to become a film is not complete.',
+    'Drawing: what is to become a video is not complete.',
   ],
   DRAWING_SCENE_REQUIRED: [
     '绘图动画：缺少手绘方案。请读取当前手绘节点，省略 settings 复用已保存方案，或在 settings.scene 中提供完整方案。',

@@ -95,7 +95,7 @@ export const GENERATION_MESSAGES: MessageTable = {
   CODEX_IMAGE_TURN_INTERRUPTED: CODEX_SILENT,
   MEDIA_SOURCE_ASSET_REQUIRED: [
     '请选择已有素材的节点作为编辑源。',
-    'Choose a node that shows what is to be changed.',
+    'Choose a card that shows what is to be changed.',
   ],
   MODEL_PRODUCT_ANNOTATION_PREPARATION_REQUIRED: [
     '当前模型不能编辑图片的一部分。请选择支持区域编辑的模型；原图和编辑要求已保留。',
@@ -134,7 +134,7 @@ export const GENERATION_MESSAGES: MessageTable = {
   ],
   MEDIA_PROJECT_OUTPUT_KIND_MISSING: [
     '工作流没有产生所需类型的结果。',
-    'The workflow made something, but not what this node shows.',
+    'The workflow made something, but not what this card shows.',
   ],
   COMFY_WORKFLOW_PREFLIGHT_FAILED: ['工作流还不能运行：{reason}', 'This workflow can’t run yet: {reason}'],
   COMFY_WORKFLOW_INPUT_CONSTRAINT: ['工作流还不能运行：{reason}', 'This workflow can’t run yet: {reason}'],
@@ -182,10 +182,10 @@ export const GENERATION_MESSAGES: MessageTable = {
   ],
   generation_already_running: [
     '此节点正在生成，请等待完成或先取消。',
-    'This node is being generated. Wait for it, or cancel it first.',
+    'This card is being generated. Wait for it, or cancel it first.',
   ],
-  MEDIA_NODE_KIND_UNSUPPORTED: ['此节点不能生成素材。', 'This node makes no media.'],
-  MEDIA_SOURCE_NODE_NOT_FOUND: ['节点已不在画布上。', 'The node is no longer on the canvas.'],
+  MEDIA_NODE_KIND_UNSUPPORTED: ['此节点不能生成素材。', 'This card makes no media.'],
+  MEDIA_SOURCE_NODE_NOT_FOUND: ['节点已不在画布上。', 'The card is no longer on the canvas.'],
   MEDIA_NODE_RESULT_AUTHORITY_UNAVAILABLE: [
     '生成已结束，但当前无法写回画布。重新打开工程后会再次写回。',
     'The work is done, but can’t be put on the canvas now. Open the project again.',
@@ -209,7 +209,7 @@ export const GENERATION_MESSAGES: MessageTable = {
   ],
   GENERATED_MEDIA_TARGET_INVALID: [
     '结果不能放入所选节点。请新建一个空节点后重试。',
-    'The result doesn’t fit into this node. Make an empty one and try again.',
+    'The result doesn’t fit into this card. Make an empty one and try again.',
   ],
   MEDIA_RECOVERY_AUTHORITY_UNAVAILABLE: [
     '当前环境无法取回已保留的文件，请使用桌面应用。',

@@ -4,7 +4,7 @@ import type { MessageTable } from './message-table.ts';
 export const LOCAL_EDIT_MESSAGES: MessageTable = {
   picture_edit_processor_missing: [
     '模型结果已保留，但本机没有合成图片的程序。请先配置图片处理环境，然后重试保存。',
-    'The model’s result is kept, but this machine can’t compose pictures yet. Set up picture tools, then save again.',
+    'The model’s result is kept, but this computer can’t compose pictures yet. Set up picture tools, then save again.',
   ],
   picture_edit_record_invalid: [
     '无法确认模型结果属于哪张图片，结果已保留。',
@@ -28,7 +28,7 @@ export const LOCAL_EDIT_MESSAGES: MessageTable = {
   ],
   cell_replacement_processor_missing: [
     '替换宫格图片需要本机的图片处理环境，请先配置。',
-    'To replace a cell, set up the picture tools of this machine first.',
+    'To replace a cell, set up the picture tools of this computer first.',
   ],
   cell_picture_unreadable: [
     '请选择当前工程中可读取的图片。',
@@ -36,7 +36,7 @@ export const LOCAL_EDIT_MESSAGES: MessageTable = {
   ],
   cell_source_changed: [
     '节点显示的图片已更换，原素材和替换图片都已保留。',
-    'The node shows another picture by now. Both pictures are kept.',
+    'The card shows another picture by now. Both pictures are kept.',
   ],
   cell_pictures_changed: [
     '图片已变化，请重新选择后应用。现有素材不会被修改。',
@@ -56,11 +56,11 @@ export const LOCAL_EDIT_MESSAGES: MessageTable = {
   ],
   film_repair_processor_missing: [
     '模型结果已保留，但本机没有合成视频的程序。请先配置视频处理环境，然后重试保存。',
-    'The model’s result is kept, but this machine can’t compose films yet. Set up video tools, then save again.',
+    'The model’s result is kept, but this computer can’t compose videos yet. Set up video tools, then save again.',
   ],
   IMAGE_LOCAL_EDIT_CURRENT_SOURCE_CHANGED: [
     '节点显示的图片已更换。新图片未改动，模型结果已保留。',
-    'The node shows another picture by now. That one stays as it is, and the model’s result is kept.',
+    'The card shows another picture by now. That one stays as it is, and the model’s result is kept.',
   ],
   IMAGE_LOCAL_EDIT_SOURCE_CONTENT_CHANGED: [
     '原图内容已变化，模型结果已保留。',
@@ -68,7 +68,7 @@ export const LOCAL_EDIT_MESSAGES: MessageTable = {
   ],
   VIDEO_REPAIR_SOURCE_CHANGED: [
     '原视频已变化，模型结果已保留。',
-    'The film has changed meanwhile. The model’s result is kept.',
+    'The video has changed meanwhile. The model’s result is kept.',
   ],
   VIDEO_REPAIR_OUTPUT_GEOMETRY_INVALID: [
     '模型结果比修补的时间段短，已保留。',
@@ -76,6 +76,6 @@ export const LOCAL_EDIT_MESSAGES: MessageTable = {
   ],
   VIDEO_CROP_UPLOAD_SIZE_INVALID: [
     '选区内的视频过大。请缩小选区或缩短时间段。',
-    'The marked part of the film is too large. Mark a smaller one, or a shorter time.',
+    'The marked part of the video is too large. Mark a smaller one, or a shorter time.',
   ],
 };

@@ -7,11 +7,11 @@ const MODEL_CHANGED = [
 
 const FILM_PROGRAM_FAILED = [
   '视频处理失败，请检查原视频，以及处理视频的 Python。',
-  'The film could not be changed. Check that it is whole, and the Python that works on it.',
+  'The video could not be changed. Check that it is whole, and the Python that works on it.',
 ] as const;
 const FILM_TOO_LONG = [
   '视频处理时间过长，请截取较短的片段再试。',
-  'This took too long. Choose a shorter part of the film.',
+  'This took too long. Choose a shorter part of the video.',
 ] as const;
 
 /** The user's own models at work on sounds and films. */
@@ -108,11 +108,11 @@ export const LOCAL_MEDIA_MESSAGES: MessageTable = {
   film_region_timeout: FILM_TOO_LONG,
   drawing_film_timeout: [
     '动画导出时间过长，请缩短动画或减少图层。',
-    'Making the film took too long. Shorten the drawing, or remove some layers.',
+    'Making the video took too long. Shorten the drawing, or remove some layers.',
   ],
   drawing_film_failed: [
     '动画导出失败，请检查动画图片和处理环境。',
-    'The drawing could not be made into a film. Check its pictures, and the Python that does it.',
+    'The drawing could not be made into a video. Check its pictures, and the Python that does it.',
   ],
   audio_stem_model_unsupported: [
     '所选模型不能分离人声和伴奏，请换一个。',
@@ -128,6 +128,6 @@ export const LOCAL_MEDIA_MESSAGES: MessageTable = {
   ],
   drawing_program_ended: [
     '绘制动画的程序意外退出，请重试。',
-    'The program that draws the film has ended. Try again.',
+    'The program that draws the video has ended. Try again.',
   ],
 };

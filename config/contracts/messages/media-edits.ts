@@ -4,9 +4,9 @@ import type { MessageTable } from './message-table.ts';
 export const MEDIA_EDIT_MESSAGES: MessageTable = {
   subtitle_film_export_unavailable: [
     '字幕视频导出暂时不可用，请重新打开工程。',
-    'Films can’t be exported with subtitles at the moment. Open the project again.',
+    'Videos can’t be exported with subtitles at the moment. Open the project again.',
   ],
-  watermark_source_size_invalid: ['水印源素材尺寸无效。', 'The size of this picture or film can’t be read.'],
+  watermark_source_size_invalid: ['水印源素材尺寸无效。', 'The size of this picture or video can’t be read.'],
   watermark_place_invalid: [
     '请同时设置 0 至 100 范围内的水印水平和垂直位置。',
     'Give the watermark both places, each between 0 and 100.',
@@ -22,18 +22,18 @@ export const MEDIA_EDIT_MESSAGES: MessageTable = {
   panorama_repair_record_damaged: ['历史极区记录无效。', 'The record of the earlier repair is damaged.'],
   voice_change_sound_required: [
     '换声需要真实的原音频资产。',
-    'Only a node with a sound can get another voice.',
+    'Only a card with a sound can get another voice.',
   ],
   voice_change_recording_unsupported: [
     '当前模型或音色未声明支持原音频换音色。文本配音请在无资产音频节点中选择音色并输入文本生成。',
-    'This model can’t give a recording another voice. To have a text spoken, use an empty audio node.',
+    'This model can’t give a recording another voice. To have a text spoken, use an empty card for sounds.',
   ],
   voice_change_unsupported: ['当前模型未声明支持换声或按原文重新合成。', 'This model can’t change a voice.'],
   tracking_picture_invalid: [
     '请选择 32 MB 以内的 PNG、JPEG 或 WebP 图片。',
     'Choose a PNG, JPEG or WebP picture of at most 32 MB.',
   ],
-  narration_film_unread: ['请先等原视频读取完成。', 'Wait until the film has been read.'],
+  narration_film_unread: ['请先等原视频读取完成。', 'Wait until the video has been read.'],
   reference_picture_source_changed: [
     '当前图片或模型已变化，请重新打开工具。',
     'The picture or the model has changed. Open the tool again.',

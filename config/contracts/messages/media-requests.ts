@@ -36,7 +36,7 @@ export const MEDIA_REQUEST_MESSAGES: MessageTable = {
   node_parameters_expired: ['节点参数已过期，请重新读取', 'These settings are too old. Read them again.'],
   node_parameters_changed: [
     '节点或模型已更改，请重新读取参数',
-    'The node or its model has changed. Read the settings again.',
+    'The card or its model has changed. Read the settings again.',
   ],
   node_model_gone: [
     '所选执行模型已不可用，请重新读取参数。',
@@ -84,10 +84,10 @@ export const MEDIA_REQUEST_MESSAGES: MessageTable = {
     '队列条件已变化，尚未提交任何视频。',
     'Something has changed in the meantime. No video was ordered.',
   ],
-  video_queue_node_gone: ['排队节点已被移除。', 'A node of the queue is gone.'],
+  video_queue_node_gone: ['排队节点已被移除。', 'A card of the queue is gone.'],
   video_queue_node_unready: [
     '当前节点的提示词、模型或原任务状态需要检查。',
-    'Look at the prompt, the model and the earlier attempt of this node.',
+    'Look at the prompt, the model and the earlier attempt of this card.',
   ],
   video_queue_result_unclear: [
     '原视频任务尚未确认生成结果。',

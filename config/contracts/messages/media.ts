@@ -2,11 +2,11 @@ import type { MessageTable, Sentence } from './message-table.ts';
 
 const FRAME_FAILED: Sentence = [
   '无法读取上一段视频的尾帧，请检查视频是否完整。',
-  'The last frame of the film before could not be read. Check that the film is whole.',
+  'The last frame of the video before could not be read. Check that the video is whole.',
 ];
 const FRAME_CHANGED: Sentence = [
   '上一段视频或它的连线已发生变化，请重试。',
-  'The film before, or its link, has changed. Try again.',
+  'The video before, or its link, has changed. Try again.',
 ];
 
 /** Making and changing media. */
@@ -54,7 +54,7 @@ export const MEDIA_MESSAGES: MessageTable = {
   ],
   media_transform_source_mismatch: [
     '节点显示的素材已更换，请重新操作。',
-    'The node shows other media now. Start again.',
+    'The card shows other media now. Start again.',
   ],
   media_transform_output_missing: ['处理没有产生结果，请重试。', 'Nothing came out of it. Try again.'],
   media_transform_revision_conflict: [
@@ -86,7 +86,7 @@ export const MEDIA_MESSAGES: MessageTable = {
   ],
   subtitled_video_not_exported: [
     '字幕视频尚未完成导出，未下载原始无字幕视频。{reason}',
-    'The film could not be exported with its subtitles, and was not downloaded without them. {reason}',
+    'The video could not be exported with its subtitles, and was not downloaded without them. {reason}',
   ],
   VIDEO_REPAIR_CURRENT_SOURCE_CHANGED: [
     '原视频已发生变化，请重新选择要修复的片段。',
@@ -94,7 +94,7 @@ export const MEDIA_MESSAGES: MessageTable = {
   ],
   VEXLO_VIDEO_RUNTIME_UNAVAILABLE: [
     '分析视频需要 FFmpeg 和 Python 3，请先安装。',
-    'Taking films apart needs FFmpeg and Python 3. Install them first.',
+    'Taking videos apart needs FFmpeg and Python 3. Install them first.',
   ],
   MEDIA_FRAME_SOURCE_UNAVAILABLE: FRAME_FAILED,
   MEDIA_FRAME_DURATION_INVALID: FRAME_FAILED,

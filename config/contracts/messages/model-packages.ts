@@ -30,7 +30,7 @@ export const MODEL_PACKAGE_MESSAGES: MessageTable = {
     'ComfyUI doesn’t list this file. Add its folder to the folders of models, and start ComfyUI again.',
   ],
   package_checkpoint_workflow_not_implemented: [
-    '单个权重文件不需要准备：在卡片的模型菜单中选择它即可。',
+    '单个权重文件不需要准备：在节点的模型菜单中选择它即可。',
     'A single weight file needs no preparation: choose it in the model menu of a card.',
   ],
   package_route_unavailable: [

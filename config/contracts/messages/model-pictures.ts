@@ -14,7 +14,7 @@ export const MODEL_PICTURE_MESSAGES: MessageTable = {
   model_storyboard_unnamed: ['分镜导出缺少工程素材身份', 'The storyboard was exported, but can’t be found'],
   model_views_too_large_to_draw: [
     '当前设备无法渲染所选多视角尺寸',
-    'This machine can’t draw views of this size',
+    'This computer can’t draw views of this size',
   ],
   model_views_not_drawn: ['无法创建多视角图片', 'The picture can’t be made'],
   model_views_invalid: ['多视角预设无效', 'These views can’t be used'],

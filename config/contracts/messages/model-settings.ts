@@ -30,11 +30,11 @@ export const MODEL_SETTING_MESSAGES: MessageTable = {
   ],
   program_provider_added: [
     '命令行服务商由本机检测得到，不能手动添加。',
-    'Programs on this machine are found by themselves and can’t be added.',
+    'Programs on this computer are found by themselves and can’t be added.',
   ],
   program_provider_setting_fixed: [
     '命令行服务商只能修改启用状态、模型和推理强度。',
-    'Of a program on this machine, only its models, its effort and whether it is used can be changed.',
+    'Of a program on this computer, only its models, its effort and whether it is used can be changed.',
   ],
   program_provider_model_disabled: [
     '命令行服务商的当前模型须在已启用的模型之中。',

@@ -19,7 +19,7 @@ const CHANGED_MEANWHILE: Sentence = [
 
 const MODEL_REPLACED: Sentence = [
   '这个节点的模型已更换，请重新选择模型。',
-  'The model of this node was replaced. Choose it again.',
+  'The model of this card was replaced. Choose it again.',
 ];
 
 /** Models, what they take, and where they are kept. */
@@ -65,7 +65,7 @@ export const MODEL_MESSAGES: MessageTable = {
   ],
   MODEL_CLIP_CONFIGURATION_CYCLE: [
     '镜头连接的模型节点首尾相接，请断开其中一条连线。',
-    'The model nodes behind this clip are linked in a circle. Remove one of the links.',
+    'The model cards behind this clip are linked in a circle. Remove one of the links.',
   ],
   MODEL_LORA_UNKNOWN: [
     '所选的 LoRA“{field}”已不可用，请重新选择。',
@@ -91,7 +91,7 @@ export const MODEL_MESSAGES: MessageTable = {
     '当前工程尚未准备好，无法保存三维参考图片。',
     'The project is not ready to take pictures of the model.',
   ],
-  model_view_source_changed: ['连接的三维模型素材已变化。', 'The linked node holds another file now.'],
+  model_view_source_changed: ['连接的三维模型素材已变化。', 'The linked card holds another file now.'],
   model_view_changed_meanwhile: [
     '渲染期间三维模型或机位已变化，请从当前节点重新生成。',
     'The model was turned or changed meanwhile. Generate again.',

@@ -85,7 +85,7 @@ export const MOTION_MESSAGES: MessageTable = {
   ],
   motion_geometry: [
     '脚本视频导出支持 64×64 至 1920×1080 的偶数画幅、1–60 fps、0.1–60 秒。',
-    'Films are made from 64×64 to 1920×1080 with even sides, 1 to 60 frames a second, and 0.1 to 60 seconds.',
+    'Videos are made from 64×64 to 1920×1080 with even sides, 1 to 60 frames a second, and 0.1 to 60 seconds.',
   ],
   motion_reference_invalid: [
     '动画只能读取工程内的模块和素材。',
@@ -124,7 +124,7 @@ export const MOTION_MESSAGES: MessageTable = {
   motion_render_script: ['脚本入口为空或超过 1 MB。', 'The script is empty, or takes more than 1 MB.'],
   motion_render_busy: [
     '该窗口已有动效脚本在导出。',
-    'This window is making a film from a motion script already.',
+    'This window is making a video from a motion script already.',
   ],
   motion_node_missing: ['动效节点已不存在。', 'The drawing of this motion project is gone.'],
   motion_node_changed: [
@@ -235,18 +235,18 @@ export const MOTION_MESSAGES: MessageTable = {
   motion_script_said: ['{text}', '{text}'],
   motion_script_failed: ['动画脚本执行失败。', 'The motion script failed.'],
   motion_script_left: ['动画脚本尝试离开页面。', 'The motion script tried to leave its page.'],
-  motion_export_broken: ['动画脚本导出中断。', 'The film of the motion script was broken off.'],
-  motion_encoding_late: ['视频编码超时。', 'Writing the film took too long.'],
-  motion_encoding_end_late: ['结束视频编码超时。', 'Finishing the film took too long.'],
+  motion_export_broken: ['动画脚本导出中断。', 'The video of the motion script was broken off.'],
+  motion_encoding_late: ['视频编码超时。', 'Writing the video took too long.'],
+  motion_encoding_end_late: ['结束视频编码超时。', 'Finishing the video took too long.'],
   motion_encoding_failed: [
     '动效脚本的视频编码未完成。',
-    'The film of the motion script could not be written.',
+    'The video of the motion script could not be written.',
   ],
   motion_preview_large: [
     '预览文件超过 48 MB，可使用导出脚本视频。',
-    'The preview takes more than 48 MB. Make the film instead.',
+    'The preview takes more than 48 MB. Make the video instead.',
   ],
-  motion_import_failed: ['脚本视频未能写入项目。', 'The film could not be stored in the project.'],
+  motion_import_failed: ['脚本视频未能写入项目。', 'The video could not be stored in the project.'],
   motion_save_unavailable: ['当前宿主无法保存动效工程文件。', 'Motion projects can’t be saved here.'],
   motion_save_changed: [
     '当前动效节点已变化或画布已锁定。',
@@ -263,7 +263,7 @@ export const MOTION_MESSAGES: MessageTable = {
   motion_nothing_to_render: ['当前节点没有可渲染的动效脚本。', 'This drawing has no motion project.'],
   motion_render_unavailable: [
     '当前环境无法渲染动效脚本。',
-    'Films of motion scripts are made by the desktop application.',
+    'Videos of motion scripts are made by the desktop application.',
   ],
   motion_preview_desktop: [
     '此动效工程的预览使用 Fabrio桌面运行时。',

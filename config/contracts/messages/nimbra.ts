@@ -30,7 +30,7 @@ export const NIMBRA_MESSAGES: MessageTable = {
     'Nimbra 提示词服务未启动。',
     'Prompts for Nimbra can’t be written in this window.',
   ],
-  NIMBRA_PROMPT_BRIEF_REQUIRED: ['请描述要生成的视频画面。', 'Describe the film first.'],
+  NIMBRA_PROMPT_BRIEF_REQUIRED: ['请描述要生成的视频画面。', 'Describe the video first.'],
   NIMBRA_PROMPT_AGENT_MISSING: [
     '无法读取当前项目的 Agent 设置，尚未生成视频。',
     'No language model is set up that could write the prompt. Nothing was made yet.',

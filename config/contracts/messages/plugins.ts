@@ -4,7 +4,7 @@ import type { MessageTable } from './message-table.ts';
 export const PLUGIN_MESSAGES: MessageTable = {
   PLUGIN_SERVICE_UNAVAILABLE: [
     '插件服务尚未就绪，未创建插件节点。',
-    'Plug-ins can’t be used yet. No node was made.',
+    'Plug-ins can’t be used yet. No card was made.',
   ],
   plugin_instantiation_failed: ['插件创建失败：{reason}', 'The plug-in was not put on the canvas. {reason}'],
   plugin_disabled: ['此插件已在项目中禁用。', 'This plug-in is switched off in the project.'],
@@ -45,11 +45,11 @@ export const PLUGIN_MESSAGES: MessageTable = {
   stage_not_ready: ['ENGINE_NOT_READY: 视口尚未初始化', 'The stage is still loading.'],
   stage_film_without_webgl: [
     'VIDEO_EXPORT_UNAVAILABLE: 需要可用的 Three/WebGL 相机视口',
-    'This machine can’t draw in 3D, so it can’t film the stage.',
+    'This computer can’t draw in 3D, so it can’t film the stage.',
   ],
   stage_film_without_server: [
     'VIDEO_EXPORT_UNAVAILABLE: Director 本地导出 authority 不可用',
-    'Nobody is there to store the film.',
+    'Nobody is there to store the video.',
   ],
   stage_recording_empty: ['录制内容为空，请重试。', 'Nothing was recorded. Try again.'],
   stage_film_stored: [
@@ -116,7 +116,7 @@ export const PLUGIN_MESSAGES: MessageTable = {
   clip_editor_connection_not_ready: ['剪辑台连接尚未就绪', 'The clip editor can’t be reached yet.'],
   clip_editor_foreign_address: [
     '剪辑台连接地址不一致',
-    'The clip editor’s page isn’t on this machine’s server.',
+    'The clip editor’s page isn’t on this computer’s server.',
   ],
   clip_editor_unreadable: ['剪辑台资源读取失败', 'The clip editor’s page can’t be read.'],
   clip_editor_empty: ['剪辑台资源为空', 'The clip editor’s page is empty.'],

@@ -156,7 +156,7 @@ export const PROJECT_MESSAGES: MessageTable = {
   ],
   canvas_move_plugin_identity_conflict: [
     '目标项目中已有同一插件节点的数据，未移动画布。',
-    'The other project has data of the same plug-in node. The canvas was not moved.',
+    'The other project has data of the same plug-in card. The canvas was not moved.',
   ],
   canvas_move_target_asset_unavailable: [
     '目标项目中同一素材的文件缺失，未移动画布。',
@@ -211,10 +211,10 @@ export const PROJECT_MESSAGES: MessageTable = {
   canvas_unreadable: ['画布无法读取，请返回后重试。', 'The canvas can’t be read. Go back and try again.'],
   canvas_execution_cycle_detected: [
     '节点之间的连线形成了循环。请删除其中一条后重试。',
-    'The links between these nodes lead in a circle. Remove one and try again.',
+    'The links between these cards lead in a circle. Remove one and try again.',
   ],
   canvas_execution_no_comfy_task: [
     '所选节点中没有可以用 ComfyUI 执行的任务。',
-    'None of these nodes is made with ComfyUI.',
+    'None of these cards is made with ComfyUI.',
   ],
 };

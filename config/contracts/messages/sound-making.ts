@@ -9,11 +9,11 @@ export const SOUND_MAKING_MESSAGES: MessageTable = {
   sound_effect_length_invalid: ['音效时长超出支持范围。', 'A sound effect can’t have this length.'],
   sound_effect_local_models_unavailable: [
     '当前环境无法使用本地音效模型。',
-    'Models of this machine can’t be used here.',
+    'Models of this computer can’t be used here.',
   ],
   sound_effect_local_comfy_required: [
     '请在推理连接中选择本地 ComfyUI 后再使用本地音效模型。',
-    'Choose the ComfyUI of this machine first.',
+    'Choose the ComfyUI of this computer first.',
   ],
   sound_effect_model_files_missing: [
     'ComfyUI 未找到音效模型权重或文字编码器，请核对配置。',
@@ -32,7 +32,7 @@ export const SOUND_MAKING_MESSAGES: MessageTable = {
     '保存音频时画布发生了变化，请重试。',
     'The canvas changed while the sound was saved. Try again.',
   ],
-  voice_preview_unavailable: ['当前环境无法试听本地语音。', 'Voices of this machine can’t be tried here.'],
+  voice_preview_unavailable: ['当前环境无法试听本地语音。', 'Voices of this computer can’t be tried here.'],
   voice_recordings_unheard: [
     '参考音色的自动识别尚未完成。',
     'What the recordings say is not written down yet.',

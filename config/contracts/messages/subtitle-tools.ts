@@ -17,11 +17,11 @@ export const SUBTITLE_TOOL_MESSAGES: MessageTable = {
   ],
   subtitle_times_invalid: [
     '请指定视频时长内有效的字幕修补起止时间。',
-    'Choose a part that lies within the film.',
+    'Choose a part that lies within the video.',
   ],
   subtitle_track_missing: [
     '视频没有独立字幕轨。画面中的字幕请使用“指定区域修补”，不能通过删除字幕轨消除。',
-    'This film has no subtitle track. Subtitles that stand in its picture go by mending that area.',
+    'This video has no subtitle track. Subtitles that stand in its picture go by mending that area.',
   ],
   subtitles_required: ['请先选择现有字幕再导出带字幕视频。', 'Choose the subtitles first.'],
   subtitles_incomplete: [
@@ -30,11 +30,11 @@ export const SUBTITLE_TOOL_MESSAGES: MessageTable = {
   ],
   subtitle_film_unreadable: [
     '无法读取视频信息，请重新选择原视频。',
-    'This film can’t be read. Choose it again.',
+    'This video can’t be read. Choose it again.',
   ],
   subtitle_film_silent: [
     '视频没有音轨，无法识别语音生成字幕。',
-    'This film has no sound to make subtitles from.',
+    'This video has no sound to make subtitles from.',
   ],
   subtitle_recogniser_missing: [
     '字幕语音识别服务未正确装配，请检查本地语音识别环境。',
@@ -66,11 +66,11 @@ export const SUBTITLE_TOOL_MESSAGES: MessageTable = {
   ],
   film_repair_unconfigured: [
     '局部修补需要先下载修补模型。',
-    'Mending a part of a film needs the models for it first.',
+    'Mending a part of a video needs the models for it first.',
   ],
   film_repair_tools_missing: [
     '局部修补需要带 OpenCV、ONNX Runtime 和 PyTorch 的 Python，以及 FFmpeg。',
-    'Mending a part of a film needs a Python with OpenCV, ONNX Runtime and PyTorch, and FFmpeg.',
+    'Mending a part of a video needs a Python with OpenCV, ONNX Runtime and PyTorch, and FFmpeg.',
   ],
   subtitle_search_area_too_small: [
     '请指定视频内至少 16 像素宽高的字幕识别区域。',
@@ -82,7 +82,7 @@ export const SUBTITLE_TOOL_MESSAGES: MessageTable = {
   ],
   subtitle_search_times_invalid: [
     '请指定原视频时间轴内有效的字幕修复起止时间。',
-    'Choose a part that lies within the film.',
+    'Choose a part that lies within the video.',
   ],
   subtitle_removal_unconfigured: [
     '自动字幕修复配置无效。',
@@ -99,7 +99,7 @@ export const SUBTITLE_TOOL_MESSAGES: MessageTable = {
   ],
   subtitle_speech_missing: [
     '视频中没有识别到可用语音，没有生成字幕。',
-    'Nobody speaks in this film. There are no subtitles.',
+    'Nobody speaks in this video. There are no subtitles.',
   ],
   subtitle_speech_times_invalid: ['字幕识别结果的时间码无效。', 'The listening model returned wrong times.'],
   subtitle_speech_words_invalid: [
@@ -134,6 +134,6 @@ export const SUBTITLE_TOOL_MESSAGES: MessageTable = {
   subtitle_time_not_whole: ['请输入有效的整数时间。', 'Enter a whole number'],
   subtitle_time_beyond_film: [
     '字幕时间不能超出关联视频的时长。',
-    'A subtitle can’t last longer than its film.',
+    'A subtitle can’t last longer than its video.',
   ],
 };

@@ -51,7 +51,7 @@ export const SYSTEM_MESSAGES: MessageTable = {
     '通用配置 JSON 无法读取，请更正文件内容后重试。',
     'The settings file is no valid JSON. Correct it and try again.',
   ],
-  WORKSPACE_ACCESS_UNCHANGED: ['已取消更改本机访问设置', 'Access to this machine stays as it was'],
+  WORKSPACE_ACCESS_UNCHANGED: ['已取消更改本机访问设置', 'Access to this computer stays as it was'],
   WORKSPACE_COMMAND_DENIED: ['该操作被权限规则拒绝。', 'A permission rule forbids this.'],
   WORKSPACE_COMMAND_NOT_APPROVED: ['本机操作未获批准', 'This was not approved'],
   sound_unsupported: ['当前环境不支持提示音。', 'Sounds are not available here.'],

@@ -18,12 +18,12 @@ export const TEXT_MESSAGES: MessageTable = {
   ],
   TEXT_DOCUMENT_VERSION_MATERIALIZE_FAILED: [
     '未能从此版本创建节点，请重试。',
-    'No node was created from this version. Try again.',
+    'No card was created from this version. Try again.',
   ],
   text_document_too_large: ['文本过长，无法保存。', 'The text is too long to be saved.'],
   text_document_node_mismatch: [
     '此文本属于另一个节点，无法保存。',
-    'This text belongs to another node and can’t be saved here.',
+    'This text belongs to another card and can’t be saved here.',
   ],
   text_document_version_not_found: ['找不到此版本，它可能已被删除。', 'This version is gone.'],
   text_document_object_integrity_failed: DAMAGED,

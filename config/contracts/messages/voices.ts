@@ -29,7 +29,7 @@ const WEIGHT: Sentence = [
 export const VOICE_MESSAGES: MessageTable = {
   cosyvoice_runtime_not_found: [
     '未找到 CosyVoice 运行环境，请在模型设置中选择它的目录。',
-    'No CosyVoice was found on this machine. Choose its folder in the model settings.',
+    'No CosyVoice was found on this computer. Choose its folder in the model settings.',
   ],
   cosyvoice_runtime_configuration_invalid: RUNTIME_FILES,
   cosyvoice_configured_runtime_not_found: RUNTIME_FILES,
@@ -102,7 +102,7 @@ export const VOICE_MESSAGES: MessageTable = {
   cosyvoice_voice_pack_runtime_unsupported: PACK,
   rvc_runtime_not_found: [
     '未找到 RVC 运行环境，请把它的目录加入音色库。',
-    'No RVC was found on this machine. Add its folder to the voice library.',
+    'No RVC was found on this computer. Add its folder to the voice library.',
   ],
   rvc_model_outside_configured_roots: [
     '所选音色权重不在已登记的目录中，请先加入音色库。',
@@ -175,7 +175,7 @@ export const VOICE_MESSAGES: MessageTable = {
   ],
   AUDIO_VOICE_PREVIEW_REQUEST_INVALID: [
     '当前节点不能试听。请检查音色和文本后重试。',
-    'This node can’t be tried out. Check its voice and its text.',
+    'This card can’t be tried out. Check its voice and its text.',
   ],
   COSYVOICE_VOICE_PACK_AUTHORITY_UNAVAILABLE: [
     '这个音色包只能由本地语音模型使用。请更换音色或模型。',
@@ -183,7 +183,7 @@ export const VOICE_MESSAGES: MessageTable = {
   ],
   VOICE_REFERENCE_SOURCE_AUDIO_REQUIRED: [
     '请先在节点中加入一段音频。',
-    'Put a recording into the node first.',
+    'Put a recording into the card first.',
   ],
   MEDIA_AUDIO_CANONICAL_AUTHORITY_UNAVAILABLE: [
     '当前无法保存音频的设置。请重新打开工程后重试。',
@@ -191,7 +191,7 @@ export const VOICE_MESSAGES: MessageTable = {
   ],
   MEDIA_AUDIO_GENERATION_SOURCE_CHANGED: [
     '音频节点已变化。请核对后重新生成。',
-    'The audio node has changed. Look at it, then generate again.',
+    'The card has changed. Look at it, then generate again.',
   ],
   MEDIA_AUDIO_REFERENCE_FIELDS_INVALID: [
     '参考音频的设置不完整。请重新选择参考音频。',
@@ -203,7 +203,7 @@ export const VOICE_MESSAGES: MessageTable = {
   ],
   MEDIA_AUDIO_REFERENCE_WRITEBACK_UNCONFIRMED: [
     '参考音频的文字没有保存到节点。请手动填写。',
-    'The words of the reference recording were not saved in the node. Type them in.',
+    'The words of the reference recording were not saved in the card. Type them in.',
   ],
   PROJECT_ASSET_BYTES_AUTHORITY_UNAVAILABLE: [
     '当前环境无法读取这段音频，请使用桌面应用。',

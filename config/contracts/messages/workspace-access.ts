@@ -110,7 +110,7 @@ export const WORKSPACE_ACCESS_WORDS: MessageTable = {
   workspace_no_target: ['此工程操作没有可用的授权目标。', 'This names nothing that could be allowed.'],
   workspace_shell_closed: [
     '通用 Shell 需要完整的本机访问权限。',
-    'Any command of this machine needs full access.',
+    'Any command of this computer needs full access.',
   ],
   workspace_rule_unprovable: [
     '无法验证动态脚本或交互输入是否满足当前显式拒绝规则，请使用可核对的命令参数。',
@@ -122,7 +122,7 @@ export const WORKSPACE_ACCESS_WORDS: MessageTable = {
   ],
   workspace_command_unapproved: [
     '本机命令需要经Fabrio权限规则授权',
-    'Commands of this machine have to pass the permission rules',
+    'Commands of this computer have to pass the permission rules',
   ],
   WORKSPACE_INVOCATION_INVALID: [
     '工作区变更缺少有效的宿主调用标识',
@@ -221,7 +221,7 @@ export const WORKSPACE_ACCESS_WORDS: MessageTable = {
   workspace_run_unapproved: ['命令必须经过显式 approval=true', 'The command has to be approved'],
   WORKSPACE_PACKAGE_MANAGER_UNAVAILABLE: [
     '当前宿主没有可用的受控包管理器运行时',
-    'This machine has no package manager that could be used',
+    'This computer has no package manager that could be used',
   ],
   WORKSPACE_COMMAND_TIMEOUT: [
     '工程命令在 {timeoutMs}ms 内未完成；请修复脚本挂起问题或使用更合理的 timeoutMs 后重试',
@@ -230,7 +230,7 @@ export const WORKSPACE_ACCESS_WORDS: MessageTable = {
   WORKSPACE_COMMAND_STOPPED: ['命令已停止。', 'The command was stopped.'],
   WORKSPACE_COMMAND_PROGRAM_MISSING: [
     '在系统路径中找不到 {program}。',
-    '{program} was not found on this machine.',
+    '{program} was not found on this computer.',
   ],
   workspace_shell_unapproved: [
     '运行 Shell 命令必须经过显式 approval=true',
@@ -242,9 +242,9 @@ export const WORKSPACE_ACCESS_WORDS: MessageTable = {
   ],
   workspace_shell_full_access: [
     '通用 Shell 需要完整的应用操作授权',
-    'Any command of this machine needs full access',
+    'Any command of this computer needs full access',
   ],
-  workspace_session_full_access: ['本机命令权限已关闭', 'Commands of this machine are switched off'],
+  workspace_session_full_access: ['本机命令权限已关闭', 'Commands of this computer are switched off'],
   WORKSPACE_SHELL_INVALID: [
     'Shell 命令参数无效：需且仅需 command+args 或 script 之一',
     'Name either a command with its arguments or a script',

@@ -56,7 +56,7 @@ const FOR_ALL = { label: '全部这样生成', description: '这次还有 {count
 
 const DECLINED = {
   'zh-CN': '好的，没有生成视频，也没有下单。',
-  en: 'All right: no film was made, and nothing was ordered.',
+  en: 'All right: no video was made, and nothing was ordered.',
 };
 
 /** Whatever else is written while this waits is about it. */

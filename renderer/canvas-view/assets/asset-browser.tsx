@@ -237,7 +237,7 @@ export function AssetBrowser(props: AssetBrowserProps & { isWide?: boolean; chil
         busy={deletion.busy}
         disabled={readOnly}
         error={deletion.error && t(deletion.error)}
-        note="使用它们的卡片会从所有画布上一并移除，无法撤销。"
+        note="使用它们的节点会从所有画布上一并移除，无法撤销。"
         onCancel={deletion.cancel}
         onConfirm={() => void deletion.confirm()}
       >

@@ -12,7 +12,7 @@ import { shortTime } from '../timeline/time-text.ts';
 import './export-dialog.css';
 
 const FORMATS: readonly { value: ClipExportFormat; label: string; note: string }[] = [
-  { value: 'mp4', label: '影片', note: 'MP4，到处都能播放' },
+  { value: 'mp4', label: '视频', note: 'MP4，到处都能播放' },
   { value: 'wav', label: '声音', note: 'WAV，只有声音' },
   { value: 'srt', label: '字幕', note: 'SRT，只有文字和时间' },
   { value: 'premiere', label: '剪辑工程 XML', note: '在其他剪辑软件里继续' },
@@ -59,7 +59,7 @@ export function ExportDialog({ open, onClose }: { open: boolean; onClose: () => 
     </>
   ) : (
     <Button look="primary" onClick={begin} data-initial-focus>
-      {t(format === 'mp4' ? '导出影片' : '导出文件')}
+      {t(format === 'mp4' ? '导出视频' : '导出文件')}
     </Button>
   );
   return (
@@ -112,7 +112,7 @@ function FilmLength() {
     <>
       {black > 0 && (
         <p>
-          {t('影片里有 {time} 的黑场。', { time: shortTime(black, true) })}{' '}
+          {t('视频里有 {time} 的黑场。', { time: shortTime(black, true) })}{' '}
           <Button size="s" onClick={commands.joinPictures}>
             {t('合上空隙')}
           </Button>
@@ -129,7 +129,7 @@ function FilmLength() {
         </p>
       )}
       <p>
-        {t('时长 {time}。做好后放在画布上，剪辑台卡片的旁边。', { time: shortTime(lengthOf(film), true) })}
+        {t('时长 {time}。做好后放在画布上，剪辑台节点的旁边。', { time: shortTime(lengthOf(film), true) })}
       </p>
     </>
   );
@@ -152,7 +152,7 @@ function ExportProgress() {
         <TaskProgressBar label="导出进度" {...(done !== undefined && { value: Math.round(done * 100) })} />
       )}
       <p role="status">
-        {t(end ? '已导出，放在画布上，剪辑台卡片的旁边。' : '正在导出…可以继续剪辑，导出的是现在的样子。')}
+        {t(end ? '已导出，放在画布上，剪辑台节点的旁边。' : '正在导出…可以继续剪辑，导出的是现在的样子。')}
       </p>
     </div>
   );

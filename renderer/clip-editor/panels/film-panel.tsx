@@ -32,7 +32,7 @@ export function FilmPanel() {
   return (
     <>
       <section>
-        <h2>{t('影片')}</h2>
+        <h2>{t('视频')}</h2>
         <SegmentedChoice
           label="画面比例"
           value={shape?.value ?? ''}

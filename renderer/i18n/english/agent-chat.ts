@@ -1,7 +1,7 @@
 /** The conversation with the agent beside the canvas. */
 export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   Agent: 'Agent',
-  '与 Agent 的对话': 'Conversation with the agent',
+  '与 Agent 的对话': 'Chat with the agent',
   '写给 Agent': 'Write to the agent',
   发送: 'Send',
   还没有可用的语言模型: 'There is no language model yet',
@@ -14,9 +14,9 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '正在回复…': 'Answering…',
   用户停止了本次请求: 'You stopped this request',
   '连接中断，本次回复的结果未知。': 'The connection broke. Nobody knows how this answer would have ended.',
-  '另一个窗口正在使用这段对话。': 'Another window is using this conversation.',
-  '对话暂时无法恢复，请重试加载。': 'The conversation couldn’t be opened. Try again.',
-  '对话尚未保存到工程，会继续重试。': 'The conversation isn’t saved yet. Fabrio keeps trying.',
+  '另一个窗口正在使用这段对话。': 'Another window is using this chat.',
+  '对话暂时无法恢复，请重试加载。': 'The chat couldn’t be opened. Try again.',
+  '对话尚未保存到工程，会继续重试。': 'The chat isn’t saved yet. Fabrio keeps trying.',
   未完成: 'not finished',
   回答: 'Answer',
   推荐: 'recommended',
@@ -31,11 +31,11 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
     'The agent has stopped working on this goal: the last round brought nothing new.',
   批量操作审批: 'Decide about it',
   仅本次通过: 'Allow this once',
-  '上下文已用 {percent}%': '{percent}% of the memory for this conversation is used',
+  '上下文已用 {percent}%': '{percent}% of the memory for this chat is used',
   'Agent 已就绪': 'The agent is ready',
   'Agent 正在处理': 'The agent is at work',
   压缩上下文: 'Shorten what is kept in mind',
-  '正在压缩当前对话上下文…': 'Shortening the conversation…',
+  '正在压缩当前对话上下文…': 'Shortening the chat…',
   '上下文已压缩：{before} → {after} tokens': 'Shortened: {before} → {after} tokens',
   不通过: 'Don’t allow',
   '继续生成付费素材？': 'Have more made by a paid service?',
@@ -51,7 +51,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '好的，没有开始。': 'All right, it was not begun.',
   '工具操作未完成，本次执行已停止。': 'This wasn’t done, and the agent has stopped.',
   工具未完成: 'The tool has not finished.',
-  上下文用量暂不可用: 'How full this conversation is can’t be told right now.',
+  上下文用量暂不可用: 'How full this chat is can’t be told right now.',
   'Agent 一直重复同一个操作，本次执行已停止。': 'The agent kept repeating itself and was stopped.',
   '对话任务仍在进行，请完成后重试退出。': 'The agent is still at work. Quit again when it has finished.',
   '正在保存并导出 Agent 动效工程。': 'The agent is filming a script. Quit again when it has finished.',
@@ -60,11 +60,10 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '用户已取消当前请求。': 'You stopped this request.',
   'Fabrio正在退出，审批已取消': 'Fabrio is closing, so this was not done.',
   '前一项审批操作未完成，本次执行已停止。': 'The action before it wasn’t done, so the agent has stopped.',
-  对话: 'Conversations',
+  对话: 'Chats',
   在另一个画布上: 'on another canvas',
-  将选中文字添加到对话: 'Add the marked words to the conversation',
-  '对话正在切换或归档，请稍后重试退出。':
-    'A conversation is being changed or put away. Quit again in a moment.',
+  将选中文字添加到对话: 'Add the marked words to the chat',
+  '对话正在切换或归档，请稍后重试退出。': 'A chat is being changed or put away. Quit again in a moment.',
   搜索Skill: 'Search skills',
   '正在导入…': 'Adding…',
   安装: 'Install',
@@ -92,7 +91,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '{label}说明': 'About {label}',
   本次运行参数: 'Settings of this run',
   '修改后会立即应用到本次运行参数。': 'A change holds for this run at once.',
-  '对话正在载入，请稍后重试退出。': 'A conversation is being opened. Close the window when it is there.',
+  '对话正在载入，请稍后重试退出。': 'A chat is being opened. Close the window when it is there.',
   '对话任务或附件导入仍在进行，请完成后重试退出。':
     'A message or files are still on their way into the chat. Quit again when they are there.',
   '正在重新连接会话…': 'Connecting again…',
@@ -126,24 +125,24 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   重新编辑: 'Edit',
   '文本节点已变化，请重新选择节点后重试。': 'The text card has changed. Choose it again.',
   'Agent 正在执行其他任务，请稍后重试。': 'The agent is busy with something else. Try again in a while.',
-  'Agent 对话尚未就绪，请稍后重试。': 'The conversation isn’t ready yet. Try again in a while.',
+  'Agent 对话尚未就绪，请稍后重试。': 'The chat isn’t ready yet. Try again in a while.',
   '无法核对文本写入结果，请在 Agent 对话中查看执行情况。':
-    'Nobody can check here whether the text was written. See the conversation.',
+    'Nobody can check here whether the text was written. See the chat.',
   'Agent 尚未将新正文写回此节点，请在对话中查看原因或重试。':
-    'The agent hasn’t written a new text here. See the conversation for why, or try again.',
+    'The agent hasn’t written a new text here. See the chat for why, or try again.',
   等待发送的消息: 'Messages that wait',
-  对话名称: 'Name of the conversation',
-  重命名对话: 'Rename the conversation',
-  新建对话: 'New conversation',
+  对话名称: 'Name of the chat',
+  重命名对话: 'Rename the chat',
+  新建对话: 'New chat',
   归档当前对话: 'Put this one away',
   '当前对话的草稿暂时无法保存，请稍后重试切换。':
     'What you are writing can’t be saved at the moment. Try again in a while.',
   '这段对话的内容已经丢失，可以在这里重新开始。':
-    'What was said in this conversation is lost. You can begin it anew here.',
-  '对话记录暂时无法读取，请重试切换。': 'The conversation can’t be read at the moment. Try again.',
-  '对话暂时无法归档，请稍后重试。': 'The conversation can’t be put away at the moment. Try again in a while.',
-  '当前对话已归档或删除，请选择其他对话或新建对话。': 'The conversation was put away or deleted.',
-  新建创作对话: 'New conversation',
+    'What was said in this chat is lost. You can begin it anew here.',
+  '对话记录暂时无法读取，请重试切换。': 'The chat can’t be read at the moment. Try again.',
+  '对话暂时无法归档，请稍后重试。': 'The chat can’t be put away at the moment. Try again in a while.',
+  '当前对话已归档或删除，请选择其他对话或新建对话。': 'The chat was put away or deleted.',
+  新建创作对话: 'New chat',
   '模型请求仍在进行，请完成后重试退出。': 'A model is still answering. Quit again when it has finished.',
   'Agent bridge 请求失败': 'The request to the agent failed',
   '连接已中断，本次回复的结果未知。': 'The connection broke. Nobody knows how this answer would have ended.',
@@ -166,7 +165,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '正在等待生成结果…': 'Waiting for what was ordered…',
   确认生成: 'Make it',
   生成配置: 'Before it is made',
-  '好的，没有生成视频，也没有下单。': 'All right: no film was made, and nothing was ordered.',
+  '好的，没有生成视频，也没有下单。': 'All right: no video was made, and nothing was ordered.',
   '请确认当前模型配置：{summary}。': 'Make it with these settings? {summary}.',
   '请再次确认调整后的模型配置：{summary}。': 'The settings have changed. Make it with these? {summary}.',
   使用上方当前配置继续: 'With the settings above',
@@ -187,16 +186,16 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   单段时长: 'Length',
   全部这样生成: 'Make all like this',
   '这次还有 {count} 个视频；配置相同的不再逐个询问':
-    '{count} more films are to be made; those with the same settings aren’t asked about',
+    '{count} more videos are to be made; those with the same settings aren’t asked about',
   '{seconds}秒（想要 {wished}秒，这个模型能做 {lengths}秒）':
     '{seconds} s ({wished} s was asked for; this model makes {lengths} s)',
   '；': '; ',
   '{label} 开启': '{label} on',
   '{label} 关闭': '{label} off',
   '是否按当前视频路由与本次参数生成？{summary}。可确认生成，或说明希望调整的参数；可用范围由当前模型／服务的能力与预检决定。':
-    'Make the film with this? {summary}. Say yes, or what should be different. What is possible depends on the model.',
+    'Make the video with this? {summary}. Say yes, or what should be different. What is possible depends on the model.',
   '请再次确认当前视频路由与参数：{summary}。可确认生成，或说明希望调整的参数；可用范围由当前模型／服务的能力与预检决定。':
-    'It has changed. Make the film with this? {summary}. Say yes, or what should be different. What is possible depends on the model.',
+    'It has changed. Make the video with this? {summary}. Say yes, or what should be different. What is possible depends on the model.',
   使用上方当前路由与参数继续: 'With the model and settings above',
   '说明需要修改的时长、画幅或其他参数': 'Say which length, shape or other setting',
   '生成声音 开启': 'With sound',
@@ -226,8 +225,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   节点类型: 'Kind of card',
   拆镜要求: 'How to split it',
   音画同步: 'Sound',
-  '对话恢复仍在进行，请完成后重试退出。':
-    'A conversation is being taken up again. Quit again when that is done.',
+  '对话恢复仍在进行，请完成后重试退出。': 'A chat is being taken up again. Quit again when that is done.',
   开: 'On',
   关: 'Off',
   图像参考权重: 'Weight of the references',
@@ -291,7 +289,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '这次请求适合不同的 Skill。要用哪一个？': 'Different skills fit this. Which one should it be?',
   '选择Skill后会添加到当前输入，Agent将按照Skill的说明完成任务。':
     'The chosen skill is added to your message, and the agent works as it says.',
-  会话已连接: 'The conversation is connected',
+  会话已连接: 'The chat is connected',
   'Agent 进度更新': 'The agent tells how far it is',
   正在生成回复: 'Writing the answer',
   '画布已更新至 revision {revision}': 'The canvas is at revision {revision}',
@@ -317,14 +315,14 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '操作记录已保留，但现有证据不足以完成最终核验。可以仅重试核验，不会重复执行已经完成的操作。':
     'What was done stays, but there is not enough to prove it. The check alone can be made again; nothing is done twice.',
   '对话正在恢复，补充消息仍保留，请稍后发送。':
-    'The conversation is being read again. Your message is still there: send it in a while.',
+    'The chat is being read again. Your message is still there: send it in a while.',
   '补充消息仍保留。附件暂不可用，请核对附件后发送。':
     'Your message is still there. Something that it names can’t be used: look after it, then send it.',
   '引用的画布节点已变化，请重新选择后发送。': 'The chosen cards have changed. Choose them again.',
   '对话暂时无法恢复，本次内容尚未发送。请重试加载当前工程。':
-    'The conversation can’t be read, and nothing was sent. Load the project again.',
+    'The chat can’t be read, and nothing was sent. Load the project again.',
   '当前工程对话仍在准备中，本次内容尚未发送。请稍候再试。':
-    'The conversation isn’t ready yet, and nothing was sent. Try again in a while.',
+    'The chat isn’t ready yet, and nothing was sent. Try again in a while.',
   '附件仍在写入当前工程，请等待导入完成后再发送。':
     'Files are still coming in. Send the message when they are there.',
   '附件已经导入，当前工程仍在同步。请稍候再发送，不需要重复导入。':
@@ -341,7 +339,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '本次操作未能完成。已成功的项目内容会保留；请检查当前提示并从未完成步骤继续。':
     'This could not be finished. What has worked stays in the project: go on with the rest.',
   归档: 'Put away',
-  '对话正文暂时无法读取，请重试。': 'The conversation can’t be read right now. Please try again.',
-  '对话暂时无法归档，请重试。': 'The conversation can’t be put away right now. Please try again.',
+  '对话正文暂时无法读取，请重试。': 'The chat can’t be read right now. Please try again.',
+  '对话暂时无法归档，请重试。': 'The chat can’t be put away right now. Please try again.',
   记忆整理失败: 'Learning failed',
 };

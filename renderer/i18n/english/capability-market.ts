@@ -133,7 +133,7 @@ export const CAPABILITY_MARKET_ENGLISH: Readonly<Record<string, string>> = {
   打开说明文档: 'Open the documentation',
   第一个版本: 'The first version',
   '无限画布、本地与云端的图片、视频和音频生成，以及在旁协作的 Agent。':
-    'An unbounded canvas, pictures, films and sounds made here or in the cloud, and an agent beside them.',
+    'An unbounded canvas, pictures, videos and sounds made here or in the cloud, and an agent beside them.',
   '项目库以封面展示全部项目，可新建、重命名与分组。': 'The projects have a page with their pictures.',
   '资产中心管理项目的全部素材、主体与废纸篓。': 'So have the files, subjects and the bin of a project.',
 

@@ -103,7 +103,7 @@ export const CATALOG_PAGES_ENGLISH: Readonly<Record<string, string>> = {
   保存信息: 'Save the details',
   删除工作流: 'Delete the workflow',
   复制到我的工作流: 'Copy to my workflows',
-  '画布上的卡片会在模型就绪后使用它。要单独运行，请先复制到我的工作流。':
+  '画布上的节点会在模型就绪后使用它。要单独运行，请先复制到我的工作流。':
     'Cards on the canvas use it once its models are here. To run it by itself, copy it to your workflows.',
   '工作流信息已保存。': 'The details were saved.',
   '已复制为 {name}': 'Copied as {name}',
@@ -129,7 +129,7 @@ export const CATALOG_PAGES_ENGLISH: Readonly<Record<string, string>> = {
     'Works through all of its steps and hands over what can be checked.',
   二次元与游戏角色宣传: 'Anime and game characters',
   '制作连贯的二次元或游戏角色宣传短片。': 'Short films that introduce an anime or game character.',
-  品牌广告: 'Brand film',
+  品牌广告: 'Brand video',
   '制作基于品牌与产品素材的官方宣传短片。': 'Short films from the pictures of a brand and its products.',
   '安全读取、编辑并核验当前 Fabrio工程。': 'Reads, edits and checks the open project.',
   影视片头与概念预告: 'Titles and teasers',
@@ -155,8 +155,8 @@ export const CATALOG_PAGES_ENGLISH: Readonly<Record<string, string>> = {
     'Short animated titles and labels, drawn in code, that can be changed and made anew in any colour and language.',
   '为这台电脑上还没有程序可用的模型编写并验证运行程序。':
     'Writes and tries the program that a model on this computer still lacks.',
-  视频拆解: 'Taking a film apart',
-  '按镜头、节奏、声音与视觉证据拆解参考视频。': 'Shots, rhythm, sound and pictures of a film, one by one.',
+  视频拆解: 'Taking a video apart',
+  '按镜头、节奏、声音与视觉证据拆解参考视频。': 'Shots, rhythm, sound and pictures of a video, one by one.',
   '正在导入 {current} / {total}': 'Importing {current} of {total}',
   显示方式: 'Layout',
 };

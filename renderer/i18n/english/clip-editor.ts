@@ -20,7 +20,7 @@ export const CLIP_EDITOR_ENGLISH: Readonly<Record<string, string>> = {
   声音轨道: 'Track for sounds',
   文字轨道: 'Track for texts',
   台词字幕: 'Subtitles of what is said',
-  '影片里还没有配音台词。': 'Nobody speaks in this film yet.',
+  '视频里还没有配音台词。': 'Nobody speaks in this video yet.',
   '{time} 的字幕': 'Subtitle at {time}',
   '标记 {time}': 'Marker {time}',
   标记名称: 'Name of the marker',
@@ -29,12 +29,11 @@ export const CLIP_EDITOR_ENGLISH: Readonly<Record<string, string>> = {
   画布上的素材: 'On the canvas',
   收起素材: 'Hide the list',
   '画布上还没有视频、图片或声音。也可以把文件拖进剪辑台。':
-    'There are no films, pictures or sounds on the canvas yet. You can drop files into the clip editor, too.',
-  '加入影片：{name}': 'Add to the film: {name}',
+    'There are no videos, pictures or sounds on the canvas yet. You can drop files into the clip editor, too.',
+  '加入视频：{name}': 'Add to the video: {name}',
 
-  影片: 'Film',
-  画面比例: 'Shape of the film',
-  '点一下左边的素材，或者把文件拖进来。': 'Press a film on the left, or drop files here.',
+  画面比例: 'Shape of the video',
+  '点一下左边的素材，或者把文件拖进来。': 'Press a video on the left, or drop files here.',
   按键: 'Keys',
   播放或暂停: 'Play or pause',
   逐帧移动: 'Frame by frame',
@@ -82,19 +81,19 @@ export const CLIP_EDITOR_ENGLISH: Readonly<Record<string, string>> = {
   'CapCut 草稿': 'CapCut draft',
   '在 CapCut 里继续': 'Goes on in CapCut',
   导出进度: 'How much is exported',
-  '影片里有 {time} 的黑场。': 'The film is black for {time}.',
+  '视频里有 {time} 的黑场。': 'The video is black for {time}.',
   '画面结束后，声音还有 {time}。': 'The sound goes on for {time} after the last picture.',
   随画面结束: 'End with the picture',
   声音随画面结束: 'End sound with picture',
-  '时长 {time}。做好后放在画布上，剪辑台卡片的旁边。':
+  '时长 {time}。做好后放在画布上，剪辑台节点的旁边。':
     'Length {time}. It is put on the canvas, beside the card of the clip editor.',
   取消导出: 'Cancel',
   在后台继续: 'Continue in the background',
-  导出影片: 'Export film',
+  导出视频: 'Export video',
   导出文件: 'Export file',
   '没有导出：{reason}': 'Not exported: {reason}',
-  '已导出，放在画布上，剪辑台卡片的旁边。':
+  '已导出，放在画布上，剪辑台节点的旁边。':
     'Exported. It is on the canvas, beside the card of the clip editor.',
   '正在导出…可以继续剪辑，导出的是现在的样子。':
-    'Exporting… You can go on cutting: what is exported is the film as it is now.',
+    'Exporting… You can go on cutting: what is exported is the video as it is now.',
 };

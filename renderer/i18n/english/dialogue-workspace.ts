@@ -39,8 +39,8 @@ export const DIALOGUE_WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
   '冒号前的名字会成为角色，冒号后的话会成为他的台词。':
     'The name before a colon becomes a role, what follows the colon one of its lines.',
   或者从第一句写起: 'Or write the first line',
-  '请先打开项目并选择可用的本地语音模型。': 'Choose a speech model of this machine first.',
-  这台电脑还没有可用的语音模型: 'No speech model is ready on this machine',
+  '请先打开项目并选择可用的本地语音模型。': 'Choose a speech model of this computer first.',
+  这台电脑还没有可用的语音模型: 'No speech model is ready on this computer',
   添加台词: 'Add a line',
   未命名角色: 'Unnamed role',
   语音模型: 'Speech model',

@@ -15,7 +15,7 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   未命名: 'Untitled',
   模型生成: 'The model works',
   图片写回画布: 'Writing the picture to the canvas',
-  视频写回画布: 'Writing the film to the canvas',
+  视频写回画布: 'Writing the video to the canvas',
   音频写回画布: 'Writing the sound to the canvas',
   模型写回画布: 'Writing the 3D model to the canvas',
   检查模型与准备输入: 'Checking the model and its inputs',
@@ -34,7 +34,7 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   已保存的生成方式暂不可用: 'The saved way of generating is not there at the moment',
   该模型已停用: 'This model is switched off',
   模型或依赖文件尚未完整索引: 'Files of this model have not all been found yet',
-  '模型设置已更新，本节点仍保留旧选择': 'The model has new settings; this node still has its old ones',
+  '模型设置已更新，本节点仍保留旧选择': 'The model has new settings; this card still has its old ones',
   权重身份尚未核验: 'The model files are not checked yet',
   '当前生成方式与操作不匹配。': 'This way of generating does not fit what you asked for.',
   '视频队列仍在执行，请先停止队列并等待当前任务结束。':
@@ -45,7 +45,7 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   '视频队列已完成。': 'All videos are made.',
   '队列已停止，原任务和参数已保留。': 'The queue has stopped. Tasks and settings are kept.',
   '当前视频未完成，后续任务已停止；请检查原节点和原任务。':
-    'This video was not finished, so the others were not ordered. Look at its node.',
+    'This video was not finished, so the others were not ordered. Look at its card.',
   统一调色: 'Match colours',
   调色基准: 'Whose colours',
   开始调色: 'Match',
@@ -58,8 +58,8 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   '排队生成 {count} 个视频？': 'Make the videos one after another ({count})?',
   确认排队生成: 'Start the queue',
   '按画布从上到下、同排从左到右依次生成。已有素材的节点会跳过，参考帧按当前模型和生成方式检查。':
-    'From top to bottom, and from left to right within a row. Nodes that have a video are passed over.',
-  '已跳过 {count} 个已有素材的视频节点。': 'Nodes that have a video already: {count}.',
+    'From top to bottom, and from left to right within a row. Cards that have a video are passed over.',
+  '已跳过 {count} 个已有素材的视频节点。': 'Cards that have a video already: {count}.',
   '任一视频失败、取消或结果未确认时，后续任务停止。':
     'If one fails, is cancelled or stays uncertain, the others are not ordered.',
   视频队列: 'Video queue',
@@ -119,7 +119,7 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   'Codex 图片工具': 'Codex picture tool',
   '已导入的工作流 API 配置': 'Imported cloud workflow',
   当前项目图像模型: 'Picture model of this project',
-  当前项目视频模型: 'Film model of this project',
+  当前项目视频模型: 'Video model of this project',
   当前项目音频模型: 'Sound model of this project',
   当前项目3D模型: '3D model of this project',
 
@@ -204,7 +204,7 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   处理进度: 'Progress',
   '暂时无法取消，请检查任务状态。': 'It can’t be cancelled now. Look at the state of the task.',
 
-  '当前工程仍在准备中，尚未启动母带渲染。': 'The project is still being made ready. No film was begun.',
+  '当前工程仍在准备中，尚未启动母带渲染。': 'The project is still being made ready. No video was begun.',
   '当前工程仍在准备中，尚未启动片段渲染。': 'The project is still being made ready. The clip was not begun.',
 
   媒体生成状态已更新: 'State of the generation',
@@ -213,7 +213,7 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   媒体生成结果已排列: 'Generated pictures arranged',
   '这个模型需要适配后才能使用。': 'This model has to be set up before it can be used.',
   'Agent 正在核对模型来源和设置…': 'The agent is checking where the model comes from and how it is set up…',
-  'Agent 需要你的确认，请在对话中回答。': 'The agent needs your word. Answer it in the conversation.',
+  'Agent 需要你的确认，请在对话中回答。': 'The agent needs your word. Answer it in the chat.',
   '这个模型正在准备中。': 'This model is being set up already.',
   '模型已准备好。': 'The model is ready.',
   '模型还不能使用：Agent 完成后，设置没有通过核对。':

@@ -13,8 +13,8 @@ export const HOME_ENGLISH: Readonly<Record<string, string>> = {
   灵感: 'Ideas',
   启动后显示: 'Show after the start',
   用它开始: 'Begin with it',
-  影片模型示例: 'Film model sample',
-  '影片、画面、声音和网页，随意查看和改动。': 'Films, pictures, sounds and pages to look at and to change.',
+  视频模型示例: 'Video model sample',
+  '视频、画面、声音和网页，随意查看和改动。': 'Videos, pictures, sounds and pages to look at and to change.',
   打开示例: 'Open the sample',
   '正在打开…': 'Opening…',
   使用: 'Use',
@@ -31,12 +31,12 @@ export const HOME_ENGLISH: Readonly<Record<string, string>> = {
   '本地服务暂时没有响应，请确认应用服务已启动后重试。':
     'The service on this computer doesn’t answer. Try again in a while.',
   '目录暂时不可用，请稍后重试。': ' can’t be shown at the moment. Try again in a while.',
-  短片: 'Film',
+  短片: 'Short film',
   广告: 'Advertising',
   故事: 'Story',
   设定: 'Character',
   教育: 'Learning',
-  春天的短片: 'A film about spring',
+  春天的短片: 'A short film about spring',
   '为一支一分钟的春天主题短片想三个开头，选一个写成分镜，并为每个镜头建一张图片卡。':
     'Think of three beginnings for a one-minute film about spring. Turn one of them into shots, with a picture card for each.',
   产品海报: 'A poster',
@@ -54,7 +54,7 @@ export const HOME_ENGLISH: Readonly<Record<string, string>> = {
   旅行短视频: 'A travel clip',
   '把一次海边旅行整理成三十秒的短视频脚本，按镜头排好时间，并说明每个镜头需要什么素材。':
     'Turn a trip to the sea into the script of a thirty-second clip. Time its shots and say what each of them needs.',
-  音乐短片: 'A music film',
+  音乐短片: 'A music video',
   '为一首安静的钢琴曲设计一支音乐短片的画面节奏，写成分镜表。':
     'Find the rhythm of pictures for a quiet piano piece, and write it down as a list of shots.',
   科普动画: 'An explainer',

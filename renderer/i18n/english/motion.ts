@@ -6,7 +6,7 @@ export const MOTION_ENGLISH: Readonly<Record<string, string>> = {
   '已保存到当前Fabrio工程。': 'Saved in this project.',
   '已恢复上次没有保存的脚本。': 'The script that was not saved last time is back.',
   脚本预览: 'Preview of the script',
-  脚本预览视频: 'Film of the preview',
+  脚本预览视频: 'Video of the preview',
   '打开动效工程…': 'Open a motion package…',
   工程文件: 'File of the project',
   替换素材: 'Replace this file',
@@ -39,5 +39,5 @@ export const MOTION_ENGLISH: Readonly<Record<string, string>> = {
     'The function of the script has to answer an object with prepareFrame(time).',
   '动画时间无效。': 'This time is not in the animation.',
   '工程素材不存在。': 'The script uses a file that its project doesn’t have.',
-  '工程视频素材无法解码。': 'A film of the project can’t be played.',
+  '工程视频素材无法解码。': 'A video of the project can’t be played.',
 };

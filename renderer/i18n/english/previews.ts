@@ -6,11 +6,11 @@ export const PREVIEWS_ENGLISH: Readonly<Record<string, string>> = {
   '3D 模型无法打开': 'This model can’t be opened',
   '3D 模型': '3D model',
   '{label} 3D 模型': '3D model {label}',
-  '当前设备无法显示 3D 画面。': 'This machine can’t draw in 3D.',
+  '当前设备无法显示 3D 画面。': 'This computer can’t draw in 3D.',
   '该模型使用暂不支持的压缩格式，请导出为未压缩模型后再打开':
     'This model is compressed in a way that can’t be read. Export it uncompressed.',
   '分镜正面基准 {heading}°，请在节点计划中调整':
-    'The storyboard’s front is at {heading}°. Change it in the plan of the node.',
+    'The storyboard’s front is at {heading}°. Change it in the plan of the card.',
   '拖动调整机位，下游生图自动使用当前视图': 'Drag to turn it. Pictures made from this model use this view.',
   切换下游参考视图: 'What pictures made from it refer to',
   '参考：四视角': 'Refers to: four sides',

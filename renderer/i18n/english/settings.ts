@@ -429,7 +429,7 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   '默认模型目录不能删除；请先更改默认目录。': 'The default folder stays. Choose another default first.',
   '正在移除附加模型目录…': 'Removing the folder…',
   '已读取 {count} 个工作流参数；节点将显示可调整的常见选项。':
-    'Inputs read: {count}. Nodes show the usual ones.',
+    'Inputs read: {count}. Cards show the usual ones.',
   '工作流配置不能超过 1MB。': 'The file may have at most 1 MB.',
   '已配置 {count} 个输入。': 'Inputs that are set up: {count}.',
   平台导出的文件: 'File of the service',
@@ -447,7 +447,7 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   媒体类型: 'Kind of media',
   尚未选择模型: 'No model chosen',
   '可以选本机的模型或云端服务；节点使用上次用过的。':
-    'On this computer, or of a cloud service. Nodes use the one that was used last.',
+    'On this computer, or of a cloud service. Cards use the one that was used last.',
   选择后立即生效: 'Takes effect at once',
   '部署 ID': 'Deployment',
   '工作流 ID': 'Workflow',
@@ -457,7 +457,7 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   自己的图像服务: 'Image service of your own',
   '请填写服务的模型名称。': 'Enter the name of the service’s model.',
   '请填写服务的接口地址。': 'Enter the address of the service.',
-  '云端 3D 服务的密钥只供 Agent 使用；画布上的 3D 卡片用此电脑上的模型生成。':
+  '云端 3D 服务的密钥只供 Agent 使用；画布上的 3D 节点用此电脑上的模型生成。':
     'The key of a 3D service is for the agent only. 3D cards on the canvas are made by models on this computer.',
   本机模型目录: 'Model folders',
   默认目录: 'Folder',
@@ -553,7 +553,7 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
     'No model was found. Try another name, or paste the link of its page.',
   查找模型: 'Find models',
   按名称或链接查找更多模型: 'Find more models by name or link',
-  '模型已下载，可以在卡片的模型菜单中选择。': 'The model is here. Choose it in the model menu of a card.',
+  '模型已下载，可以在节点的模型菜单中选择。': 'The model is here. Choose it in the model menu of a card.',
   '许可：': 'Licence: ',
   '许可未注明，请先在模型页面查看。': 'No licence is named. Look at the page of the model first.',
   '需要先在模型页面登录并同意条款，不能直接下载。':

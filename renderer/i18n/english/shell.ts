@@ -15,7 +15,7 @@ export const SHELL_ENGLISH: Readonly<Record<string, string>> = {
   诊断: 'Diagnostics',
   没有任务: 'No tasks',
   在画布中显示: 'Show on the canvas',
-  其他画布中的卡片: 'A card of another canvas',
+  其他画布中的节点: 'A card of another canvas',
   没有输出: 'No outputs',
   排队中: 'Waiting',
   正在提交: 'Being sent',

@@ -39,12 +39,12 @@ export const SOUNDS_ENGLISH: Readonly<Record<string, string>> = {
   模型音色: 'Of the model',
   'CosyVoice2 预编码音色': 'CosyVoice2 packs',
   '预编码音色包 · 无需重新录音': 'Ready to speak, without a recording',
-  本地音色: 'On this machine',
+  本地音色: 'On this computer',
   '请选择参考录音或已克隆的音色，再按正文生成。': 'Choose a recording or an imitated voice first.',
   '当前模型没有声明音色克隆能力，请选择支持克隆的模型。':
     'This model can’t imitate voices. Choose one that can.',
   '换音色需要已有真实音频，请在音频资产的工具栏中操作。':
-    'Only a recording can get another voice: use the toolbar of a node that has one.',
+    'Only a recording can get another voice: use the toolbar of a card that has one.',
   '当前模型没有可用的原生音色，请选择音色克隆或其他 TTS 模型。':
     'This model has no voice of its own. Have it imitate one, or choose another model.',
   '当前选择为 TTS，请选择原生音色；使用参考声音时先切换到音色克隆。':
@@ -99,7 +99,7 @@ export const SOUNDS_ENGLISH: Readonly<Record<string, string>> = {
   模型默认: 'The model’s own',
   由模型决定: 'Up to the model',
   本机合成: 'Made by Fabrio',
-  本地音效模型: 'Model on this machine',
+  本地音效模型: 'Model on this computer',
   云端音效模型: 'Cloud model',
   '例如：雨声，然后关门两下': 'For example: rain, then a door closing twice',
   '想要什么声音？': 'What should it sound like?',
@@ -191,7 +191,7 @@ export const SOUNDS_ENGLISH: Readonly<Record<string, string>> = {
   '已选择保存的录音，可直接填写正文生成。': 'A saved recording is the voice. Write the text and generate.',
   试听音色: 'Hear the voice',
   '正在写入音频。': 'A sound is being saved.',
-  '当前音频节点已变化，请重新打开工具。': 'The node has changed. Open the tool again.',
+  '当前音频节点已变化，请重新打开工具。': 'The card has changed. Open the tool again.',
   '请先打开项目，再生成音效。': 'Open a project first.',
   '本地音效模型未开始生成，请检查 ComfyUI 状态。': 'The sound model did not start. Check ComfyUI.',
   '本机合成支持雨、风、火、水、门声、脚步、撞击、爆炸和铃音等。复杂场景可选择已配置的云端模型。':

@@ -9,15 +9,14 @@ export const STAGE_ENGLISH: Readonly<Record<string, string>> = {
   '正在加载 MakeHuman CC0 骨骼人体…': 'Loading the figures…',
   'MakeHuman CC0 骨骼人体已加载 · Three/WebGL 视口已连接': 'The stage is ready',
   'MakeHuman CC0 骨骼人体已加载 · Canvas2D 兼容预演':
-    'This machine can’t draw in 3D: a flat preview is shown',
-  'GRAPHICS_CONTEXT_UNAVAILABLE: 无可用图形上下文': 'This machine can’t draw the stage',
+    'This computer can’t draw in 3D: a flat preview is shown',
+  'GRAPHICS_CONTEXT_UNAVAILABLE: 无可用图形上下文': 'This computer can’t draw the stage',
   视口变换: 'Move',
   场景快照: 'Picture of the scene',
 
   导演视图: 'Free view',
   机位视图: 'Camera view',
   导出图片: 'Take a picture',
-  导出视频: 'Export a film',
   道具: 'Prop',
   路径: 'Path',
   场景集合: 'Scene',

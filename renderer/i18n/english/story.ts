@@ -13,15 +13,15 @@ export const STORY_ENGLISH: Readonly<Record<string, string>> = {
   '{count} 个片段 · {time}': 'Clips: {count} · {time}',
   '{count} 个片段的镜头已有新内容。': 'Made anew since on the canvas: {count}',
   换成新内容: 'Take the new ones',
-  '{count} 个片段比影片长，画面会停在最后一帧。重新生成镜头可补足长度。':
-    '{count} clips are longer than their films, which then stand still. Make the shots again to fill them.',
+  '{count} 个片段比视频长，画面会停在最后一帧。重新生成镜头可补足长度。':
+    '{count} clips are longer than their videos, which then stand still. Make the shots again to fill them.',
   '片段“{name}”的素材用在多处，无法判断属于哪个镜头。':
-    'The film of the clip “{name}” is used in several places, so it is not clear which shot it belongs to.',
+    'The video of the clip “{name}” is used in several places, so it is not clear which shot it belongs to.',
   '请先把需要审阅的剧本、文本或镜头节点连接到戏剧张力节点':
     'First link the script, text or shots that you want to review to this card',
   还没有镜头: 'No shots yet',
   '把剧本拆成镜头，或在画布上添加视频后再来审阅。':
-    'Split a script into shots or add films to the canvas, then come back.',
+    'Split a script into shots or add videos to the canvas, then come back.',
   顺序: 'Order',
   片段: 'Clip',
   入点: 'Start',
@@ -39,8 +39,8 @@ export const STORY_ENGLISH: Readonly<Record<string, string>> = {
   保留秒数: 'Seconds to keep',
   缩剪: 'Trim',
   重生成镜头: 'Make this shot again',
-  全部放进剪辑台: 'Put them all into the film',
-  剪辑台换成镜头的新内容: 'Take the shot as it is now into the film',
+  全部放进剪辑台: 'Put them all into the video',
+  剪辑台换成镜头的新内容: 'Take the shot as it is now into the video',
   接续最后一个镜头: 'Continue the last shot',
   张力曲线: 'Tension curve',
   冲突: 'Conflict',

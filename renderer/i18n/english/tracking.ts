@@ -29,6 +29,6 @@ export const TRACKING_ENGLISH: Readonly<Record<string, string>> = {
   画面保持原样: 'The picture stays as it is',
   以此对象防抖: 'Hold the picture steady on it',
   画面跟随此对象: 'The picture follows it',
-  原画幅: 'Format of the film',
+  原画幅: 'Format of the video',
   '跟丢时隐藏效果，继续处理': 'Where it is lost, go on without the effects',
 };

@@ -26,10 +26,10 @@ export const WEB_PAGES_ENGLISH: Readonly<Record<string, string>> = {
   宽: 'Width',
   高: 'Height',
   不透明度: 'Opacity',
-  '创建文本节点？': 'Make a text node?',
-  '创建图片节点？': 'Make an image node?',
-  '创建视频节点？': 'Make a video node?',
-  '创建音频节点？': 'Make an audio node?',
+  '创建文本节点？': 'Put this text on the canvas?',
+  '创建图片节点？': 'Put this picture on the canvas?',
+  '创建视频节点？': 'Put this video on the canvas?',
+  '创建音频节点？': 'Put this sound on the canvas?',
   取消提取: 'Take nothing out',
   所选文字预览: 'The text you marked',
   '正在创建…': 'Making it…',
@@ -57,7 +57,7 @@ export const WEB_PAGES_ENGLISH: Readonly<Record<string, string>> = {
   '网页内容无效或超过大小限制，请选择较小的 HTML 文件。':
     'The page is damaged or too large. Choose a smaller HTML file.',
   '所选元素没有可读取的媒体文件，未创建节点。':
-    'What you picked has no media that can be read. No node was made.',
+    'What you picked has no media that can be read. No card was made.',
   '网页源文件暂时无法读取，请重新加载或重新导入。':
     'The page’s file can’t be read now. Load it again or import it again.',
   '读取网页超时，请重试。': 'Reading the page took too long. Try again.',

@@ -44,7 +44,7 @@ export const WORKFLOWS_ENGLISH: Readonly<Record<string, string>> = {
   '{products} 的组成文件；必须与完整工作流和其余依赖一起使用，不能单独当作生成模型。':
     'Part of {products}. It works only within the whole workflow, with its other files.',
   '已识别为 {family}；语言模型不参与图像/视频/音频/3D 生成。':
-    '{family}: language models make no pictures, films, sounds or 3D models.',
+    '{family}: language models make no pictures, videos, sounds or 3D models.',
   图像生成: 'Makes pictures',
   '3D生成': 'Makes 3D models',
   '{name}；已登记运行时适配器 {adapter}，执行前仍会实时探测。':

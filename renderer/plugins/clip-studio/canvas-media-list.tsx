@@ -45,7 +45,7 @@ export function CanvasMediaList(props: CanvasMediaListProps) {
               <button
                 type="button"
                 disabled={readOnly}
-                aria-label={t('加入影片：{name}', { name: label })}
+                aria-label={t('加入视频：{name}', { name: label })}
                 title={label}
                 onPointerDown={(press) => carry(press, (point) => onDrop(medium, point))}
                 onClick={() => onInsert(medium)}

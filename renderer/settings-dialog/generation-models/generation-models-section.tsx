@@ -231,7 +231,7 @@ function RouteForm({ models, kind, route, options }: RouteFormProps) {
       )}
       {kind === '3d' && provider?.source === 'cloud' && (
         <p className="settings-hint">
-          {t('云端 3D 服务的密钥只供 Agent 使用；画布上的 3D 卡片用此电脑上的模型生成。')}
+          {t('云端 3D 服务的密钥只供 Agent 使用；画布上的 3D 节点用此电脑上的模型生成。')}
         </p>
       )}
       {provider?.source === 'cloud' && (

@@ -31,8 +31,8 @@ export function useSampleProject(workspace: Workspace, onOpen: (projectId: strin
   return [
     {
       id: 'sample-project',
-      title: '影片模型示例',
-      description: '影片、画面、声音和网页，随意查看和改动。',
+      title: '视频模型示例',
+      description: '视频、画面、声音和网页，随意查看和改动。',
       coverUrl: './nimbra-playground-2/05.jpg',
       actionLabel: isOpening ? '正在打开…' : '打开示例',
       disabled: isOpening,

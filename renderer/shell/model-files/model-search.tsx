@@ -90,7 +90,7 @@ function FoundRow({ model, action, onDownloaded }: FoundRowProps) {
       const answer = await backend.modelSourceDownload({ ...wanted, licenseAccepted: true });
       const catalog = objectOf(answer).catalog ?? (await backend.modelCatalog());
       onDownloaded(catalog as ModelCatalogView);
-      return t('模型已下载，可以在卡片的模型菜单中选择。');
+      return t('模型已下载，可以在节点的模型菜单中选择。');
     });
   return (
     <li className="model-file">

@@ -169,7 +169,7 @@ export function StoryReviewPanel({ canvas, view, nodeId, onFocus, onRegenerate }
       )}
       {frozen > 0 && (
         <p className="story-warning">
-          {t('{count} 个片段比影片长，画面会停在最后一帧。重新生成镜头可补足长度。', { count: frozen })}
+          {t('{count} 个片段比视频长，画面会停在最后一帧。重新生成镜头可补足长度。', { count: frozen })}
         </p>
       )}
       {ambiguous.map(({ ids: [clipId = ''] }) => (

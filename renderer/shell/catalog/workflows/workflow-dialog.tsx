@@ -41,7 +41,7 @@ const CHECKING: Notice = { role: 'status', text: '正在自动检查模型与 Co
 /** One that comes along is run by the cards that use it, not by itself. */
 const FOR_CARDS: Notice = {
   role: 'status',
-  text: '画布上的卡片会在模型就绪后使用它。要单独运行，请先复制到我的工作流。',
+  text: '画布上的节点会在模型就绪后使用它。要单独运行，请先复制到我的工作流。',
 };
 
 export function WorkflowDialog(props: WorkflowDialogProps) {
