@@ -10,7 +10,7 @@ import { withVisibleOrder } from '../../../config/contracts/values/visible-order
 import type { MethodPreview } from '../methods/agent-method.ts';
 import type { IntentEdits } from '../methods/canvas/canvas-intents.ts';
 import type { ActionStep } from './action-record.ts';
-import type { ActionWork } from './action-runtime.ts';
+import type { ActionWork } from './action-work.ts';
 import type { ApprovalGrants } from './approval-grants.ts';
 import type { ApprovalChoice, ApprovalQuestions } from './approval-questions.ts';
 import type { BindApproval } from './approved-dispatch.ts';

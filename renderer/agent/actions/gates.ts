@@ -15,7 +15,7 @@ import type { RequestTools } from '../intent/request-tools.ts';
 import type { AgentMethod } from '../methods/agent-method.ts';
 import type { NormalizedToolCall } from '../turns/tool-calls.ts';
 import { STOPPED_BY_USER } from './action-approval.ts';
-import type { ActionWork } from './action-runtime.ts';
+import type { ActionWork } from './action-work.ts';
 import { begunCalls } from './begun-calls.ts';
 import type { GuardVerdict } from './tool-loop-guard.ts';
 import type { ReceiptError, ToolReceipt } from './tool-receipt.ts';
