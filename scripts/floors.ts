@@ -128,6 +128,7 @@ export const PAGE: Building = {
       rooms: ['dialogue'],
       holds: 'dialogues of several voices: their script, speech, timeline and mix',
       hint: 'Dialogues are edited above the canvas, whatever surrounds it: renderer/shell hands them what they need of it.',
+      isLater: true,
     },
     {
       rooms: ['agent'],
@@ -151,6 +152,7 @@ export const PAGE: Building = {
       rooms: ['settings-dialog'],
       holds: 'where people change the settings',
       hint: 'Sections about the workspace belong in renderer/shell, which puts the dialog together.',
+      isLater: true,
     },
     {
       rooms: ['shell'],

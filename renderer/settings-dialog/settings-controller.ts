@@ -11,10 +11,10 @@ import type { AppearancePreferences } from '../settings/appearance.ts';
 import type { AppearanceStore } from '../settings/appearance-store.ts';
 import { type ApplicationSettings, isValidApplicationSetting } from '../settings/application-settings.ts';
 import { INFERENCE_CONFIGURATION_CHANGED_EVENT } from '../settings/model-catalog-event.ts';
+import type { SettingsOpening, SettingsSectionId } from '../settings/settings-sections.ts';
 import type { SettingsStore } from '../settings/settings-store.ts';
 import { confirmDiscarding } from '../ui/notices/alerts.ts';
 import { showToast } from '../ui/notices/toasts.ts';
-import type { SettingsSectionId } from './sections.ts';
 
 export interface DesktopPreferenceDraft {
   runOnStartup: boolean;
@@ -79,11 +79,6 @@ export interface SettingsCollaborators {
   backend(): LocalBackend;
   projectMemory?: ProjectMemory;
   onClose(): void;
-}
-
-export interface SettingsOpening {
-  category?: SettingsSectionId;
-  mediaKind?: string;
 }
 
 /** What somebody has begun on a page, and would lose with the dialog. */

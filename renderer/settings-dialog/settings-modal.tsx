@@ -2,18 +2,21 @@ import { X } from 'lucide-react';
 import { type ReactNode, type RefObject, useEffect, useId, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useTranslate } from '../i18n/language.tsx';
+import {
+  SETTINGS_SECTIONS,
+  type SettingsOpening,
+  type SettingsSectionId,
+} from '../settings/settings-sections.ts';
 import { Button } from '../ui/controls/button.tsx';
 import { Icon } from '../ui/controls/icon.tsx';
 import { IconButton } from '../ui/controls/icon-button.tsx';
 import { useFocusTrap, useInitialFocus, useRestoreFocus, useSurface } from '../ui/surfaces/focus.ts';
 import { usePresence } from '../ui/surfaces/presence.ts';
 import { Scrim } from '../ui/surfaces/scrim.tsx';
-import { SETTINGS_SECTIONS, type SettingsSectionId } from './sections.ts';
 import {
   createSettingsController,
   type SettingsCollaborators,
   type SettingsController,
-  type SettingsOpening,
 } from './settings-controller.ts';
 import './settings-modal.css';
 import { SettingsFeedback, SettingsProvider } from './settings-context.tsx';

@@ -46,6 +46,8 @@ export function useCanvasAppearancePreferences(
   };
 }
 
+export type CanvasLook = ReturnType<typeof useCanvasAppearancePreferences>;
+
 function useStoredFlag(key: string): [boolean, Dispatch<SetStateAction<boolean>>] {
   const [on, setOn] = useState(() => recall(key) === '1');
   useEffect(() => remember(key, on ? '1' : '0'), [key, on]);

@@ -5,8 +5,7 @@ import {
   OPEN_GENERATION_MODELS_EVENT,
   OPEN_LANGUAGE_MODELS_EVENT,
 } from '../../settings/open-model-settings.ts';
-import { SETTINGS_SECTIONS } from '../../settings-dialog/sections.ts';
-import type { SettingsOpening } from '../../settings-dialog/settings-controller.ts';
+import { SETTINGS_SECTIONS, type SettingsOpening } from '../../settings/settings-sections.ts';
 import { OPEN_SETTINGS_EVENT } from '../../ui/text/said-text.tsx';
 
 const MEDIA_KINDS: readonly unknown[] = ['image', 'video', 'audio', '3d'];

@@ -7,6 +7,7 @@ import type { CanvasStore } from '../../model/canvas-store.ts';
 import { SAVE_FAILURE_EVENT, SAVE_RECEIPT_EVENT } from '../../model/saving/save-notices.ts';
 import { requestBackup } from '../../persistence/backup-request.ts';
 import type { AppearanceStore } from '../../settings/appearance-store.ts';
+import type { SettingsOpening } from '../../settings/settings-sections.ts';
 import { createSettingsStore } from '../../settings/settings-store.ts';
 import { GenerationModelsSection } from '../../settings-dialog/generation-models/generation-models-section.tsx';
 import { LanguageModelsSection } from '../../settings-dialog/language-models/language-models-section.tsx';
@@ -22,13 +23,14 @@ import { SaveSection } from '../../settings-dialog/sections/save-section.tsx';
 import { SoftwareUpdateSection } from '../../settings-dialog/sections/software-update-section.tsx';
 import { StorageSection } from '../../settings-dialog/sections/storage-section.tsx';
 import { VoiceDirectoryList } from '../../settings-dialog/sections/voice-directory-list.tsx';
-import type { ProjectMemory, SettingsOpening } from '../../settings-dialog/settings-controller.ts';
+import type { ProjectMemory } from '../../settings-dialog/settings-controller.ts';
 import { SettingsModal } from '../../settings-dialog/settings-modal.tsx';
-import { CanvasAppearanceSettings, type CanvasLook } from '../appearance/canvas-appearance-settings.tsx';
-import { BrowserExtensionSettings } from '../browser-import/browser-extension-settings.tsx';
+import type { CanvasLook } from '../appearance/use-canvas-appearance.ts';
 import releases from '../catalog/changelog/changelog.json' with { type: 'json' };
 import { HELD_SAVE_RECEIPT_EVENT } from '../stage/save-toast.ts';
 import type { Workspace } from '../workspace.ts';
+import { BrowserExtensionSettings } from './browser-extension-settings.tsx';
+import { CanvasAppearanceSettings } from './canvas-appearance-settings.tsx';
 
 export interface WorkspaceSettingsProps {
   open: boolean;

@@ -8,7 +8,7 @@ import {
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { useCanvasDocument } from '../../canvas-view/cards/use-canvas-document.ts';
-import { AudioDialogueWorkspaceHost } from '../../dialogue/workspace/audio-dialogue-workspace-host.tsx';
+import { AudioDialogueWorkspaceHost } from '../../dialogue/workspace/audio-dialogue-door.tsx';
 import { collectConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { shownViewport } from '../../model/viewport/canvas-camera.ts';

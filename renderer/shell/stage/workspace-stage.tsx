@@ -28,7 +28,7 @@ import { nodeKindView } from '../../nodes/node-kinds.ts';
 import { nodeMenuEntries } from '../../nodes/node-menu.ts';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
-import type { CanvasLook } from '../appearance/canvas-appearance-settings.tsx';
+import type { CanvasLook } from '../appearance/use-canvas-appearance.ts';
 import type { ContextView } from '../context/context-surface.tsx';
 import { useWorkspaceLayout } from '../layout/use-workspace-layout.ts';
 import { isPaneVisible, layoutAfterToggle } from '../layout/workspace-layout.ts';

@@ -1,10 +1,8 @@
 import { SettingsGroup, SettingsRow } from '../../settings-dialog/widgets.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { SettingsSwitch } from '../../ui/controls/switch.tsx';
-import { BACKDROP_TONES, type Backdrop, type BackdropTone } from './canvas-appearance.ts';
-import type { useCanvasAppearancePreferences } from './use-canvas-appearance.ts';
-
-export type CanvasLook = ReturnType<typeof useCanvasAppearancePreferences>;
+import { BACKDROP_TONES, type Backdrop, type BackdropTone } from '../appearance/canvas-appearance.ts';
+import type { CanvasLook } from '../appearance/use-canvas-appearance.ts';
 
 const TONE_LABELS: Record<BackdropTone, string> = {
   default: '默认',

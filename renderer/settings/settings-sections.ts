@@ -30,3 +30,9 @@ export const SETTINGS_SECTIONS = [
   { id: 'softwareUpdate', label: '软件更新', icon: Download },
 ] as const satisfies readonly SettingsSection[];
 export type SettingsSectionId = (typeof SETTINGS_SECTIONS)[number]['id'];
+
+/** Where the settings open. */
+export interface SettingsOpening {
+  category?: SettingsSectionId;
+  mediaKind?: string;
+}
