@@ -1,19 +1,11 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { test } from 'node:test';
 import type { ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
 import { canvas, textNode } from '../database/test-project.ts';
-import { createProjectStoreManager } from './manager.ts';
+import { openTestManager } from './test-film.ts';
 
 test('a write is announced under its kind, with the canvas; a new text version is not', async (t) => {
-  const root = mkdtempSync(join(tmpdir(), 'fabrio-events-'));
-  const manager = createProjectStoreManager(root);
-  t.after(() => {
-    manager.close();
-    rmSync(root, { recursive: true, force: true });
-  });
+  const { manager } = openTestManager(t);
   const surface = { pluginEntry: 'index.html', pluginDisplayMode: 'launcher', viewMode: 'preview' };
   const plugin = { status: 'ready', name: 'x', model: 'plugin', pluginId: 'director', pluginVersion: '1' };
   const stage = { ...textNode('stage', { ...plugin, ...surface }), type: 'file' };

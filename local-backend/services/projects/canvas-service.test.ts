@@ -1,14 +1,11 @@
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { createProjectCanvasStore } from '../../repositories/canvases/canvas-collection.ts';
 import { canvas, textNode } from '../../repositories/database/test-project.ts';
-import { createProjectStoreManager } from '../../repositories/manager/manager.ts';
+import { openTestManager } from '../../repositories/manager/test-film.ts';
 import { createCanvasService } from './canvas-service.ts';
 import { createProjectEventBus, type ProjectEvent } from './project-event-bus.ts';
 
@@ -22,12 +19,7 @@ interface Answer extends JsonObject {
 type Operation = (request: JsonObject) => Promise<unknown>;
 
 async function openService(context: TestContext, document = canvas(textNode('a'), textNode('b'))) {
-  const root = mkdtempSync(join(tmpdir(), 'fabrio-canvas-'));
-  const manager = createProjectStoreManager(root);
-  context.after(() => {
-    manager.close();
-    rmSync(root, { recursive: true, force: true });
-  });
+  const { root, manager } = openTestManager(context);
   await manager.createProject('film', document);
   const bus = createProjectEventBus();
   const events: ProjectEvent[] = [];

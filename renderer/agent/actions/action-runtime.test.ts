@@ -1,14 +1,11 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import type { AgentActionRecord } from '../../../config/contracts/agents/run-records.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { canvas, textNode } from '../../../local-backend/repositories/database/test-project.ts';
-import { createProjectStoreManager } from '../../../local-backend/repositories/manager/manager.ts';
+import { openTestManager } from '../../../local-backend/repositories/manager/test-film.ts';
 import { testBackend } from '../../backend/test-backend.ts';
 import { createProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { AgentMethod, MethodResult } from '../methods/agent-method.ts';
@@ -28,12 +25,7 @@ const PLACE = {
 
 /** The runtime above a stored project. */
 async function openActions(context: TestContext, methods: readonly AgentMethod[] = []) {
-  const root = mkdtempSync(join(tmpdir(), 'fabrio-actions-'));
-  const manager = createProjectStoreManager(root);
-  context.after(() => {
-    manager.close();
-    rmSync(root, { recursive: true, force: true });
-  });
+  const { manager } = openTestManager(context);
   await manager.createProject('film', canvas(textNode('a'), textNode('b')));
   /** Steps whose record gets lost. */
   const lost = new Set<ActionStep['canonicalState']>();

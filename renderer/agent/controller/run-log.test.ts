@@ -1,13 +1,10 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { canvas } from '../../../local-backend/repositories/database/test-project.ts';
-import { createProjectStoreManager } from '../../../local-backend/repositories/manager/manager.ts';
+import { openTestManager } from '../../../local-backend/repositories/manager/test-film.ts';
 import { testBackend } from '../../backend/test-backend.ts';
 import { checkpointFailure } from '../journal/checkpoint-failure.ts';
 import { createCheckpointController } from '../journal/controller-checkpoints.ts';
@@ -29,12 +26,7 @@ const FIRST: AgentControllerRun = {
 
 /** A request above a stored project whose answers, or whose writes, can be lost. */
 async function openLog(context: TestContext) {
-  const root = mkdtempSync(join(tmpdir(), 'fabrio-runs-'));
-  const manager = createProjectStoreManager(root);
-  context.after(() => {
-    manager.close();
-    rmSync(root, { recursive: true, force: true });
-  });
+  const { manager } = openTestManager(context);
   await manager.createProject('film', canvas());
   let lost: 'nothing' | 'answers' | 'writes' = 'nothing';
   const sent: JsonObject[] = [];

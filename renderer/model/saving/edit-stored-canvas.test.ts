@@ -1,12 +1,9 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { withNodeData } from '../../../config/canvas-model/edits/node-data-patch.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { canvas, textNode } from '../../../local-backend/repositories/database/test-project.ts';
-import { createProjectStoreManager } from '../../../local-backend/repositories/manager/manager.ts';
+import { openTestManager, type TestManager } from '../../../local-backend/repositories/manager/test-film.ts';
 import { testBackend } from '../../backend/test-backend.ts';
 import { editStoredCanvas } from './edit-stored-canvas.ts';
 
@@ -15,14 +12,9 @@ const intent = { action: 'test.edit', summary: 'an edit' };
 /** A stored project, in which `meanwhile` is done whenever somebody has just read it. */
 async function contestedProject(
   context: TestContext,
-  meanwhile: (manager: ReturnType<typeof createProjectStoreManager>, reads: number) => Promise<unknown>,
+  meanwhile: (manager: TestManager, reads: number) => Promise<unknown>,
 ) {
-  const root = mkdtempSync(join(tmpdir(), 'fabrio-edit-'));
-  const manager = createProjectStoreManager(root);
-  context.after(() => {
-    manager.close();
-    rmSync(root, { recursive: true, force: true });
-  });
+  const { manager } = openTestManager(context);
   await manager.createProject('film', canvas(textNode('a'), textNode('b')));
   let reads = 0;
   const sent: unknown[] = [];

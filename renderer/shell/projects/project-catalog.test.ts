@@ -1,27 +1,19 @@
 // The list of projects over the real project store.
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { OfferedBackend } from '../../../config/contracts/local-backend-api.ts';
 import { AGENTS } from '../../../config/contracts/operations/agents.ts';
 import { callStore } from '../../../config/contracts/operations/carry-out.ts';
 import { PROJECTS } from '../../../config/contracts/operations/projects.ts';
 import { canvas, textNode } from '../../../local-backend/repositories/database/test-project.ts';
-import { createProjectStoreManager } from '../../../local-backend/repositories/manager/manager.ts';
+import { openTestManager } from '../../../local-backend/repositories/manager/test-film.ts';
 import { testBackend } from '../../backend/test-backend.ts';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
 import { createProjectCatalog } from './project-catalog.ts';
 import { createActiveProject } from './project-switch.ts';
 
 async function openCatalog(context: TestContext, ...projectIds: string[]) {
-  const root = mkdtempSync(join(tmpdir(), 'fabrio-catalog-'));
-  const manager = createProjectStoreManager(root);
-  context.after(() => {
-    manager.close();
-    rmSync(root, { recursive: true, force: true });
-  });
+  const { manager } = openTestManager(context);
   const backend: OfferedBackend = Object.fromEntries(
     Object.entries({ ...AGENTS, ...PROJECTS }).map(([method, operation]) => [
       method,

@@ -1,7 +1,4 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { textDocumentId } from '../../../../config/canvas-model/document/text-document-id.ts';
 import { productDeletionRequired } from '../../../../config/contracts/agents/product-approval.ts';
@@ -11,7 +8,7 @@ import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/ca
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { canvas, textNode } from '../../../../local-backend/repositories/database/test-project.ts';
-import { createProjectStoreManager } from '../../../../local-backend/repositories/manager/manager.ts';
+import { openTestManager } from '../../../../local-backend/repositories/manager/test-film.ts';
 import { createCanvasService } from '../../../../local-backend/services/projects/canvas-service.ts';
 import { createProjectEventBus } from '../../../../local-backend/services/projects/project-event-bus.ts';
 import { withOperations } from '../../../backend/local-backend.ts';
@@ -46,12 +43,7 @@ const PLACE = {
 
 /** A stored project behind the methods, as the runtime calls them. */
 async function openTestCanvas(context: TestContext, document: CanvasDocument) {
-  const root = mkdtempSync(join(tmpdir(), 'fabrio-agent-'));
-  const manager = createProjectStoreManager(root);
-  context.after(() => {
-    manager.close();
-    rmSync(root, { recursive: true, force: true });
-  });
+  const { manager } = openTestManager(context);
   await manager.createProject('film', document);
   const service = createCanvasService(manager, createProjectEventBus());
   const backend = testBackend({

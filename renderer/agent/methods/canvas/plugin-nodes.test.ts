@@ -1,13 +1,10 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { defaultClipState } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { canvas, textNode } from '../../../../local-backend/repositories/database/test-project.ts';
-import { createProjectStoreManager } from '../../../../local-backend/repositories/manager/manager.ts';
+import { openTestManager } from '../../../../local-backend/repositories/manager/test-film.ts';
 import type { PluginPackageRecord } from '../../../../local-backend/services/plugins/package-repository.ts';
 import {
   createPluginInstantiation,
@@ -41,12 +38,7 @@ const finished = () => {
 };
 
 async function openCards(context: TestContext, ...nodes: CanvasNode[]) {
-  const root = mkdtempSync(join(tmpdir(), 'fabrio-films-'));
-  const projects = createProjectStoreManager(root);
-  context.after(() => {
-    projects.close();
-    rmSync(root, { recursive: true, force: true });
-  });
+  const { manager: projects } = openTestManager(context);
   await projects.createProject('film', canvas(...nodes));
   const canvasService = createCanvasService(projects, createProjectEventBus());
   const instantiate = createPluginInstantiation({ projects, canvasService, fileStorage: {} as never });

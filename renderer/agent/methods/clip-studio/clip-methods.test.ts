@@ -1,7 +1,4 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import {
   productApprovalRequired,
@@ -15,7 +12,7 @@ import {
   defaultClipState,
 } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { canvas } from '../../../../local-backend/repositories/database/test-project.ts';
-import { createProjectStoreManager } from '../../../../local-backend/repositories/manager/manager.ts';
+import { openTestManager } from '../../../../local-backend/repositories/manager/test-film.ts';
 import { testBackend } from '../../../backend/test-backend.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { createClipMethods } from './clip-methods.ts';
@@ -56,12 +53,7 @@ const editor = (id: string, state: JsonObject = defaultClipState()): CanvasNode 
 
 /** The cards of a stored project, and the methods as the runtime calls them. */
 async function openCards(context: TestContext, nodes: CanvasNode[], members: object = {}) {
-  const root = mkdtempSync(join(tmpdir(), 'fabrio-clips-'));
-  const manager = createProjectStoreManager(root);
-  context.after(() => {
-    manager.close();
-    rmSync(root, { recursive: true, force: true });
-  });
+  const { manager } = openTestManager(context);
   await manager.createProject('film', canvas(...nodes));
   const backend = testBackend({
     projectOpen: () => manager.openProject('film'),
