@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import type { AgentChatMessage, AgentConversation } from '../../config/contracts/agents/chat-message.ts';
@@ -11,10 +11,7 @@ import { retryPromptOf } from '../agent/answers/retry-prompt.ts';
 import { beforeWritten, normalizeQueuedMessages } from '../agent/conversations/message-queue.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { useAskedLinks } from '../media/resources/asked-links.ts';
-import { readSharedAgentProviderSettings } from '../settings/agent-provider-settings.ts';
-import { MODEL_CATALOG_CHANGED_EVENT } from '../settings/model-catalog-event.ts';
 import { openLanguageModels } from '../settings/open-model-settings.ts';
-import { createSettingsStore } from '../settings/settings-store.ts';
 import { Button } from '../ui/controls/button.tsx';
 import { EmptyState } from '../ui/controls/empty-state.tsx';
 import { Spinner } from '../ui/controls/spinner.tsx';
@@ -27,13 +24,14 @@ import { CardsBeside } from './composer/composer-reference-chip.tsx';
 import { GoalBar } from './goal-bar.tsx';
 import { ControllerRecoveryBanner } from './parts/notices.tsx';
 import { PreviewChatMinimizeButton } from './preview-chat-minimize.tsx';
-import { chosenModel, nameOfProvider, type OfferedModel, offeredModels } from './provider-choice.ts';
+import { nameOfProvider, type OfferedModel } from './provider-choice.ts';
 import { QuestionCard } from './questions/question-card.tsx';
 import { QueueList } from './queue-list.tsx';
 import { ReconnectBanner } from './reconnect-banner.tsx';
 import { ThreadMenu } from './thread-menu.tsx';
 import { TurnList } from './turns/turn-list.tsx';
 import type { ReadingPlace } from './turns/use-followed-list.ts';
+import { useChosenProvider } from './use-chosen-provider.ts';
 
 const RETRY_MS = 3000;
 
@@ -47,16 +45,7 @@ export function AgentChatPanel({
 }) {
   const t = useTranslate();
   const { status, active, problem } = useStore(threads.state);
-  const offered = useOfferedModels();
-  const choice = useMemo(
-    () =>
-      createSettingsStore(window, ({ agentProvider = '', cloudLlmModel = '' }) => ({
-        provider: agentProvider,
-        model: cloudLlmModel,
-      })),
-    [],
-  );
-  const chosen = chosenModel(offered ?? [], useSyncExternalStore(choice.subscribe, choice.current));
+  const { offered, isKnown, chosen, choose } = useChosenProvider();
   useEffect(() => {
     if (threads.state.getState().status !== 'ready') void threads.hydrateProject();
   }, [threads]);
@@ -72,15 +61,7 @@ export function AgentChatPanel({
     <section ref={panel} className="agent-chat" aria-label={t('与 Agent 的对话')}>
       <header className="agent-chat-header">
         <ThreadMenu threads={threads} />
-        {chosen && (
-          <ModelMenu
-            offered={offered ?? []}
-            chosen={chosen}
-            onChoose={({ provider, model }) =>
-              choice.change({ agentProvider: provider, cloudLlmModel: model })
-            }
-          />
-        )}
+        {chosen && <ModelMenu offered={offered} chosen={chosen} onChoose={choose} />}
         {onMinimize && <PreviewChatMinimizeButton onMinimize={onMinimize} />}
       </header>
       <ReconnectBanner />
@@ -107,8 +88,8 @@ export function AgentChatPanel({
           key={active.conversation.id}
           service={active}
           chosen={chosen}
-          nameOf={(provider) => nameOfProvider(offered ?? [], provider)}
-          isKnown={offered !== undefined}
+          nameOf={(provider) => nameOfProvider(offered, provider)}
+          isKnown={isKnown}
           onFork={(messageId) => void threads.fork(messageId).catch(active.composer.report)}
         />
       )}
@@ -275,23 +256,4 @@ function placeOf(conversation: AgentConversation | undefined): ReadingPlace {
   return isWholeNumber(scrollIndex)
     ? { scrollTop: Number(conversation?.scrollTop), scrollIndex }
     : { scrollTop: null, scrollIndex: null };
-}
-
-/** Nothing until they are known. */
-function useOfferedModels(): OfferedModel[] | undefined {
-  const [offered, setOffered] = useState<OfferedModel[]>();
-  useEffect(() => {
-    let isCurrent = true;
-    const read = () =>
-      void readSharedAgentProviderSettings(false)
-        .catch(() => undefined)
-        .then((settings) => isCurrent && setOffered(offeredModels(settings)));
-    read();
-    window.addEventListener(MODEL_CATALOG_CHANGED_EVENT, read);
-    return () => {
-      isCurrent = false;
-      window.removeEventListener(MODEL_CATALOG_CHANGED_EVENT, read);
-    };
-  }, []);
-  return offered;
 }

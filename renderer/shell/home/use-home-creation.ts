@@ -3,11 +3,10 @@ import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import { requireAttachable } from '../../agent/conversations/references/attachments.ts';
-import { chosenModel, type OfferedModel, offeredModels } from '../../agent-chat/provider-choice.ts';
+import type { OfferedModel } from '../../agent-chat/provider-choice.ts';
+import { useChosenProvider } from '../../agent-chat/use-chosen-provider.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { COMPOSER_REQUEST_EVENT, type ComposerRequest } from '../../chat/composer-request.ts';
-import { readSharedAgentProviderSettings } from '../../settings/agent-provider-settings.ts';
-import { readApplicationSettings, writeApplicationSettings } from '../../settings/stored-settings.ts';
 import type { CreationStart } from '../projects/begin-creation.ts';
 import { projectCreateErrorMessage } from './home-texts.ts';
 
@@ -22,20 +21,11 @@ export function useHomeCreation(onStartCreation: StartCreation) {
   const [files, setFiles] = useState<readonly File[]>([]);
   const [isBusy, setBusy] = useState(false);
   const [problem, setProblem] = useState<Said>('');
-  const [offered, setOffered] = useState<readonly OfferedModel[]>([]);
-  const [chosen, setChosen] = useState<OfferedModel>();
+  const { offered, chosen, choose } = useChosenProvider();
   const [skills, setSkills] = useState<readonly { value: string; label: string }[]>([]);
   const [skillId, chooseSkill] = useState('');
 
   useEffect(() => {
-    void readSharedAgentProviderSettings(false)
-      .then((settings) => {
-        const models = offeredModels(settings);
-        const { agentProvider: provider, cloudLlmModel: model } = readApplicationSettings({});
-        setOffered(models);
-        setChosen(chosenModel(models, { ...(provider && { provider }), ...(model && { model }) }));
-      })
-      .catch(() => {});
     void getLocalBackend()
       .skillCatalog()
       .then((answer) => {
@@ -86,9 +76,7 @@ export function useHomeCreation(onStartCreation: StartCreation) {
     chosen: chosen && keyOf(chosen),
     chooseModel(key: string) {
       const next = offered.find((each) => keyOf(each) === key);
-      if (!next) return;
-      setChosen(next);
-      writeApplicationSettings({}, undefined, { agentProvider: next.provider, cloudLlmModel: next.model });
+      if (next) choose(next);
     },
     skills,
     skillId,
