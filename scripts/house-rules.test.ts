@@ -64,7 +64,7 @@ const forbidden: [file: string, from: string][] = [
   ['renderer/a.ts', 'node:fs'],
   ['renderer/ui/controls/a.ts', '../../model/thing.ts'],
   ['renderer/settings/a.ts', '../settings-dialog/thing.ts'],
-  ['renderer/media-generation/routes/cloud/a.ts', '../../../generation/thing.ts'],
+  ['renderer/media-generation/roads/cloud/a.ts', '../../../generation/thing.ts'],
   ['renderer/model/a.ts', 'react'],
   ['renderer/model/a.ts', '../canvas-engine/thing.ts'],
   ['renderer/canvas-engine/cards/a.ts', 'lucide-react'],

@@ -9,10 +9,10 @@ import {
 import type { GenerationRoad } from './executor/generation-run.ts';
 import { withVoiceReference } from './executor/voice-reference.ts';
 import { recoverEarlierAttempt } from './recovery/earlier-attempt.ts';
-import { cloudProviderRoad } from './routes/cloud-provider.ts';
-import { codexImageRoad } from './routes/codex-image.ts';
-import { comfyWorkflowRoad } from './routes/comfy-workflow.ts';
-import { localAdapterRoad } from './routes/local-adapter.ts';
+import { cloudProviderRoad } from './roads/cloud-provider.ts';
+import { codexImageRoad } from './roads/codex-image.ts';
+import { comfyWorkflowRoad } from './roads/comfy-workflow.ts';
+import { localAdapterRoad } from './roads/local-adapter.ts';
 
 export const GENERATION_ROADS: readonly GenerationRoad[] = [
   codexImageRoad,

@@ -14,7 +14,7 @@ import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { LedgerEntry } from '../../../config/contracts/project-answers.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { hasPendingCloudTask } from '../../media-generation/failures/node-failure.ts';
-import { promotedResult } from '../../media-generation/routes/promoted-result.ts';
+import { promotedResult } from '../../media-generation/roads/promoted-result.ts';
 import type { ActionStep } from './action-record.ts';
 
 const MADE = /^(image|video|audio|3d)\.generate$/;

@@ -19,7 +19,7 @@ import type { LocalBackend } from '../../backend/local-backend.ts';
 import { collectConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
 import { placeReferences } from '../../media-actions/inputs/bind-connected-inputs.ts';
 import { resolveRepairedNodeTarget } from '../../media-actions/products/route-repair.ts';
-import { generationInputs } from '../../media-generation/routes/input-slots.ts';
+import { generationInputs } from '../../media-generation/roads/input-slots.ts';
 import {
   dropModelCapabilityCaches,
   loadModelMediaCapabilities,

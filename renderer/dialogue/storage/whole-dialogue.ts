@@ -11,7 +11,7 @@ import {
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { sha256BytesHex } from '../../../config/contracts/values/sha256.ts';
 import { toBase64 } from '../../backend/binary-read.ts';
-import { refusalError } from '../../media-generation/routes/generated-receipt.ts';
+import { refusalError } from '../../media-generation/roads/generated-receipt.ts';
 import type { DialogueTake, DialogueTarget } from '../draft/dialogue-take.ts';
 import { DIALOGUE_TITLE } from '../draft/whole-sound.ts';
 import { type DialogueMix, mixDialogue } from '../mix/mix-dialogue.ts';

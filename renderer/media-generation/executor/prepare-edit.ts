@@ -27,7 +27,7 @@ import {
   storyboardRouteSettings,
 } from '../../model-routes/capabilities/storyboard-route.ts';
 import type { MediaGenerationResult } from '../generation-request.ts';
-import { type NativeActionRun, runNativeAction } from '../routes/native-action.ts';
+import { type NativeActionRun, runNativeAction } from '../roads/native-action.ts';
 import type { PreparedGenerationRequest } from './generation-run.ts';
 
 /** Either it is done, or a model has to do it. */

@@ -15,7 +15,7 @@ import { normalizeComfyProductRoute } from '../../model-routes/media-routes.ts';
 import { isGenerationError } from '../failures/generation-errors.ts';
 import { recordGenerationFailure } from '../failures/generation-failures.ts';
 import type { GenerationRouteState, MediaGenerationResult } from '../generation-request.ts';
-import { isNativeEdit } from '../routes/native-action.ts';
+import { isNativeEdit } from '../roads/native-action.ts';
 import {
   aborted,
   type GenerationRoad,

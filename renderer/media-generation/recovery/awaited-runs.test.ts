@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { testBackend } from '../../backend/test-backend.ts';
-import { awaitComfyRun } from '../routes/comfy-run.ts';
+import { awaitComfyRun } from '../roads/comfy-run.ts';
 import { settleAwaitedRuns } from './awaited-runs.ts';
 
 test('a run that ComfyUI has forgotten keeps no node busy, neither now nor whenever its canvas opens', async () => {

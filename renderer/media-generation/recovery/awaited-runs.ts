@@ -15,7 +15,7 @@ import {
   findActiveMediaOperation,
   publishMediaOperation,
 } from '../operations/media-operations.ts';
-import { awaitComfyRun, comfyRunUpdate, promoteComfyRun } from '../routes/comfy-run.ts';
+import { awaitComfyRun, comfyRunUpdate, promoteComfyRun } from '../roads/comfy-run.ts';
 
 export interface AwaitedRunsCollaborators {
   backend: LocalBackend;

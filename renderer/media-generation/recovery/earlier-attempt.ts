@@ -11,11 +11,11 @@ import { type GenerationRun, pageUpdate, placeBeside } from '../executor/generat
 import { comfyRunExecutionError } from '../failures/generation-errors.ts';
 import { isOutcomeUnknown } from '../failures/node-failure.ts';
 import type { MediaGenerationResult } from '../generation-request.ts';
-import { followCloudTask, isOver, type KnownCloudTask, takeUpCloudOrder } from '../routes/cloud-provider.ts';
-import { codexOperationOf, recoverCodexImage } from '../routes/codex-image.ts';
-import { awaitComfyRun, comfyRunUpdate, type FollowedRun, promoteComfyRun } from '../routes/comfy-run.ts';
-import { isNativeEdit } from '../routes/native-action.ts';
-import { promotedResult } from '../routes/promoted-result.ts';
+import { followCloudTask, isOver, type KnownCloudTask, takeUpCloudOrder } from '../roads/cloud-provider.ts';
+import { codexOperationOf, recoverCodexImage } from '../roads/codex-image.ts';
+import { awaitComfyRun, comfyRunUpdate, type FollowedRun, promoteComfyRun } from '../roads/comfy-run.ts';
+import { isNativeEdit } from '../roads/native-action.ts';
+import { promotedResult } from '../roads/promoted-result.ts';
 import { importRetainedOutput } from './retained-output.ts';
 
 type EarlierRun = Omit<GenerationRun, 'route'>;

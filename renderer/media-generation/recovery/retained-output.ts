@@ -11,7 +11,7 @@ import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { placeBeside } from '../executor/generation-run.ts';
 import type { MediaGenerationResult } from '../generation-request.ts';
-import { receiptResult } from '../routes/generated-receipt.ts';
+import { receiptResult } from '../roads/generated-receipt.ts';
 import { audioOutputBindingOfRecord } from './audio-output-binding.ts';
 
 export type RetainedResult = Omit<MediaGenerationResult, 'status'> & {

@@ -11,7 +11,7 @@ import {
 } from '../../media-actions/products/product-parameters.ts';
 import { modelProductPreparationProblems } from '../../media-actions/products/product-readiness.ts';
 import { chosenModePatch, productMode } from '../../media-actions/products/product-selection.ts';
-import { USUAL_RATIOS } from '../../media-generation/routes/asked-shape.ts';
+import { USUAL_RATIOS } from '../../media-generation/roads/asked-shape.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { AspectRatioChoices } from './aspect-ratio-choices.tsx';

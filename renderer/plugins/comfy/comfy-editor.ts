@@ -20,7 +20,7 @@ import {
   clearMediaOperation,
   publishMediaOperation,
 } from '../../media-generation/operations/media-operations.ts';
-import { comfyRunUpdate } from '../../media-generation/routes/comfy-run.ts';
+import { comfyRunUpdate } from '../../media-generation/roads/comfy-run.ts';
 import { updateWorkflowNode } from '../../model-routes/workflow-graph/graph-edits.ts';
 import {
   type ComfyWorkflowGraph,

@@ -133,7 +133,7 @@ const ACTIONS: Partial<Record<RemoteNodeAction, Action>> = {
     await save(normalizeDrawingScene(drawingScene ?? defaultDrawingScene()));
   },
   async 'comfy-node-run'({ canvas, node }) {
-    const { runComfyNativeNode } = await import('../../media-generation/routes/comfy-native-node.ts');
+    const { runComfyNativeNode } = await import('../../media-generation/roads/comfy-native-node.ts');
     const { projectId, canvasId } = canvas;
     const backend = getLocalBackend({ projectId, canvasId });
     return runComfyNativeNode(backend, { projectId, canvasId }, node, () => {});

@@ -7,7 +7,7 @@ import { textOf } from '../../../../config/contracts/json-values.ts';
 import { isPaidRoute, type MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
-import { paidRouteOf } from '../../../media-generation/routes/paid-route.ts';
+import { paidRouteOf } from '../../../media-generation/roads/paid-route.ts';
 import { mediaKindOfNode } from '../../../model-routes/media-routes.ts';
 import type { MethodCall, PaidOrder } from '../agent-method.ts';
 import type { PlannedCard } from './planned-card.ts';

@@ -17,7 +17,7 @@ import {
   publishMediaOperation,
 } from '../../../media-generation/operations/media-operations.ts';
 import { useMediaOperation } from '../../../media-generation/operations/use-media-operation.ts';
-import { runComfyNativeNode } from '../../../media-generation/routes/comfy-native-node.ts';
+import { runComfyNativeNode } from '../../../media-generation/roads/comfy-native-node.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { IconButton } from '../../../ui/controls/icon-button.tsx';
 import { SettingsSelect } from '../../../ui/controls/select.tsx';

@@ -5,7 +5,7 @@ import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
-import { USUAL_RATIOS } from '../../../media-generation/routes/asked-shape.ts';
+import { USUAL_RATIOS } from '../../../media-generation/roads/asked-shape.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { CanvasParameterSlider } from '../../../ui/controls/parameter-slider.tsx';
 import { useNodeDraft } from '../../frame/use-node-draft.ts';

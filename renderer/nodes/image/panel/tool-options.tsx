@@ -4,7 +4,7 @@ import { isFiniteNumber, type JsonObject } from '../../../../config/contracts/js
 import { IMAGE_PROCESSING } from '../../../../config/contracts/media/image-processing/table.ts';
 import type { MediaInspectionPreview } from '../../../media/use-inspection-preview.ts';
 import { redrawWorkflowPixels } from '../../../media-actions/edits/redraw-pixels.ts';
-import { USUAL_RATIOS } from '../../../media-generation/routes/asked-shape.ts';
+import { USUAL_RATIOS } from '../../../media-generation/roads/asked-shape.ts';
 import { CanvasParameterSlider } from '../../../ui/controls/parameter-slider.tsx';
 import { SegmentedChoice } from '../../../ui/controls/segmented-choice.tsx';
 import { WatermarkSettingsEditor } from '../../media/watermark/watermark-settings-editor.tsx';

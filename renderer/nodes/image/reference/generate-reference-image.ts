@@ -8,7 +8,7 @@ import type { MediaRoute } from '../../../../config/contracts/models/media-route
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { type CanvasCards, generationHere } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ImageReferenceDraft } from '../../../media/references/image-reference-draft.ts';
-import { nearestRatio } from '../../../media-generation/routes/asked-shape.ts';
+import { nearestRatio } from '../../../media-generation/roads/asked-shape.ts';
 import { providerMediaCapabilities } from '../../../model-routes/capabilities/model-capabilities.ts';
 import { nodeBeside } from '../../media/derived-node.ts';
 
