@@ -29,7 +29,6 @@ const SWEEP_INTERVAL_MS = 60_000;
 
 /** The operations on projects that every holder of a manager has, whichever thread does the work. */
 export interface ProjectStoreManager extends ProjectMethods {
-  quarantineProject: ProjectMethods['quarantine'];
   setProjectPresence(presence: ProjectPresence): Promise<PresenceAnswer>;
   /** Releases the projects that have been idle for long enough and answers their ids. */
   collectIdleProjects(): Promise<string[]>;
@@ -118,7 +117,6 @@ export function createProjectStoreManager(
   return Object.freeze({
     ...guardedOperations,
     onChanged,
-    quarantineProject: guardedOperations.quarantine,
     setProjectPresence: async (presence: ProjectPresence) => memory.setPresence(presence),
     collectIdleProjects: async () => memory.sweep(),
     memoryState: async () => memory.snapshot(),

@@ -441,7 +441,7 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
       listeners.add(listener);
       return () => listeners.delete(listener);
     },
-    quarantine: async (projectId: string) => quarantineProject(access, projectId),
+    quarantineProject: async (projectId: string) => quarantineProject(access, projectId),
   };
   return Object.freeze(table);
 }

@@ -27,7 +27,6 @@ export interface GestureProperties extends GestureCallbacks {
   tool: 'select' | 'pan';
   /** A press of the right button that did not move. */
   onContextMenu(client: Point, nodeId: string | undefined): void;
-  onPressStart?(): void;
 }
 
 export interface GestureSurface {
@@ -110,7 +109,6 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
     if (active || target.closest('[data-canvas-control]')) return;
     // Its own menu pastes, and takes no focus away.
     if (event.button === RIGHT_BUTTON && target.closest(TEXT_FIELDS)) return;
-    surface.properties().onPressStart?.();
     const begin = { pointerId: event.pointerId, button: event.button, start: last, view: camera.live };
     if (isPanning(event)) {
       start({ ...begin, kind: 'pan', moved: false });

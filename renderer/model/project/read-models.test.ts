@@ -8,14 +8,13 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 test('all who show a project share one reading, and what was read is there for the next', async () => {
   let readings = 0;
   let tell: (change: object) => void = () => {};
-  const task = { status: 'running', sourceNodeId: 'shot' };
   const backend = testBackend({
     projectReadModels: async () => {
       readings += 1;
       return {
         revision: readings,
         assets: { 'asset:a': { kind: 'image', referenceCount: 1 } },
-        generation: { later: { ...task, updatedAt: 2 }, earlier: { ...task, updatedAt: 1 } },
+        generation: {},
       };
     },
     onProjectChanged(listener: typeof tell) {
@@ -31,9 +30,8 @@ test('all who show a project share one reading, and what was read is there for t
   const leaveLibrary = readModelsOf('film').subscribe(() => {}, 'assets');
   await pause(0);
   assert.equal(readings, 1);
-  const { byAssetId, byNodeId } = store.getState();
+  const { byAssetId } = store.getState();
   assert.equal(byAssetId['asset:a']?.assetId, 'asset:a');
-  assert.equal(byNodeId.shot?.updatedAt, 2, 'the newest task of a node counts');
 
   const after = async (kind: string, projectId = 'film') => {
     tell({ projectId, kind });

@@ -2,7 +2,6 @@
 // reading. It is kept current while somebody looks, and remembered until the window lets go of the project.
 import { createStore } from 'zustand/vanilla';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
-import { type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { ProjectReadModels } from '../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
@@ -18,8 +17,6 @@ export interface ReadModelState {
   hydratedRevision: number;
   byAssetId: Readonly<Record<string, ProjectAsset>>;
   byTaskId: ProjectReadModels['generation'];
-  /** The newest task of each node. */
-  byNodeId: Readonly<Record<string, JsonObject>>;
 }
 
 /** Tasks also follow the edits of a canvas; assets change by writes of their own. */
@@ -38,7 +35,6 @@ const NOTHING: ReadModelState = {
   hydratedRevision: 0,
   byAssetId: {},
   byTaskId: {},
-  byNodeId: {},
 };
 
 /** Answers the one store of a project. */
@@ -116,7 +112,6 @@ const isCanvasEdit = (kind: string | undefined): boolean =>
 
 function hydrated({ revision, assets, generation }: ProjectReadModels): ReadModelState {
   const records = Object.entries(assets as Record<string, ProjectAsset>);
-  const tasks = Object.values(generation).sort((one, other) => changedAt(one) - changedAt(other));
   return {
     assetCatalogState: 'ready',
     error: null,
@@ -125,8 +120,5 @@ function hydrated({ revision, assets, generation }: ProjectReadModels): ReadMode
       records.map(([key, asset]) => [key, { ...asset, assetId: asset.assetId ?? key }]),
     ),
     byTaskId: generation,
-    byNodeId: Object.fromEntries(tasks.map((task) => [textOf(task.sourceNodeId ?? task.nodeId), task])),
   };
 }
-
-const changedAt = (task: JsonObject): number => Number(task.updatedAt ?? task.createdAt) || 0;

@@ -17,7 +17,7 @@ test('which writes are sent, and when', async (context) => {
     for (let turn = 0; turn < 20; turn += 1) await Promise.resolve();
   };
   const typing = { delayGroup: 'g', delayMs: 500 };
-  const joined = queueAll({ a: typing, b: { joinDelayGroup: 'g' } });
+  const joined = queueAll({ a: typing, b: { delayGroup: 'g' } });
   await soon();
   context.mock.timers.tick(499);
   await soon();
@@ -28,8 +28,7 @@ test('which writes are sent, and when', async (context) => {
 
   const cases: [Record<string, Omit<CanvasSyncTask, 'run'>>, string[]][] = [
     [{ a: typing, b: {} }, ['a', 'b']],
-    [{ a: { key: 'k' }, b: { key: 'k' } }, ['-a', 'b']],
-    [{ a: { key: 'k' }, b: {}, c: { key: 'k' } }, ['a', 'b', 'c']],
+    [{ a: typing, b: {}, c: typing }, ['a', 'b']],
   ];
   for (const [tasks, expected] of cases) {
     const { sent } = queueAll(tasks);

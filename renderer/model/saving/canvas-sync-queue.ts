@@ -2,12 +2,8 @@
 
 export interface CanvasSyncTask {
   run(): Promise<unknown>;
-  /** Takes the place of the last waiting task with the same key. */
-  key?: string;
   /** Names a window of time; tasks that fall into it become one. */
   delayGroup?: string;
-  /** Falls into the last task's window if it has this name. */
-  joinDelayGroup?: string;
   delayMs?: number;
   /** A later task took the place of this one. */
   discard?(): void;
@@ -18,7 +14,6 @@ export interface CanvasSyncQueue {
   enqueue(task: CanvasSyncTask): Promise<void>;
   /** Makes everything due now, and also what comes until the queue is empty. */
   flush(): Promise<void>;
-  readonly pendingCount: number;
 }
 
 interface Waiting extends CanvasSyncTask {
@@ -76,15 +71,14 @@ export function createCanvasSyncQueue(
   return Object.freeze({
     enqueue(task: CanvasSyncTask) {
       const last = tasks.at(-1);
-      const joined = task.joinDelayGroup === last?.delayGroup ? last?.delayGroup : undefined;
-      const delayGroup = task.delayGroup ?? joined;
+      const { delayGroup } = task;
       const joins = last !== undefined && delayGroup !== undefined && delayGroup === last.delayGroup;
       const dueAt = flushing ? 0 : joins ? last.dueAt : task.delayMs ? now() + task.delayMs : 0;
-      if (joins || (last && task.key !== undefined && task.key === last.key)) {
+      if (joins) {
         tasks.pop();
         last.discard?.();
       }
-      tasks.push({ ...task, delayGroup, dueAt });
+      tasks.push({ ...task, dueAt });
       if (delayGroup === undefined || flushing) makeAllDue();
       drain ??= Promise.resolve().then(run);
       return drain;
@@ -94,9 +88,6 @@ export function createCanvasSyncQueue(
       flushing = true;
       makeAllDue();
       return drain;
-    },
-    get pendingCount() {
-      return tasks.length;
     },
   });
 }

@@ -1,11 +1,10 @@
 import { yieldToPage } from '../../persistence/persistence-registry.ts';
+
 export interface CanvasSaves {
   /** The writes under way; another promise each time that one is added. */
   readPending(): Promise<unknown>;
   isCurrent(): boolean;
-  isSaved?(): boolean;
-  /** Without `isSaved`: the local and the saved state, each as one text. */
-  getSignatures?(): readonly [string | undefined, string | undefined];
+  isSaved(): boolean;
   persistLatest?(): Promise<unknown>;
   wakePending(): void;
 }
@@ -21,16 +20,10 @@ export async function settleCanvasSaves(saves: CanvasSaves): Promise<void> {
     await pending;
     if (!saves.isCurrent()) throw new Error('canvas_was_left');
     if (saves.readPending() !== pending) continue;
-    if (isSaved(saves)) return;
+    if (saves.isSaved()) return;
     if (pass === PASSES) break;
     await saves.persistLatest?.();
     await yieldToPage();
   }
   throw new Error('canvas_writes_unsettled');
-}
-
-function isSaved({ isSaved, getSignatures }: CanvasSaves): boolean {
-  if (isSaved) return isSaved();
-  const [local, saved] = getSignatures?.() ?? [];
-  return Boolean(local) && local === saved;
 }

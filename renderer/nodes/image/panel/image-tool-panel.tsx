@@ -24,7 +24,6 @@ export interface ImageToolPanelProps extends ToolState {
   size?: Size;
   selection: MediaInspectionPreview;
   readOnly: boolean;
-  readOnlyReason?: string;
   /** What went wrong with the last run. */
   problem?: Failure | string;
   /** What is still missing before it can run. */
@@ -57,7 +56,7 @@ export function ImageToolPanel(props: ImageToolPanelProps) {
   const status = !isPreviewReady
     ? '预览尚未就绪，执行入口暂不可用；原素材与设置会保留。'
     : readOnly
-      ? (props.readOnlyReason ?? '当前画布暂不可编辑；原素材与设置会保留。')
+      ? '当前画布暂不可编辑；原素材与设置会保留。'
       : missing(props.hint);
   return (
     <section
