@@ -112,7 +112,10 @@ export type TimelineSteps = Of<typeof STEPS>;
 
 const EXPORT = closed({
   surfaceNodeId,
-  sourceNodeIds: described(optional(list(filledText, 1, 20)), 'Only where the canvas has no timeline yet.'),
+  sourceNodeIds: described(
+    optional(list(filledText, 1, 20)),
+    'Only where the canvas has no timeline yet. Where all are pictures, width and height are needed, too.',
+  ),
   format: described(optional(oneOf('mp4', 'wav')), 'wav is the sound alone.'),
   width: optional(wholeBetween(144, 3840)),
   height: optional(wholeBetween(144, 3840)),

@@ -12,7 +12,6 @@ import {
   activityLabel,
   activityPhrase,
   activityState,
-  lastingFailures,
   summarizeActivityGroup,
 } from '../../agent/answers/activities.ts';
 import { toldReason } from '../../agent/answers/provider-refusal.ts';
@@ -59,21 +58,31 @@ export function AgentActivityRow({ activity }: { activity: AgentActivity }) {
 
 export interface AgentActivityGroupProps {
   activities: readonly AgentActivity[];
+  /** Those that its request has left unfinished. */
+  failures: readonly AgentActivity[];
   requestId: string;
   projectId: string;
 }
 
 /** What was done in one go, as one line that opens. */
-export function AgentActivityGroup({ activities, requestId, projectId }: AgentActivityGroupProps) {
+export function AgentActivityGroup({ activities, failures, requestId, projectId }: AgentActivityGroupProps) {
   const t = useTranslate();
   const has = (status: string) => activities.some((activity) => activity.status === status);
   const [isRunning, isWaiting] = [has('running'), has('waiting')];
-  const hasFailed = lastingFailures(activities).length > 0;
-  const { text, values } = summarizeActivityGroup(activities);
+  const hasFailed = failures.length > 0;
+  // Made good later, or the agent is still at it.
+  const isDetour = !hasFailed && activities.every(({ status }) => status === 'error');
+  const { text, values } = summarizeActivityGroup(activities, failures);
   const state = isRunning ? '正在运行' : hasFailed ? '部分未完成' : '已完成';
   // Nothing is done while a word is waited for; the summary says so itself.
-  const isTold = !isRunning && (isWaiting || activities.length === 1);
-  const only = isWaiting ? 'waiting' : activities.length === 1 ? activities[0]!.status : '';
+  const isTold = !isRunning && (isWaiting || isDetour || activities.length === 1);
+  const only = isWaiting
+    ? 'waiting'
+    : isDetour
+      ? 'cancelled'
+      : activities.length === 1
+        ? activities[0]!.status
+        : '';
   return (
     <div className="assistant-message agent-activity-message" data-agent-activity-group={requestId}>
       <AgentDisclosure

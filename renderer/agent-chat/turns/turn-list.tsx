@@ -192,8 +192,8 @@ const TurnItem = memo(function TurnItem({ index, measure, entering, ...shown }: 
 function Turn({ turn, attached, ...rest }: TurnProps) {
   if (turn.kind === 'activity') return <AgentActivityRow activity={turn.activity} />;
   if (turn.kind === 'activity-group') {
-    const { activities, requestId } = turn;
-    return <AgentActivityGroup activities={activities} requestId={requestId} projectId={rest.projectId} />;
+    const { activities, failures, requestId } = turn;
+    return <AgentActivityGroup {...{ activities, failures, requestId }} projectId={rest.projectId} />;
   }
   const { message } = turn;
   if (message.role === 'user') return <UserTurn message={message} attached={attached} />;

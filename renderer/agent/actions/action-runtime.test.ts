@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { type TestContext, test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import type { AgentActionRecord } from '../../../config/contracts/agents/run-records.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { canvas, textNode } from '../../../local-backend/repositories/database/test-project.ts';
 import { openTestManager } from '../../../local-backend/repositories/manager/test-film.ts';
@@ -230,6 +231,22 @@ test('nothing is begun without its record, and what was begun without its last o
   const { actions } = await ledger.underWay('film', 'chat_1');
   const [settled] = await settleForsakenActions(ledger, backend, actions);
   assert.equal(settled?.status, 'succeeded');
+  assert.deepEqual((await ledger.underWay('film', 'chat_1')).actions, []);
+});
+
+test('what fails halfway tells why, though it has begun to write', async (context) => {
+  const edit = CANVAS_METHODS.find(({ declaration }) => declaration.method === 'canvas.edit')!;
+  const half: AgentMethod = {
+    ...method('project.export', async () => ({ data: {} })),
+    pluginId: 'plugin:clip-studio',
+    async execute(_, call) {
+      await edit.execute({ operations: [{ op: 'updateNode', nodeId: 'a', data: { text: 'x' } }] }, call);
+      throw failure('CLIP_EXPORT_SIZE_UNKNOWN', { text: 'Say width and height.' });
+    },
+  };
+  const { call, ledger } = await openActions(context, [half]);
+  const { status, error, data } = await call('project.export', {});
+  assert.deepEqual([status, error?.code, data], ['failed', 'CLIP_EXPORT_SIZE_UNKNOWN', undefined]);
   assert.deepEqual((await ledger.underWay('film', 'chat_1')).actions, []);
 });
 

@@ -1,4 +1,5 @@
 // Does what one call asks for, and proves it by what the project says. What was stopped gets a moment to tell how it ended.
+import type { AgentAction } from '../../../config/contracts/agents/run-records.ts';
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { describeGenerationFailure } from '../../media-generation/failures/generation-failures.ts';
 import { isOutcomeUnknown, type MethodCall } from '../methods/agent-method.ts';
@@ -27,6 +28,12 @@ const UNCONFIRMED: ActionStep = {
     code: 'CANCEL_ACK_REQUIRED',
     message: 'dispatch was already sent; cancellation requires an exact surface abort acknowledgement',
   },
+};
+const PROOF_REFUSED = /^agent_action_\w+_evidence_invalid$/;
+const NOTHING_PROVEN = {
+  result: undefined,
+  surfaceHistoryRef: undefined,
+  surfaceCanonicalRevision: undefined,
 };
 const STOPPED: ActionStep = {
   status: 'cancelled',
@@ -83,7 +90,9 @@ async function execute(
     };
     if (!(await record.advance(end))) void auditLater(record, end, onLateReceipt);
   } catch (thrown) {
-    await record.advance((mutates && (await provenStep(record, call))) || endOf(thrown, call.signal));
+    const proven = mutates ? await provenStep(record, call) : undefined;
+    const isSettled = proven && ((await record.advance(proven)) || !isRefusedAsProof(record.now()));
+    if (!isSettled) await record.advance({ ...NOTHING_PROVEN, ...endOf(thrown, call.signal) });
   } finally {
     release?.();
   }
@@ -104,6 +113,9 @@ async function auditLater(
     if (await record.advance(end)) return onLateReceipt?.(record.receipt());
   }
 }
+
+/** What it had written by then is only the beginning of what it was to do. */
+const isRefusedAsProof = ({ error }: AgentAction): boolean => PROOF_REFUSED.test(error?.message ?? '');
 
 /** The change may be there, and only the answer was lost. */
 async function provenStep(record: ActionRecord, { backend }: MethodCall): Promise<ActionStep | undefined> {

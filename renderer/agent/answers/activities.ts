@@ -173,10 +173,13 @@ export interface ActivitySummary {
   readonly values: Readonly<Record<string, string | number>>;
 }
 
-export function summarizeActivityGroup(activities: readonly AgentActivity[]): ActivitySummary {
-  const failures = lastingFailures(activities);
+/** `failures` are those that nothing has made good. */
+export function summarizeActivityGroup(
+  activities: readonly AgentActivity[],
+  failures: readonly AgentActivity[],
+): ActivitySummary {
   const lasting = activities.filter((activity) => activity.status !== 'error' || failures.includes(activity));
-  const phrases = new Set(lasting.map(activityPhrase));
+  const phrases = new Set((lasting.length > 0 ? lasting : activities).map(activityPhrase));
   const [first = '', second = ''] = phrases;
   if (phrases.has('编辑了文件')) {
     if (phrases.has('运行了命令')) return { text: '编辑了文件并运行了命令', values: {} };

@@ -60,12 +60,28 @@ test('a go is summed up by what was done, not by how often', () => {
     const answer = message({ id: 'answer', text: 'Done.' });
     const [group] = chatTurns([answer, ...methods.map((method) => done('answer', method))]);
     assert.ok(group?.kind === 'activity-group');
-    const { text, values } = summarizeActivityGroup(group.activities);
+    const { text, values } = summarizeActivityGroup(group.activities, group.failures);
     assert.equal(
       text.replaceAll(/\{(\w+)\}/g, (_, name) => String(values[name])),
       summary,
     );
   }
+});
+
+test('what has failed is told once its request has ended, unless something later has made it good', () => {
+  const call = (status: string, at: number) => {
+    const data = { toolCalls: [{ method: 'image.generate', status }] };
+    return message({ id: `call${at}`, parentId: 'answer', kind: 'tool', createdAt: at, data });
+  };
+  const words = message({ id: 'words', parentId: 'answer', text: 'Another way.', createdAt: 2 });
+  const failuresOf = (status: 'running' | 'completed', ...calls: AgentChatMessage[]) =>
+    chatTurns([message({ id: 'answer', text: 'Done.', status }), ...calls]).flatMap((turn) =>
+      turn.kind === 'activity-group' ? turn.failures.length : [],
+    );
+  const [failed, mended] = [call('failed', 1), call('succeeded', 3)];
+  assert.deepEqual(failuresOf('running', failed), [0]);
+  assert.deepEqual(failuresOf('completed', failed), [1]);
+  assert.deepEqual(failuresOf('completed', failed, words, mended), [0, 0]);
 });
 
 test('an answer stands there once, though its check says it in other words', () => {

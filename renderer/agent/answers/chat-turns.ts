@@ -3,7 +3,7 @@ import type { AgentChatMessage } from '../../../config/contracts/agents/chat-mes
 import type { ControllerToolResult } from '../../../config/contracts/agents/controller-runs.ts';
 import { listOf } from '../../../config/contracts/json-values.ts';
 import { isStreamed } from '../conversations/runs/final-answers.ts';
-import { type AgentActivity, activityOf } from './activities.ts';
+import { type AgentActivity, activityOf, lastingFailures } from './activities.ts';
 import { mediaLinkIdentity } from './media-links.ts';
 import { linkedMediaKeys, mediaResultLinks } from './media-result-links.ts';
 
@@ -14,6 +14,8 @@ export type ChatTurn =
       readonly id: string;
       readonly requestId: string;
       readonly activities: readonly AgentActivity[];
+      /** What its request has left unfinished, told once that has ended. */
+      readonly failures: readonly AgentActivity[];
     }
   | {
       readonly kind: 'message';
@@ -91,23 +93,48 @@ function isLinked({ kind, data, requestId }: AgentChatMessage, linked: ReadonlyS
   return keys.length > 0 && keys.every((key) => linked.has(key));
 }
 
+const ownerOf = ({ parentId, requestId }: AgentChatMessage) => parentId ?? requestId;
+
+/** What a request has failed at may be made good until it has ended, by whatever it does later. */
+function unfinishedIn(
+  done: ReadonlyMap<AgentChatMessage, AgentActivity>,
+  messages: readonly AgentChatMessage[],
+): ReadonlySet<AgentActivity> {
+  const atWork = new Set(messages.flatMap(({ id, status }) => (status === 'running' ? id : [])));
+  const byOwner = Map.groupBy(done, ([message]) => ownerOf(message));
+  return new Set(
+    [...byOwner].flatMap(([owner, own]) =>
+      owner !== undefined && atWork.has(owner) ? [] : lastingFailures(own.map(([, activity]) => activity)),
+    ),
+  );
+}
+
 /** With the method that its user has to decide about, if there is one. */
 export function chatTurns(messages: readonly AgentChatMessage[], waiting?: string): ChatTurn[] {
   const turns: ChatTurn[] = [];
-  let group: { of: string | undefined; activities: AgentActivity[] } | undefined;
+  const ordered = inReadingOrder(messages);
+  const done = new Map(
+    ordered.flatMap((message) => {
+      const activity = activityOf(message, waiting);
+      return activity ? [[message, activity] as const] : [];
+    }),
+  );
+  const unfinished = unfinishedIn(done, messages);
+  let group: { of: string | undefined; activities: AgentActivity[]; failures: AgentActivity[] } | undefined;
   const linked = mediaLinkedIn(messages);
-  for (const message of inReadingOrder(messages)) {
+  for (const message of ordered) {
     if (isLinked(message, linked)) continue;
-    const activity = activityOf(message, waiting);
+    const activity = done.get(message);
     if (activity) {
-      const of = message.parentId ?? message.requestId;
-      if (group && group.of === of) {
-        group.activities.push(activity);
-        continue;
+      const of = ownerOf(message);
+      if (group?.of !== of || !group) {
+        group = { of, activities: [], failures: [] };
+        const { activities, failures } = group;
+        const { id, requestId } = activity;
+        turns.push({ kind: 'activity-group', id, requestId, activities, failures });
       }
-      group = { of, activities: [activity] };
-      const { id, requestId } = activity;
-      turns.push({ kind: 'activity-group', id, requestId, activities: group.activities });
+      group.activities.push(activity);
+      if (unfinished.has(activity)) group.failures.push(activity);
       continue;
     }
     if (isHiddenMessage(message)) continue;

@@ -42,6 +42,8 @@ test('a request is offered what it needs, and never more than a model can look t
     ['撤销刚才的剪辑', ['project.history']],
     ['Join these two clips and export the film', ['project.edit', 'project.export']],
     ['Cut these three films into one', ['project.edit', 'project.export']],
+    ['make 3 picturs and a litle moive out of them with some musci', ['image.generate', 'project.edit']],
+    ['用这三张图做成一个小视频，配上音乐', ['project.edit', 'audio.generate', 'image.generate']],
   ];
   for (const [request, needed] of cases) {
     const names = offered(request);

@@ -2,6 +2,7 @@
 // before. They take away only what he forbids in so many words (`tool-refusals.ts`), and order a medium without a model only
 // where they describe one picture, or quote what is to be spoken (`direct-media.ts`). All else the model decides.
 import type { ToolWish } from '../../../config/contracts/agents/agent-tools.ts';
+import { mistypedWords } from './mistyped-words.ts';
 import { rule, word } from './words.ts';
 
 /** In the order in which they matter. A word too many costs a place in the list, one too few costs the tool. */
@@ -221,7 +222,7 @@ const WORDS: readonly (readonly [ToolWish, RegExp])[] = [
   [
     'cutting',
     rule(
-      '剪|拼|合[并成]|连[成起]|接[起在]|时间[线轴]|转场|淡[入出]|停顿|静音|字幕|导出|成片|快进|加速|减速|慢放|倍速|片头|片尾|\\d\\s*秒|[一二两三四几前后]段|撤[销回]',
+      '剪|拼|合[并成]|连[成起]|接[起在]|时间[线轴]|转场|淡[入出]|停顿|静音|字幕|导出|成片|快进|加速|减速|慢放|倍速|片头|片尾|[做串凑]成.{0,6}(?:片|视频|影)|配上|\\d\\s*秒|[一二两三四几前后]段|撤[销回]',
       word(
         'cut\\w*',
         'trim\\w*',
@@ -246,6 +247,9 @@ const WORDS: readonly (readonly [ToolWish, RegExp])[] = [
         'fast\\w*',
         'seconds?',
         'edit together',
+        'slide-?shows?',
+        '(?:out of|from) (?:them|these|those|all|the|my)',
+        '(?:films?|movies?|videos?|clips?)\\b.{0,40}\\bwith\\b.{0,40}\\b(?:voice|music|song|sound|saying|speaking|text|title)\\w*',
         'one film',
         'undo',
         'redo',
@@ -284,7 +288,7 @@ const WORDS: readonly (readonly [ToolWish, RegExp])[] = [
     rule(
       '图|画(?!布)|照片|相片|海报|封面|头像|logo|水印|背景|裁|抠|滤镜|调[亮暗色]|颜色|色调|亮|暗|清[晰楚]|像素|[pP][掉图]',
       word(
-        'pi?c?i?tures?',
+        'pictures?',
         'pics?',
         'images?',
         'photos?\\w*',
@@ -364,8 +368,10 @@ const WORDS: readonly (readonly [ToolWish, RegExp])[] = [
   ['helpers', rule('子任务|助手|分头|并行', word('delegat\\w*', 'helpers?', 'sub-?agents?', 'in parallel'))],
 ];
 
-export const wishesOf = (text: string): ToolWish[] =>
-  WORDS.filter(([, words]) => text.search(words) !== -1).map(([wish]) => wish);
+export function wishesOf(text: string): ToolWish[] {
+  const meant = [text, ...mistypedWords(text)].join('\n');
+  return WORDS.filter(([, words]) => meant.search(words) !== -1).map(([wish]) => wish);
+}
 
 /** What is mostly done with what stands on the canvas; a card of a plug-in has that one's name as its kind. */
 const OF_CARDS: Readonly<Record<string, readonly ToolWish[]>> = {

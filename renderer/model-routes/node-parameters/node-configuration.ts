@@ -146,10 +146,7 @@ async function routeConfiguration(
   const value = withoutAbsent(
     Object.fromEntries(controls.map((control) => [control.id, currentValue(control)])),
   );
-  const voiceCatalog =
-    kind === 'audio' && route.source === 'local' && route.modelId
-      ? await readVoices(ask, route.modelId)
-      : undefined;
+  const voiceCatalog = kind === 'audio' && route.modelId ? await readVoices(ask, route.modelId) : undefined;
   return {
     kind,
     controls,

@@ -6,7 +6,7 @@ import { computeNodeSize } from '../../../../config/canvas-model/geometry/node-s
 import { defaultNodeSize } from '../../../../config/canvas-model/kinds/kinds.ts';
 import { readPluginNodeState } from '../../../../config/canvas-model/plugins/plugin-node-state.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
-import { failure, failureOf } from '../../../../config/contracts/failure.ts';
+import { failure, failureOf, messageOf } from '../../../../config/contracts/failure.ts';
 import {
   isDigest,
   isFiniteNumber,
@@ -62,7 +62,11 @@ export async function exportClipTimeline(params: TimelineExport, call: MethodCal
   const nodeId = node.id;
   const timeline = workingCopy({ ...defaultClipState(), ...readPluginNodeState(node, 'clip-studio') });
   const { format = 'mp4' } = params;
-  const picture = format === 'mp4' && (await pictureOf(params, timeline, call));
+  const picture =
+    format === 'mp4' &&
+    (await pictureOf(params, timeline, call).catch((error) => {
+      throw params.sourceNodeIds === undefined ? error : namingTimeline(error, nodeId);
+    }));
   signal.throwIfAborted();
   const made = await render({ projectId, canvasId, nodeId, format, ...picture });
   signal.throwIfAborted();
@@ -106,6 +110,14 @@ export async function exportClipTimeline(params: TimelineExport, call: MethodCal
   const ids = { name: label, assetId, nodeId: answer.nodeId, sourceNodeId: nodeId };
   const data = { ok: true, format, outputPath: artifactPath ?? outputPath, sha256, size: made.size };
   return { data: { ...data, ...ids, probe, sourceCount, ...proof } };
+}
+
+/** It was made for this call: the next one can't have it made again. */
+function namingTimeline(error: unknown, nodeId: string): Error {
+  const { code } = failureOf(error);
+  return failure(code, {
+    text: `${messageOf(error)} The timeline is there now: call again with surfaceNodeId "${nodeId}" in place of sourceNodeIds.`,
+  });
 }
 
 async function pictureOf(
@@ -172,7 +184,6 @@ async function newTimeline(
   return made.nodeId;
 }
 
-/** To the right of the timeline, behind whatever stands there. */
 /** What the canvas is told of a film: nothing that no film can have. */
 export function exportAssetMetadata(
   format: string,
