@@ -11,6 +11,7 @@ import { withoutForeignWords } from './conversations/runs/begun-here.ts';
 import { givenUp } from './conversations/runs/forsaken-messages.ts';
 import type { UnfinishedRequest } from './conversations/runs/forsaken-work.ts';
 import { projectToolAuditRecoveries } from './conversations/runs/tool-audit-recovery.ts';
+import { newestAnswer } from './learning/answered-message.ts';
 import type { RunningAnswer } from './one-at-a-time.ts';
 import { checkpointController } from './page-tools.ts';
 import type { RequestValues, VerifiedTurn } from './request-values.ts';
@@ -30,7 +31,7 @@ export interface GoingOnHost {
 const GOING_ON = '对话恢复仍在进行，请完成后重试退出。';
 
 export function createGoingOn({ place, room, conversation, values, verify }: GoingOnHost) {
-  const { state, backend, forsaken, stoppedRequests, skills, turnOf } = room;
+  const { state, backend, forsaken, stoppedRequests, skills, learning, turnOf } = room;
   const { atWork, now } = room.turns;
   const { goalPauseReason } = values;
   const { projectId } = values.at;
@@ -38,7 +39,11 @@ export function createGoingOn({ place, room, conversation, values, verify }: Goi
   /** What was left when a window closed. */
   async function resume(chosen: ChosenProvider): Promise<void> {
     const left = now() || !forsaken.hasUnfinished() ? undefined : forsaken.takeUnfinished();
-    if (left) await atWork((work) => workOn(work, left, chosen));
+    if (!left) return;
+    await atWork((work) => workOn(work, left, chosen));
+    const answered = newestAnswer(conversation.state.getState().conversation?.messages ?? []);
+    // It goes on by itself only where its user has begun it: these are his words.
+    if (answered) learning.learnFrom({ chosen, userText: left.run.userText, ...answered });
   }
 
   /** What has stopped, since the user says so. */

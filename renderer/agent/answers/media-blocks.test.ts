@@ -57,6 +57,13 @@ test('media get a place of their own, once and with their best name', () => {
     [`- [a](${WEB})\n- b`, `<ul><li><a href="${WEB}">a</a></li><li>b</li></ul>`],
   ];
   for (const [text, html] of cases) assert.equal(drawn(text), html, text);
+  const linked = ['a.png', 'b.png', 'c.mp4'].map(
+    (name) => `[${name}](/files/id/asset%3A${name}?filename=${name})`,
+  );
+  const columns = [...drawn(linked.join('\n\n')).matchAll(/<p[^>]*>/g)].map(
+    ([tag]) => /data-columns="\d"/.exec(tag)?.[0],
+  );
+  assert.deepEqual(columns, ['data-columns="2"', 'data-columns="2"', undefined]);
   const table = `| a |\n| --- |\n| ${A} |`;
   assert.match(drawn(table), /<td><a href/);
 });

@@ -11,6 +11,7 @@ const CANDIDATE =
   /(?:\/files\/id\/asset(?::|%3a)[^\s<>`（）「」【】]|\/workspace\/file\?[^\s<>`（）「」【】])[^\s<>`（）「」【】]*/gi;
 const BEFORE = /[\s（(：:—-]/;
 const AFTER = /[.,;!?，。；！？）)\]]+$/;
+const MANY = 5;
 const PATH_ALONE = /^(?:\/files\/id\/asset(?::|%3a).|\/workspace\/file\?)/i;
 
 export const chatMediaBlocksPlugin =
@@ -19,6 +20,7 @@ export const chatMediaBlocksPlugin =
     linkPaths(tree);
     const chosen = choose(tree, projectId);
     tree.children = rewritten(tree, chosen, new Set(), projectId) as RootContent[];
+    besideEachOther(tree.children);
   };
 
 const childrenOf = (node: Nodes): Nodes[] => ('children' in node ? (node.children as Nodes[]) : []);
@@ -184,3 +186,22 @@ const mediaBlock = (node: MediaNode): Paragraph => ({
   data: { hProperties: { className: ['chat-media-block'] } },
   children: [node],
 });
+
+/** Pictures that follow each other stand in rows, and so do films: the words above them stay in sight. */
+function besideEachOther(blocks: readonly RootContent[]): void {
+  const kindOf = (block: RootContent | undefined) => {
+    const [media] = block?.type === 'paragraph' && block.data?.hProperties ? block.children : [];
+    if (!media || !isMedia(media)) return undefined;
+    const kind = media.type === 'image' ? 'image' : mediaKindOf(media.url, textOf(media));
+    return kind === 'audio' ? undefined : kind;
+  };
+  for (let at = 0; at < blocks.length; ) {
+    const kind = kindOf(blocks[at]);
+    let end = at + 1;
+    while (kind && kindOf(blocks[end]) === kind) end += 1;
+    const columns = end - at < MANY ? 2 : 3;
+    if (end - at > 1)
+      for (const block of blocks.slice(at, end)) block.data!.hProperties!.dataColumns = columns;
+    at = end;
+  }
+}

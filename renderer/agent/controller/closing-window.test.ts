@@ -8,6 +8,7 @@ import type { AgentControllerRun } from '../../../config/contracts/agents/contro
 import { withoutForeignWords } from '../conversations/runs/begun-here.ts';
 import { nextStep } from './next-step.ts';
 import { createConversation, createModel, type Death, inProject, openWindow } from './test-windows.ts';
+import { wasStopped } from './ways-on.ts';
 
 const RUN = 'the_run';
 
@@ -40,6 +41,26 @@ test('wherever its window closes, a request goes on, and nothing is done or aske
       outcome,
       `${death.join(' ')}: ${events[Number(death[1]) - 1]?.type}`,
     );
+});
+
+test('a request that its user has stopped ends, though its window closes before that', async () => {
+  await inProject(['a'], async (manager) => {
+    const conversation = createConversation('chat');
+    const asked = Promise.withResolvers<void>();
+    const think = () => {
+      asked.resolve();
+      return new Promise<never>(() => {});
+    };
+    const stop = new AbortController();
+    void openWindow(manager, conversation, think, { signal: stop.signal }).answer(RUN);
+    await asked.promise;
+    stop.abort();
+    const stored = async () => (await manager.getAgentRun('film', RUN)) as AgentControllerRun;
+    while (!wasStopped(await stored())) await setImmediate();
+    assert.equal((await stored()).status, 'running');
+    assert.equal((await openWindow(manager, conversation, think).left()).hasUnfinished(), false);
+    assert.equal((await stored()).status, 'cancelled');
+  });
 });
 
 test('a request that was left on another machine waits for a word of its user', async (t) => {

@@ -18,7 +18,7 @@ import { createRunLog, type RunLog } from './run-log.ts';
 import { hasOpenCall } from './settled-results.ts';
 import { openEnd, shownEnd } from './shown-end.ts';
 import type { SteeringTarget } from './steering.ts';
-import { isEnded } from './ways-on.ts';
+import { isEnded, STOPPING } from './ways-on.ts';
 
 type OfEngine = 'log' | 'atOnce' | 'restoredContracts' | 'onHeard';
 
@@ -71,6 +71,12 @@ export function controlRequest(given: AgentControllerRun, host: ControlledHost):
     onHeard: shown.heard,
   });
 
+  // The word of its user is written before anything else ends: no later start of the application goes on against it.
+  const noteStop = () => {
+    if (!isEnded(log.run())) void log.event(STOPPING).catch(() => {});
+  };
+  signal.addEventListener('abort', noteStop, { once: true });
+
   /** Its record tells the next server where it was, and the next start of the application. */
   async function worked(server = 1): Promise<AgentControllerRun> {
     try {
@@ -96,6 +102,7 @@ export function controlRequest(given: AgentControllerRun, host: ControlledHost):
         else if (!stopped) shown.change({ status: 'cancelled' });
       } else await endWith(error);
     }
+    signal.removeEventListener('abort', noteStop);
     const last = log.run();
     if (isEnded(last)) shown.unheard((last.steering?.pending ?? []).map(({ id }) => id));
     return log.hasPending() ? log : undefined;

@@ -129,7 +129,13 @@ export function openWindow(
     systemPrompt = '',
     text = SAID,
     budget,
-  }: { texts?: RoleTexts; systemPrompt?: string; text?: string } & Pick<ChildWork, 'budget'> = {},
+    signal = new AbortController().signal,
+  }: {
+    texts?: RoleTexts;
+    systemPrompt?: string;
+    text?: string;
+    signal?: AbortSignal;
+  } & Pick<ChildWork, 'budget'> = {},
 ) {
   const place = { projectId: 'film', canvasId: 'film', threadKey: conversation.id };
   const closed = Promise.withResolvers<'closed'>();
@@ -211,7 +217,7 @@ export function openWindow(
       texts,
       questions,
       shown,
-      signal: new AbortController().signal,
+      signal,
       receipts,
       checkpointController,
       goalPauseReason: () => undefined,

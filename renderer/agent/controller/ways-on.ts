@@ -50,6 +50,14 @@ export const needsLeave = (way: WayOn): boolean => LEAVES.includes(way);
 export const isEnded = ({ status }: AgentControllerRun) =>
   status === 'completed' || status === 'cancelled' || status === 'failed';
 
+export const STOPPING = 'run.stopping';
+
+/** Its user has stopped it, and nothing was begun for it since. Its window may have closed before it could end. */
+export function wasStopped({ events }: AgentControllerRun): boolean {
+  const lastOf = (type: string) => events.findLastIndex((event) => event.type === type);
+  return lastOf(STOPPING) > lastOf('provider.context.prepared');
+}
+
 export const isPausedGoal = ({ status, pending }: AgentControllerRun): boolean =>
   status === 'waiting-question' && pending?.kind === 'goal-paused';
 

@@ -7,7 +7,7 @@ import { settleForsakenActions } from '../../actions/forsaken-actions.ts';
 import { lostOutcomes } from '../../actions/lost-outcomes.ts';
 import type { ToolReceipt } from '../../actions/tool-receipt.ts';
 import { createRunLog } from '../../controller/run-log.ts';
-import { isPausedGoal } from '../../controller/ways-on.ts';
+import { isPausedGoal, wasStopped } from '../../controller/ways-on.ts';
 import type { CheckpointController } from '../../journal/controller-checkpoints.ts';
 import type { ProviderRequestLedger } from '../../journal/provider-request-ledger.ts';
 import type { ConversationLock } from '../conversation-lock.ts';
@@ -121,6 +121,7 @@ export function createForsakenWork(host: ForsakenWorkHost): ForsakenWork {
       if (settled !== message) conversation.change(message.id, () => settled);
     }
     isSettled = outcomes !== undefined;
+    if (run && wasStopped(run)) await giveUpUnfinished();
   }
 
   function takeUnfinished(): UnfinishedRequest | undefined {
@@ -129,20 +130,22 @@ export function createForsakenWork(host: ForsakenWorkHost): ForsakenWork {
     return taken;
   }
 
+  async function giveUpUnfinished(): Promise<void> {
+    const left = takeUnfinished();
+    if (!left) return;
+    await createRunLog(left.run, host.checkpointController).event('run.cancelled', undefined, {
+      status: 'cancelled',
+    });
+    const { requestId } = left.run;
+    const own = messagesNow().filter((message) => isUnderWay(message) || message.requestId === requestId);
+    for (const { id } of own) conversation.change(id, givenUp);
+  }
+
   return Object.freeze({
     hasUnfinished: () => unfinished !== undefined && !isHeld,
     held: () => (isHeld ? unfinished?.run : undefined),
     takeUnfinished,
-    async giveUpUnfinished() {
-      const left = takeUnfinished();
-      if (!left) return;
-      await createRunLog(left.run, host.checkpointController).event('run.cancelled', undefined, {
-        status: 'cancelled',
-      });
-      const { requestId } = left.run;
-      const own = messagesNow().filter((message) => isUnderWay(message) || message.requestId === requestId);
-      for (const { id } of own) conversation.change(id, givenUp);
-    },
+    giveUpUnfinished,
     async settle() {
       const records = await readRecords();
       const completed = new Set(records?.completedIds);

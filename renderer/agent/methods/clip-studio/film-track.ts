@@ -54,7 +54,7 @@ export function moveAlong(
   }
 }
 
-const endOfPictures = ({ tracks }: DezuDezuruTimeline): number =>
+export const endOfPictures = ({ tracks }: DezuDezuruTimeline): number =>
   endOfClips(Object.entries(tracks).flatMap(([key, clips]) => (key.startsWith('v') ? clips : [])));
 
 /** Music that was cut off where the film ended still ends there: behind the last picture there would be nothing but black. */

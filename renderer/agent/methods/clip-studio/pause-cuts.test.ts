@@ -72,3 +72,17 @@ test('what was recorded together is cut together', () => {
   assert.deepEqual(cut(film), { v1: pieces('face'), a1: pieces('talk'), a2: ['near 0-7 of 0'] });
   assert.deepEqual(cut(film, { trackIds: ['A2'] }).a2, pieces('near'));
 });
+
+test('a stretch that is cut out of a film shortens its music at the end, and takes what was said over it along', () => {
+  const film = {
+    v1: [clip('one', 0, 5), clip('two', 5, 10), clip('three', 10, 15)],
+    a1: [clip('said', 4, 9)],
+    a2: [clip('music', 0, 15)],
+  };
+  const stretch = { op: 'delete_range', fromSec: 5, toSec: 10 };
+  const { a1, a2, v1 } = cut(film, stretch);
+  assert.deepEqual(v1, ['one 0-5 of 0', 'three 5-10 of 0']);
+  assert.deepEqual([a1, a2], [['said 4-5 of 0'], ['music 0-10 of 0']]);
+  const narrated = cut(film, { ...stretch, affectAudio: true });
+  assert.deepEqual(narrated.a2, ['music 0-5 of 0', 'music 5-10 of 10']);
+});

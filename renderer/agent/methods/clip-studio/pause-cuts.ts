@@ -1,4 +1,4 @@
-// Pauses are cut out of one recording. What lies beside it stays beside its words, and none of it is chopped.
+// Pauses are cut out of one recording, or a stretch out of a whole film. What lies beside it stays beside its words, and none of it is chopped.
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../../config/contracts/media/clip-caption-presentation.ts';
 import {
@@ -15,7 +15,7 @@ import {
   pieceOf,
   removeTimelineRange,
 } from '../../../../config/contracts/plugins/clip-project/timeline-clips.ts';
-import { filmTrack } from './film-track.ts';
+import { endOfPictures, filmTrack } from './film-track.ts';
 
 /** Of the timeline, in seconds. */
 type Stretch = readonly [from: number, to: number];
@@ -31,6 +31,8 @@ interface PauseCut {
 
 /** Sound and picture of one recording may be a frame apart. */
 const IN_STEP = 0.05;
+/** Music may fade out before the last picture does. */
+const NEAR_END = 1;
 /** Of what is left of a pause, or of a clip in it. */
 const SHORTEST = 0.01;
 
@@ -65,6 +67,30 @@ export function cutPauses(
     for (const pause of pauses.toReversed()) removeTimelineRange(timeline, [track], pause, identity);
     timeline.tracks[track].push(...clips.filter(isLater));
   }
+}
+
+/** A stretch of the film goes on all tracks. Music that plays below it to the end plays on, and ends with the film. */
+export function cutStretch(
+  timeline: DezuDezuruTimeline,
+  keys: readonly string[],
+  stretch: Stretch,
+  identity: EditIdentity | undefined,
+): void {
+  const [from, to] = stretch;
+  const filmEnd = endOfPictures(timeline);
+  const playsOn = ({ key, clip }: FoundClip) =>
+    /^a/.test(key) &&
+    keys.includes(key) &&
+    !isLocked(timeline, key) &&
+    finite(clip.startTime) <= from + TOUCH &&
+    endOf(clip) > to + TOUCH &&
+    endOf(clip) >= filmEnd - NEAR_END &&
+    !tracksOfSame(timeline, clip).some((track) => track.startsWith('v'));
+  const music = allClips(timeline).filter(playsOn);
+  for (const { key, clip } of music)
+    timeline.tracks[key] = timeline.tracks[key]!.filter(({ id }) => id !== clip.id);
+  removeTimelineRange(timeline, keys, stretch, identity);
+  for (const { key, clip } of music) timeline.tracks[key]!.push(movedUp(clip, [stretch]));
 }
 
 function change(

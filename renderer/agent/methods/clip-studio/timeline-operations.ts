@@ -45,7 +45,7 @@ import {
   requireSource,
   resizeClip,
 } from './operation-rows.ts';
-import { cutPauses } from './pause-cuts.ts';
+import { cutPauses, cutStretch } from './pause-cuts.ts';
 
 /** The one that is named, which may be a new one, unless it is to be for captions; else the first of its kind. */
 function trackFor(timeline: DezuDezuruTimeline, { track }: TimelineOperation, letter: string): string {
@@ -193,7 +193,9 @@ export const TIMELINE_OPERATIONS: Readonly<Record<string, Row>> = Object.freeze(
     fault: ({ from, to }) => (finite(to) > finite(from) ? undefined : 'toSec must come after fromSec'),
     apply(timeline, operation, { identity }) {
       const range = [finite(operation.from), finite(operation.to)] as const;
-      removeTimelineRange(timeline, tracksFor(timeline, operation), range, identity);
+      const isOfAll = namedTracks(operation).length === 0 && operation.affectAudio !== true;
+      const remove = isOfAll ? cutStretch : removeTimelineRange;
+      remove(timeline, tracksFor(timeline, operation), range, identity);
       dropLooseTransitions(timeline);
     },
   },
