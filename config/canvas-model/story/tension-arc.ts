@@ -20,7 +20,8 @@ import {
 
 export type TensionArc = StoryReview['tensionArc'];
 
-const MAX_SHOTS = 500;
+/** As many as a review keeps. */
+export const MAX_SHOTS = 500;
 
 export function isValidTensionSuggestion(value: unknown): value is AgentTensionSuggestion | undefined {
   // A suggestion becomes a point when it is accepted, and a point names each conflict once.

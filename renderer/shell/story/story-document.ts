@@ -11,7 +11,7 @@ import {
   applyStoryTimelineEdits,
   type StoryTimelineEdit,
 } from '../../../config/canvas-model/story/story-timeline-edits.ts';
-import { buildTensionArc } from '../../../config/canvas-model/story/tension-arc.ts';
+import { buildTensionArc, MAX_SHOTS } from '../../../config/canvas-model/story/tension-arc.ts';
 import {
   defaultTensionPoint,
   type TensionReviewInputs,
@@ -103,7 +103,8 @@ export function createStoryDocument(canvas: CanvasStore): StoryDocument {
       const document = canvas.getDocument();
       const shots = authoritativeShots(buildStoryTimelineProjection(document), authority);
       if (shots.length === 0) throw new Error('story_without_shots');
-      const arc = arcOf(shots, points);
+      // Which of the two counts is a matter of all shots, however many of them a review keeps.
+      const arc = arcOf(shots.slice(0, MAX_SHOTS), points);
       const summary = `选择 ${authority} 作为故事时间线权威`;
       return handleCommitStoryDocument(
         reviewed(document, authority, arc),
