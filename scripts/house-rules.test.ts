@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
 import {
   copyFileSync,
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -91,6 +92,18 @@ test('every room has its floor, and the lint rules and the README say what the l
   for (const [file, text] of Object.entries(writtenFloors())) {
     assert.equal(readFileSync(join(root, file), 'utf8'), text, `${file}: run "node scripts/floors.ts"`);
   }
+});
+
+test('each file on the ways through the house is there', () => {
+  const missing = ['renderer/agent', 'renderer/media-generation', 'renderer/model'].flatMap((folder) => {
+    const text = readFileSync(join(root, folder, 'README.md'), 'utf8');
+    const named = [...text.matchAll(/`([\w./-]+\/[\w./-]*|[\w-]+\.tsx?)`/g)].map(([, path]) => path!);
+    assert.ok(named.length > 10);
+    return named
+      .filter((path) => ![folder, '.'].some((from) => existsSync(join(root, from, path))))
+      .map((path) => `${folder}/README.md: ${path}`);
+  });
+  assert.deepEqual(missing, []);
 });
 
 test('a forbidden import fails the check', () => {
