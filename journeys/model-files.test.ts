@@ -58,7 +58,14 @@ async function write(selector: string, text: string): Promise<void> {
 test('two folders are saved as two, whatever stands between them, and no model is loaded', async () => {
   await openModels();
   await press('settings.model.files');
-  await write('[data-action-ui-id="model-files.folders"]', `${one}; ${two}\n\n`);
+  const folders = '[data-action-ui-id="model-files.folders"]';
+  // Nobody can write before the folders of now stand there.
+  await page.waitForFunction(
+    (field) => document.querySelector<HTMLTextAreaElement>(field)?.value,
+    {},
+    folders,
+  );
+  await write(folders, `${one}; ${two}\n\n`);
   await press('model-files.save');
   await sees('目录设置已保存，发现 ');
   assert.deepEqual((await ask('/api/models?indexOnly=true')).config.roots, [one, two]);

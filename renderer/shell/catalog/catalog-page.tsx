@@ -18,8 +18,12 @@ export interface CatalogPageProps {
 export function CatalogPage({ view, title, description, actions, action, children }: CatalogPageProps) {
   return (
     <main className="catalog-page" data-source-route={view}>
-      <CatalogHero title={title} description={description} primaryAction={actions} />
-      <PageMessages action={action} />
+      <CatalogHero
+        title={title}
+        description={description}
+        messages={<PageMessages action={action} />}
+        primaryAction={actions}
+      />
       {children}
     </main>
   );

@@ -38,8 +38,10 @@ export function ModelPackageList({ models, isOpen }: { models: readonly ListedMo
   if (entries.length === 0) return null;
   return (
     <section aria-label={t('模型包')}>
-      <h3>{t('模型包')}</h3>
-      <PageMessages action={action} />
+      <header className="model-files-actions">
+        <h3>{t('模型包')}</h3>
+        <PageMessages action={action} />
+      </header>
       <ul className="model-files-list">
         {entries.map((entry) => (
           <PackageRow key={entry.root} entry={entry} action={action} onChanged={read} />

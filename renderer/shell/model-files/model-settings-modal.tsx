@@ -130,8 +130,8 @@ export function ModelSettingsModal({ isOpen, onClose, onSaved }: ModelSettingsMo
           >
             {t('保存目录')}
           </Button>
+          <PageMessages action={action} />
         </div>
-        <PageMessages action={action} />
         <ModelSearch onDownloaded={take} />
         <ModelPackageList models={models} isOpen={isOpen} />
         <section aria-label={t('模型文件')}>

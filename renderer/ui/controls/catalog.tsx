@@ -9,12 +9,15 @@ import { Icon } from './icon.tsx';
 export type CatalogHeroProps = {
   title: string;
   description?: string;
+  /** What became of the last action. It comes and goes beside the title, so that nothing moves below. */
+  messages?: ReactNode;
   primaryAction?: ReactNode;
   secondaryAction?: ReactNode;
 };
 
 /** The head of a catalogue window. */
-export function CatalogHero({ title, description, primaryAction, secondaryAction }: CatalogHeroProps) {
+export function CatalogHero(props: CatalogHeroProps) {
+  const { title, description, messages, primaryAction, secondaryAction } = props;
   const t = useTranslate();
   const listName = useListName();
   return (
@@ -23,6 +26,7 @@ export function CatalogHero({ title, description, primaryAction, secondaryAction
         <h1>{listName(title)}</h1>
         {description && <p>{t(description)}</p>}
       </div>
+      {messages && <div className="ui-catalog-messages">{messages}</div>}
       <div className="ui-catalog-actions">
         {secondaryAction}
         {primaryAction}

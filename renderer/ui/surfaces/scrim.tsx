@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type CSSProperties, type ReactNode, type SyntheticEvent, useState } from 'react';
 import { createPortal } from 'react-dom';
 import './dialog.css';
 import type { PresencePhase } from './presence.ts';
@@ -13,11 +13,21 @@ export interface ScrimProps {
   children: ReactNode;
 }
 
-/** The veil over the page behind a dialog. */
+/** The veil over the page behind a dialog, which stands in the middle of it. */
 export function Scrim({ open, phase, onPressBeside, root, children }: ScrimProps) {
+  const [top, setTop] = useState<number>();
+  /** From the first press on, what an answer adds carries no button away from under the pointer. */
+  const holdTop = ({ currentTarget: veil, target }: SyntheticEvent) => {
+    const surface = veil.firstElementChild as HTMLElement | null;
+    if (top === undefined && surface?.contains(target as Element)) setTop(surface.offsetTop);
+  };
   return createPortal(
     <div
       className="ui-scrim"
+      data-held={top === undefined ? undefined : ''}
+      style={top === undefined ? undefined : ({ '--held-top': `${top}px` } as CSSProperties)}
+      onPointerDownCapture={holdTop}
+      onKeyDownCapture={holdTop}
       data-surface=""
       data-motion-state={phase}
       inert={!open}

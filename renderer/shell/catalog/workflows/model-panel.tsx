@@ -84,7 +84,6 @@ export function ModelPanel({ workflowId, onSaved }: { workflowId: string; onSave
       ))}
       {isLoading && <p role="status">{t('正在读取工作流的模型选项…')}</p>}
       {loaded?.slots.length === 0 && <p>{t('当前工作流没有可更换的 API 模型输入。')}</p>}
-      <PageMessages action={action} />
       <Button
         look="primary"
         busy={action.busy === 'save'}
@@ -94,6 +93,7 @@ export function ModelPanel({ workflowId, onSaved }: { workflowId: string; onSave
       >
         {t(action.busy === 'save' ? '保存中…' : '保存模型选择')}
       </Button>
+      <PageMessages action={action} />
     </div>
   );
 }

@@ -203,21 +203,7 @@ function WorkflowDetails(props: WorkflowDialogProps & { onTitle(title: string): 
       ) : (
         workflow.description && <p>{workflow.description}</p>
       )}
-      {notice && <p role={notice.role}>{t(notice.text, notice.values)}</p>}
-      {notice?.missing && (
-        <ul className="workflow-missing">
-          {notice.missing.map((name) => (
-            <li key={name}>{name}</li>
-          ))}
-        </ul>
-      )}
-      <PageMessages action={action} />
       <div className="catalog-tools">
-        {notice?.settings && (
-          <Button actionId="catalog.workflow.settings" onClick={() => openSettings(notice.settings!)}>
-            {t('打开设置')}
-          </Button>
-        )}
         {workflow.executable && notice !== FOR_CARDS && (
           <>
             <Button
@@ -256,6 +242,11 @@ function WorkflowDetails(props: WorkflowDialogProps & { onTitle(title: string): 
         >
           {t(showsModels ? '收起模型配置' : '更换工作流模型')}
         </Button>
+        {notice?.settings && (
+          <Button actionId="catalog.workflow.settings" onClick={() => openSettings(notice.settings!)}>
+            {t('打开设置')}
+          </Button>
+        )}
       </div>
       {showsModels && (
         <ModelPanel
@@ -276,6 +267,16 @@ function WorkflowDetails(props: WorkflowDialogProps & { onTitle(title: string): 
         />
         <span aria-hidden="true">{t('Agent 可以使用')}</span>
       </div>
+      {/* What comes late pushes no button away from under the pointer. */}
+      {notice && <p role={notice.role}>{t(notice.text, notice.values)}</p>}
+      {notice?.missing && (
+        <ul className="workflow-missing">
+          {notice.missing.map((name) => (
+            <li key={name}>{name}</li>
+          ))}
+        </ul>
+      )}
+      <PageMessages action={action} />
     </div>
   );
 }

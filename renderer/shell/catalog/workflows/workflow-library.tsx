@@ -69,13 +69,14 @@ export function WorkflowLibrary({ workspace }: { workspace: Workspace }) {
   }
 
   async function importFile(filename: string, content: Blob | string, into = ''): Promise<string> {
+    // At once: by the time that it is there, its user may look at something else.
+    setView('mine');
     const dataBase64 = await toBase64(content);
     const answer = await getLocalBackend().workflowImport({
       filename,
       dataBase64,
       ...(into && { directory: into }),
     });
-    setView('mine');
     await readChanged();
     return (answer as { workflow: WorkflowDetail }).workflow.id;
   }

@@ -87,9 +87,9 @@ export function ConnectorsTab() {
         <Button icon={RefreshCw} look="quiet" onClick={() => void read(true)}>
           {t('重新检测')}
         </Button>
+        {!form && <PageMessages action={action} />}
       </div>
       {message && <p role="alert">{t(message)}</p>}
-      {!form && <PageMessages action={action} />}
       {!listed?.connectors.length && !message && (
         <EmptyState
           tone={listed ? 'default' : 'loading'}
@@ -186,7 +186,6 @@ export function ConnectorsTab() {
                 </li>
               ))}
             </ul>
-            <PageMessages action={action} />
             <div className="catalog-tools">
               <Button
                 disabled={isBusy}
@@ -213,6 +212,7 @@ export function ConnectorsTab() {
                   {t('移除')}
                 </Button>
               )}
+              <PageMessages action={action} />
             </div>
           </div>
         )}

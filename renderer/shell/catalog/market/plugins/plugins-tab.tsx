@@ -150,8 +150,8 @@ export function PluginsTab({ projectId }: { projectId: string }) {
         <Button icon={Plus} actionId="catalog.plugin.add" onClick={() => setForm(EMPTY)}>
           {t('添加插件')}
         </Button>
+        {!form && <PageMessages action={action} />}
       </div>
-      {!form && <PageMessages action={action} />}
       {!plugins?.length && (
         <EmptyState tone={plugins ? 'default' : 'loading'} title={plugins ? '还没有插件' : '正在读取插件…'} />
       )}

@@ -142,7 +142,6 @@ export function SkillsTab({ handOver }: { handOver(prompt: string): void }) {
 
   return (
     <>
-      {!conflict && <PageMessages action={action} />}
       <div className="catalog-tools">
         <CatalogSearchField value={search} placeholder="搜索 Skill" onChange={setSearch} />
         <Button
@@ -175,6 +174,7 @@ export function SkillsTab({ handOver }: { handOver(prompt: string): void }) {
             </Button>
           </>
         )}
+        {!conflict && <PageMessages action={action} />}
       </div>
       <div hidden data-testid="skill-file">
         {picker.input}
