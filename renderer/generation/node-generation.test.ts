@@ -151,6 +151,15 @@ test('a result that was only kept is brought in at once; what can’t be brought
   isThere = false;
   await assert.rejects(generate('n'), error);
   assert.equal((written.at(-1)![1] as { generationFailure: unknown }).generationFailure, told);
+
+  // Somebody works on the canvas while a film arrives that was ordered before the window was opened.
+  const cloud = { source: 'cloud', providerId: 'custom', modelId: 'm' };
+  const arrival = generation(async ({ node }) => {
+    if (node.data.generationFailure !== told) throw error;
+    return { ...made, status: 'recovered' };
+  });
+  const takeUp = arrival.generate('n', picture({ mediaRoute: cloud }), undefined, { recoveryOnly: true });
+  assert.equal((await takeUp).status, 'recovered');
 });
 
 test('a result that the canvas has outrun waits for its user, unless several were asked for together', async () => {

@@ -7,6 +7,7 @@ import type { CloudMediaTask } from '../../config/contracts/cloud-media/provider
 import { failure } from '../../config/contracts/failure.ts';
 import { isNonEmptyText, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import { keptOutputPathOfNode } from '../../config/contracts/media/kept-output.ts';
 import {
   type GenerationOperation,
   isGenerationOperation,
@@ -158,7 +159,9 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
     } catch (error) {
       const description = collaborators.describeFailure(error);
       const failed = failedNode(node, error, description);
-      const isKept = description?.status === 'recoverable-output' && !request.recoveryOnly;
+      // What was kept before has just been tried.
+      const wasTried = request.recoveryOnly && keptOutputPathOfNode(node.data) !== undefined;
+      const isKept = description?.status === 'recoverable-output' && !wasTried;
       const comesByItself = isKept && (work.isOneOfSeveral || !isForUser(request, failed));
       if (comesByItself) request.onOperation?.(pageUpdate(node.id, 'committing'));
       // What can't be noted in the node must not hide why there is no result.

@@ -4,6 +4,7 @@ import { nodesById } from '../../config/canvas-model/document/document-index.ts'
 import { withNodeData } from '../../config/canvas-model/edits/node-data-patch.ts';
 import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { failureOf, finding } from '../../config/contracts/failure.ts';
+import { CLAIM_RENEWAL_MS } from '../../config/contracts/generation-claim.ts';
 import { objectOf } from '../../config/contracts/json-values.ts';
 import { dataOf, withData } from '../../config/contracts/node-data/node-data.ts';
 import type { CanvasScope } from '../backend/canvas-scope.ts';
@@ -29,6 +30,7 @@ import type { CanvasStore } from '../model/canvas-store.ts';
 import { editStoredCanvas, type StoredPlace } from '../model/saving/edit-stored-canvas.ts';
 import { wishedLengthPatch } from '../model-routes/capabilities/wished-length.ts';
 import { resolveNodeMediaRoute } from '../model-routes/media-routes.ts';
+import { pause } from '../persistence/pause.ts';
 import {
   flushPersistenceScope,
   isPersistencePreparing,
@@ -226,16 +228,23 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
     const waiting = document.nodes.filter(
       (node) => ordered.has(node.id) || hasPendingCloudTask(dataOf(node)),
     );
-    await Promise.all(
+    const areHeld = await Promise.all(
       waiting.map(({ id }) =>
-        handleGenerateMedia(id, undefined, undefined, { recoveryOnly: true }).catch((error) => {
-          // Its card says why; this window or another one may be at it already.
-          if (failureOf(error).code !== 'generation_already_running') {
+        handleGenerateMedia(id, undefined, undefined, { recoveryOnly: true }).then(
+          () => false,
+          (error) => {
+            if (failureOf(error).code === 'generation_already_running') return true;
+            // Its card says why.
             console.warn('[generation] what was ordered before was not brought in', error);
-          }
-        }),
+            return false;
+          },
+        ),
       ),
     );
+    if (!areHeld.includes(true)) return;
+    // This window or another one is at it, or one that is gone: its claim ends by itself.
+    await pause(CLAIM_RENEWAL_MS);
+    await takeUpCloudWork(scope, authority);
   }
   const onGenerateMedia: NonNullable<CardHostOperations['onGenerateMedia']> = async (
     nodeId,
