@@ -13,34 +13,20 @@ import {
 } from '../../config/canvas-model/validity/canvas-validation.ts';
 import { PLUGIN_CARDS_UPDATED } from '../../config/contracts/audit-actions.ts';
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
-import {
-  type Failure,
-  failure as failed,
-  failureOf,
-  renamed,
-  thrown,
-} from '../../config/contracts/failure.ts';
+import { type Failure, failure as failed, failureOf, thrown } from '../../config/contracts/failure.ts';
 import { equalJson } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
-import { isOvertaken, onNewest } from '../../config/contracts/on-newest.ts';
 import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
 import { onPageLeaving } from '../backend/page-leaving.ts';
-import { betweenGestures } from '../persistence/between-gestures.ts';
-import { registerExitGuard, registerPersistenceParticipant } from '../persistence/persistence-registry.ts';
-import type { CanvasEditIntent, CanvasEditing, StoredWrite } from './canvas-editing.ts';
-import {
-  type CanvasCopies,
-  type CanvasState,
-  createCanvasCopies,
-  retryableSaveError,
-} from './canvas-state.ts';
-import { type ImportOutcome, importEach } from './importing/import-batches.ts';
-import { type ImportBasis, type ImportedFile, sendFiles } from './importing/imported-files.ts';
+import { registerPersistenceParticipant } from '../persistence/persistence-registry.ts';
+import type { CanvasEditIntent, CanvasEditing } from './canvas-editing.ts';
+import { type CanvasState, createCanvasCopies, retryableSaveError } from './canvas-state.ts';
 import { createIncomingChanges, type IncomingChange } from './project/incoming-changes.ts';
 import { watchProjectMemory } from './project/project-memory.ts';
-import { reasonOf } from './saving/canvas-save-failure.ts';
 import { createCanvasSaveParticipant } from './saving/canvas-save-participant.ts';
 import { createCanvasWrites } from './saving/canvas-writes.ts';
+import { LONGEST_REST, saveLeftEdits } from './saving/left-edits.ts';
+import { createStoreWrites } from './saving/store-writes.ts';
 import { BLANK_VIEWPORT } from './viewport/canvas-camera.ts';
 import { ensureCanvasViewport, setCanvasViewport } from './viewport/viewport-registry.ts';
 
@@ -76,7 +62,6 @@ export interface CanvasStore extends CanvasEditing {
 }
 
 const RETRY_AFTER_MS = 5000;
-const LONGEST_REST = 8;
 
 const PLUGIN_CARDS: CanvasEditIntent = { action: PLUGIN_CARDS_UPDATED, summary: '更新插件节点' };
 const RETRY_INTENT: CanvasEditIntent = { action: 'canvas.transaction', summary: '重试保存画布' };
@@ -273,60 +258,6 @@ export function createCanvasStore(
     return true;
   }
 
-  function takeOwn<Answer extends object>(answer: Answer, epoch: number): Answer {
-    if (state.getState().epoch === epoch) incoming.take(answer, 'own');
-    return answer;
-  }
-
-  function storing<Answer extends object>(work: () => Promise<Answer>): Promise<Answer> {
-    const { epoch } = state.getState();
-    return incoming.during(() => writes.inTurn(async () => takeOwn(await work(), epoch)));
-  }
-
-  /**
-   * A write that the store itself makes, on the newest basis. It may take long: edits go on meanwhile, and the user may be
-   * on another canvas by then.
-   */
-  async function writeInStore<Answer extends StoredWrite>(
-    write: (basis: ImportBasis) => Promise<Answer>,
-    canvasId = state.getState().canvasId,
-  ): Promise<Extract<Answer, { ok: true }>> {
-    const ofShown = (answer: IncomingChange): IncomingChange =>
-      canvasId === state.getState().canvasId ? answer : { projectId, revision: answer.revision };
-    const flushed = async () => {
-      await betweenGestures(flushPendingChanges);
-      return state.getState();
-    };
-    const answer = await onNewest(flushed, async ({ epoch, projectRevision: expectedRevision }) => {
-      const received = await incoming.during(async () => {
-        const stored = await write({ projectId, canvasId, expectedRevision });
-        await writes.inTurn(async () => takeOwn(ofShown(stored as object), epoch));
-        return stored;
-      });
-      if (!received.ok && isOvertaken(received)) {
-        const { current = { projectId, revision: received.currentRevision } } = received;
-        incoming.take(ofShown(current), 'others', expectedRevision);
-      }
-      return received;
-    });
-    if (!answer.ok) throw thrown(renamed(answer, { revision_conflict: 'canvas_basis_changed' }));
-    return answer as Extract<Answer, { ok: true }>;
-  }
-
-  async function importFiles(
-    files: readonly ImportedFile[],
-    canvasId = state.getState().canvasId,
-  ): Promise<ImportOutcome> {
-    const release = registerExitGuard('window_work_under_way');
-    try {
-      return await importEach(files, (batch) =>
-        writeInStore((basis) => sendFiles(backend, { ...basis, isStep: true }, batch), canvasId),
-      );
-    } finally {
-      release();
-    }
-  }
-
   async function retryCanvasSave(overwrite = false): Promise<void> {
     const { status } = state.getState();
     if (isDisposed || status === 'booting' || !copies.stored || gesture) {
@@ -369,6 +300,13 @@ export function createCanvasStore(
     throw failed('canvas_still_unsaved', { reason: after.failure.reason });
   }
 
+  const saveLeft = () =>
+    void saveLeftEdits(copies, {
+      ...options,
+      retryAfterMs,
+      openStore: (left) => createCanvasStore({ ...options, isActive: () => false }, left),
+    });
+
   const step = (action: 'undo' | 'redo') => async (): Promise<boolean> =>
     copies.stored !== null && !gesture && writes.historyStep(action);
 
@@ -396,7 +334,7 @@ export function createCanvasStore(
       const canvasId = document.canonicalCanvasId ?? projectId;
       const { status, canvasId: shown, projectRevision } = state.getState();
       if (status !== 'ready' || shown !== canvasId) {
-        if (!isSaved()) void saveLeftEdits(options, copies);
+        if (!isSaved()) saveLeft();
         show(canvasId, document, revision ?? projectRevision);
       } else {
         // Who works on it already goes on: the document was read before their last edits. It may still hold what others
@@ -408,31 +346,7 @@ export function createCanvasStore(
     },
     expectResults: incoming.expect,
     updateCanvas,
-    storing,
-    ...(backend.offers('projectCloneNodes') && {
-      async cloneNodes(clones, shift) {
-        await writeInStore((basis) => backend.projectCloneNodes({ ...basis, clones, shift }));
-      },
-    }),
-    ...(backend.offers('canvasLoreAnchor') && {
-      async setLoreAnchor(nodeId, anchor) {
-        await writeInStore((basis) => backend.canvasLoreAnchor({ ...basis, nodeId, anchor }));
-      },
-    }),
-    ...(backend.offers('projectAssetPromote') && {
-      async promoteAsset(promotion) {
-        await writeInStore((basis) => backend.projectAssetPromote({ ...basis, ...promotion }));
-      },
-    }),
-    ...(backend.offers('projectAssetPurge') && {
-      async deleteAsset(assetId) {
-        await writeInStore((basis) => backend.projectAssetPurge({ ...basis, assetId }));
-      },
-    }),
-    writeInStore,
-    ...((backend.offers('projectImportAssets') || backend.offers('projectImportWebFiles')) && {
-      importFiles,
-    }),
+    ...createStoreWrites({ copies, incoming, writes, backend, flushPendingChanges }),
     async commitCanonicalDocument(document, intent) {
       const { status } = state.getState();
       if (!backend.offers('projectCanonicalPatch') || status === 'booting' || status === 'unavailable')
@@ -476,48 +390,10 @@ export function createCanvasStore(
       clearTimeout(retryTimer);
       for (const release of releases) release();
       if (isSaved()) return;
-      void saveLeftEdits(options, copies);
+      saveLeft();
       state.setState(({ epoch }) => ({ epoch: epoch + 1 }));
     },
   });
-}
-
-/** A window may leave a canvas before all is stored: the rest goes on its way without it, and is tried a few times. */
-async function saveLeftEdits(options: CanvasStoreOptions, left: CanvasCopies): Promise<void> {
-  const { projectId, retryAfterMs = RETRY_AFTER_MS } = options;
-  const copies = createCanvasCopies(projectId, left.state.getState().canvasId);
-  copies.state.setState({ ...left.state.getState(), selection: [] });
-  copies.stored = left.stored;
-  copies.steps = left.steps.filter(({ sent }) => sent);
-  const store = createCanvasStore({ ...options, isActive: () => false }, copies);
-  // The window must not close on them as if all were saved; saves within a project have nothing to do with them.
-  const unregister = registerPersistenceParticipant({
-    label: '画布更改写入',
-    scope: { projectId: '' },
-    dirty: () => true,
-    flush: () => store.flushPendingChanges(),
-  });
-  // The edits of a deleted project went with it.
-  const isProjectGone = () => {
-    const { failure } = store.getState();
-    return failure !== null && reasonOf(failure.reason).code === 'project_not_found';
-  };
-  for (let rest = retryAfterMs; rest <= LONGEST_REST * retryAfterMs; rest *= 2) {
-    try {
-      await store.flushPendingChanges();
-      break;
-    } catch {
-      if (isProjectGone()) break;
-      await new Promise((resolve) => setTimeout(resolve, rest));
-    }
-  }
-  const { failure } = store.getState();
-  unregister();
-  copies.stored = null;
-  store.dispose();
-  if (!failure || isProjectGone()) return;
-  console.error('PROJECT_LEFT_EDITS_LOST', failure.reason);
-  options.onEditsLost?.(failure.reason);
 }
 
 /** As the store keeps it, with nothing that refers to a node that is gone. */
