@@ -76,6 +76,8 @@ export interface CanvasEngine {
   showAll(ids: readonly string[], fillsView?: boolean): void;
   /** Gives the keyboard to the card once it is in sight. */
   focusCard(id: string): void;
+  /** Opens the name of the card to be typed over, as soon as it can be read there. */
+  rename(id: string): void;
   /** Puts the canvas point in the middle. */
   centreOn(x: number, y: number): void;
   /** Links two cards as a drag from one to the other does. */
@@ -242,19 +244,37 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     );
   }
 
+  /** Tries it with the card of that id, a frame after the other, until it has worked. */
+  function withCard(id: string, attempt: (card: HTMLElement) => boolean): void {
+    const deadline = performance.now() + FOCUS_PATIENCE_MS;
+    const selector = `.native-canvas-active[data-node-id="${CSS.escape(id)}"]`;
+    const next = () => {
+      const card = world.querySelector<HTMLElement>(selector);
+      if ((card && attempt(card)) || performance.now() > deadline) return;
+      requestAnimationFrame(next);
+    };
+    requestAnimationFrame(next);
+  }
+
   function focusCard(id: string): void {
     reveal(id);
-    const deadline = performance.now() + FOCUS_PATIENCE_MS;
-    const attempt = () => {
-      const card = world.querySelector<HTMLElement>(
-        `.native-canvas-active[data-node-id="${CSS.escape(id)}"]`,
-      );
-      card?.focus({ preventScroll: true });
-      if (document.activeElement === card || performance.now() > deadline) return;
-      requestAnimationFrame(attempt);
-    };
     host.focus({ preventScroll: true });
-    requestAnimationFrame(attempt);
+    withCard(id, (card) => {
+      card.focus({ preventScroll: true });
+      return document.activeElement === card;
+    });
+  }
+
+  function rename(id: string): void {
+    withCard(id, (card) => {
+      const title = card.querySelector<HTMLElement>('.ui-title');
+      if (!title) return false;
+      const { x, y } = title.getBoundingClientRect();
+      const view = host.getBoundingClientRect();
+      // Nobody types where he sees nothing.
+      if (x >= view.left && y >= view.top && x < view.right && y < view.bottom) title.click();
+      return true;
+    });
   }
 
   function approach(id: string): void {
@@ -319,6 +339,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     open,
     showAll: (ids, fillsView = false) => void requestAnimationFrame(() => showAll(ids, fillsView)),
     focusCard,
+    rename,
     centreOn(x, y) {
       const { width, height } = camera.surfaceSize;
       const { zoom } = camera.live;

@@ -161,3 +161,44 @@ test('A layout keeps the reading order, and takes members along with their group
   });
   assert.equal(tidyNodes(tidied, ids, 'horizontal'), tidied);
 });
+
+test('A grid is filled without holes or overlaps, leaves room for the names of groups, and stays when it is asked for again', () => {
+  let seed = 7;
+  const random = () => {
+    seed = (seed * 1103515245 + 12345) % 2 ** 31;
+    return seed / 2 ** 31;
+  };
+  const nodes = Array.from({ length: 40 }, (_, index) =>
+    node(`n${index}`, index % 9 === 4 ? 'group' : 'image', {
+      position: { x: random() * 3000, y: random() * 3000 },
+      size: {
+        width: index % 9 === 4 ? 700 + random() * 500 : 350,
+        height: Math.round(150 + random() * 500),
+      },
+    }),
+  );
+  const ids = nodes.map(({ id }) => id);
+  const tidied = tidyNodes(canvas(nodes), ids, 'grid');
+  assert.equal(tidyNodes(tidied, ids, 'grid'), tidied);
+  const boxes = tidied.nodes.map(({ type, position, size }) => ({ type, ...position, ...size! }));
+  for (const one of boxes) {
+    const above = boxes.filter(
+      (other) => other.y < one.y && other.x < one.x + one.width && other.x + other.width > one.x,
+    );
+    const gap = one.y - Math.max(...above.map(({ y, height }) => y + height));
+    assert.ok(gap >= (one.type === 'group' ? 112 : 40), `${gap}`);
+    const beside = boxes.filter((other) => other !== one && other.y === one.y && other.x >= one.x);
+    assert.ok(beside.every(({ x }) => x >= one.x + one.width + 40));
+  }
+  const pictures = nodes.filter(({ type }) => type === 'image');
+  const wall = tidyNodes(canvas(pictures), ids, 'grid').nodes;
+  const columns = [...Map.groupBy(wall, ({ position }) => position.x).values()];
+  assert.equal(columns.length, 6);
+  for (const column of columns) {
+    const down = column.toSorted((one, other) => one.position.y - other.position.y);
+    for (const [index, { position }] of down.entries()) {
+      if (index > 0)
+        assert.equal(position.y, down[index - 1]!.position.y + down[index - 1]!.size!.height + 40);
+    }
+  }
+});

@@ -74,6 +74,8 @@ export interface CanvasCommands {
   cut(): CanvasClipboard | null;
   keep(payload: CanvasClipboard | null): void;
   paste(): void;
+  /** Groups the selected nodes; a new group asks for its name. */
+  groupSelection(): void;
   undo(): void;
   redo(): void;
   createDrawing(beside: CanvasNode): string;
@@ -220,6 +222,12 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       // The next copy goes beside this one.
       if (portable.nodes.length > 0) commands.keep(pasteFrom(portable));
     },
+    groupSelection() {
+      const before = nodesById(editing.getDocument());
+      editing.groupSelectedNodes();
+      const [group] = editing.getSelection();
+      if (group && !before.has(group)) engine()?.rename(group);
+    },
     undo: () => void step(editing.undo, '没有可撤销的操作'),
     redo: () => void step(editing.redo, '没有可重做的操作'),
     createDrawing(beside) {
@@ -334,7 +342,7 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
         label: '编组',
         shortcut: 'Ctrl+G',
         disabled: disabled || ids.length < 2,
-        onSelect: editing.groupSelectedNodes,
+        onSelect: commands.groupSelection,
       },
       ...own,
       ...(pictures.length >= ANCHOR_VIEWS

@@ -139,10 +139,10 @@ export function useCardWalk(
       } else if (key === 'F2' && !locked) {
         // What was just grouped is selected, but has no keys yet.
         const id = only ?? current;
-        const title = id && host.querySelector<HTMLElement>(`[data-node-id="${CSS.escape(id)}"] .ui-title`);
-        if (!title) return;
+        if (id === undefined) return;
         event.preventDefault();
-        title.click();
+        engine.reveal(id);
+        engine.rename(id);
       } else if (key.toLowerCase() === 'l' && current !== undefined && !locked) {
         event.preventDefault();
         connect(current);

@@ -86,6 +86,7 @@ export function MobileWorkspaceView({ workspace, appearance, onUnpaired }: Mobil
       locked,
       host,
       cloneNodes: () => {},
+      groupSelection: () => {},
       createDrawing: () => '',
     };
   }, [canvas, host, locked]);

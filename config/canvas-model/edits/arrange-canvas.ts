@@ -6,7 +6,7 @@ import { boxAround, frameAround } from '../geometry/group-frame.ts';
 import { canvasModeOf, fitGroupsToChildren, nodeBoxSize, nodePosition } from '../geometry/node-geometry.ts';
 import { movedNode, placedNode } from '../geometry/node-place.ts';
 import { nodeInteractionPolicy } from './node-interaction-policy.ts';
-import { arrange, columnCount, inReadingOrder, type TidyLayoutStrategy } from './tidy-layout.ts';
+import { arrange, inReadingOrder, roomForName } from './tidy-layout.ts';
 
 export const ARRANGEMENTS = ['connections', 'grid', 'horizontal', 'vertical'] as const;
 export type Arrangement = (typeof ARRANGEMENTS)[number];
@@ -62,7 +62,7 @@ export function arrangeCanvas(
     const places =
       arrangement === 'connections'
         ? byConnections(free, linksBetween(document, free, parent?.id))
-        : arrange(free, columnCount(arrangement satisfies TidyLayoutStrategy, free.length), { x: 0, y: 0 });
+        : arrange(free, arrangement, { x: 0, y: 0 });
     const held = members.filter(isHeld).map((node) => boxOf(node, mode));
     const origin = originFor(free, places, held);
     return new Map(
@@ -147,6 +147,7 @@ function byConnections(free: readonly Placed[], links: Links): Point[] {
     for (const [, column] of columns) {
       let top = y;
       for (const { node, size } of column) {
+        if (top > 0) top += roomForName(node);
         places.set(node.id, { x, y: top });
         top += size.height + GAP;
       }
@@ -156,7 +157,7 @@ function byConnections(free: readonly Placed[], links: Links): Point[] {
     y = bottom + GAP;
   }
   const single = webs.filter(({ length }) => length === 1).flat();
-  const grid = arrange(single, columnCount('grid', single.length), { x: 0, y });
+  const grid = arrange(single, 'grid', { x: 0, y });
   for (const [index, { node }] of single.entries()) places.set(node.id, grid[index]!);
   return free.map(({ node }) => places.get(node.id)!);
 }

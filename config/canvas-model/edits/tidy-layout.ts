@@ -1,6 +1,6 @@
 // Lays nodes out in a grid, a row or a column.
 
-import type { CanvasDocument, Point, Size } from '../../contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode, Point, Size } from '../../contracts/canvas-document.ts';
 import { ancestorsOf, nodesById, withDescendants } from '../document/document-index.ts';
 import { canvasModeOf, nodeBoxSize, nodePosition } from '../geometry/node-geometry.ts';
 import { movedNode } from '../geometry/node-place.ts';
@@ -11,6 +11,8 @@ export type TidyLayoutStrategy = 'grid' | 'horizontal' | 'vertical';
 const GAP = 40;
 /** Nodes whose tops are this close were meant as one row. */
 const ROW = 80;
+/** Widths that differ by less share a column. */
+const ALIKE = 1.25;
 
 /**
  * The nodes keep their reading order, and the corner of their common bounds stays. Members go with their group when
@@ -33,14 +35,24 @@ export function tidyNodes(
   );
   if (nodes.length < 2) return document;
 
-  const left = Math.min(...nodes.map(({ at }) => at.x));
-  const top = Math.min(...nodes.map(({ at }) => at.y));
-  const places = arrange(nodes, columnCount(strategy, nodes.length), { x: left, y: top });
+  const origin = {
+    x: Math.min(...nodes.map(({ at }) => at.x)),
+    y: Math.min(...nodes.map(({ at }) => at.y)),
+  };
+  const movesIn = (order: typeof nodes) => {
+    const places = arrange(order, strategy, origin);
+    return order.flatMap(({ node, at }, index) => {
+      const by = { x: places[index]!.x - at.x, y: places[index]!.y - at.y };
+      return by.x === 0 && by.y === 0 ? [] : [{ node, by }];
+    });
+  };
+  // What was tidied before has cards that are no row but lie nearly as high.
+  const asTheyLie = nodes.toSorted((one, other) => one.at.y - other.at.y || one.at.x - other.at.x);
+  if (movesIn(asTheyLie).length === 0) return document;
   const moves = new Map<string, Point>();
-  nodes.forEach(({ node, at }, index) => {
-    const by = { x: places[index]!.x - at.x, y: places[index]!.y - at.y };
-    if (by.x !== 0 || by.y !== 0) for (const id of withDescendants(document, [node.id])) moves.set(id, by);
-  });
+  for (const { node, by } of movesIn(nodes)) {
+    for (const id of withDescendants(document, [node.id])) moves.set(id, by);
+  }
   if (moves.size === 0) return document;
   const moved = document.nodes.map((node) => {
     const by = moves.get(node.id);
@@ -59,25 +71,54 @@ export function inReadingOrder<Placed extends { at: Point }>(nodes: readonly Pla
   return rows.flatMap((row) => row.sort((one, other) => one.at.x - other.at.x));
 }
 
-export function columnCount(strategy: TidyLayoutStrategy, count: number): number {
-  if (strategy === 'vertical') return 1;
-  return strategy === 'horizontal' ? count : Math.ceil(Math.sqrt(count));
+interface Sized {
+  node: Pick<CanvasNode, 'type'>;
+  size: Size;
 }
 
-/** Each column is as wide as its widest node, each row as high as its highest. */
-export function arrange(nodes: readonly { size: Size }[], columns: number, origin: Point): Point[] {
-  const widths: number[] = [];
-  const heights: number[] = [];
-  nodes.forEach(({ size }, index) => {
-    const column = index % columns;
-    const row = Math.floor(index / columns);
-    widths[column] = Math.max(widths[column] ?? 0, size.width);
-    heights[row] = Math.max(heights[row] ?? 0, size.height);
+/** Seen from afar, a group's name stands above its frame. */
+const NAME_ROOM = 72;
+export const roomForName = ({ type }: Pick<CanvasNode, 'type'>): number => (type === 'group' ? NAME_ROOM : 0);
+
+/** In the order in which they are given. */
+export function arrange(nodes: readonly Sized[], strategy: TidyLayoutStrategy, origin: Point): Point[] {
+  if (strategy === 'grid') return gridOf(nodes, origin);
+  let { x, y } = origin;
+  return nodes.map(({ node, size }) => {
+    if (strategy === 'vertical' && y > origin.y) y += roomForName(node);
+    const place = { x, y };
+    if (strategy === 'vertical') y += size.height + GAP;
+    else x += size.width + GAP;
+    return place;
   });
-  const before = (extents: readonly number[], end: number) =>
-    extents.slice(0, end).reduce((sum, extent) => sum + extent + GAP, 0);
-  return nodes.map((_, index) => ({
-    x: origin.x + before(widths, index % columns),
-    y: origin.y + before(heights, Math.floor(index / columns)),
-  }));
+}
+
+/**
+ * Columns that are filled like a wall, so that cards of all heights leave no holes. What is wider than a column takes several.
+ * Nothing stands before what comes earlier.
+ */
+function gridOf(nodes: readonly Sized[], { x, y }: Point): Point[] {
+  const narrowest = Math.min(...nodes.map(({ size }) => size.width));
+  const alike = nodes.map(({ size }) => size.width).filter((width) => width <= narrowest * ALIKE);
+  const step = Math.max(...alike) + GAP;
+  const spans = nodes.map(({ size }) => Math.ceil((size.width + GAP) / step));
+  const cells = spans.reduce((sum, span) => sum + span * span, 0);
+  const ends: number[] = Array(Math.max(...spans, Math.ceil(Math.sqrt(cells)))).fill(0);
+  let last = { column: -1, top: 0 };
+  return nodes.map(({ node, size }, index) => {
+    const span = spans[index]!;
+    const topAt = (column: number) => {
+      const end = Math.max(...ends.slice(column, column + span));
+      return Math.max(last.top, end && end + roomForName(node));
+    };
+    const [place] = Array.from({ length: ends.length - span + 1 }, (_, column) => ({
+      column,
+      top: topAt(column),
+    }))
+      .filter(({ column, top }) => top > last.top || column > last.column)
+      .sort((one, other) => one.top - other.top || one.column - other.column);
+    last = place!;
+    ends.fill(last.top + size.height + GAP, last.column, last.column + span);
+    return { x: x + last.column * step, y: y + last.top };
+  });
 }

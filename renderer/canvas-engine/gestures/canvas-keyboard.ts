@@ -62,7 +62,11 @@ export function handleCanvasKeyDown<Clipboard>(
 ): void {
   const { container, locked } = context;
   const target = event.target instanceof Element ? event.target : container;
-  if (!belongsToCanvas(target, container) || target.closest(EDITABLE)) return;
+  if (!belongsToCanvas(target, container)) return;
+  const field = target.closest<HTMLElement>(EDITABLE);
+  // A name that waits to be typed over is no reason to keep a step.
+  if (field && !(field.dataset.untouched && (event.ctrlKey || event.metaKey))) return;
+  field?.blur();
   if (target.closest('[role="menu"], [role="dialog"], [role="alertdialog"]')) return;
   const action =
     alwaysAction(event, context) ??

@@ -51,6 +51,8 @@ export interface CanvasCards {
   locked: boolean;
   host: CardHostOperations;
   cloneNodes(ids: readonly string[]): void;
+  /** A new group asks for its name. */
+  groupSelection(): void;
   /** Answers the new node's id. */
   createDrawing(beside: CanvasNode): string;
 }

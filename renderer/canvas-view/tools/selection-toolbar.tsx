@@ -24,7 +24,7 @@ export interface SelectionToolbarProps {
 /** The actions for several selected nodes, or for one whose kind has its tools here, above them. */
 export function SelectionToolbar({ container, viewOf }: SelectionToolbarProps) {
   const t = useTranslate();
-  const { editing, edits, locked, cloneNodes, host } = useCanvasCards();
+  const { editing, edits, locked, cloneNodes, groupSelection, host } = useCanvasCards();
   const document = useCanvasDocument(editing);
   const selected = useCanvasSelection(editing);
   const surface = useCanvasSurface();
@@ -82,7 +82,7 @@ export function SelectionToolbar({ container, viewOf }: SelectionToolbarProps) {
             data-action-ui-id="canvas.selection.group"
             data-hover-label={`${t('编组')} Ctrl+G`}
             disabled={locked}
-            onClick={editing.groupSelectedNodes}
+            onClick={groupSelection}
           >
             <Icon icon={Group} />
             {t('编组')}

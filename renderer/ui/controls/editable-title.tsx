@@ -64,6 +64,7 @@ export function EditableTitle({
   const button = useRef<HTMLButtonElement>(null);
   const mounted = useMounted();
   const editing = draft !== null;
+  const isUntouched = draft === before.current;
 
   const begin = () => {
     before.current = title;
@@ -117,6 +118,9 @@ export function EditableTitle({
   }, [editing]);
 
   const onKeyDown = (event: KeyboardEvent) => {
+    // As long as nothing is typed, there is nothing to take back in here.
+    const isForOthers = (event.ctrlKey || event.metaKey) && /^[zg]$/i.test(event.key) && isUntouched;
+    if (isForOthers) return;
     event.stopPropagation();
     if (isComposing(event.nativeEvent) || (event.key !== 'Enter' && event.key !== 'Escape')) return;
     event.preventDefault();
@@ -152,6 +156,7 @@ export function EditableTitle({
         aria-label={t(editLabel)}
         data-action-ui-id={inputActionId}
         data-own-escape=""
+        data-untouched={isUntouched || undefined}
         onChange={(event) => setDraft(event.target.value)}
         onBlur={commit}
         onKeyDown={onKeyDown}
