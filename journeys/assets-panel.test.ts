@@ -47,7 +47,7 @@ test('dropped files come in where they fall, and beside the canvas they do nothi
     media.picture(`${colour}.png`, `color=${colour}:s=320x200`),
   );
   await drop({ x: 100, y: 500 }, pictures[0]!);
-  await tells('批量放置 3 个节点，新建 3 个资产', () => drop({ x: 420, y: 200 }, ...pictures));
+  await tells('3 个文件已放到画布上', () => drop({ x: 420, y: 200 }, ...pictures));
   await click('canvas.assets');
   await listed(3);
 });

@@ -52,7 +52,7 @@ test('a picture and a sound come in through the panel, and are there after a res
   renameSync(png, picture);
   const sound = media.make('b.wav', '-f', 'lavfi', '-i', 'sine=d=3');
   await bring(picture, sound);
-  await hasText('批量放置 2 个节点，新建 2 个资产');
+  await hasText('2 个文件已放到画布上');
   await isPictureShown();
   assert.ok((await playFrom('audio', 2)) >= 2);
 
@@ -69,7 +69,7 @@ test('a picture and a sound come in through the panel, and are there after a res
   assert.deepEqual(stored.sort(), ['png', 'wav'], 'files are called after what they are');
 
   await bring(picture);
-  await hasText('批量放置 1 个节点，新建 0 个资产');
+  await page.waitForFunction(() => document.querySelectorAll('.canvas-node-type-image').length === 2);
   const rows = `${action('canvas.assets-list')}[data-assets-count="2"]`;
   await page.waitForSelector(rows);
 });

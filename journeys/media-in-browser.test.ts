@@ -27,9 +27,9 @@ async function upload(...files: string[]): Promise<void> {
 test('the same picture is uploaded twice and stored once', async () => {
   const picture = media.picture('a.png');
   await upload(picture);
-  await hasText('批量放置 1 个节点，新建 1 个资产');
+  await hasText('文件已放到画布上');
   await upload(picture);
-  await hasText('批量放置 1 个节点，新建 0 个资产');
+  await page.waitForFunction(() => document.querySelectorAll('.canvas-node-type-image').length === 2);
   assert.equal(storedFiles().length, 1);
   const staged = () => globSync(`${setup.projectsRoot}/default/staging/*/*`);
   await until(() => staged().length === 0, 'the end of what was staged');
@@ -57,7 +57,7 @@ test('an import whose answer is lost twice has come in once, and says so', async
     };
   });
   await upload(media.make('e.wav', '-f', 'lavfi', '-i', 'sine=f=300:d=2'));
-  await hasText('批量放置 1 个节点，新建 1 个资产');
+  await hasText('文件已放到画布上');
   await page.waitForSelector(`${action('canvas.assets-list')}[data-assets-count="3"]`);
 });
 

@@ -3,7 +3,13 @@
 import { boxAround } from '../../config/canvas-model/geometry/group-frame.ts';
 import { nearestFreePlace } from '../../config/canvas-model/geometry/node-placement.ts';
 import { nodeKind } from '../../config/canvas-model/kinds/kinds.ts';
-import type { CanvasDocument, CanvasViewport, Point, Size } from '../../config/contracts/canvas-document.ts';
+import type {
+  Box,
+  CanvasDocument,
+  CanvasViewport,
+  Point,
+  Size,
+} from '../../config/contracts/canvas-document.ts';
 import type { ThumbnailService } from '../media/thumbnails/thumbnail-service.ts';
 import { type CanvasCamera, createCanvasCamera } from '../model/viewport/canvas-camera.ts';
 import {
@@ -74,6 +80,8 @@ export interface CanvasEngine {
   open(id: string): void;
   /** Brings all of them into view, as they are after the edit that is under way. They may fill the view. */
   showAll(ids: readonly string[], fillsView?: boolean): void;
+  /** Brings a part of the canvas into view, also one where nothing stands yet. */
+  showBox(box: Box): void;
   /** Gives the keyboard to the card once it is in sight. */
   focusCard(id: string): void;
   /** Opens the name of the card to be typed over, as soon as it can be read there. */
@@ -230,7 +238,10 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
   function showAll(ids: readonly string[], fillsView: boolean): void {
     const found = ids.flatMap((id) => scene.byId.get(id) ?? []);
     if (found.length === 0) return;
-    const box = boxAround(found.map((card) => ({ ...card, x: card.left, y: card.top })));
+    showBox(boxAround(found.map((card) => ({ ...card, x: card.left, y: card.top }))), fillsView);
+  }
+
+  function showBox(box: Box, fillsView = false): void {
     const { live } = camera;
     const [size, insets] = freeView();
     const isRoomy = !fillsView && hasRoomFor(box, live.zoom, size, insets);
@@ -338,6 +349,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     approach,
     open,
     showAll: (ids, fillsView = false) => void requestAnimationFrame(() => showAll(ids, fillsView)),
+    showBox: (box) => showBox(box),
     focusCard,
     rename,
     centreOn(x, y) {

@@ -61,8 +61,6 @@ const EDGE_COLOURS = ['--canvas-edge', '--canvas-edge-hover', '--canvas-edge-act
 const NO_EDGES: EdgeIndex = { byId: new Map(), query: () => [] };
 /** New cards in one frame. */
 const MOUNTS = { moving: 2, settled: 8 };
-/** Selected cards are mounted at any zoom, for their toolbars. */
-const MAX_SELECTED_MOUNTS = 12;
 const RELEASE_MS = 5000;
 const LONG_PAINT_MS = 3;
 
@@ -204,7 +202,8 @@ export function createRasterScene(options: RasterSceneOptions): RasterScene {
       moving: !settled,
       drawsCompact: cards.drawsCompact,
     });
-    const inUse = [...selected().slice(0, MAX_SELECTED_MOUNTS), ...(editing ? [editing] : [])];
+    // The card that was chosen last is mounted at any zoom, for its toolbar and the keys.
+    const inUse = [...selected().slice(-1), ...(editing ? [editing] : [])];
     // A card that shows stays while the view moves: it would only be mounted again at its end.
     const kept = settled ? [] : [...window.shown].filter((id) => visible.has(id));
     const all = [...new Set([...wanted, ...kept, ...inUse])].filter((id) => current.byId.has(id));

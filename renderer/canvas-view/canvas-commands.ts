@@ -32,6 +32,7 @@ import { type AnchorPicture, anchorPictures } from '../canvas-engine/edits/lore-
 import { newNodeGeometry } from '../canvas-engine/edits/node-factory.ts';
 import { wholeNodeLink } from '../canvas-engine/gestures/connect-nodes.ts';
 import { findNodeAtPoint } from '../canvas-engine/gestures/point-queries.ts';
+import { prepareThumbnails } from '../media/thumbnails/thumbnails-of-files.ts';
 import type { CanvasEditing } from '../model/canvas-editing.ts';
 import { filesAt, filmForShot, kindOfFile, roomFor } from '../model/importing/imported-files.ts';
 import { damagedPictures, filmLength, mediaSizes } from '../model/importing/media-sizes.ts';
@@ -248,6 +249,8 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       const { importFiles, canvasId } = editing;
       if (isLocked() || files.length === 0 || !importFiles) return;
       const selected = editing.getSelection();
+      // Whoever has turned to something else meanwhile stays with it.
+      const isElsewhere = () => editing.canvasId !== canvasId || editing.getSelection() !== selected;
       // The view may move while their sizes are read, and another canvas be opened.
       const droppedAt = client && toCanvas(client);
       const media = await mediaSizes(files);
@@ -261,13 +264,16 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       const imported = filesAt(files, at, Date.now(), media);
       const placements = await tellImport(
         files.length,
-        () => importFiles(imported, canvasId),
+        async () => {
+          await prepareThumbnails(editing.projectId, imported);
+          // Cards that come near first would read their files whole, and all have to wait for that.
+          if (!isElsewhere()) engine()?.showBox({ ...at, ...room });
+          return importFiles(imported, canvasId);
+        },
         () => damagedPictures(files, media),
       );
       const ids = placements.map(({ nodeId }) => nodeId);
-      // Whoever has turned to something else meanwhile stays with it.
-      const isElsewhere = editing.canvasId !== canvasId || editing.getSelection() !== selected;
-      if (ids.length === 0 || isElsewhere) return;
+      if (ids.length === 0 || isElsewhere()) return;
       editing.setSelection(ids);
       requestAnimationFrame(() => engine()?.showAll(ids));
     },

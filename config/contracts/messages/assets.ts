@@ -18,10 +18,8 @@ const NO_MEDIUM: Sentence = [
 
 /** Files on their way into a project, and the assets that they become. */
 export const ASSET_MESSAGES: MessageTable = {
-  assets_placed: [
-    '批量放置 {nodes} 个节点，新建 {assets} 个资产',
-    'Cards added: {nodes}. New files: {assets}.',
-  ],
+  asset_placed: ['文件已放到画布上', 'The file is on the canvas'],
+  assets_placed: ['{count} 个文件已放到画布上', '{count} files are on the canvas'],
   pictures_damaged: [
     '图片已损坏，只能显示可以读取的部分：{names}',
     'Damaged, and shown only as far as it can be read: {names}',

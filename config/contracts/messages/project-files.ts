@@ -49,7 +49,7 @@ export const PROJECT_FILE_MESSAGES: MessageTable = {
   ],
   project_backup_without_media: [
     '；备份未包含 {count} 项素材文件，请另行保留。',
-    '. Its pictures, films and sounds ({count}) stay in the project.',
+    '. Its pictures, videos and sounds ({count}) stay in the project.',
   ],
   project_chats_unsaved: [
     '对话内容尚未保存成功，请稍后重试。',

@@ -16,12 +16,13 @@ export async function tellImport(
   const noticed = tellWhenLong(finding('assets_importing', { count }));
   try {
     const { placements, refused } = await take();
-    const assets = placements.filter(({ reused }) => !reused).length;
-    const damaged = await findDamaged();
-    if (placements.length > damaged.length) {
-      showToast(finding('assets_placed', { nodes: placements.length, assets }));
-    }
-    tellDamaged(damaged);
+    // Nobody waits for his pictures until each of them was looked at.
+    void findDamaged().then((damaged) => {
+      const count = placements.length;
+      const code = count === 1 ? 'asset_placed' : 'assets_placed';
+      if (count > damaged.length) showToast(finding(code, { count }));
+      tellDamaged(damaged);
+    });
     if (refused.length > 0) void showAlert(refusedFiles(refused));
     return placements;
   } catch (error) {

@@ -11,6 +11,8 @@ export interface ThumbnailRequest {
   key: string;
   type: ThumbnailKind;
   media: AssetRequest;
+  /** Where the page has the medium in its hands. */
+  file?: Blob;
 }
 
 /** "missing": the medium is gone. One that is there may have no picture all the same. */
@@ -21,8 +23,12 @@ export function nodeThumbnailRequest(projectId: string, node: CanvasNode): Thumb
   if (!reference || reference.kind === 'asset') return undefined;
   const { contentVersion } = dataOf(node);
   const { assetId, kind: type } = reference;
-  const media = { projectId, assetId, contentVersion };
-  return { key: [projectId, type, assetId, contentVersion ?? ''].join(' '), type, media };
+  return thumbnailRequest({ projectId, assetId, contentVersion }, type);
+}
+
+export function thumbnailRequest(media: AssetRequest, type: ThumbnailKind): ThumbnailRequest {
+  const { projectId, assetId, contentVersion = '' } = media;
+  return { key: [projectId, type, assetId, contentVersion].join(' '), type, media };
 }
 
 /** Media that are known to be gone have no picture to wait for. */

@@ -48,7 +48,8 @@ export function createThumbnailService(
   };
 
   async function start(job: Job): Promise<void> {
-    const stored = await database.read(job.request.key);
+    // What has only just come was never shown.
+    const stored = job.request.file ? undefined : await database.read(job.request.key);
     if (!isCurrent(job)) return;
     if (stored) {
       await publish(job, stored);
@@ -153,22 +154,35 @@ export function createThumbnailGenerator(
   return async function generateThumbnail(request, signal) {
     let release = () => {};
     try {
-      const url = await new Promise<string | undefined>((resolve) => {
-        signal.addEventListener('abort', () => resolve(undefined), { once: true });
-        release = wayTo(request.type)(request.media, (state) => {
-          if (state.state !== 'loading') resolve(state.state === 'ready' ? state.url : undefined);
-        });
-      });
+      const own = request.file && URL.createObjectURL(request.file);
+      if (own) release = () => URL.revokeObjectURL(own);
+      const url =
+        own ??
+        (await new Promise<string | undefined>((resolve) => {
+          signal.addEventListener('abort', () => resolve(undefined), { once: true });
+          release = wayTo(request.type)(request.media, (state) => {
+            if (state.state !== 'loading') resolve(state.state === 'ready' ? state.url : undefined);
+          });
+        }));
       if (signal.aborted) return {};
       if (!url) return { missing: true };
       const canvas = await renderMediaThumbnail(page, request.type, url, signal);
       if (!canvas) return {};
-      const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/webp', 0.85));
-      return blob && !signal.aborted ? { blob } : {};
+      // What can't be transparent is written in a fraction of the time.
+      const isOpaque = request.type === 'video' || request.file?.type === 'image/jpeg';
+      const blob = await encoded(canvas, isOpaque ? 'image/jpeg' : 'image/webp');
+      return signal.aborted ? {} : { blob };
     } catch {
       return {};
     } finally {
       release();
     }
   };
+}
+
+/** A canvas of the page itself would wait until the page has nothing else to do. */
+function encoded(canvas: HTMLCanvasElement, type: string): Promise<Blob> {
+  const copy = new OffscreenCanvas(canvas.width, canvas.height);
+  copy.getContext('2d')!.drawImage(canvas, 0, 0);
+  return copy.convertToBlob({ type, quality: 0.85 });
 }

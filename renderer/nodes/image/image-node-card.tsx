@@ -5,6 +5,7 @@ import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { useFirstGlance } from '../../media/thumbnails/use-first-glance.ts';
 import { UnplayableMedia, useUnplayable } from '../../media/unplayable-media.tsx';
 import { useProjectAssetObjectUrl } from '../../media/use-project-asset-url.ts';
 import { mediaEditorToolPatch } from '../../media-actions/registry/media-action-patches.ts';
@@ -43,6 +44,7 @@ export function ImageNodeCard(props: NodeCardProps) {
     measured: useMeasuredMedia(node),
   });
   const { isUnplayable, onError } = useUnplayable(picture.url);
+  const { glance, style, onSeen } = useFirstGlance(projectId, node, picture.url);
   const runner = useImageToolRun();
   const [isEnlarged, setEnlarged] = useState(false);
   const [isLookingAround, setLookingAround] = useState(false);
@@ -65,7 +67,7 @@ export function ImageNodeCard(props: NodeCardProps) {
 
   const body = (
     <div className="media-card" data-action-ui-id="canvas.image-node.root">
-      <div className="media-card-stage">
+      <div className="media-card-stage" style={style}>
         {isUnplayable ? (
           <UnplayableMedia kind="image" />
         ) : picture.url && isLookingAround && isPanorama(node) ? (
@@ -84,7 +86,10 @@ export function ImageNodeCard(props: NodeCardProps) {
             draggable={false}
             style={{ maxWidth: largest?.width, maxHeight: largest?.height }}
             onError={onError}
-            onLoad={remember}
+            onLoad={() => {
+              remember();
+              onSeen();
+            }}
           />
         ) : (
           picture.state === 'none' && <EmptyMedia node={node} kind="image" />
@@ -125,7 +130,7 @@ export function ImageNodeCard(props: NodeCardProps) {
     // Other states of a node, such as a lost connection, are its own.
     status: status === 'idle' ? undefined : status,
     assetMissing: isMissing,
-    isFilled: picture.url !== undefined && !isUnplayable,
+    isFilled: (picture.url ?? glance) !== undefined && !isUnplayable,
     onRetryAssetRead: picture.retry,
     toolbarLabel: '图像编辑工具',
     toolbarActionId: picture.url ? 'canvas.image-node.toolbar' : 'canvas.image-node.empty-tools',

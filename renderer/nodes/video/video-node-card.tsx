@@ -6,6 +6,7 @@ import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { useFirstGlance } from '../../media/thumbnails/use-first-glance.ts';
 import { UnplayableMedia, useUnplayable } from '../../media/unplayable-media.tsx';
 import { useProjectMediaStream } from '../../media/use-project-media-stream.ts';
 import { GenerationComposer } from '../composer/generation-composer.tsx';
@@ -55,6 +56,7 @@ export function VideoNodeCard(props: NodeCardProps) {
   const subtitles = useLinkedSubtitleTrack(projectId, film.url ? link : undefined);
   useSubtitleTrackUrl(player, film.url && subtitles.url, link?.language);
   const isShown = film.url !== undefined && !isUnplayable;
+  const { glance, style, onSeen } = useFirstGlance(projectId, node, film.url);
   useEffect(() => (isShown ? keepPlayerWhole(player.current) : undefined), [isShown]);
 
   const openTool = useCallback((tool: string) => update(videoToolPatch(data, tool)), [update, data]);
@@ -88,7 +90,7 @@ export function VideoNodeCard(props: NodeCardProps) {
 
   const body = (
     <div className="media-card" data-action-ui-id="canvas.video-node.root">
-      <div className="media-card-stage">
+      <div className="media-card-stage" style={style}>
         {isUnplayable ? (
           <UnplayableMedia kind="video" />
         ) : film.url ? (
@@ -98,7 +100,9 @@ export function VideoNodeCard(props: NodeCardProps) {
             src={film.url}
             controls
             preload="metadata"
+            style={style}
             onError={onError}
+            onLoadedData={onSeen}
             onLoadedMetadata={({ currentTarget }) => remember(currentTarget)}
           />
         ) : (
@@ -134,7 +138,7 @@ export function VideoNodeCard(props: NodeCardProps) {
   const hasMaterial = film.url !== undefined;
   return renderNodeFrame(props, title, Film, body, node.type, {
     assetMissing: film.state === 'failed',
-    isFilled: hasMaterial && !isUnplayable,
+    isFilled: (hasMaterial || glance !== undefined) && !isUnplayable,
     onRetryAssetRead: film.retry,
     toolbarLabel: '视频编辑工具',
     toolbarActionId: hasMaterial ? 'canvas.video-node.toolbar' : 'canvas.video-node.empty-tools',
