@@ -103,6 +103,8 @@ const EDGE_HIT_RADIUS = 18;
 const FIT_MARGIN = 64;
 /** The tools of what is selected stand above it. */
 const TOOLS_ROOM = 64;
+/** So do the names of groups, from afar. */
+const NAMES_ROOM = 28;
 /** On a phone, that would be a third of the screen. */
 const NARROW = { width: 600, margin: 16 };
 const marginOf = ({ width }: Size): number => (width < NARROW.width ? NARROW.margin : FIT_MARGIN);
@@ -238,16 +240,18 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
   function showAll(ids: readonly string[], fillsView: boolean): void {
     const found = ids.flatMap((id) => scene.byId.get(id) ?? []);
     if (found.length === 0) return;
-    showBox(boxAround(found.map((card) => ({ ...card, x: card.left, y: card.top }))), fillsView);
+    const names = found.some(({ node }) => node.type === 'group') ? NAMES_ROOM : 0;
+    showBox(boxAround(found.map((card) => ({ ...card, x: card.left, y: card.top }))), fillsView, names);
   }
 
-  function showBox(box: Box, fillsView = false): void {
+  function showBox(box: Box, fillsView = false, above = 0): void {
     const { live } = camera;
-    const [size, insets] = freeView();
+    const [size, free] = freeView();
+    const insets = { ...free, top: free.top + above };
     const isRoomy = !fillsView && hasRoomFor(box, live.zoom, size, insets);
     const rect = { left: box.x, top: box.y, right: box.x + box.width, bottom: box.y + box.height };
     const around = marginAround(box, size);
-    const margin = typeof around === 'number' ? around : { ...around, top: TOOLS_ROOM };
+    const margin = typeof around === 'number' ? around : { ...around, top: TOOLS_ROOM + above };
     go(
       isRoomy
         ? viewportRevealing(rect, live, size, insets)

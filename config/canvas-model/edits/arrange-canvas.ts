@@ -146,10 +146,10 @@ function byConnections(free: readonly Placed[], links: Links): Point[] {
     let bottom = y;
     for (const [, column] of columns) {
       let top = y;
-      for (const { node, size } of column) {
-        if (top > 0) top += roomForName(node);
-        places.set(node.id, { x, y: top });
-        top += size.height + GAP;
+      for (const placed of column) {
+        if (top > 0) top += roomForName(placed);
+        places.set(placed.node.id, { x, y: top });
+        top += placed.size.height + GAP;
       }
       bottom = Math.max(bottom, top);
       x += Math.max(...column.map(({ size }) => size.width)) + COLUMN_GAP;

@@ -76,19 +76,19 @@ interface Sized {
   size: Size;
 }
 
-/** Seen from afar, a group's name stands above its frame. */
-const NAME_ROOM = 72;
-export const roomForName = ({ type }: Pick<CanvasNode, 'type'>): number => (type === 'group' ? NAME_ROOM : 0);
+/** Seen from afar, a group's name stands above its frame. Large groups are seen from further away. */
+export const roomForName = ({ node: { type }, size: { width, height } }: Sized): number =>
+  type === 'group' ? Math.max(72, Math.round(0.08 * Math.max(width, height))) : 0;
 
 /** In the order in which they are given. */
 export function arrange(nodes: readonly Sized[], strategy: TidyLayoutStrategy, origin: Point): Point[] {
   if (strategy === 'grid') return gridOf(nodes, origin);
   let { x, y } = origin;
-  return nodes.map(({ node, size }) => {
-    if (strategy === 'vertical' && y > origin.y) y += roomForName(node);
+  return nodes.map((sized) => {
+    if (strategy === 'vertical' && y > origin.y) y += roomForName(sized);
     const place = { x, y };
-    if (strategy === 'vertical') y += size.height + GAP;
-    else x += size.width + GAP;
+    if (strategy === 'vertical') y += sized.size.height + GAP;
+    else x += sized.size.width + GAP;
     return place;
   });
 }
@@ -105,11 +105,11 @@ function gridOf(nodes: readonly Sized[], { x, y }: Point): Point[] {
   const cells = spans.reduce((sum, span) => sum + span * span, 0);
   const ends: number[] = Array(Math.max(...spans, Math.ceil(Math.sqrt(cells)))).fill(0);
   let last = { column: -1, top: 0 };
-  return nodes.map(({ node, size }, index) => {
+  return nodes.map((sized, index) => {
     const span = spans[index]!;
     const topAt = (column: number) => {
       const end = Math.max(...ends.slice(column, column + span));
-      return Math.max(last.top, end && end + roomForName(node));
+      return Math.max(last.top, end && end + roomForName(sized));
     };
     const [place] = Array.from({ length: ends.length - span + 1 }, (_, column) => ({
       column,
@@ -118,7 +118,7 @@ function gridOf(nodes: readonly Sized[], { x, y }: Point): Point[] {
       .filter(({ column, top }) => top > last.top || column > last.column)
       .sort((one, other) => one.top - other.top || one.column - other.column);
     last = place!;
-    ends.fill(last.top + size.height + GAP, last.column, last.column + span);
+    ends.fill(last.top + sized.size.height + GAP, last.column, last.column + span);
     return { x: x + last.column * step, y: y + last.top };
   });
 }

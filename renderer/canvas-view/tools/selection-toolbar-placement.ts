@@ -47,7 +47,9 @@ function placeToolbar(
   const boxes = nodeIds.flatMap((id): Edges[] => {
     const card = container.querySelector(`.native-canvas-active[data-node-id="${CSS.escape(id)}"]`);
     if (!card) return drawnCard(engine, id);
-    const label = id === labelNodeId ? card.querySelector('.group-node-label') : null;
+    // Among others a group may be one of those on top.
+    const hasLabel = id === labelNodeId || nodeIds.length > 1;
+    const label = hasLabel ? card.querySelector('.group-node-label') : null;
     return [card, ...(label ? [label] : [])].map((element) => edgesIn(frame, element));
   });
   toolbar.toggleAttribute('data-alone', !boxes.some((box) => isInSight(box, frame)));
