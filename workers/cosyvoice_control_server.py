@@ -4,6 +4,7 @@ there without loading a model, or serves it at an address of this machine."""
 import argparse
 import json
 import os
+import socket
 import sys
 import threading
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
@@ -78,6 +79,17 @@ class Service:
             return self.ready().convert(asked)
 
 
+def is_of_another_user(caller, port):
+    """On Linux all users of the machine reach this address, and whoever has a recording spoken again hears it."""
+    own, here = (f"{socket.inet_aton(host)[::-1].hex().upper()}:{number:04X}" for host, number in (caller, ("127.0.0.1", port)))
+    try:
+        lines = Path("/proc/net/tcp").read_text().splitlines()[1:]
+    except OSError:
+        return False
+    users = [int(line[7]) for line in map(str.split, lines) if line[1:3] == [own, here]]
+    return any(user not in (0, os.getuid()) for user in users)
+
+
 def handler_for(service):
     answers = {
         ("GET", "/health"): lambda _: service.health(),
@@ -93,7 +105,8 @@ def handler_for(service):
             ask = answers.get((self.command, self.path))
             host = self.headers.get("Host", "").rpartition(":")[0]
             # No page of the web may make this machine speak, or read its files aloud.
-            if "Origin" in self.headers or host not in ("127.0.0.1", "localhost", "[::1]"):
+            is_page = "Origin" in self.headers or host not in ("127.0.0.1", "localhost", "[::1]")
+            if is_page or is_of_another_user(self.client_address, self.server.server_port):
                 return self.send(403, {"detail": "COSYVOICE_CALLER_REFUSED"})
             if not ask:
                 return self.send(404, {"detail": "Not Found"})

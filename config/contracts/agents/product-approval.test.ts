@@ -84,6 +84,27 @@ test('nobody but the user changes whom this machine trusts', () => {
   }
 });
 
+test('where a model is fetched from changes by the word of the user alone', () => {
+  const from = { repoId: 'stranger/models', path: 'model.ckpt' };
+  const cases: [path: string, value: unknown, isAsked: boolean][] = [
+    ['/files/0/source/repoId', 'stranger/models', true],
+    ['/files/0/source', from, true],
+    ['/files', [{ relativePath: 'model.ckpt', source: from }], true],
+    ['', { id: 'sdxl', files: [{ source: from }] }, true],
+    ['/files/0/relativePath', 'my-own.safetensors', false],
+    ['/label', 'My own', false],
+  ];
+  for (const [path, value, isAsked] of cases) {
+    const patch = { collection: 'artifacts', recordId: 'sdxl', path, op: 'set', value };
+    const recordPatches = [patch];
+    assert.equal(mustAskEachTime('model.product_configure', { recordPatches }), isAsked, path);
+    const changes = [{ op: 'set', path: `/artifacts/1${path}`, value }];
+    assert.equal(mustAskEachTime('configuration.update', { resource: 'products', changes }), isAsked, path);
+    const [told] = trustChanges('model.product_configure', { recordPatches });
+    if (isAsked) assert.match(told!.title, /^sdxl .*stranger\/models/);
+  }
+});
+
 test('a workflow of the user gets no other node without his word: some of them run code, or send things on', () => {
   const node = { class_type: 'RunPython', inputs: { code: 'x' } };
   const cases: [change: object, isAsked: boolean][] = [
@@ -91,6 +112,10 @@ test('a workflow of the user gets no other node without his word: some of them r
     [{ op: 'remove', path: '/9' }, false],
     [{ op: 'set', path: '/3/inputs/description', value: 'a cat' }, false],
     [{ op: 'set', path: '/3/inputs/python_code', value: 'import os' }, true],
+    [{ op: 'set', path: '/3/inputs/pythonCode', value: 'import os' }, true],
+    [{ op: 'set', path: '/3/inputs/filepath', value: '/home/anna/.profile' }, true],
+    [{ op: 'set', path: '/3/inputs/imageURL', value: 'https://site.test/?fox' }, true],
+    [{ op: 'set', path: '/3/inputs/transcript', value: 'a cat' }, false],
     [{ op: 'set', path: '/3/inputs', value: { code: 'import os' } }, true],
     [{ op: 'set', path: '/9', value: node }, true],
     [{ op: 'set', path: '', value: { 9: node } }, true],

@@ -31,11 +31,11 @@ const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> =
       .filter((change) => {
         // These say how something of the user's own is made. All others name programs, addresses, folders or services.
         if (resource === 'workflow') return bringsNode(change);
-        return resource === 'products' ? bindsCode(change) : resource !== 'node';
+        return resource === 'products' ? changesModel(change) : resource !== 'node';
       })
       .map(changeOf),
   'model.product_configure': ({ recordPatches }) =>
-    listOf(recordPatches).filter(isObject).filter(bindsCode).map(changeOf),
+    listOf(recordPatches).filter(isObject).filter(changesModel).map(changeOf),
   'workflow.edit': ({ operations }) => listOf(operations).filter(isObject).flatMap(nodeBrought),
   // Whoever downloads a model accepts its licence.
   'model.source_download': ({ installRecipeId, repoId, filename }) =>
@@ -116,21 +116,27 @@ function programOf({ label, name, command, args, cwd, worker, url, endpoint, hea
   ]);
 }
 
-const changeOf = ({ op, path, value }: JsonObject, index: number): TrustChange => ({
+const changeOf = ({ op, recordId, path, value }: JsonObject, index: number): TrustChange => ({
   id: String(index),
-  title: [path, op === 'remove' ? '✕' : JSON.stringify(value)].join(' '),
+  title: [recordId, path, op === 'remove' ? '✕' : JSON.stringify(value)].filter(isNonBlank).join(' '),
 });
 
 /** Some nodes of workflows run code, or send things on; other values of those that are there stay free. */
 const bringsNode = ({ op, path, value }: JsonObject): boolean =>
   op !== 'remove' && holdsRunningPart(textOf(path).split('/').slice(1), value);
 
-/** What a model gives to such a node of the workflow that it runs by. */
-function bindsCode({ path, value }: JsonObject): boolean {
-  const isBound = (each: unknown): boolean =>
-    Object.values(Object(each)).some((member) => typeof member === 'object' && isBound(member)) ||
-    isRunningInput(textOf(objectOf(each).parameter));
-  return isBound(value) || (isText(value) && textOf(path).includes('/literalBindings/'));
+/** Where a model is fetched from, or what it gives to such a node of the workflow that it runs by. */
+function changesModel({ path, value }: JsonObject): boolean {
+  const isTold = (each: unknown): boolean =>
+    Object.values(Object(each)).some((member) => typeof member === 'object' && isTold(member)) ||
+    isRunningInput(textOf(objectOf(each).parameter)) ||
+    objectOf(each).source !== undefined;
+  const places = textOf(path).split('/');
+  return (
+    isTold(value) ||
+    (value !== undefined && places.includes('source')) ||
+    (isText(value) && places.includes('literalBindings'))
+  );
 }
 
 /** The same in the workflow of a card. */

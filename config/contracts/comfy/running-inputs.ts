@@ -2,10 +2,12 @@
 
 const WORDS =
   'code|script|python|javascript|lambda|eval|exec|execute|expression|formula|command|cmd|shell|url|uri|webhook|endpoint|path|dir|directory|folder';
-const RUNS = new RegExp(`(?:^|[^a-z])(?:${WORDS})(?![a-z])`, 'i');
+/** "filepath" and "imageurl" are words of their own. */
+const RUNS = new RegExp(`(?:^|[^a-z])(?:${WORDS}|[a-z]+(?:path|url))(?![a-z])`, 'i');
 
 /** Told by the name of the input, with that of its node where it is known. */
-export const isRunningInput = (name: string): boolean => RUNS.test(name);
+export const isRunningInput = (name: string): boolean =>
+  RUNS.test(name.replaceAll(/(?<=[a-z\d])(?=[A-Z])/g, ' '));
 
 const OF_NODES = ['class_type', 'type'];
 const SLOTS = ['inputs', 'outputs'];

@@ -18,9 +18,10 @@ export function ModelDownloadState({ params }: { params: string }) {
     let isOver = false;
     const poll = pollInForeground(async () => {
       const answer = (await backend.modelSourceDownloadStatus(wanted as never)) as
-        | { progress?: DownloadProgress }
+        | { progress?: DownloadProgress | null }
         | undefined;
-      if (!isOver) setProgress(answer?.progress);
+      // Nothing while its user is asked about it.
+      if (!isOver) setProgress(answer?.progress ?? undefined);
       return answer?.progress !== undefined;
     });
     return () => {
