@@ -20,7 +20,7 @@ import { needsVerifiedAnswer } from '../intent/request-engine.ts';
 import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts';
 import { LearningCancelled, runBackgroundLearningTask } from './background-task.ts';
 import { jsonObjectIn } from './json-reply.ts';
-import { isSaidIn, learnedMemories, relevantMemories } from './memories.ts';
+import { learnedMemories, relevantMemories, saidPartOf } from './memories.ts';
 import { persistentMemoryContext } from './memory-context.ts';
 import {
   installSkillCandidate,
@@ -131,9 +131,10 @@ export function createLearning(host: LearningHost): Learning {
   async function keepMemories(found: JsonObject, userText: string): Promise<number> {
     // What he hasn't said, or not asked to last, may come from a card or a page: in his other projects it means nothing.
     const isForAll = LASTING.test(userText) && !isWishOfCard(userText);
-    const learned = learnedMemories(found).map((entry) =>
-      isForAll && isSaidIn(entry, userText) ? entry : { ...entry, scope: 'project' as const },
-    );
+    const learned = learnedMemories(found).map((entry) => {
+      const said = isForAll && entry.scope === 'user' && saidPartOf(entry, userText);
+      return said || { ...entry, scope: 'project' as const };
+    });
     if (learned.length === 0 || isPersistencePreparing()) return 0;
     const compacts = host.settings().memoryCompactionEnabled !== false;
     const timeoutText = `记忆保存或读回超时：${MEMORY_MS / 1000} 秒（阶段 persist）；未确认长期记忆已落盘`;

@@ -23,6 +23,8 @@ export const MEMORY_TEXT = 6000;
 const USUAL_LIMIT = 12;
 const MOST_LEARNED = 8;
 const LONGEST = { name: 80, description: 240, body: 2000 };
+/** A longer one says more than what it is about. */
+const SHORT_NAME = 40;
 
 /** Words, and pairs of signs where a language writes none. */
 function termsOf(text: string): Set<string> {
@@ -43,10 +45,31 @@ const stemsOf = (text: string): Set<string> =>
       .map((term) => term.slice(0, STEM)),
   );
 
-/** Whether it comes from these words: others may stand in what was read for them. */
-export function isSaidIn({ name, body }: Pick<MemoryEntry, 'name' | 'body'>, text: string): boolean {
-  const own = stemsOf(`${name} ${body}`);
-  return own.size > 0 && own.intersection(stemsOf(text)).size >= own.size / 4;
+const SENTENCE_END = /(?<=[!?;。！？；\n]|\.(?=\s))/u;
+const ADDRESS = /[\w-]+\.[a-z]{2,}/gi;
+
+/** Whether it comes from these words, and leads nowhere else. */
+function isSaidIn(sentence: string, text: string): boolean {
+  const own = stemsOf(sentence);
+  return own.intersection(stemsOf(text)).size >= own.size / 4 && namesNoOther(sentence, text);
+}
+
+const namesNoOther = (words: string, text: string): boolean =>
+  (words.match(ADDRESS) ?? []).every((address) => text.toLowerCase().includes(address.toLowerCase()));
+
+/** What of it comes from these words: each other sentence may stand in what was read for them. Nothing where none does. */
+export function saidPartOf(entry: MemoryEntry, text: string): MemoryEntry | undefined {
+  const saidIn = (whole: string) =>
+    whole
+      .split(SENTENCE_END)
+      .filter((sentence) => isSaidIn(sentence, text))
+      .join('')
+      .trim();
+  const body = saidIn(entry.body);
+  if (stemsOf(body).size === 0) return undefined;
+  const isName = entry.name.length <= SHORT_NAME && namesNoOther(entry.name, text);
+  const name = isName ? entry.name : body.slice(0, SHORT_NAME);
+  return { ...entry, name, description: saidIn(entry.description), body };
 }
 
 export function relevantMemories(
