@@ -38,6 +38,23 @@ test('secrets are taken out wherever they stand, and their places told', () => {
   assert.deepEqual(redactConfigurationValue([...keys, ...names]).value, [null, null, null, ...names]);
 });
 
+test('what a program is given as a key is one, too', () => {
+  const database = 'postgres://anna:word@db.example/films';
+  const args = ['server.js', '--api-key=k-1', '--hf-token', 'k-2', database, 'API_KEY=k-3', '--port', '80'];
+  assert.deepEqual(redactConfigurationValue({ args }).value.args, [
+    ...['server.js', null, '--hf-token', null, null, null, '--port', '80'],
+  ]);
+  const plain = [
+    '--max-tokens',
+    '900',
+    'ssh://git@host.example/films',
+    '--token=${ENV:OWN_KEY}',
+    '--tokenizer',
+    'x',
+  ];
+  assert.deepEqual(redactConfigurationValue(plain).value, plain);
+});
+
 test('changes set, append and remove; the base stays', () => {
   const changed = applyConfigurationChanges(PROVIDERS, [
     { op: 'set', path: '/roots/3', value: 'd' },

@@ -37,12 +37,22 @@ function isSecretName(name: string): boolean {
 
 export const isSecretContainer = (name: string): boolean => CONTAINERS.includes(plainName(name));
 
+/** What a program is given: its value follows, or comes next. */
+const SWITCH = /^-{0,2}([\w-]+)(?:=(.*))?$/s;
+
+function isSecretSwitch(word: unknown): boolean {
+  const [, name = ''] = (typeof word === 'string' && SWITCH.exec(word)) || [];
+  return isSecretName(name) || /[_-]token$/i.test(name);
+}
+
 function isSecretText(text: string): boolean {
   if (BEARER_TEXT.test(text) || SECRET_KEY_TEXT.test(text)) return true;
-  const address = /^https?:\/\//i.test(text) ? URL.parse(text) : null;
+  const value = SWITCH.exec(text)?.[2] ?? '';
+  if (value !== '' && !ENVIRONMENT_REFERENCE.test(value) && isSecretSwitch(text)) return true;
+  const address = /^[a-z][a-z\d+.-]*:\/\//i.test(text) ? URL.parse(text) : null;
   if (!address) return false;
   return (
-    address.username !== '' ||
+    (address.username !== '' && /^https?:/.test(address.protocol)) ||
     address.password !== '' ||
     [...address.searchParams].some(([name, value]) => value !== '' && isSecretName(name))
   );
@@ -77,7 +87,11 @@ export function redactConfigurationValue<Value>(
   function visit(member: unknown, name: string, path: string, within: boolean): unknown {
     const below = within || isSecretContainer(name);
     if (Array.isArray(member)) {
-      return member.map((item, index) => visit(item, String(index), pointerTo(path, index), below));
+      return member.map((item, index) => {
+        const before: unknown = member[index - 1];
+        const isNext = /^-[^=]+$/.test(String(before)) && isSecretSwitch(before);
+        return visit(item, String(index), pointerTo(path, index), below || isNext);
+      });
     }
     if (isObject(member)) {
       const copy: JsonObject = {};
