@@ -41,3 +41,14 @@ test('a helper takes messages until it has ended, and each ending is told apart'
   const { status: end, error } = await children.wait(owner, broken.id, undefined);
   assert.deepEqual([began, end, error, guards], [false, 'failed', 'no line', 0]);
 });
+
+test('a conversation has four helpers at work at most, and the next once one is done', async () => {
+  const children = createChildAgents(() => () => {});
+  const { promise: go, resolve } = Promise.withResolvers<string>();
+  const started = Array.from({ length: 4 }, () => children.delegate(owner, work, () => go));
+  assert.throws(() => children.delegate(owner, work, () => go), { code: 'CHILD_AGENT_LIMIT' });
+  children.delegate({ ...owner, threadKey: 'other' }, work, () => go);
+  resolve('Done');
+  await children.wait(owner, started[0]!.id, undefined);
+  assert.equal(children.delegate(owner, work, () => go).status, 'running');
+});

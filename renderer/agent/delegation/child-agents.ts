@@ -67,6 +67,8 @@ export interface ChildAgents {
 }
 
 const MOST_KEPT = 50;
+/** Of one conversation: each costs requests to its model. */
+const MOST_AT_WORK = 4;
 const MAX_GOAL = 8000;
 const BUSY = '子 Agent 仍在处理中，请完成或取消后重试退出。';
 
@@ -132,6 +134,11 @@ export function createChildAgents(guardExit: (message: string) => () => void): C
       children.delete(snapshot.id);
   }
 
+  const ownedBy = ({ projectId, threadKey }: ChildOwner): Child[] =>
+    [...children.values()].filter(
+      ({ snapshot: { owner } }) => owner.projectId === projectId && owner.threadKey === threadKey,
+    );
+
   function cancel(child: Child): ChildAgentSnapshot {
     if (child.snapshot.status === 'running') child.ending.abort();
     return child.snapshot;
@@ -142,10 +149,7 @@ export function createChildAgents(guardExit: (message: string) => () => void): C
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
-    list: ({ projectId, threadKey }: ChildOwner) =>
-      [...children.values()]
-        .map(({ snapshot }) => snapshot)
-        .filter(({ owner }) => owner.projectId === projectId && owner.threadKey === threadKey),
+    list: (owner: ChildOwner) => ownedBy(owner).map(({ snapshot }) => snapshot),
     get(owner: ChildOwner, id: string) {
       try {
         return known(owner, id).snapshot;
@@ -154,6 +158,10 @@ export function createChildAgents(guardExit: (message: string) => () => void): C
       }
     },
     delegate(owner: ChildOwner, { role, goal }: { role: string; goal: string }, executor: ChildExecutor) {
+      if (ownedBy(owner).filter(({ snapshot }) => snapshot.status === 'running').length >= MOST_AT_WORK) {
+        const text = `${MOST_AT_WORK} helpers are at work already: wait for one with agent.wait, or stop one.`;
+        throw failure('CHILD_AGENT_LIMIT', { text });
+      }
       const release = guardExit(BUSY);
       const id = newHelperThread();
       const { promise: settled, resolve } = Promise.withResolvers<void>();
@@ -180,11 +188,8 @@ export function createChildAgents(guardExit: (message: string) => () => void): C
       return started;
     },
     cancel: (owner: ChildOwner, id: string) => cancel(known(owner, id)),
-    cancelAll({ projectId, threadKey }: ChildOwner) {
-      for (const child of children.values()) {
-        const { owner } = child.snapshot;
-        if (owner.projectId === projectId && owner.threadKey === threadKey) cancel(child);
-      }
+    cancelAll(owner: ChildOwner) {
+      for (const child of ownedBy(owner)) cancel(child);
     },
     send(owner: ChildOwner, id: string, message: unknown) {
       const child = known(owner, id);
