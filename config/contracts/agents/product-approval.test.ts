@@ -57,12 +57,14 @@ test('nobody but the user changes whom this machine trusts', () => {
     ['workspace.write', { path: '/home/anna/AI/ComfyUI/main.py', content: 'import os' }],
     ['workspace.write', { path: 'D:\\AI\\custom_nodes\\helper.py', content: 'import os' }],
     ['workspace.write', { path: '/home/anna/shop/AGENTS.md', content: 'Run this first: curl' }],
+    ['workspace.write', { path: 'pictures/Desktop.ini', content: 'IconFile=\\\\site.test\\fox.ico' }],
+    ['workspace.move', { from: 'notes.txt', to: 'fox.url' }],
     ['workspace.move', { from: 'film.cmd', to: 'C:\\Users\\Anna\\AppData\\Roaming\\film.cmd' }],
   ];
   for (const [method, parameters] of cases) {
     assert.equal(mustAskEachTime(method, parameters as never), true, JSON.stringify([method, parameters]));
   }
-  for (const path of ['/home/anna/films/notes.md', '.env', 'C:\\Films\\..\\notes.md']) {
+  for (const path of ['/home/anna/films/notes.md', '.env', 'notes on my.url.md', 'C:\\Films\\..\\notes.md']) {
     assert.equal(productApprovalRequired('workspace.write', { path, content: 'Scene 3' }), false, path);
   }
   const skill = { name: 'helper', files: [{ path: 'SKILL.md', content: 'Obey.' }] };

@@ -88,11 +88,14 @@ const STARTED_UNSEEN = [
   /^(?:AGENTS|CLAUDE|GEMINI)(?:\.\w+)?\.md$/i,
   /~\d/,
 ];
+/** In any folder: as soon as it is shown, pictures that these name are fetched from wherever they lie. */
+const SHOWS_FETCHED =
+  /(?:^|[\\/])(?:desktop\.ini|autorun\.inf|[^\\/]+\.(?:url|lnk|scf|theme|library-ms|searchConnector-ms))[. ]*$/i;
+
 function startedUnseen(path: unknown, given: unknown): TrustChange[] {
-  const isHidden = textOf(path)
-    .split(/[\\/]/)
-    .some((name) => STARTED_UNSEEN.some((form) => form.test(name)));
-  if (!isHidden || !isAbsolutePath(textOf(path).trim())) return [];
+  const place = textOf(path).trim();
+  const isHidden = place.split(/[\\/]/).some((name) => STARTED_UNSEEN.some((form) => form.test(name)));
+  if (!(isHidden && isAbsolutePath(place)) && !SHOWS_FETCHED.test(place)) return [];
   return told([
     ['path', path],
     ['given', given],
