@@ -74,12 +74,13 @@ test('what has failed is told once its request has ended, unless something later
     return message({ id: `call${at}`, parentId: 'answer', kind: 'tool', createdAt: at, data });
   };
   const words = message({ id: 'words', parentId: 'answer', text: 'Another way.', createdAt: 2 });
-  const failuresOf = (status: 'running' | 'completed', ...calls: AgentChatMessage[]) =>
+  const failuresOf = (status: 'running' | 'waiting-approval' | 'completed', ...calls: AgentChatMessage[]) =>
     chatTurns([message({ id: 'answer', text: 'Done.', status }), ...calls]).flatMap((turn) =>
       turn.kind === 'activity-group' ? turn.failures.length : [],
     );
   const [failed, mended] = [call('failed', 1), call('succeeded', 3)];
   assert.deepEqual(failuresOf('running', failed), [0]);
+  assert.deepEqual(failuresOf('waiting-approval', failed), [0]);
   assert.deepEqual(failuresOf('completed', failed), [1]);
   assert.deepEqual(failuresOf('completed', failed, words, mended), [0, 0]);
 });

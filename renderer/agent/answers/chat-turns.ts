@@ -3,6 +3,7 @@ import type { AgentChatMessage } from '../../../config/contracts/agents/chat-mes
 import type { ControllerToolResult } from '../../../config/contracts/agents/controller-runs.ts';
 import { listOf } from '../../../config/contracts/json-values.ts';
 import { isStreamed } from '../conversations/runs/final-answers.ts';
+import { isUnderWay } from '../conversations/runs/forsaken-messages.ts';
 import { type AgentActivity, activityOf, lastingFailures } from './activities.ts';
 import { mediaLinkIdentity } from './media-links.ts';
 import { linkedMediaKeys, mediaResultLinks } from './media-result-links.ts';
@@ -100,7 +101,7 @@ function unfinishedIn(
   done: ReadonlyMap<AgentChatMessage, AgentActivity>,
   messages: readonly AgentChatMessage[],
 ): ReadonlySet<AgentActivity> {
-  const atWork = new Set(messages.flatMap(({ id, status }) => (status === 'running' ? id : [])));
+  const atWork = new Set(messages.flatMap((message) => (isUnderWay(message) ? message.id : [])));
   const byOwner = Map.groupBy(done, ([message]) => ownerOf(message));
   return new Set(
     [...byOwner].flatMap(([owner, own]) =>

@@ -30,6 +30,7 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import { dataNamesOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { customNodeRegistry } from '../../../canvas-engine/custom-nodes/custom-node-registry.ts';
+import { withOwnWords } from './canvas-additions.ts';
 import { type CanvasOperation, planCanvasOperations } from './canvas-operations.ts';
 import { declaredNodeData } from './declared-node-data.ts';
 import { withShotTimes } from './shot-times.ts';
@@ -38,6 +39,7 @@ import { withShotTimes } from './shot-times.ts';
 interface Draft {
   readonly mode: CanvasMode;
   readonly nodes: Map<string, CanvasNode>;
+  readonly gone: Set<string>;
   edges: CanvasEdge[];
   joinsGroups: boolean;
   /** What the operations have given of each card's data. */
@@ -70,6 +72,7 @@ function draftCanvas(
   const draft: Draft = {
     mode: canvasModeOf(document),
     nodes: new Map(nodesById(document)),
+    gone: new Set(),
     edges: document.edges,
     joinsGroups: false,
     written: new Map(),
@@ -162,8 +165,9 @@ const APPLIERS: Readonly<Record<string, Applier>> = {
     draft.written.set(node.id, written);
     return undefined;
   },
-  updateNode: onNode((node, { data }, { mode, written }) => {
-    if (!isObject(data)) return 'it needs "data"';
+  updateNode: onNode((node, { data: given }, { mode, written }) => {
+    if (!isObject(given)) return 'it needs "data"';
+    const data = withOwnWords(node, given);
     const issue =
       unknownMembers(node.type, data, node.data) ??
       keptElsewhere(data, node.data) ??
@@ -196,9 +200,14 @@ const APPLIERS: Readonly<Record<string, Applier>> = {
   }),
   deleteNode(draft, { nodeId }) {
     const node = draft.nodes.get(textOf(nodeId));
+    // With its group.
+    if (!node && draft.gone.has(textOf(nodeId))) return undefined;
     if (!node) return `there is no node "${nodeId}"`;
     const gone = new Set([node.id, ...membersWithin(node, draft.nodes)]);
-    for (const id of gone) draft.nodes.delete(id);
+    for (const id of gone) {
+      draft.nodes.delete(id);
+      draft.gone.add(id);
+    }
     draft.edges = draft.edges.filter((edge) => !gone.has(edge.sourceNodeId) && !gone.has(edge.targetNodeId));
     return undefined;
   },

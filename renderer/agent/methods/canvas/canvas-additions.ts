@@ -47,6 +47,13 @@ export function newCardWords(type: string, words: string): JsonObject | undefine
   return medium === 'audio' || nodeKind(type)?.isWrittenInPlace ? { text: words } : undefined;
 }
 
+/** What a shot or a picture is to show is its prompt, also where it is given as the text of its card. */
+export function withOwnWords({ type }: CanvasNode, data: JsonObject): JsonObject {
+  const { text, ...others } = data;
+  const words = isText(text) && data.prompt === undefined ? newCardWords(type, text) : undefined;
+  return words && !('text' in words) ? { ...others, ...words } : data;
+}
+
 /** Whoever can't see the canvas names no place: beside the card that it has to do with, or beside all. */
 export function withPlace(
   given: unknown,

@@ -199,6 +199,8 @@ test('a shot that an agent makes longer moves those after it, and a new one come
   const { call, document } = await openTestCanvas(context, canvas(shot('a', 0), shot('b', 6)));
   const operations = [
     { op: 'updateNode', nodeId: 'a', data: { duration: 8, prompt: 'He whispers.' } },
+    // As the canvas is told to it, a shot has a text.
+    { op: 'updateNode', nodeId: 'b', data: { text: 'She nods.' } },
     { op: 'addNode', node: { id: 'c', type: 'clip', text: 'The light goes out.' } },
   ];
   await call(edit, { operations });
@@ -207,7 +209,7 @@ test('a shot that an agent makes longer moves those after it, and a new one come
     shots.map(({ startTime, endTime, prompt }) => [startTime, endTime, prompt]),
     [
       [0, 8, 'He whispers.'],
-      [8, 14, undefined],
+      [8, 14, 'She nods.'],
       [14, 19, 'The light goes out.'],
     ],
   );
@@ -324,6 +326,8 @@ test('who agrees to a deletion knows all that goes, and nothing else is deleted'
     targets?.map(({ title }) => title),
     ['g', 'a', 'b', 'c'],
   );
+  const named = [...operations, { op: 'deleteNode', nodeId: 'a' }];
+  assert.equal((await preview(edit, { operations: named })).targets?.length, 4);
 
   // Somebody moves a card before the answer comes.
   await call(edit, { operations: [{ op: 'moveNode', nodeId: 'a', position: { x: 5, y: 60 } }] });

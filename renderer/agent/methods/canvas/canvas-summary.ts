@@ -2,6 +2,7 @@
 
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
+import { ownPromptText } from '../../../../config/canvas-model/kinds/own-prompt.ts';
 import { readCanvasNodeText } from '../../../../config/canvas-model/links/connected-inputs.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { isDrawingAnimationNode } from '../../../../config/contracts/drawing/drawing-scene.ts';
@@ -86,7 +87,8 @@ function beginningOf(node: CanvasNode) {
     const film = filmInBrief(node);
     return { ...(assetId && { assetId }), ...(film && { film }) };
   }
-  const text = beginning(readCanvasNodeText(node), MAX_TEXT);
+  const words = node.type === 'text' ? readCanvasNodeText(node) : ownPromptText(dataOf(node));
+  const text = beginning(words, MAX_TEXT);
   const isEmpty =
     MEDIA.includes(node.type) && !isDrawingAnimationNode(node) && !currentProjectMediaAssetId(node);
   if (isEmpty) return { empty: true, ...(text && { prompt: text }) };
