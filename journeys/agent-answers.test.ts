@@ -348,7 +348,7 @@ test('an answer takes shape while it streams, and nothing in it jumps', async ()
     localStorage.setItem('fabrio:appearance:v1', record);
     window.dispatchEvent(new StorageEvent('storage', { key: 'fabrio:appearance:v1' }));
   }, look);
-  await page.waitForSelector('::-p-text(Add node)');
+  await page.waitForSelector('::-p-text(Add card)');
   await page.evaluate(nextFrames);
   await checkLook();
 });

@@ -227,6 +227,8 @@ test('a stretch and an empty track are named before they go', async (context) =>
     return targets!.map(({ title }) => title);
   };
   assert.deepEqual(await named({ op: 'delete_range', fromSec: 2, toSec: 4.5 }), ['2–4.5 s']);
+  // What is left of a clip stays.
+  assert.deepEqual(await named({ op: 'delete_range', fromSec: 0, toSec: 1 }), ['0–1 s']);
   assert.deepEqual(await named({ op: 'delete_track', trackId: 't2' }), ['Songs']);
 });
 

@@ -152,10 +152,13 @@ async function previewed(params: JsonObject, call: MethodCall) {
   };
 }
 
+/** The last part of a clip that is cut is called after it. */
+const isPartOf = (id: string, whole: string): boolean => id === whole || id.startsWith(`${whole}_`);
+
 /** A track is named by its clips, and by itself where it has none. */
 function goneBetween(before: DezuDezuruTimeline, after: DezuDezuruTimeline): ApprovalTarget[] {
-  const left = new Set(allClips(after).map(({ clip }) => clip.id));
-  const clips = allClips(before).filter(({ clip }) => !left.has(clip.id));
+  const left = allClips(after).map(({ clip }) => String(clip.id));
+  const clips = allClips(before).filter(({ clip }) => !left.some((id) => isPartOf(id, String(clip.id))));
   const tracks = Object.keys(before.tracks).filter(
     (key) => before.tracks[key]!.length === 0 && !after.tracks[key],
   );
