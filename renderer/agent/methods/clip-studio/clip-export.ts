@@ -4,6 +4,7 @@ import { nodesById } from '../../../../config/canvas-model/document/document-ind
 import { placeBesideNode } from '../../../../config/canvas-model/geometry/beside-node.ts';
 import { computeNodeSize } from '../../../../config/canvas-model/geometry/node-sizing.ts';
 import { defaultNodeSize } from '../../../../config/canvas-model/kinds/kinds.ts';
+import { shownNodeTitle } from '../../../../config/canvas-model/kinds/shown-title.ts';
 import { readPluginNodeState } from '../../../../config/canvas-model/plugins/plugin-node-state.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failure, failureOf, messageOf } from '../../../../config/contracts/failure.ts';
@@ -28,6 +29,7 @@ import { workingCopy } from '../../../../config/contracts/plugins/clip-project/t
 import type { TimelineExport } from '../../../../config/contracts/plugins/clip-studio-methods.ts';
 import { within } from '../../../../config/contracts/values/number-grid.ts';
 import { randomUUID } from '../../../../config/contracts/values/random-uuid.ts';
+import { translateHere } from '../../../i18n/translate.ts';
 import { flushPersistenceScope } from '../../../persistence/persistence-registry.ts';
 import type { MethodCall, MethodResult } from '../agent-method.ts';
 import { requireUnlocked } from '../canvas/canvas-write.ts';
@@ -107,7 +109,9 @@ export async function exportClipTimeline(params: TimelineExport, call: MethodCal
   }
   const { revision: canonicalRevision, ledgerId, artifactPath, assetId } = answer;
   const proof = { canonicalRevision, ledgerId, historyRef: `project-ledger:${ledgerId}` };
-  const ids = { name: label, assetId, nodeId: answer.nodeId, sourceNodeId: nodeId };
+  // As its user reads it on the card.
+  const name = shownNodeTitle(label, kind, translateHere);
+  const ids = { name, assetId, nodeId: answer.nodeId, sourceNodeId: nodeId };
   const data = { ok: true, format, outputPath: artifactPath ?? outputPath, sha256, size: made.size };
   return { data: { ...data, ...ids, probe, sourceCount, ...proof } };
 }
