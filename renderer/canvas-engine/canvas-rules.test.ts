@@ -1,15 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { tidyNodes } from '../../config/canvas-model/edits/tidy-layout.ts';
+import { findGroupAtPoint } from '../../config/canvas-model/groups/nodes-at-point.ts';
 import { canConnectNodes } from '../../config/canvas-model/links/edge-validity.ts';
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { addMenuNodeTypes, normalizeWheelDelta } from './gestures/canvas-interaction.ts';
 import { type ConnectionCallbacks, connectNodes } from './gestures/connect-nodes.ts';
-import {
-  findConnectionTargetAt,
-  findGroupAtPoint,
-  orientPluginConnection,
-} from './gestures/point-queries.ts';
+import { findConnectionTargetAt, orientPluginConnection } from './gestures/point-queries.ts';
 import { buildCanvasCardNodes, nodeDisplayTitle } from './scene/card-entries.ts';
 
 const node = (id: string, type: string, more: Partial<CanvasNode> = {}): CanvasNode => ({

@@ -3,6 +3,7 @@
 import { nodesById } from '../../config/canvas-model/document/document-index.ts';
 import { canvasModeOf, nodeBoxSize, nodePosition } from '../../config/canvas-model/geometry/node-geometry.ts';
 import { copyShift, findNearestFreePosition } from '../../config/canvas-model/geometry/node-placement.ts';
+import { findGroupAtPoint } from '../../config/canvas-model/groups/nodes-at-point.ts';
 import { nodeKind } from '../../config/canvas-model/kinds/kinds.ts';
 import { emptyMediaUploadKind } from '../../config/canvas-model/kinds/media-references.ts';
 import { replaceableEmptyMediaNode } from '../../config/canvas-model/kinds/replaceable-media-node.ts';
@@ -128,7 +129,12 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
     const { columns } = dataOf(made);
     // They are content, which its user goes on writing.
     const inPageLanguage = columns?.map((name) => host.say(String(name)));
-    const node: CanvasNode = inPageLanguage ? withData(made, { columns: inPageLanguage }) : made;
+    const { position, size } = made;
+    const middle = { x: position.x + size!.width / 2, y: position.y + size!.height / 2 };
+    // What is put into the frame of a group belongs to it.
+    const parentId = made.parentId ?? findGroupAtPoint(editing.getDocument(), middle);
+    const placed = parentId ? { ...made, parentId } : made;
+    const node: CanvasNode = inPageLanguage ? withData(placed, { columns: inPageLanguage }) : placed;
     const edges = linkFrom ? [wholeNodeLink(editing.getDocument(), linkFrom, node.id)] : [];
     const isDescribed = isToDescribe(node);
     // Its prompt may be there as soon as the node is.

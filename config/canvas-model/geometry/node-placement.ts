@@ -8,6 +8,8 @@ import type {
   Size,
 } from '../../contracts/canvas-document.ts';
 import { isFiniteNumber, isObject } from '../../contracts/json-values.ts';
+import { childrenOf, nodesById } from '../document/document-index.ts';
+import { sizeModeOf } from '../kinds/auto-node-size.ts';
 import {
   type AnchorOptions,
   computeDerivedNodePosition,
@@ -16,8 +18,14 @@ import {
   type PlacementRect,
   rectsOverlap,
 } from './derived-placement.ts';
-import { boxAround } from './group-frame.ts';
-import { canvasModeOf, nodeBoxSize, nodePosition, nodeSizeForMode } from './node-geometry.ts';
+import { boxAround, frameAround } from './group-frame.ts';
+import {
+  canvasModeOf,
+  isCollapsedGroup,
+  nodeBoxSize,
+  nodePosition,
+  nodeSizeForMode,
+} from './node-geometry.ts';
 
 const GAP = 32;
 const LEAST_STEP = 96;
@@ -83,12 +91,11 @@ function nearestFree(
   const occupied = rects.toSorted((one, other) => distance(one) - distance(other));
   const isFree = ({ x, y }: Point) =>
     !occupied.some((other) => rectsOverlap({ x, y, w: size.width, h: size.height }, other, gap));
-  if (isFree(point)) return point;
+  if (isFree(point) && detour(point) === 0) return point;
   const near = occupied.slice(0, MOST_NEIGHBOURS);
   const across = near.flatMap(({ x, w }) => [x - size.width - gap, x, x + w + gap]);
   const down = near.flatMap(({ y, h }) => [y - size.height - gap, y, y + h + gap]);
-  const places = across
-    .flatMap((x) => down.map((y) => ({ x, y })))
+  const places = [point, ...across.flatMap((x) => down.map((y) => ({ x, y })))]
     .map((place) => ({ place, order: distance(place) + detour(place) }))
     .sort((one, other) => one.order - other.order);
   return places.find(({ place }) => isFree(place))?.place ?? downOrAcross(point, size, occupied, { gap });
@@ -144,6 +151,50 @@ export function placeDerived(document: CanvasDocument, source: CanvasNode, newSi
   const occupied = rectsInMode(document, mode);
   const search = { occupied, newSize, preferAxis: 'y' as const };
   return computeDerivedNodePosition(boxOf(source), peers, undefined, search, true);
+}
+
+/**
+ * What is made from a member of a group belongs to it, too: beside its source, where the frame can grow around it without
+ * covering what is not its own.
+ */
+export function placeInGroupOf(
+  document: CanvasDocument,
+  source: CanvasNode,
+  size: Size,
+): { position: Point; parentId: string } | undefined {
+  const nodes = nodesById(document);
+  const group = nodes.get(source.parentId ?? '');
+  if (!group || isCollapsedGroup(group)) return undefined;
+  const mode = canvasModeOf(document);
+  const rectOf = (node: CanvasNode): PlacementRect => {
+    const { width: w, height: h } = nodeBoxSize(node, mode);
+    return { ...nodePosition(node, mode), w, h };
+  };
+  const members = childrenOf(document, group.id).map(rectOf);
+  const frame = rectOf(group);
+  const others = document.nodes
+    .filter((node) => node !== group && (node.parentId || '') === (group.parentId || ''))
+    .map(rectOf)
+    .filter((other) => !rectsOverlap(other, frame));
+  const isFixed = sizeModeOf(group, mode) === 'manual';
+  const suits = (place: Point): boolean => {
+    const boxes = [...members, { ...place, w: size.width, h: size.height }];
+    const grown = frameAround(boxes.map(({ x, y, w, h }) => ({ x, y, width: w, height: h })));
+    const around = { ...grown.position, w: grown.size.width, h: grown.size.height };
+    if (!isFixed) return !others.some((other) => rectsOverlap(other, around));
+    return (
+      place.x >= frame.x &&
+      place.y >= frame.y &&
+      place.x + size.width <= frame.x + frame.w &&
+      place.y + size.height <= frame.y + frame.h
+    );
+  };
+  const { x, y, w } = rectOf(source);
+  const wanted = { x: x + w + COPY_GAP, y };
+  const isBefore = (place: Point) => place.x < x || place.y < y;
+  const detour = (place: Point) => (!suits(place) ? 2 * FAR : isBefore(place) ? FAR : 0);
+  const position = nearestFree(wanted, size, members, GAP, detour);
+  return suits(position) ? { position, parentId: group.id } : undefined;
 }
 
 /** In the last row of the canvas, or below it. */

@@ -1,6 +1,8 @@
 // Brings files into a project: content, records and nodes of a whole batch in one revision, or nothing of it.
 import { constants, copyFileSync, existsSync } from 'node:fs';
 import { pathToFileURL } from 'node:url';
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { fitGroupsToChildren } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import type {
   AssetImportBatch,
   AssetImported,
@@ -229,7 +231,7 @@ function withImported(
 ): CanvasDocument {
   const filled = new Set(nodes.map(({ id }) => id));
   const hidden = checked.filter(({ item, metadata }) => item.attachOnly && metadata.hidden === true);
-  return {
+  const document = {
     ...before,
     nodes: [...before.nodes.filter(({ id }) => !filled.has(id)), ...nodes],
     edges: [...before.edges, ...edges],
@@ -240,6 +242,10 @@ function withImported(
     }),
     lastModified: now,
   };
+  const known = nodesById(before);
+  return nodes.some(({ id, parentId }) => parentId && !known.has(id))
+    ? fitGroupsToChildren(document)
+    : document;
 }
 
 function withLibraryMedia(

@@ -1,8 +1,13 @@
 // The nodes that an import puts on the canvas or fills, and the edges that say what their media was made from.
 import { randomUUID } from 'node:crypto';
 import { pathToFileURL } from 'node:url';
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { canvasModeOf } from '../../../config/canvas-model/geometry/node-geometry.ts';
-import { findPlaceOfResult, rectsInMode } from '../../../config/canvas-model/geometry/node-placement.ts';
+import {
+  findPlaceOfResult,
+  placeInGroupOf,
+  rectsInMode,
+} from '../../../config/canvas-model/geometry/node-placement.ts';
 import { computeNodeSize } from '../../../config/canvas-model/geometry/node-sizing.ts';
 import {
   AUDIO_RECIPE_FIELDS,
@@ -30,18 +35,23 @@ import { isPreservedOutput } from './recovered-audio.ts';
 const AUDIO_SIZE: Size = { width: 360, height: 260 };
 const OTHER_SIZE: Size = { width: 340, height: 280 };
 
-/** In the order of the items; what only attaches has no node. */
+/** In the order of the items; what only attaches has no node. What is made from a member of a group joins it. */
 export function importedNodes(document: CanvasDocument, items: readonly CheckedItem[]): CanvasNode[] {
-  const occupied = rectsInMode(document, canvasModeOf(document));
+  let sofar = document;
+  const mode = canvasModeOf(document);
   return items
     .filter(({ item }) => !item.attachOnly)
     .map((checked) => {
       if (checked.replaced) return filledNode(checked, checked.replaced);
       const size = sizeOf(checked);
       const { position: anchor = { x: 0, y: 0 }, sourceNodeId } = checked.item;
-      const position = sourceNodeId === undefined ? anchor : findPlaceOfResult(anchor, size, occupied);
-      occupied.push({ ...position, w: size.width, h: size.height });
-      return newNode(checked, position, size);
+      const source = sourceNodeId === undefined ? undefined : nodesById(document).get(sourceNodeId);
+      const inGroup = source && placeInGroupOf(sofar, source, size);
+      const position =
+        sourceNodeId === undefined ? anchor : findPlaceOfResult(anchor, size, rectsInMode(sofar, mode));
+      const node = { ...newNode(checked, position, size), ...inGroup };
+      sofar = { ...sofar, nodes: [...sofar.nodes, node] };
+      return node;
     });
 }
 

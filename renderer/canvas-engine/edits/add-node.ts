@@ -7,6 +7,7 @@ import {
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import {
   findNearestFreePosition,
+  placeInGroupOf,
   placeNodeNear,
 } from '../../../config/canvas-model/geometry/node-placement.ts';
 import { nodeKind } from '../../../config/canvas-model/kinds/kinds.ts';
@@ -87,6 +88,8 @@ export function nodeAfterLink(
 export function placedBeside(document: CanvasDocument, sourceId: string, node: CanvasNode): CanvasNode {
   const source = nodesById(document).get(sourceId);
   if (!source) return node;
+  const inGroup = placeInGroupOf(document, source, node.size);
+  if (inGroup) return { ...node, ...inGroup };
   const mode = canvasModeOf(document);
   const { x, y } = nodePosition(source, mode);
   const anchor = { x: x + nodeBoxSize(source, mode).width + CANVAS_INTERACTION.connectSpawnOffset, y };

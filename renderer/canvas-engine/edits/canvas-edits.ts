@@ -20,6 +20,7 @@ import {
   resizeCanvasNode,
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import { ungroupCanvas } from '../../../config/canvas-model/groups/groups.ts';
+import { findGroupAtPoint } from '../../../config/canvas-model/groups/nodes-at-point.ts';
 import { rewireGroupEdges } from '../../../config/canvas-model/groups/rewired-edges.ts';
 import type {
   Box,
@@ -31,7 +32,6 @@ import type {
   SizeMode,
 } from '../../../config/contracts/canvas-document.ts';
 import type { CanvasEditIntent, CanvasEditing } from '../../model/canvas-editing.ts';
-import { findGroupAtPoint } from '../gestures/point-queries.ts';
 import { raiseCovered } from './raise-covered.ts';
 
 export interface CanvasEdits {

@@ -1,35 +1,11 @@
 // What lies under a point of the canvas, and which way a link between two nodes runs.
 
-import { ancestorsOf, nodesById, targetsOf } from '../../../config/canvas-model/document/document-index.ts';
-import {
-  canvasModeOf,
-  nodeBoxSize,
-  nodePosition,
-} from '../../../config/canvas-model/geometry/node-geometry.ts';
+import { nodesById, targetsOf } from '../../../config/canvas-model/document/document-index.ts';
+import { findGroupAtPoint, nodesAtPoint } from '../../../config/canvas-model/groups/nodes-at-point.ts';
 import { isPluginFile } from '../../../config/canvas-model/kinds/file.ts';
 import { mayBeLinked } from '../../../config/canvas-model/kinds/kinds.ts';
 import { canConnectNodes } from '../../../config/canvas-model/links/edge-validity.ts';
 import type { CanvasDocument, CanvasNode, Point } from '../../../config/contracts/canvas-document.ts';
-import { collapsedGroupIds, isHiddenInCollapsedGroup } from '../scene/card-entries.ts';
-
-/** The innermost group there, for dropping nodes into it. */
-export function findGroupAtPoint(
-  document: CanvasDocument,
-  point: Point,
-  except?: ReadonlySet<string>,
-): string | undefined {
-  const nodes = nodesById(document);
-  const candidates = nodesAtPoint(document, point, (node) => node.type === 'group' && !except?.has(node.id));
-  const area = ({ size }: CanvasNode) => (size ? size.width * size.height : 0);
-  return candidates
-    .map((node) => ({ node, depth: ancestorsOf(node, nodes).length }))
-    .sort(
-      (one, other) =>
-        other.depth - one.depth ||
-        (other.node.zIndex ?? 0) - (one.node.zIndex ?? 0) ||
-        area(one.node) - area(other.node),
-    )[0]?.node.id;
-}
 
 /** The node that a link dragged from the source would reach. */
 export function findConnectionTargetAt(
@@ -62,23 +38,6 @@ export function orientPluginConnection(
   return isPluginFile(nodes.get(firstId)) && !isPluginFile(nodes.get(secondId))
     ? { sourceNodeId: secondId, targetNodeId: firstId }
     : { sourceNodeId: firstId, targetNodeId: secondId };
-}
-
-function nodesAtPoint(
-  document: CanvasDocument,
-  { x, y }: Point,
-  wanted: (node: CanvasNode) => boolean,
-): CanvasNode[] {
-  const mode = canvasModeOf(document);
-  const nodes = nodesById(document);
-  const collapsed = collapsedGroupIds(document);
-  return document.nodes.filter((node) => {
-    if (!node.position || !wanted(node)) return false;
-    const { x: left, y: top } = nodePosition(node, mode);
-    const { width, height } = nodeBoxSize(node, mode);
-    const isInside = x >= left && x <= left + width && y >= top && y <= top + height;
-    return isInside && !isHiddenInCollapsedGroup(node, nodes, collapsed);
-  });
 }
 
 /** Of equals, the later one in the document lies on top. */

@@ -8,16 +8,14 @@ import {
   nodeBoxSize,
   nodePosition,
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
+import {
+  collapsedGroupIds,
+  isHiddenInCollapsedGroup,
+} from '../../../config/canvas-model/groups/nodes-at-point.ts';
 import { nodeTypeLabel } from '../../../config/canvas-model/kinds/node-catalog.ts';
 import type { CanvasDocument, CanvasNode, Point, Size } from '../../../config/contracts/canvas-document.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
-import {
-  cardZIndex,
-  collapsedGroupIds,
-  isHiddenInCollapsedGroup,
-  lowestCardZIndex,
-  nodeDisplayTitle,
-} from './card-entries.ts';
+import { cardZIndex, lowestCardZIndex, nodeDisplayTitle } from './card-entries.ts';
 import type { EdgeGeometry } from './edge-geometry.ts';
 import { buildEdgeIndex, changedEdgeIndex, type EdgeIndex } from './edge-index.ts';
 import { type DrawableEdge, projectEdgesThroughGroups } from './group-projection.ts';

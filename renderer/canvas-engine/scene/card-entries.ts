@@ -1,13 +1,16 @@
 // Nodes as card entries for a view that draws every card itself, and the label of a node.
 
-import { ancestorsOf, nodesById, remembered } from '../../../config/canvas-model/document/document-index.ts';
+import { nodesById, remembered } from '../../../config/canvas-model/document/document-index.ts';
 import { nodeInteractionPolicy } from '../../../config/canvas-model/edits/node-interaction-policy.ts';
 import {
   canvasModeOf,
-  isCollapsedGroup,
   nodeBoxSize,
   nodePosition,
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
+import {
+  collapsedGroupIds,
+  isHiddenInCollapsedGroup,
+} from '../../../config/canvas-model/groups/nodes-at-point.ts';
 import { findBuiltinPluginManifest } from '../../../config/canvas-model/kinds/builtin-plugins.ts';
 import type {
   CanvasDocument,
@@ -135,19 +138,6 @@ export function lowestCardZIndex({ nodes }: Pick<CanvasDocument, 'nodes'>): numb
     }
     return hasCard ? Math.floor(lowest) - 1 : -1;
   });
-}
-
-export function collapsedGroupIds({ nodes }: Pick<CanvasDocument, 'nodes'>): ReadonlySet<string> {
-  return new Set(nodes.filter(isCollapsedGroup).map(({ id }) => id));
-}
-
-export function isHiddenInCollapsedGroup(
-  node: CanvasNode,
-  nodes: ReadonlyMap<string, CanvasNode>,
-  collapsed: ReadonlySet<string>,
-): boolean {
-  if (!node.parentId || collapsed.size === 0) return false;
-  return ancestorsOf(node, nodes).some(({ id }) => collapsed.has(id));
 }
 
 export function nodeDisplayTitle(node: CanvasNode, unnamed: string = node.type): string {
