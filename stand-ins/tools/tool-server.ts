@@ -1,4 +1,5 @@
-// A real server of tools for tests, over each of the ways: "stdio", or "http" and "sse" on a port that it prints.
+// A real server of tools for tests, over each of the ways: "stdio", or "http" and "sse" on a port that it prints. With a key as its
+// second argument it answers only who names that.
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Server } from '@modelcontextprotocol/sdk/server/index.js';
@@ -59,12 +60,13 @@ async function answerSse(request: IncomingMessage, response: ServerResponse): Pr
   await toolServer().connect(transport);
 }
 
-const way = process.argv[2];
+const [, , way, key] = process.argv;
 if (way === 'stdio') {
   console.log('a line that is no message');
   await toolServer().connect(new StdioServerTransport());
 } else {
   const server = createServer((request, response) => {
+    if (key && request.headers.authorization !== `Bearer ${key}`) return void response.writeHead(401).end();
     void (way === 'sse' ? answerSse : answerHttp)(request, response);
   });
   server.listen(0, '127.0.0.1', () => console.log((server.address() as AddressInfo).port));

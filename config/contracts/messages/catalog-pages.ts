@@ -127,6 +127,23 @@ export const CATALOG_PAGE_MESSAGES: MessageTable = {
   ],
   connector_discovery_tools_failed: ['程序没有列出它的工具。', 'The program didn’t list its tools.'],
   connector_discovery_no_tools: ['程序没有声明任何工具。', 'The program offers no tools.'],
+  connector_transport_error: [
+    '服务没有接受请求。请检查它的地址和密钥。',
+    'The service refused the request. Check its address and its key.',
+  ],
+  connector_key_waits: [
+    '正在进行的任务结束后才能使用新密钥，请那时再试。',
+    'A new key can be used once the work under way has ended. Try again then.',
+  ],
+  CONNECTOR_CREDENTIAL_SAVED_NOT_APPLIED: [
+    '密钥已保存，重新启动 Fabrio 后生效。',
+    'The key is saved, and holds once Fabrio has started anew.',
+  ],
+  CONNECTOR_CREDENTIAL_SECURE_STORAGE_UNAVAILABLE: [
+    '系统安全存储不可用，密钥尚未保存。',
+    'The system has no safe place for the key, so it was not saved.',
+  ],
+  CONNECTOR_CREDENTIAL_INVALID: ['密钥过长，或包含换行。', 'The key is too long, or has several lines.'],
   connector_transport_url_invalid: ['请填写完整的服务地址。', 'Give the whole address of the service.'],
   skill_file_without_name: ['SKILL.md 缺少有效 name', 'The SKILL.md has no valid name'],
   invalid_skill_package: ['Skill 包不完整或超过大小限制。', 'The package is incomplete or too large.'],

@@ -8,9 +8,9 @@ import {
   RESOURCE_READING,
   TOOL_PERMISSION,
 } from '../agents/connector-answers.ts';
-import { loose, object, optional, record } from '../schema.ts';
+import { loose, object, optional, record, text } from '../schema.ts';
 import { given, nothing, perhapsGiven } from './inputs.ts';
-import { operation, serverOperation } from './operation.ts';
+import { answers, operation, serverOperation } from './operation.ts';
 
 export const CONNECTORS = {
   connectorList: operation({
@@ -43,6 +43,12 @@ export const CONNECTORS = {
     route: 'DELETE /api/connectors/:id',
     input: given(ONE_CONNECTOR),
     service: 'mcpConnectorService.remove',
+  }),
+  /** The host keeps it in the system's keyring, and nobody reads it again. An empty one clears it. */
+  connectorSaveKey: operation({
+    channel: 'connector-catalog:save-key',
+    input: given(record({ id: text, key: text })),
+    answer: answers<void>(),
   }),
   connectorInvoke: operation({
     channel: 'connector-catalog:invoke',

@@ -136,7 +136,7 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
     dataRoot: join(services.projectsRoot, '.quillion'),
     listFormerProjectIds: services.projectStore.listFormerProjectIds,
   });
-  openDesktopConfiguration({ ...collaborators, mediaProviderSettings });
+  const resources = openDesktopConfiguration({ ...collaborators, mediaProviderSettings });
   registerSoundLibraryIpc({
     ...collaborators,
     userData: runtime.app.path('userData'),
@@ -166,7 +166,7 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
   });
   installLocalInferenceActivityIpc(ipc, collaborators.requests.invoke, services.projectsRoot);
   collaborators.browserImports.registerIpc(ipc);
-  registerConnectorIpc(collaborators);
+  registerConnectorIpc({ ...collaborators, resources });
   registerForwardedIpc(collaborators);
   refuseTheRest(ipc);
 }
@@ -175,7 +175,7 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
 function openDesktopConfiguration({
   runtime: { app },
   ...collaborators
-}: ApplicationIpcCollaborators & { mediaProviderSettings: MediaProviderSettings }): void {
+}: ApplicationIpcCollaborators & { mediaProviderSettings: MediaProviderSettings }) {
   const directory = app.path('userData');
   const resources = createDesktopConfigurationResources({
     ...collaborators,
@@ -188,6 +188,7 @@ function openDesktopConfiguration({
     ({ close }) => app.on('final-quit', close),
     (error) => console.error('CONFIGURATION_TOOL_BRIDGE_FAILED', messageOf(error)),
   );
+  return resources;
 }
 
 /** "media:probe" fails with "MEDIA_UNAVAILABLE". */

@@ -52,6 +52,7 @@ export const CAPABILITY_MARKET_ENGLISH: Readonly<Record<string, string>> = {
   程序的完整路径: 'Whole path of the program',
   脚本路径: 'Script',
   服务地址: 'Address',
+  服务不需要登录时留空: 'Empty where the service asks for none',
   '程序会收到本机的环境变量，以及 {name}（它的密钥）和 QUILLION_PROJECT_ROOT（项目位置）。':
     'The program gets the environment variables of this computer, with {name} (its key) and QUILLION_PROJECT_ROOT (where the projects are).',
   '服务的密钥从环境变量 {name} 读取。':

@@ -27,14 +27,20 @@ import {
   type ReadConnector,
   readConnectorFile,
 } from './connector-draft.ts';
+import { createWithKey, keepsKeys, ReplacedKey } from './connector-key.tsx';
 import { type HostApplication, useConnectors } from './use-connectors.ts';
 
 interface ConnectorForm extends ReadConnector {
   args: string;
   fileName: string;
+  /** Of a service. */
+  key: string;
 }
 
-const NEW: ConnectorForm = { draft: EMPTY_CONNECTOR, enabled: true, scriptPath: '', args: '', fileName: '' };
+const NEW: ConnectorForm = {
+  ...{ draft: EMPTY_CONNECTOR, enabled: true, scriptPath: '' },
+  ...{ args: '', fileName: '', key: '' },
+};
 const SCOPES = {
   'remote-service': '云端 / Web MCP',
   'local-tool': '本地工具',
@@ -56,16 +62,20 @@ export function ConnectorsTab() {
     if (!file) return;
     void run('file', async () => {
       const found = readConnectorFile(await file.text());
-      setForm({ ...found, args: found.draft.args.join('\n'), fileName: file.name });
+      setForm({ ...NEW, ...found, args: found.draft.args.join('\n'), fileName: file.name });
       return undefined;
     });
   });
   const create = () =>
     run('create', async () => {
-      const { draft, enabled, scriptPath, args } = form!;
-      const url = draft.transport === 'stdio' ? '' : withScheme(draft.url);
+      const { draft, enabled, scriptPath, args, key } = form!;
+      const isService = draft.transport !== 'stdio';
+      const url = isService ? withScheme(draft.url) : '';
+      const id = draft.id.trim();
+      // Its key would take the place of the other one's.
+      if (listed?.connectors.some((known) => known.id === id)) throw new Error('connector_conflict');
       const given = [...(scriptPath ? [scriptPath] : []), ...linesOf(args)];
-      await getLocalBackend().connectorCreate({ ...draft, id: draft.id.trim(), args: given, url, enabled });
+      await createWithKey({ ...draft, id, args: given, url, enabled }, isService ? key : '');
       await read();
       return undefined;
     }).then((isDone) => isDone && setForm(null));
@@ -159,6 +169,14 @@ export function ConnectorsTab() {
           <div className="catalog-form">
             <p>{statusOf(shown, applicationOf(shown), t)}</p>
             <SentVariables id={shown.id} isProgram={shown.transport === 'stdio'} />
+            {shown.source === 'user' && shown.requiresAuthentication && keepsKeys() && (
+              <ReplacedKey
+                disabled={isBusy}
+                onSave={(key) =>
+                  change('key', () => getLocalBackend().connectorSaveKey({ id: shown.id, key }))
+                }
+              />
+            )}
             <ul className="catalog-rows">
               {shown.methods.map(({ name, description, mutates, isAllowed }) => (
                 <li key={name}>
@@ -291,6 +309,16 @@ export function ConnectorsTab() {
                 onValueChange={(url) => set({ url })}
               />
             )}
+            {form.draft.transport !== 'stdio' && keepsKeys() && (
+              <TextField
+                label="密钥"
+                hint="服务不需要登录时留空"
+                type="password"
+                value={form.key}
+                actionId="catalog.connector.key"
+                onValueChange={(key) => setForm({ ...form, key })}
+              />
+            )}
             <SentVariables id={form.draft.id.trim()} isProgram={form.draft.transport === 'stdio'} />
           </div>
         )}
@@ -302,7 +330,7 @@ export function ConnectorsTab() {
 /** Whoever adds a program should know what it learns of this machine. */
 function SentVariables({ id, isProgram }: { id: string; isProgram: boolean }) {
   const t = useTranslate();
-  if (!isCatalogAdapterId(id)) return null;
+  if (!isCatalogAdapterId(id) || (!isProgram && keepsKeys())) return null;
   return (
     <p>
       {t(
