@@ -40,9 +40,10 @@ export function enterSmallInternet({
   const namespaces = process.getuid?.() === 0 ? '-nm' : '-rnm';
   if (spawnSync('unshare', [namespaces, 'ip', 'link', 'set', 'lo', 'up']).status !== 0) return undefined;
   const made = mkdtempSync(join(tmpdir(), 'fabrio-internet-'));
-  const lines = [['localhost', '127.0.0.1'], ...hosts].map(([name, address]) => `${address} ${name}\n`);
-  writeFileSync(join(made, 'hosts'), lines.join(''));
-  if (!makeCertificate(made, addresses, hosts)) {
+  const known: [string, string][] = [['localhost', '127.0.0.1'], ...hosts];
+  writeFileSync(join(made, 'hosts'), known.map(([name, address]) => `${address} ${name}\n`).join(''));
+  // Without any name there is no certificate, and no network of one's own.
+  if (!makeCertificate(made, addresses, known)) {
     rmSync(made, { recursive: true });
     return undefined;
   }
