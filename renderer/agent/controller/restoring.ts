@@ -15,7 +15,7 @@ import {
 } from '../../../config/contracts/agents/verifier-supplement.ts';
 import { GENERAL_ROUTE, isGeneralMaintenance, maintenanceOf } from '../intent/execution-contexts.ts';
 import { type AgentRoute, type CreativeSkillChoice, decideAgentRoute } from '../intent/route-decision.ts';
-import { refineRouteCapabilities } from '../intent/route-refinement.ts';
+import { refineRouteCapabilities, routeOf } from '../intent/route-refinement.ts';
 import { workingLanguageOf } from './new-request.ts';
 import { failPlanStage, isStagePlan } from './plans/stage-plan.ts';
 import { agentControllerConfig, type RoleTexts } from './roles.ts';
@@ -54,7 +54,7 @@ const isOnlyJudged = (run: AgentControllerRun): boolean =>
   canRetrySettledDirectVerifier(run);
 
 function refreshedRoute(run: AgentControllerRun): Partial<AgentControllerRun> {
-  const stored = run.route as AgentRoute | undefined;
+  const stored = routeOf(run);
   if (!stored || isOnlyJudged(run)) return {};
   const isGeneral = isGeneralMaintenance(run);
   const route = isGeneral ? GENERAL_ROUTE : routeNow(run, stored);

@@ -4,8 +4,7 @@ import {
   agentAuthoredUserText,
   effectiveControllerUserText,
 } from '../../../config/contracts/agents/steering.ts';
-import type { AgentRoute } from '../intent/route-decision.ts';
-import { refineRouteCapabilities } from '../intent/route-refinement.ts';
+import { refineRouteCapabilities, routeOf } from '../intent/route-refinement.ts';
 import type { CreativeSkillDecision } from '../skills/skill-routes.ts';
 import { skillNamedBy, skillQuestion, skillQuestionKind } from '../skills/unclear-skill.ts';
 import type { Asking } from './asking.ts';
@@ -62,7 +61,7 @@ export function createSkillOfRequest(
       const run = log.run();
       if (run.status !== 'running') return undefined;
       const decision = found?.decision ?? before ?? NONE;
-      const route = run.route as AgentRoute | undefined;
+      const route = routeOf(run);
       await note(decision, {
         // Other words may need other tools.
         ...(route && { route: { ...refineRouteCapabilities(route, text, decision) } }),

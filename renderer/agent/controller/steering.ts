@@ -6,8 +6,7 @@ import {
 } from '../../../config/contracts/agents/steering.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonBlank, isNonEmptyText } from '../../../config/contracts/json-values.ts';
-import type { AgentRoute } from '../intent/route-decision.ts';
-import { refineRouteCapabilities } from '../intent/route-refinement.ts';
+import { refineRouteCapabilities, routeOf } from '../intent/route-refinement.ts';
 import { verifierEvidenceSummary } from './evidence/evidence-summary.ts';
 import type { RunChanges, RunLog } from './run-log.ts';
 import { isPausedGoal } from './ways-on.ts';
@@ -126,7 +125,7 @@ export function createSteering(
 ): ControllerSteering {
   const steering = createControllerSteering(log, (inputs) => {
     const said = [effectiveControllerUserText(log.run()), ...inputs.map(agentSteeringAuthoredText)];
-    const route = log.run().route as AgentRoute | undefined;
+    const route = routeOf(log.run());
     return route ? { route: { ...refineRouteCapabilities(route, said.join('\n\n')) } } : {};
   });
   return Object.freeze({

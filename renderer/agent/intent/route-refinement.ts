@@ -1,5 +1,7 @@
 // A route after a new word of the user: which families of tools it needs now, and which ones a chosen skill brings.
+
 import type { RouteCapability } from '../../../config/contracts/agents/agent-tools.ts';
+import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { isText } from '../../../config/contracts/json-values.ts';
 import { requestsCanvasTextOutput } from './canvas-requests.ts';
 import { type CleanupSkill, mediaCleanupCapabilities } from './media-cleanup.ts';
@@ -52,6 +54,10 @@ export function skillRequiredCapabilities(
   if (skillId === 'koc-video') return ['canvas', 'media', 'clip', 'capability'];
   return CUTS.test(text) && !GENERATION.test(text) ? ['canvas', 'clip'] : ['canvas', 'comfyui'];
 }
+
+/** Nothing for a request that began as a plain answer: its record may only say that its films are confirmed. */
+export const routeOf = ({ route }: Pick<AgentControllerRun, 'route'>): AgentRoute | undefined =>
+  Array.isArray(route?.requiredCapabilities) ? (route as unknown as AgentRoute) : undefined;
 
 /** `isSemantic`: the text is what a router has made of the request, not the user's own words. */
 export function refineRouteCapabilities(
