@@ -20,17 +20,15 @@ function recoveredDetail(text: string): { isRecovered: boolean; shown: string } 
 
 export interface ExpandableTextProps {
   text: string;
-  asPreformatted?: boolean;
   label?: string;
 }
 
 /** A few lines of a long text, and all of it on demand. */
-export function ExpandableText({ text, asPreformatted = false, label }: ExpandableTextProps) {
+export function ExpandableText({ text, label }: ExpandableTextProps) {
   const t = useTranslate();
   const [isOpen, setIsOpen] = useState(false);
   const { isRecovered, shown } = recoveredDetail(text);
   const isCollapsible = isLongText(shown);
-  const Text = asPreformatted ? 'pre' : 'p';
   return (
     <div
       className="agent-expandable-text"
@@ -48,7 +46,7 @@ export function ExpandableText({ text, asPreformatted = false, label }: Expandab
         {t(label ?? (isRecovered ? '已恢复的详细内容' : '详细内容'))}
         <Icon icon={isOpen ? ChevronUp : ChevronDown} size="menu" />
       </button>
-      <Text className={isOpen ? undefined : 'agent-clamped'}>{shown}</Text>
+      <p className={isOpen ? undefined : 'agent-clamped'}>{shown}</p>
     </div>
   );
 }

@@ -8,7 +8,6 @@ import './parts.css';
 export interface PromptBlockProps {
   text: string;
   lineClamp?: number;
-  dataAttribute?: string;
 }
 
 const COPIED_MS = 1200;
@@ -17,12 +16,12 @@ const MAX_LENGTH = 60;
 export const clampedTo = (lines: number): CSSProperties => ({ WebkitLineClamp: lines });
 
 /** What something was made from. */
-export function PromptBlock({ text, lineClamp = 3, dataAttribute }: PromptBlockProps) {
+export function PromptBlock({ text, lineClamp = 3 }: PromptBlockProps) {
   const t = useTranslate();
   const [isOpen, setIsOpen] = useState(false);
   const { copied, failed, copy } = useCopyFeedback(COPIED_MS);
   return (
-    <div className="agent-prompt-block" data-prompt-block="" data-prompt-block-attribute={dataAttribute}>
+    <div className="agent-prompt-block" data-prompt-block="">
       <p className={isOpen ? undefined : 'agent-clamped'} style={isOpen ? undefined : clampedTo(lineClamp)}>
         {text}
       </p>

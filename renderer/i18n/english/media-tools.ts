@@ -155,7 +155,6 @@ export const MEDIA_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   字幕方式: 'Where they stand',
   识别模型: 'Recogniser',
   按语言自动选择: 'Fits the language',
-  'Whisper（默认）': 'Whisper (usual)',
   字幕: 'Subtitles',
   '关联字幕无法解析，请检查字幕文件的时间与文字。':
     'The linked subtitles can’t be read. Check the times and texts of their file.',

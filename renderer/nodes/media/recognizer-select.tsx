@@ -7,20 +7,18 @@ export interface RecognizerSelectProps {
   dialect?: string;
   value: string;
   disabled?: boolean;
-  /** Earlier versions listened with Whisper when nothing was chosen. */
-  hasLegacyDefault?: boolean;
   actionUiId: string;
   onChange: (recognizer: string) => void;
 }
 
 /** Who listens to what is said: the recognisers that ship, and those that the user keeps beside them. */
 export function RecognizerSelect(props: RecognizerSelectProps) {
-  const { language, dialect, value, disabled, hasLegacyDefault, actionUiId, onChange } = props;
+  const { language, dialect, value, disabled, actionUiId, onChange } = props;
   // While they can't be read, those that ship are there all the same.
   const { recognizers = [] } = useAudioTools().tools ?? {};
   const own = recognizers.filter(({ languages }) => !languages || languages.includes(language));
   const known = [
-    { value: '', label: hasLegacyDefault ? 'Whisper（默认）' : '按语言自动选择' },
+    { value: '', label: '按语言自动选择' },
     ...audioRecognizerOptions(language, dialect),
     ...own,
   ];

@@ -1,4 +1,4 @@
-import { Box, ExternalLink, FolderSearch, type LucideIcon, UserRound } from 'lucide-react';
+import { Box, FolderSearch, type LucideIcon, UserRound } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
@@ -13,20 +13,12 @@ export interface ExternalToolsProps {
   source: { assetId: string } | undefined;
   target: { projectId: string; canvasId: string; nodeId: string } | undefined;
   onCreateModelFromImage?: () => void;
-  onToolError?: (message: Said) => void;
 }
 
-/** Pages on the web that do something with media of a kind. */
-const WEB_TOOLS: Readonly<Record<string, readonly { id: string; label: string; address: string }[]>> = {};
-
-export function hasExternalTools({ kind, source }: ExternalToolsProps): boolean {
-  return (
-    (kind !== 'image' || source !== undefined) && (source !== undefined || Boolean(WEB_TOOLS[kind]?.length))
-  );
-}
+export const hasExternalTools = ({ source }: ExternalToolsProps): boolean => source !== undefined;
 
 export function NodeExternalToolsMenu(props: ExternalToolsProps & { onDone?: () => void }) {
-  const { kind, source, target, onCreateModelFromImage, onToolError, onDone } = props;
+  const { kind, source, target, onCreateModelFromImage, onDone } = props;
   const t = useTranslate();
   const [busy, setBusy] = useState(false);
   const [message, setMessage] = useState<Said>('');
@@ -38,14 +30,13 @@ export function NodeExternalToolsMenu(props: ExternalToolsProps & { onDone?: () 
   if (!hasExternalTools(props)) return null;
 
   const run = async (work: () => Promise<unknown>, failure?: string) => {
-    const tell = onToolError ?? setMessage;
-    tell('');
+    setMessage('');
     setBusy(true);
     try {
       await work();
       onDone?.();
     } catch (error) {
-      tell(failure ?? failureOf(error));
+      setMessage(failure ?? failureOf(error));
     } finally {
       setBusy(false);
     }
@@ -93,15 +84,6 @@ export function NodeExternalToolsMenu(props: ExternalToolsProps & { onDone?: () 
           }
         />
       )}
-      {WEB_TOOLS[kind]?.map(({ id, label, address }) => (
-        <Tool
-          key={id}
-          icon={ExternalLink}
-          label={label}
-          actionId={`canvas.external-tool.${id}`}
-          onPick={() => window.open(address, '_blank', 'noopener,noreferrer')}
-        />
-      ))}
       {message && (
         <p className="node-tools-message" role="alert">
           {t(message)}

@@ -12,12 +12,11 @@ export type CatalogHeroProps = {
   /** What became of the last action. It comes and goes beside the title, so that nothing moves below. */
   messages?: ReactNode;
   primaryAction?: ReactNode;
-  secondaryAction?: ReactNode;
 };
 
 /** The head of a catalogue window. */
 export function CatalogHero(props: CatalogHeroProps) {
-  const { title, description, messages, primaryAction, secondaryAction } = props;
+  const { title, description, messages, primaryAction } = props;
   const t = useTranslate();
   const listName = useListName();
   return (
@@ -27,10 +26,7 @@ export function CatalogHero(props: CatalogHeroProps) {
         {description && <p>{t(description)}</p>}
       </div>
       {messages && <div className="ui-catalog-messages">{messages}</div>}
-      <div className="ui-catalog-actions">
-        {secondaryAction}
-        {primaryAction}
-      </div>
+      <div className="ui-catalog-actions">{primaryAction}</div>
     </header>
   );
 }

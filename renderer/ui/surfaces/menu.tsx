@@ -119,7 +119,6 @@ export type MenuButtonProps = {
   align?: PopoverAlign;
   disabled?: boolean;
   actionId?: string;
-  menuClassName?: string;
   /** Entries that tell how things stand are asked for anew. */
   onOpen?: () => void;
 };
@@ -137,7 +136,6 @@ export function MenuButton({
   align,
   disabled,
   actionId,
-  menuClassName,
   onOpen,
 }: MenuButtonProps) {
   const t = useTranslate();
@@ -178,7 +176,6 @@ export function MenuButton({
         entries={entries}
         side={side}
         align={align}
-        className={menuClassName}
       />
     </>
   );
