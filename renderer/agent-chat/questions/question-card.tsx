@@ -12,7 +12,7 @@ import { Button } from '../../ui/controls/button.tsx';
 import { useRestoreFocus } from '../../ui/surfaces/focus.ts';
 import './question-card.css';
 import { QuestionIcon, QuestionSelectionCheck, QuestionWaitingFlow } from './question-pieces.tsx';
-import { QuestionSettings } from './question-settings.tsx';
+import { QuestionSettings } from './question-settings-fields.tsx';
 
 /** What the agent can't go on without. */
 export function QuestionCard({ questions }: { questions: UserQuestions }) {
