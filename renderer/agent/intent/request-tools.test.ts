@@ -63,6 +63,14 @@ test('a model keeps the tools that it has begun to work with, unless its user fo
   assert.deepEqual(names(), []);
 });
 
+test('an editor that was put on the canvas can be worked with at the next turn', () => {
+  const tools = toolsFor({ userText: 'Hello', provider: 'endpoint' });
+  const hasEdit = () => tools.offered().some(({ method }) => method === 'project.edit');
+  assert.equal(hasEdit(), false);
+  tools.noteResult('plugin.instantiate', { ok: true, pluginId: 'clip-studio' });
+  assert.equal(hasEdit(), true);
+});
+
 test('each stage of a film has the tools of its own work', () => {
   const tools = toolsFor({ userText: '做一支咖啡广告', provider: 'endpoint' });
   const names = (work: string) => tools.offered(undefined, work).map(({ method }) => method);

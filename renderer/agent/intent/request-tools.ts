@@ -3,12 +3,7 @@ import type { AgentControllerRun } from '../../../config/contracts/agents/contro
 import type { DeclaredTool } from '../../../config/contracts/agents/run-request.ts';
 import { maskRequestQuotedContent } from './quoted-content.ts';
 import { forbidsToolUse, isInspectionOnlyRequest } from './tool-refusals.ts';
-import {
-  type CardsInSight,
-  type CatalogTool,
-  selectTools,
-  toolSearchResultMethods,
-} from './tool-selection.ts';
+import { type CardsInSight, type CatalogTool, selectTools, toolsAfter } from './tool-selection.ts';
 
 export interface RequestTools {
   /** Whether the request leaves room for any. */
@@ -91,8 +86,7 @@ export function createRequestTools(catalogNow: () => readonly CatalogTool[]) {
           inputSchema,
         })),
       noteResult(method, result) {
-        const found = method === 'tool.search' ? toolSearchResultMethods(result, catalogNow()) : [method];
-        for (const each of found) {
+        for (const each of toolsAfter(method, result, catalogNow())) {
           known.delete(each);
           known.add(each);
         }

@@ -61,6 +61,12 @@ test('what may mean a card beside the chosen one finds the tools for that, too',
   assert.ok(offered('改成夜晚', { earlierText: '写一张便签', cards }).includes('image.edit'));
 });
 
+test('a tool is found by what it does in one of its ways', () => {
+  const found = (query: string) => searchTools({ query }, CATALOG).tools.map(({ method }) => method);
+  assert.ok(found('write a title on a film').includes('project.edit'));
+  assert.ok(found('make the music quieter').includes('project.edit'));
+});
+
 test('a tool that was looked for is offered from then on', () => {
   assert.equal(offered('你好').includes('model.source_download'), false);
   const answer = searchTools({ query: 'model.source_download', maxResults: 1 }, CATALOG);

@@ -9,7 +9,9 @@ import {
   isText,
   type JsonObject,
   listOf,
+  objectOf,
   parsedJson,
+  textOf,
 } from '../../../config/contracts/json-values.ts';
 import { wishesOf, wishesOfCards } from './wishes.ts';
 import { word } from './words.ts';
@@ -54,22 +56,27 @@ const FILLER = new RegExp(
 );
 const LEAST_SCORE = 10;
 
+const wordsIn = (text: string): ReadonlySet<string> => new Set(text.toLowerCase().match(/[a-z0-9]+/gu));
+
 /** For many tools at once: the query is read only once. */
 function scorer(query: string): (tool: CatalogTool) => number {
   const lower = query.toLowerCase();
   const names = new Set(lower.match(IDENTIFIER));
   const terms = [...names].filter((term) => term.length > 2 && !FILLER.test(term)).slice(0, MAX_TERMS);
   const wishes = wishesOf(query);
-  return ({ method, description }) => {
+  return ({ method, description, inputSchema }) => {
     const own = method.toLowerCase();
     const parts = own.split(/[._-]/u);
-    const told = new Set(description.toLowerCase().match(/[a-z0-9]+/gu));
+    const told = wordsIn(description);
+    // What one tool does in many ways is told with them.
+    const ways = wordsIn(JSON.stringify(inputSchema) ?? '');
     let score = names.has(own) ? 1000 : lower.length > 2 && own.includes(lower) ? 100 : 0;
     const { offered = [] } = agentTool(method) ?? {};
     if (offered !== 'always') score += 12 * offered.filter((wish) => wishes.includes(wish)).length;
     for (const term of terms) {
       if (parts.includes(term)) score += 16;
       if (told.has(term)) score += 4;
+      else if (ways.has(term)) score += 2;
     }
     return score;
   };
@@ -118,6 +125,19 @@ export function toolSearchResultMethods(result: unknown, catalog: readonly Catal
   if (!isObject(result)) return [];
   const found = new Set(listOf(result.tools).flatMap((tool) => (isObject(tool) ? [tool.method] : [])));
   return methods.filter((method) => found.has(method));
+}
+
+/** An editor that was put on the canvas is what is worked with next. */
+const EDITED_BY: Readonly<Record<string, string>> = {
+  'clip-studio': 'project.edit',
+  '3d-director-stage': 'scene.edit',
+};
+
+/** Those that a result leads to; the first of them is what was called. */
+export function toolsAfter(method: string, result: unknown, catalog: readonly CatalogTool[]): string[] {
+  if (method === 'tool.search') return toolSearchResultMethods(result, catalog);
+  const editor = method === 'plugin.instantiate' ? EDITED_BY[textOf(objectOf(result).pluginId)] : undefined;
+  return [method, ...(editor ? [editor] : [])];
 }
 
 const ALWAYS = AGENT_TOOLS.filter(({ offered }) => offered === 'always').map(({ method }) => method);
