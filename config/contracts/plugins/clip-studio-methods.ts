@@ -115,10 +115,7 @@ export type TimelineSteps = Of<typeof STEPS>;
 
 const EXPORT = closed({
   surfaceNodeId,
-  sourceNodeIds: described(
-    optional(list(filledText, 1, 20)),
-    'Only where the canvas has no timeline yet. Where all are pictures, width and height are needed, too.',
-  ),
+  sourceNodeIds: described(optional(list(filledText, 1, 20)), 'Only where the canvas has no timeline yet.'),
   format: described(optional(oneOf('mp4', 'wav')), 'wav is the sound alone.'),
   width: optional(wholeBetween(144, 3840)),
   height: optional(wholeBetween(144, 3840)),
@@ -177,7 +174,7 @@ export const CLIP_STUDIO_METHODS = Object.freeze([
   ),
   pluginMethod(
     'project.export',
-    'Make the finished film of the timeline, or its sound alone, and add it to the canvas. Where there is no timeline yet, sourceNodeIds names the cards whose media are put behind each other.',
+    'Make the finished film of the timeline, or its sound alone, and add it to the canvas. Where there is no timeline yet, sourceNodeIds names the cards whose media are put behind each other. A film of pictures alone needs width and height.',
     EXPORT,
   ),
 ]);

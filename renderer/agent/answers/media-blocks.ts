@@ -187,21 +187,21 @@ const mediaBlock = (node: MediaNode): Paragraph => ({
   children: [node],
 });
 
-/** Pictures that follow each other stand in rows, and so do films: the words above them stay in sight. */
+/** Pictures that follow each other stand in rows, and so do films: the words above them stay in sight. A film needs room for itself. */
 function besideEachOther(blocks: readonly RootContent[]): void {
   const kindOf = (block: RootContent | undefined) => {
     const [media] = block?.type === 'paragraph' && block.data?.hProperties ? block.children : [];
     if (!media || !isMedia(media)) return undefined;
-    const kind = media.type === 'image' ? 'image' : mediaKindOf(media.url, textOf(media));
-    return kind === 'audio' ? undefined : kind;
+    return media.type === 'image' ? 'image' : mediaKindOf(media.url, textOf(media));
   };
+  const hasOthers = blocks.filter(kindOf).length > 1;
   for (let at = 0; at < blocks.length; ) {
     const kind = kindOf(blocks[at]);
     let end = at + 1;
     while (kind && kindOf(blocks[end]) === kind) end += 1;
+    const isSmall = kind === 'image' ? hasOthers : kind === 'video' && end - at > 1;
     const columns = end - at < MANY ? 2 : 3;
-    if (end - at > 1)
-      for (const block of blocks.slice(at, end)) block.data!.hProperties!.dataColumns = columns;
+    if (isSmall) for (const block of blocks.slice(at, end)) block.data!.hProperties!.dataColumns = columns;
     at = end;
   }
 }
