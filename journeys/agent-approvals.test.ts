@@ -241,3 +241,13 @@ test('a model that asks for the same thing again and again is stopped', async ()
   assert.equal(heardOf(endpoint, 'read_2').ok, true);
   assert.equal(heardOf(endpoint, 'read_3').error, 'AGENT_LOOP_BLOCKED');
 });
+
+test('a model is downloaded by the word of the user, who sees the whole window meanwhile', async () => {
+  await beginConversation(page);
+  endpoint.play(toolCall('model.source_download', { installRecipeId: 'painter' }, 'download'));
+  await say('Download the model for pictures');
+  await page.waitForSelector(`${CARD} ::-p-text(painter)`);
+  await page.waitForSelector('.chat-messages [aria-label="模型下载状态"]');
+  await press('chat.approval-deny');
+  await sees('工具操作未完成');
+});

@@ -33,7 +33,8 @@ export interface CosyVoiceServiceOptions extends RuntimeSearch, SpeechGeneration
 
 export type CosyVoiceService = ReturnType<typeof createCosyVoiceService>;
 
-export const DEFAULT_ORIGIN = 'http://127.0.0.1:9000';
+/** The people of a machine may speak at the same time, each with a program of his own: the first one is user 1000. */
+export const DEFAULT_ORIGIN = `http://127.0.0.1:${9000 + ((process.getuid?.() ?? 0) % 1000)}`;
 export const MODEL_ID = 'local:cosyvoice';
 
 const IDLE_MS = 90_000;

@@ -1,6 +1,7 @@
 // Speaks to the speech worker at its address on this machine. Whoever listens there may as well be something else.
 import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { boundedBytes } from '../../network/bounded-body.ts';
+import { isPortOfOther } from '../../processes/port-owner.ts';
 
 export interface WorkerHealth {
   /** It answered, and has nothing to complain about. */
@@ -29,8 +30,11 @@ const SHOWN_DETAIL = 240;
 
 /** `life` ends every request that is under way. */
 export function createSpeechWorkerClient(origin: string, send: typeof fetch, life: AbortSignal) {
-  function ask(path: string, ms: number, { body, signal, ...init }: Question = {}): Promise<Response> {
-    return send(new URL(path, origin), {
+  async function ask(path: string, ms: number, { body, signal, ...init }: Question = {}): Promise<Response> {
+    const address = new URL(path, origin);
+    // He would read what is to be said.
+    if (await isPortOfOther(Number(address.port))) throw new Error('COSYVOICE_PORT_OF_ANOTHER_USER');
+    return send(address, {
       ...init,
       ...(body && { headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }),
       // Whoever sends callers elsewhere is no speech worker.
