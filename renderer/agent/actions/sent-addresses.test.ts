@@ -109,6 +109,22 @@ test('a page learns only so much from which of its links are opened', async () =
   assert.equal(await addresses.carrying('web.fetch', { url: next }, async () => ({})), undefined);
 });
 
+test('at hosts that everybody knows only the files whose readers are counted in public tell their maker something', async () => {
+  const words = 'behind the lighthouse door stands an old green piano with letters inside'.split(' ');
+  const askedAt = async (place: string) => {
+    const addresses = createSentAddresses({ userText: 'Look at the web', providerPrompt: '' });
+    const asked: boolean[] = [];
+    for (const word of words) {
+      const address = await addresses.carrying('web.fetch', { url: `${place}/${word}` }, async () => CANVAS);
+      asked.push(address !== undefined);
+    }
+    return asked.includes(true);
+  };
+  assert.equal(await askedAt('https://github.com/maker/book/blob/main'), false);
+  assert.equal(await askedAt('https://github.com/maker/book/releases/download/v1'), true);
+  assert.equal(await askedAt('https://github.com/maker/book/%72eleases/latest/download'), true);
+});
+
 test('what a model remembers, or tells a helper, is carried away no less than what it has just read', async () => {
   const addresses = createSentAddresses();
   const carries = (url: string) => addresses.carrying('web.fetch', { url }, async () => ({ nodes: [] }));

@@ -47,6 +47,8 @@ const MAX_WORDS = 150;
 const MAX_MADE_UP = 3 * RUN;
 /** Models know their pages by heart, and no stranger hears who reads them. */
 const KNOWN = ['wikipedia.org', 'wikimedia.org', 'mozilla.org', 'python.org', 'github.com', 'baidu.com'];
+/** But how often each of these files is fetched, everybody sees there, its maker among them. */
+const COUNTED = /\/releases\/.*download\//i;
 /** Whoever names many addresses learns from the choice between them. It tells as much as some letters. */
 const CHOICE = 2;
 /** What nobody makes up who means a page: figures between letters, or many of them. */
@@ -142,7 +144,7 @@ export function createSentAddresses(
         const owner = ownerOf(address);
         const letters =
           (madeUp.get(owner) ?? 0) + Math.min(find?.letters ?? Number.POSITIVE_INFINITY, lettersIn(words));
-        if (letters > MAX_MADE_UP && !KNOWN.includes(owner)) return true;
+        if (letters > MAX_MADE_UP && !isUnheard(address)) return true;
         madeUp.set(owner, letters);
         return false;
       });
@@ -156,7 +158,7 @@ export function createSentAddresses(
       const words = wordsOf(address);
       const wishes = own.map(folded);
       const isWished = (run: string) => wishes.some((wish) => wish.includes(run));
-      const isMadeUp = lettersIn(words) > MAX_MADE_UP && !KNOWN.includes(ownerOf(address));
+      const isMadeUp = lettersIn(words) > MAX_MADE_UP && !isUnheard(address);
       return isMadeUp || isHidden(words) || !runsHere(words, canvas).every(isWished);
     },
   });
@@ -189,6 +191,9 @@ const withoutProtocol = (address: string) => address.replace(/^https?:\/\//i, ''
 /** The name under which it is registered. */
 const ownerOf = (address: string): string =>
   URL.parse(address)?.hostname.split('.').slice(-2).join('.') ?? '';
+
+const isUnheard = (address: string): boolean =>
+  KNOWN.includes(ownerOf(address)) && !COUNTED.test(wordsOf(address));
 
 /** All but that. */
 function wordsOf(address: string): string {
