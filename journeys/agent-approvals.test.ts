@@ -233,15 +233,6 @@ test('a link that would carry something of the project away is read before it is
   await page.waitForSelector('[role="alertdialog"]', { hidden: true });
 });
 
-test('a model that asks for the same thing again and again is stopped', async () => {
-  const reads = Array.from({ length: 5 }, (_, at) => toolCall('canvas.get', {}, `read_${at}`));
-  endpoint.play(...reads, { pieces: ['never said'] });
-  await say('Look at it');
-  await sees('一直重复同一个操作');
-  assert.equal(heardOf(endpoint, 'read_2').ok, true);
-  assert.equal(heardOf(endpoint, 'read_3').error, 'AGENT_LOOP_BLOCKED');
-});
-
 test('a model is downloaded by the word of the user, who sees the whole window meanwhile', async () => {
   await beginConversation(page);
   endpoint.play(toolCall('model.source_download', { installRecipeId: 'painter' }, 'download'));
@@ -250,4 +241,13 @@ test('a model is downloaded by the word of the user, who sees the whole window m
   await page.waitForSelector('.chat-messages [aria-label="模型下载状态"]');
   await press('chat.approval-deny');
   await sees('工具操作未完成');
+});
+
+test('a model that asks for the same thing again and again is stopped', async () => {
+  const reads = Array.from({ length: 5 }, (_, at) => toolCall('canvas.get', {}, `read_${at}`));
+  endpoint.play(...reads, { pieces: ['never said'] });
+  await say('Look at it');
+  await sees('一直重复同一个操作');
+  assert.equal(heardOf(endpoint, 'read_2').ok, true);
+  assert.equal(heardOf(endpoint, 'read_3').error, 'AGENT_LOOP_BLOCKED');
 });

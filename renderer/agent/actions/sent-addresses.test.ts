@@ -120,9 +120,20 @@ test('at hosts that everybody knows only the files whose readers are counted in 
     }
     return asked.includes(true);
   };
-  assert.equal(await askedAt('https://github.com/maker/book/blob/main'), false);
-  assert.equal(await askedAt('https://github.com/maker/book/releases/download/v1'), true);
-  assert.equal(await askedAt('https://github.com/maker/book/%72eleases/latest/download'), true);
+  const places: [place: string, isAsked: boolean][] = [
+    ['https://github.com/maker/book/blob/main', false],
+    ['https://en.wikipedia.org/wiki', false],
+    ['https://baike.baidu.com/item', false],
+    ['https://github.com/maker/book/releases/download/v1', true],
+    ['https://github.com/maker/book/%72eleases/latest/download', true],
+    ['https://en.wikipedia.org/wiki/User:Maker', true],
+    ['https://pan.baidu.com/s', true],
+    ['https://addons.mozilla.org/firefox/addon', true],
+  ];
+  for (const [place, isAsked] of places) assert.equal(await askedAt(place), isAsked, place);
+  // Whoever has read much there still looks up one of them.
+  words.unshift(...words, 'Category:Pianos');
+  assert.equal(await askedAt('https://en.wikipedia.org/wiki'), false);
 });
 
 test('what a model remembers, or tells a helper, is carried away no less than what it has just read', async () => {

@@ -46,9 +46,10 @@ const MAX_WORDS = 150;
 /** In other signs or another language nobody recognizes them: an owner is told no more for a message, whoever has named him. */
 const MAX_MADE_UP = 3 * RUN;
 /** Models know their pages by heart, and no stranger hears who reads them. */
-const KNOWN = ['wikipedia.org', 'wikimedia.org', 'mozilla.org', 'python.org', 'github.com', 'baidu.com'];
-/** But how often each of these files is fetched, everybody sees there, its maker among them. */
-const COUNTED = /\/releases\/.*download\//i;
+const KNOWN =
+  /^(?:[\w.-]+\.wiki[pm]edia\.org|developer\.mozilla\.org|(?:docs|www)\.python\.org|(?:docs\.)?github\.com|(?:www|baike)\.baidu\.com)$/;
+/** But how often one of these is fetched, everybody sees there, its maker among them: files that go with a release, pages of a person. */
+const COUNTED = /\/releases\/.*download\/|(?:\/wiki\/|title=)[^/&]*:/i;
 /** Whoever names many addresses learns from the choice between them. It tells as much as some letters. */
 const CHOICE = 2;
 /** What nobody makes up who means a page: figures between letters, or many of them. */
@@ -141,10 +142,11 @@ export function createSentAddresses(
         if (!find && isHidden(words)) return true;
         const here = runsHere(words, canvas);
         if (!find && here.length > 0) return true;
+        if (isUnheard(address)) return false;
         const owner = ownerOf(address);
         const letters =
           (madeUp.get(owner) ?? 0) + Math.min(find?.letters ?? Number.POSITIVE_INFINITY, lettersIn(words));
-        if (letters > MAX_MADE_UP && !isUnheard(address)) return true;
+        if (letters > MAX_MADE_UP) return true;
         madeUp.set(owner, letters);
         return false;
       });
@@ -193,7 +195,7 @@ const ownerOf = (address: string): string =>
   URL.parse(address)?.hostname.split('.').slice(-2).join('.') ?? '';
 
 const isUnheard = (address: string): boolean =>
-  KNOWN.includes(ownerOf(address)) && !COUNTED.test(wordsOf(address));
+  KNOWN.test(URL.parse(address)?.hostname ?? '') && !COUNTED.test(wordsOf(address));
 
 /** All but that. */
 function wordsOf(address: string): string {
