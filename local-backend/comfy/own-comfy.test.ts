@@ -13,19 +13,21 @@ test('whoever names a folder after his own ComfyUI was found has it started from
   const root = mkdtempSync(join(tmpdir(), 'fabrio-own-comfy-'));
   context.after(() => rmSync(root, { recursive: true, force: true }));
   const connectionStore = createInferenceConnectionStore(root);
-  const state = { managedRoot: '', isUp: true, isLoading: false };
+  const state = { managedRoot: '', isUp: true, isLoading: false, isOfOther: true };
   const find = createOwnComfyFinder({
     connectionStore,
     managedRoot: () => state.managedRoot,
     isReady: async (port) => port === 8188 && state.isUp && !state.isLoading,
     isTaken: async (port) => port === 8188 && state.isUp,
+    isOfOther: async (port) => port === 8188 && state.isOfOther,
   });
   const address = async (change: Partial<typeof state>) => {
     Object.assign(state, change);
     await find();
     return connectionStore.readConnection().localComfyUrl;
   };
-  assert.equal(await address({}), OWN);
+  assert.equal(await address({}), FABRIOS, 'another user of the machine gets no pictures');
+  assert.equal(await address({ isOfOther: false }), OWN);
   assert.equal(await address({ isUp: false }), OWN);
   assert.equal(await address({ isUp: true, managedRoot: '/comfy', isLoading: true }), OWN);
   assert.equal(await address({ isUp: false }), FABRIOS);

@@ -15,6 +15,8 @@ export interface OwnComfyKnowledge {
   isReady(port: number): Promise<boolean>;
   /** Also by one that is too busy to answer. */
   isTaken(port: number): Promise<boolean>;
+  /** By another person who uses this machine: he would get the pictures. */
+  isOfOther(port: number): Promise<boolean>;
 }
 
 /** Only settings that nobody has changed, and that lead nowhere, are changed. Answers whether there is a ComfyUI to be used. */
@@ -29,7 +31,8 @@ export function createOwnComfyFinder({ connectionStore, managedRoot, ...ports }:
       return true;
     }
     if (localComfyUrl !== usual.localComfyUrl || (await ports.isReady(COMFY_MANAGED_PORT))) return true;
-    if (!(await ports.isReady(COMFY_EXTERNAL_PORT))) return false;
+    const isThere = await ports.isReady(COMFY_EXTERNAL_PORT);
+    if (!isThere || (await ports.isOfOther(COMFY_EXTERNAL_PORT))) return false;
     connectionStore.writeConnection({ localComfyUrl: COMFY_EXTERNAL_ORIGIN, isFoundComfy: true });
     return true;
   };

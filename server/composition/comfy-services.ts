@@ -31,6 +31,7 @@ import {
   createWebRuntimeService,
   type WebRuntimeService,
 } from '../../local-backend/comfy/web-runtime-service.ts';
+import { isPortOfOther } from '../../local-backend/processes/port-owner.ts';
 import { createApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
 import { inspectPort } from '../../local-backend/runtime/loopback-port.ts';
 import { soundEffectModelOf } from '../../local-backend/services/comfy-runs/audio-output-options.ts';
@@ -78,6 +79,7 @@ export function createComfySettings(
       return health.ready || health.isTooOld === true;
     },
     isTaken: async (port) => (await inspectPort(port)).listening,
+    isOfOther: isPortOfOther,
   });
   const { request: proxyRequest } = createComfyProxyService({ connectionStore });
   async function readFoundConnection() {
