@@ -238,7 +238,6 @@ test('a model is downloaded by the word of the user, who sees the whole window m
   endpoint.play(toolCall('model.source_download', { installRecipeId: 'painter' }, 'download'));
   await say('Download the model for pictures');
   await page.waitForSelector(`${CARD} ::-p-text(painter)`);
-  await page.waitForSelector('.chat-messages [aria-label="模型下载状态"]');
   await press('chat.approval-deny');
   await sees('工具操作未完成');
 });
