@@ -37,6 +37,7 @@ import { prepareThumbnails } from '../media/thumbnails/thumbnails-of-files.ts';
 import type { CanvasEditing } from '../model/canvas-editing.ts';
 import { filesAt, filmForShot, kindOfFile, roomFor } from '../model/importing/imported-files.ts';
 import { damagedPictures, filmLength, mediaSizes } from '../model/importing/media-sizes.ts';
+import { pageTitle } from '../model/importing/page-title.ts';
 import { BLANK_VIEWPORT } from '../model/viewport/canvas-camera.ts';
 import { clientToCanvasPoint } from '../model/viewport/viewport-math.ts';
 import { showAlert } from '../ui/notices/alerts.ts';
@@ -267,7 +268,11 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
         : files.length > 1
           ? findNearestFreePosition(editing.getDocument(), droppedAt, room)
           : droppedAt;
-      const imported = filesAt(files, at, Date.now(), media);
+      const titles = await Promise.all(files.map(pageTitle));
+      const imported = filesAt(files, at, Date.now(), media).map((item, index) => {
+        const label = titles[index];
+        return label ? { ...item, label } : item;
+      });
       const placements = await tellImport(
         files.length,
         async () => {

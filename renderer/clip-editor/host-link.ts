@@ -29,6 +29,8 @@ interface Wish {
   readonly medium: TimelineMediaEntry;
   /** Where it was dropped on this page. */
   readonly point: Point | undefined;
+  /** The clip that it takes the place of. */
+  readonly replaces: string | undefined;
 }
 
 export type HostLink = ReturnType<typeof connectToHost>;
@@ -45,6 +47,7 @@ export function connectToHost(host: Window) {
   const look = createStore<Readonly<Record<string, string>>>(() => ({}));
   /** Chosen beside this page, to be put in. */
   const wished = createStore<Wish | null>(() => null);
+  const offered = createStore<{ media: readonly TimelineMediaEntry[] }>(() => ({ media: [] }));
   const exporting = createStore<ExportState | null>(() => null);
   /** What the host may not have seen yet. They share most of what they hold. */
   const told = new Map<number, JsonObject>();
@@ -112,7 +115,10 @@ export function connectToHost(host: Window) {
       send({ type: 'editor.asset-result', mediaId, ok: isPlayable });
     } else if (message.type === 'host.insert') {
       await media.arrived(message.medium.id);
-      wished.setState({ medium: message.medium, point: message.point }, true);
+      const { medium, point, replaces } = message;
+      wished.setState({ medium, point, replaces }, true);
+    } else if (message.type === 'host.media') {
+      offered.setState({ media: message.media });
     } else if (message.type === 'host.persistence-request') {
       const { requestId } = message;
       report('host.persistence', withWriting(), { requestId });
@@ -150,8 +156,12 @@ export function connectToHost(host: Window) {
     language,
     look,
     wished,
+    /** What the canvas has. */
+    offered,
     exporting,
     begin: () => send({ type: 'editor.ready', takes: ['addresses', 'media'] }),
+    requestMedium: (mediaId: string, clipId: string) =>
+      send({ type: 'editor.medium-request', mediaId, clipId }),
     save: () => send({ type: 'editor.save-request' }),
     addFile: (mediaId: string, name: string, mediaType: ClipMediaType, blob: Blob) =>
       send({ type: 'editor.asset', mediaId, name, mediaType, blob }),

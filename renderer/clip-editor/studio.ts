@@ -2,8 +2,10 @@
 import { createContext, useContext } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
+import type { JsonObject } from '../../config/contracts/json-values.ts';
 import { type Commands, createCommands } from './commands.ts';
 import type { EditorView } from './editor.ts';
+import { withMedium } from './film/media-items.ts';
 import { connectToHost } from './host-link.ts';
 import { placeUnder } from './timeline/place-under.ts';
 
@@ -22,7 +24,13 @@ export function createStudio(host: Window) {
   }));
   link.wished.subscribe((wish) => {
     if (!wish) return;
-    const { medium, point } = wish;
+    const { medium, point, replaces } = wish;
+    if (replaces !== undefined) {
+      const { editor } = link;
+      const listed = (project: JsonObject) => withMedium(project, medium, editor.frameRate());
+      commands.replace(replaces, medium.id, listed);
+      return;
+    }
     const place = point && placeUnder({ ...link, scale }, point);
     commands.insert(medium, place);
   });

@@ -48,6 +48,8 @@ export type BrevloEditorMessage =
   /** Its user wants what this export has made as a file of his own. */
   | (OfSession & { type: 'editor.export-save'; requestId: string })
   | (OfSession & { type: 'editor.save-request' })
+  /** Its user wants this one of `host.media` in the place of what a clip shows. */
+  | (OfSession & { type: 'editor.medium-request'; mediaId: string; clipId: string })
   | (OfSession & {
       type: 'editor.state';
       project: JsonObject;
@@ -81,7 +83,9 @@ export type HostMessageBody =
   /** Of a large one, which is read there piece by piece. */
   | { type: 'host.asset'; mediaId: string; name: string; words?: string; address: string; mimeType: string }
   /** Its file has come before. Dropped, it belongs at this point of the page, in its pixels. */
-  | { type: 'host.insert'; medium: TimelineMediaEntry; point?: Point }
+  | { type: 'host.insert'; medium: TimelineMediaEntry; point?: Point; replaces?: string }
+  /** What the canvas has. */
+  | { type: 'host.media'; media: readonly TimelineMediaEntry[] }
   | { type: 'host.call'; callId: string; method: string; params: object }
   | { type: 'host.persistence-request'; requestId: string }
   | { type: 'host.persistence-release'; requestId: string; ok: boolean }
@@ -121,6 +125,7 @@ const MEMBERS: Readonly<Record<string, Fields>> = {
   'editor.export-cancel': { sessionId: isText, requestId: isText },
   'editor.export-save': { sessionId: isText, requestId: isText },
   'editor.save-request': { sessionId: isNonEmptyText },
+  'editor.medium-request': { sessionId: isNonEmptyText, mediaId: isText, clipId: isText },
   'editor.state': {
     sessionId: isNonEmptyText,
     project: isObject,

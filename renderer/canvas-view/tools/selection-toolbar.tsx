@@ -3,7 +3,7 @@ import type { RefObject } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import '../cards/node-toolbar.css';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
-import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
+import { cardMedium } from '../../../config/canvas-model/kinds/card-medium.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { generationHere, useCanvasCards } from '../cards/canvas-cards.ts';
@@ -33,7 +33,7 @@ export function SelectionToolbar({ container, viewOf }: SelectionToolbarProps) {
   // In the order in which they were chosen.
   const media = selected.filter((id) => {
     const node = nodesById(document).get(id);
-    return node && currentProjectMediaAssetId(node);
+    return node && cardMedium(node)?.assetId;
   });
   const Tools = only && viewOf(only.type)?.SelectionTools;
   const isShown = selected.length > 1 || Tools !== undefined;
@@ -93,7 +93,7 @@ export function SelectionToolbar({ container, viewOf }: SelectionToolbarProps) {
               className="node-toolbar-tool"
               data-action-ui-id="canvas.selection.add-to-clip"
               disabled={locked}
-              onClick={() => addToClip(...media)}
+              onClick={() => addToClip(...selected)}
             >
               <Icon icon={Clapperboard} />
               {t('添加到剪辑节点')}

@@ -1,17 +1,34 @@
-import { Copy, Replace, SquareSplitHorizontal, Trash2 } from 'lucide-react';
+import {
+  AudioLines,
+  Copy,
+  Film,
+  FolderOpen,
+  Image,
+  Replace,
+  SquareSplitHorizontal,
+  Trash2,
+} from 'lucide-react';
 import { type MouseEvent, useCallback, useMemo, useRef, useState } from 'react';
+import { useStore } from 'zustand';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
+import { useTranslate } from '../../i18n/language.tsx';
 import { Menu, pointAnchor } from '../../ui/surfaces/menu.tsx';
 import { replaceByFile } from '../dropped-files.ts';
 import { clipIn, trackOf } from '../film/film.ts';
 import { useStudio, useView } from '../studio.ts';
 
+const ICONS = { video: Film, image: Image, audio: AudioLines };
+
 /** What the right button offers on the timeline, in place of the menu of a browser. */
 export function useClipMenu() {
   const studio = useStudio();
+  const t = useTranslate();
   const { editor, commands } = studio;
   const picker = useRef<HTMLInputElement>(null);
   const isReadOnly = useView((view) => view.isReadOnly);
   const [point, setPoint] = useState({ x: 0, y: 0, id: '', isOpen: false });
+  const [isReplacing, setReplacing] = useState(false);
+  const { media } = useStore(studio.offered);
   const anchor = useMemo(() => pointAnchor(point.x, point.y), [point.x, point.y]);
   const onContextMenu = useCallback(
     (event: MouseEvent) => {
@@ -27,12 +44,14 @@ export function useClipMenu() {
   const film = useView((view) => view.film);
   const clip = clipIn(film, point.id);
   const kind = clip && trackOf(film, clip).type;
+  const pickFile = () => picker.current?.click();
+  const fitting = media.filter(({ type }) => (type === 'audio') === (kind === 'audio'));
   const replacing = {
     id: 'replace',
     label: '更换文件…',
     icon: Replace,
     disabled,
-    onSelect: () => picker.current?.click(),
+    onSelect: () => (fitting.length > 0 ? setReplacing(true) : pickFile()),
   };
   const menu = (
     <>
@@ -73,6 +92,22 @@ export function useClipMenu() {
             disabled,
             onSelect: commands.remove,
           },
+        ]}
+      />
+      <Menu
+        open={isReplacing}
+        onClose={() => setReplacing(false)}
+        anchor={anchor}
+        label="更换文件…"
+        entries={[
+          { id: 'pick', label: '从这台电脑选择…', icon: FolderOpen, onSelect: pickFile },
+          '-',
+          ...fitting.map(({ id, name, type }) => ({
+            id,
+            label: shownNodeTitle(name, type, t),
+            icon: ICONS[type],
+            onSelect: () => studio.requestMedium(id, point.id),
+          })),
         ]}
       />
     </>

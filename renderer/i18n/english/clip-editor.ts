@@ -27,6 +27,9 @@ export const CLIP_EDITOR_ENGLISH: Readonly<Record<string, string>> = {
   删除标记: 'Delete the marker',
 
   画布上的素材: 'On the canvas',
+  '从这台电脑选择…': 'From this computer…',
+  '网页要先用它的工具录制成视频，才能放进剪辑台。':
+    'A web page can’t be cut. Record it with its tools: the recording can.',
   收起素材: 'Hide the list',
   '画布上还没有视频、图片或声音。也可以把文件拖进剪辑台。':
     'There are no videos, pictures or sounds on the canvas yet. You can drop files into the clip editor, too.',

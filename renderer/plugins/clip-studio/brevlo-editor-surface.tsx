@@ -1,5 +1,5 @@
 import { PanelLeftOpen } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { CLIP_STUDIO_METHODS } from '../../../config/contracts/plugins/clip-studio-methods.ts';
 import { scopedToCanvas } from '../../backend/canvas-scope.ts';
@@ -14,7 +14,7 @@ import { pluginEditorResource } from '../editing/editor-resource.ts';
 import type { PluginEditorProps } from '../editor-host/plugin-editor-props.ts';
 import { editorSurfaceHost } from '../page-plugins.ts';
 import { type BrevloEditor, createBrevloEditor } from './brevlo-editor.ts';
-import { CanvasMediaList } from './canvas-media-list.tsx';
+import { CanvasMediaList, mediaOf } from './canvas-media-list.tsx';
 import { NewestMediaNotice } from './newest-media-notice.tsx';
 import './brevlo-editor-surface.css';
 
@@ -94,21 +94,28 @@ function EditorFrame(props: EditorFrameProps) {
   const { boot, save, text, address, takesMedia, isUnsaved } = useStore(editor.state);
   const [hasMedia, setHasMedia] = useState(true);
   useEffect(() => onUnsavedChange(isUnsaved), [isUnsaved, onUnsavedChange]);
+  const { projectId } = canvas;
+  const media = useMemo(() => mediaOf(document, projectId), [document, projectId]);
+  useEffect(() => {
+    if (takesMedia && boot === 'ready') editor.offer(media);
+  }, [editor, media, takesMedia, boot]);
   return (
     <div className="clip-editor" data-boot={boot} data-save={save}>
       {takesMedia && hasMedia && (
         <CanvasMediaList
           document={document}
-          projectId={canvas.projectId}
+          media={media}
+          projectId={projectId}
           readOnly={readOnly}
-          onInsert={(medium) => void editor.insert(medium)}
+          onInsert={(medium) => editor.insert(medium)}
           onDrop={(medium, { x, y }) => {
             const box = frame.current?.getBoundingClientRect();
             const isOver = box && x > box.left && x < box.right && y > box.top && y < box.bottom;
-            if (!isOver) return;
-            void editor.insert(medium, { x: x - box.left, y: y - box.top });
+            if (!isOver) return undefined;
+            const arrival = editor.insert(medium, { point: { x: x - box.left, y: y - box.top } });
             // The next keys are meant for what has been dropped.
             frame.current!.focus();
+            return arrival;
           }}
           onClose={() => setHasMedia(false)}
         />

@@ -16,6 +16,7 @@ import {
   defaultClipState,
   type TimelineMediaEntry,
 } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import { pause } from '../../persistence/pause.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
 import type { EditorCanvas } from '../editing/editor-canvas.ts';
@@ -57,6 +58,8 @@ interface BrevloEditorHost {
 
 export type BrevloEditor = ReturnType<typeof createBrevloEditor>;
 
+/** Then the page has something else to say. */
+const LONGEST_ARRIVAL_MS = 15_000;
 /** A frame without an origin says so. */
 const NO_ORIGIN = 'null';
 
@@ -71,6 +74,13 @@ export function createBrevloEditor(host: BrevloEditorHost) {
   const refused = new Map<string, EditorAsset>();
   /** The page has them, and can't play them. */
   const unplayable = new Set<string>();
+  let offered: readonly TimelineMediaEntry[] = [];
+  /** Told once the page shows what it was given. */
+  const arrivals = new Set<() => void>();
+  const arrive = () => {
+    for (const tellArrival of arrivals) tellArrival();
+    arrivals.clear();
+  };
   let connection: BrevloEditorConnection | null = null;
 
   const node = () => nodesById(canvas.getDocument()).get(nodeId);
@@ -180,12 +190,16 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     if (data.type === 'editor.asset-result') {
       if (data.ok) return void unplayable.delete(data.mediaId);
       unplayable.add(data.mediaId);
+      arrive();
       failed('asset-load', data.mediaId);
       return;
     }
     if (data.sessionId !== editSessionId) return;
     if (data.type === 'editor.save-request') host.requestSave();
-    else if (data.type === 'editor.persistence-ready')
+    else if (data.type === 'editor.medium-request') {
+      const medium = offered.find(({ id }) => id === data.mediaId);
+      if (medium) void insert(medium, { replaces: data.clipId });
+    } else if (data.type === 'editor.persistence-ready')
       persistence.confirmed(data.requestId, data.ok, data.error);
     else if (data.type === 'editor.asset') takeAsset(data);
     else if (data.type === 'editor.export') exports.take(data);
@@ -193,7 +207,28 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     else if (data.type === 'editor.export-save') exports.save(data.requestId);
     else if (data.type === 'editor.result') relay.settle(data);
     // As it will be stored: members without a value would look like a change each time.
-    else project.takeState({ ...data, project: clone(data.project) });
+    else {
+      if (data.reason === 'user.edit') arrive();
+      project.takeState({ ...data, project: clone(data.project) });
+    }
+  }
+
+  /** Into the film, where its user is, at a point of the page, or in the place of what a clip shows. Ends when it can be seen there. */
+  async function insert(
+    medium: TimelineMediaEntry,
+    place: { point?: Point; replaces?: string } = {},
+  ): Promise<void> {
+    const { id, assetId } = medium;
+    const isThere = media.delivered.get(id)?.assetId === assetId;
+    if (isThere && unplayable.has(id)) return failed('asset-load', id);
+    try {
+      await media.deliver(medium);
+      const seen = new Promise<void>((resolve) => arrivals.add(resolve));
+      if (!send({ type: 'host.insert', medium, ...place })) return;
+      await Promise.race([seen, pause(LONGEST_ARRIVAL_MS)]);
+    } catch (error) {
+      failed('asset-read', error);
+    }
   }
 
   /** For agents. What the editor has changed for them is stored before they are told. */
@@ -231,17 +266,11 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     flush,
     cancelPersistence: project.cancelPersistence,
     isDirty: project.isDirty,
-    /** Into the film, where its user is, or at a point of the page. */
-    async insert(medium: TimelineMediaEntry, point?: Point): Promise<void> {
-      const { id, assetId } = medium;
-      const isThere = media.delivered.get(id)?.assetId === assetId;
-      if (isThere && unplayable.has(id)) return failed('asset-load', id);
-      try {
-        await media.deliver(medium);
-        send({ type: 'host.insert', medium, ...(point && { point }) });
-      } catch (error) {
-        failed('asset-read', error);
-      }
+    insert,
+    /** What the canvas has, for who looks for something there. */
+    offer(media: readonly TimelineMediaEntry[]): void {
+      offered = media;
+      send({ type: 'host.media', media });
     },
     /** The frame begins anew. */
     retry() {

@@ -1,5 +1,5 @@
 import { PanelLeftClose, Plus } from 'lucide-react';
-import { useMemo } from 'react';
+import { useState } from 'react';
 import { cardMedium } from '../../../config/canvas-model/kinds/card-medium.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import type { CanvasDocument, Point } from '../../../config/contracts/canvas-document.ts';
@@ -10,26 +10,36 @@ import {
 import { AssetRowThumbnail } from '../../canvas-view/assets/asset-row-thumbnail.tsx';
 import { assetRowLabelOfNode } from '../../canvas-view/assets/asset-rows.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { isWebPage } from '../../media/resources/web-page-card.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { Spinner } from '../../ui/controls/spinner.tsx';
 import { carry } from './carry.ts';
 import { mediumPath } from './media-exchange.ts';
 
 interface CanvasMediaListProps {
   document: CanvasDocument;
+  media: readonly TimelineMediaEntry[];
   projectId: string;
   readOnly: boolean;
-  onInsert: (medium: TimelineMediaEntry) => void;
-  /** Dragged to a point of the window. */
-  onDrop: (medium: TimelineMediaEntry, point: Point) => void;
+  /** Ends once it can be seen in the film. */
+  onInsert: (medium: TimelineMediaEntry) => Promise<void>;
+  /** Dragged to a point of the window; nothing where it can't land. */
+  onDrop: (medium: TimelineMediaEntry, point: Point) => Promise<void> | undefined;
   onClose: () => void;
 }
 
 /** The films, pictures and sounds of the canvas. A press puts one into the film, and each can be dragged to its place there. */
 export function CanvasMediaList(props: CanvasMediaListProps) {
-  const { document, projectId, readOnly, onInsert, onDrop, onClose } = props;
+  const { document, media, projectId, readOnly, onInsert, onDrop, onClose } = props;
   const t = useTranslate();
-  const media = useMemo(() => mediaOf(document, projectId), [document, projectId]);
+  const hasPages = document.nodes.some(isWebPage);
+  const [coming, setComing] = useState<readonly string[]>([]);
+  const follow = ({ id }: TimelineMediaEntry, arrival: Promise<void> | undefined) => {
+    if (!arrival) return undefined;
+    setComing((before) => [...before, id]);
+    return arrival.finally(() => setComing((before) => before.toSpliced(before.indexOf(id), 1)));
+  };
   return (
     <aside className="clip-editor-media" aria-label={t('画布上的素材')}>
       <header>
@@ -47,26 +57,28 @@ export function CanvasMediaList(props: CanvasMediaListProps) {
                 disabled={readOnly}
                 aria-label={t('加入视频：{name}', { name: label })}
                 title={label}
-                onPointerDown={(press) => carry(press, (point) => onDrop(medium, point))}
-                onClick={() => onInsert(medium)}
+                onPointerDown={(press) => carry(press, (point) => follow(medium, onDrop(medium, point)))}
+                aria-busy={coming.includes(medium.id) || undefined}
+                onClick={() => void follow(medium, onInsert(medium))}
               >
                 <AssetRowThumbnail
                   row={{ assetId: medium.assetId, kind: medium.type }}
                   projectId={projectId}
                 />
                 <span>{label}</span>
-                <Icon icon={Plus} size="menu" />
+                {coming.includes(medium.id) ? <Spinner /> : <Icon icon={Plus} size="menu" />}
               </button>
             </li>
           );
         })}
       </ul>
+      {hasPages && <p>{t('网页要先用它的工具录制成视频，才能放进剪辑台。')}</p>}
     </aside>
   );
 }
 
 /** From top to bottom, as one reads them; each file once. */
-function mediaOf({ nodes }: CanvasDocument, projectId: string): TimelineMediaEntry[] {
+export function mediaOf({ nodes }: CanvasDocument, projectId: string): TimelineMediaEntry[] {
   const inOrder = nodes.toSorted(
     (one, other) => one.position.y - other.position.y || one.position.x - other.position.x,
   );

@@ -6,9 +6,9 @@ const STILL = 5;
 
 /**
  * Carries what was pressed with the pointer until it is let go, or Escape is pressed. The browser's own dragging doesn't reach
- * into a frame of another origin.
+ * into a frame of another origin. What was let go stays there until it has arrived.
  */
-export function carry(press: Press<HTMLElement>, onDrop: (point: Point) => void): void {
+export function carry(press: Press<HTMLElement>, onDrop: (point: Point) => Promise<void> | undefined): void {
   if (press.button !== 0) return;
   const { currentTarget: source, clientX, clientY, pointerId } = press;
   const closing = new AbortController();
@@ -19,11 +19,13 @@ export function carry(press: Press<HTMLElement>, onDrop: (point: Point) => void)
   surface.dataset.carrying = 'true';
   source.setPointerCapture(pointerId);
 
-  function end(): void {
+  function end(arrival?: Promise<void>): void {
     closing.abort();
     delete surface.dataset.carrying;
     if (!carried) return;
-    carried.remove();
+    const left = carried;
+    left.dataset.landing = '';
+    void Promise.resolve(arrival).finally(() => left.remove());
     // It was no press.
     const stop = (event: Event) => event.stopPropagation();
     source.addEventListener('click', stop, { once: true });
@@ -39,9 +41,7 @@ export function carry(press: Press<HTMLElement>, onDrop: (point: Point) => void)
     carried.style.translate = `${x}px ${y}px`;
   };
   const drop = ({ clientX: x, clientY: y }: PointerEvent) => {
-    const wasCarried = carried !== undefined;
-    end();
-    if (wasCarried) onDrop({ x, y });
+    end(carried && onDrop({ x, y }));
   };
   const key = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || !carried) return;
@@ -50,6 +50,6 @@ export function carry(press: Press<HTMLElement>, onDrop: (point: Point) => void)
   };
   source.addEventListener('pointermove', move, { signal });
   source.addEventListener('pointerup', drop, { signal });
-  source.addEventListener('pointercancel', end, { signal });
+  source.addEventListener('pointercancel', () => end(), { signal });
   addEventListener('keydown', key, { capture: true, signal });
 }

@@ -3,12 +3,13 @@ import { useCallback, useEffect, useMemo, useState } from 'react';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { placeDerived } from '../../../config/canvas-model/geometry/node-placement.ts';
 import { findBuiltinPluginManifest } from '../../../config/canvas-model/kinds/builtin-plugins.ts';
-import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
+import { cardMedium } from '../../../config/canvas-model/kinds/card-medium.ts';
 import { listNodeCatalogEntries } from '../../../config/canvas-model/kinds/node-catalog.ts';
 import type { CanvasNode, Point } from '../../../config/contracts/canvas-document.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { canvasScreenSize, placedBeside, placeNodeInViewport } from '../../canvas-engine/edits/add-node.ts';
 import { ADD_TO_CLIP_EVENT, type AddedToClip } from '../../canvas-view/tools/add-to-clip.ts';
+import { isWebPage } from '../../media/resources/web-page-card.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { shownViewport } from '../../model/viewport/canvas-camera.ts';
 import { requestCanvasFocus } from '../../model/viewport/viewport-registry.ts';
@@ -43,8 +44,10 @@ export function usePluginEntries(canvas: CanvasStore): PluginEntries {
     const onAdd = (event: Event) => {
       const { nodeIds, trim } = (event as CustomEvent<AddedToClip>).detail;
       const known = nodesById(canvas.getDocument());
-      const sources = nodeIds.flatMap((id) => known.get(id) ?? []).filter(currentProjectMediaAssetId);
+      const nodesAsked = nodeIds.flatMap((id) => known.get(id) ?? []);
+      const sources = nodesAsked.filter((node) => cardMedium(node)?.assetId);
       const last = sources.at(-1);
+      if (nodesAsked.some(isWebPage)) showToast('网页要先用它的工具录制成视频，才能放进剪辑台。');
       if (!last) return;
       event.preventDefault();
       const place = placeDerived(canvas.getDocument(), last, SIZE);

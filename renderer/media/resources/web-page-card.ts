@@ -1,0 +1,9 @@
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { resourcePreviewKind } from './preview-kind.ts';
+
+/** A card that shows a page, not a medium that plays. */
+export function isWebPage(node: CanvasNode): boolean {
+  const { name, title = '', mimeType } = dataOf(node);
+  return node.type === 'file' && resourcePreviewKind('', name || title, mimeType) === 'html';
+}
