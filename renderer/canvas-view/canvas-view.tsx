@@ -31,6 +31,7 @@ import { CanvasMinimap } from './tools/canvas-minimap.tsx';
 import { CanvasStart } from './tools/canvas-start.tsx';
 import { type CanvasTool, CanvasToolbar } from './tools/canvas-toolbar.tsx';
 import { LoreAnchorForm, type LoreAnchorRequest } from './tools/lore-anchor-form.tsx';
+import { withPuttingBack } from './tools/put-back.ts';
 import { SelectionToolbar } from './tools/selection-toolbar.tsx';
 import { ViewportControls } from './tools/viewport-controls.tsx';
 import { WebPageCreateDialog } from './tools/web-page-create-dialog.tsx';
@@ -90,7 +91,7 @@ export function CanvasView(props: CanvasViewProps) {
 
   const { edits, stickers, commands, inputs } = useMemo(() => {
     const isLocked = () => newest.current.locked;
-    const edits = createCanvasEdits(editing, isLocked);
+    const edits = withPuttingBack(editing, createCanvasEdits(editing, isLocked));
     const commands = createCanvasCommands({
       editing,
       viewOf: nodeKindView,

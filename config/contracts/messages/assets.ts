@@ -18,6 +18,8 @@ const NO_MEDIUM: Sentence = [
 
 /** Files on their way into a project, and the assets that they become. */
 export const ASSET_MESSAGES: MessageTable = {
+  card_deleted: ['已删除节点', 'Card deleted'],
+  cards_deleted: ['已删除 {count} 个节点', '{count} cards deleted'],
   asset_placed: ['文件已放到画布上', 'The file is on the canvas'],
   assets_placed: ['{count} 个文件已放到画布上', '{count} files are on the canvas'],
   pictures_damaged: [

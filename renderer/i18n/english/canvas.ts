@@ -143,6 +143,8 @@ export const CANVAS_ENGLISH: Readonly<Record<string, string>> = {
 
   画布操作: 'Canvas actions',
   节点操作: 'Card actions',
+  放回: 'Put back',
+  '请先回到那张画布。': 'Go back to that canvas first.',
   粘贴: 'Paste',
   '这些节点使用另一个项目的素材，不能粘贴到这里。':
     'These cards use media of another project and can’t be pasted here.',
