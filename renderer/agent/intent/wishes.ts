@@ -262,7 +262,7 @@ const WORDS: readonly (readonly [ToolWish, RegExp])[] = [
     rule(
       '视[频屏]|短片|影片|电影|片子|动画|镜头|画面|广告|预告|宣传片|动起来|短剧|截.{0,4}[帧图张]',
       word(
-        'videos?',
+        'vid(?:eo)?s?',
         'films?',
         'movies?',
         'clips?',
