@@ -14,13 +14,14 @@ const node = (id: string, more: Partial<CanvasNode> = {}): CanvasNode => ({
   data: {},
   ...more,
 });
+const PORTS = { sourcePortId: 'canvas-source', targetPortId: 'canvas-target' };
 
 test('Deleted cards come back with their links, without the group that is gone since, and beside later edits', () => {
   let document: CanvasDocument = {
     nodes: [node('g', { type: 'group' }), node('a', { parentId: 'g' }), node('b'), node('c')],
     edges: [
-      { id: 'ab', sourceNodeId: 'a', targetNodeId: 'b' },
-      { id: 'ac', sourceNodeId: 'a', targetNodeId: 'c' },
+      { id: 'ab', sourceNodeId: 'a', targetNodeId: 'b', ...PORTS },
+      { id: 'ac', sourceNodeId: 'a', targetNodeId: 'c', ...PORTS },
     ],
   };
   const editing = {
