@@ -1,5 +1,6 @@
 // Skills as the composer offers them: what each category holds, and how a file becomes one.
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
+import { isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { toBase64 } from '../../backend/binary-read.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 
@@ -10,6 +11,21 @@ export interface ComposerSkill {
   readonly cover?: string;
   readonly video?: string;
   readonly source?: string;
+}
+
+/** Those that are switched on, wherever a message is written. */
+export async function readSkills(backend: Pick<LocalBackend, 'skillCatalog'>): Promise<ComposerSkill[]> {
+  const { skills } = objectOf(await backend.skillCatalog());
+  return listOf(skills)
+    .filter(isObject)
+    .filter(({ enabled }) => enabled !== false)
+    .map(({ name, title, summary, cover, source }) => ({
+      name: textOf(name),
+      title: textOf(title) || textOf(name),
+      summary: textOf(summary),
+      cover: textOf(cover),
+      source: textOf(source),
+    }));
 }
 
 /** A dot stands for any one character. */

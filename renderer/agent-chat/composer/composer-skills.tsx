@@ -18,23 +18,12 @@ import {
   ALL_SKILLS,
   type ComposerSkill,
   importSkillFile,
+  readSkills,
   SKILL_CATEGORIES,
   skillMatchesCategory,
 } from './composer-skill-rules.ts';
 
 const GUARD = '对话或技能操作仍在进行，请完成后重试退出。';
-
-const skillsIn = (answer: unknown): ComposerSkill[] =>
-  listOf(objectOf(answer).skills)
-    .filter(isObject)
-    .filter(({ enabled }) => enabled !== false)
-    .map(({ name, title, summary, cover, source }) => ({
-      name: textOf(name),
-      title: textOf(title) || textOf(name),
-      summary: textOf(summary),
-      cover: textOf(cover),
-      source: textOf(source),
-    }));
 
 /** The skills that are there, those that the market has, and those in a file: the chosen one stands among the words. */
 export function ComposerSkills({ onPick }: { onPick: (name: string) => void }) {
@@ -51,9 +40,9 @@ export function ComposerSkills({ onPick }: { onPick: (name: string) => void }) {
   const hovered = useSkillHoverPreview();
 
   const read = async () => {
-    const { skillCatalog, skillMarketCatalog } = getLocalBackend();
-    setSkills(skillsIn(await skillCatalog().catch(() => undefined)));
-    const market = objectOf(await skillMarketCatalog().catch(() => undefined));
+    const backend = getLocalBackend();
+    setSkills(await readSkills(backend).catch(() => []));
+    const market = objectOf(await backend.skillMarketCatalog().catch(() => undefined));
     const listed = listOf(market.skills).filter(isObject);
     setOffered(
       listed

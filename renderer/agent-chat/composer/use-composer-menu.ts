@@ -1,9 +1,9 @@
 import { useEffect, useMemo, useState } from 'react';
-import { isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { AgentService } from '../../agent/agentService.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import type { MentionTrigger } from './composer-mentions.ts';
 import { isWritten, type MentionItem, type SkillItem } from './composer-menu.tsx';
+import { readSkills } from './composer-skill-rules.ts';
 
 const MAX_SHOWN = 60;
 /** They count only where a message begins. */
@@ -11,18 +11,13 @@ const COMMANDS: readonly SkillItem[] = [
   { kind: 'command', id: '/goal', label: '目标任务', description: '一轮接一轮地完成，直到达成目标' },
 ];
 
-async function installedSkills(): Promise<SkillItem[]> {
-  const { skills } = objectOf(await getLocalBackend().skillCatalog());
-  return listOf(skills)
-    .filter(isObject)
-    .filter(({ enabled }) => enabled !== false)
-    .map(({ name, title, summary }) => ({
-      kind: 'skill',
-      id: textOf(name),
-      label: textOf(title) || textOf(name),
-      description: textOf(summary),
-    }));
-}
+const installedSkills = async (): Promise<SkillItem[]> =>
+  (await readSkills(getLocalBackend())).map(({ name, title, summary }) => ({
+    kind: 'skill',
+    id: name,
+    label: title,
+    description: summary,
+  }));
 
 const textsOf = (item: MentionItem): string =>
   `${item.label} ${isWritten(item) ? item.id : ''} ${item.description ?? ''}`.toLowerCase();

@@ -21,11 +21,11 @@ import { catalogName, catalogRelativePath } from '../../../config/contracts/valu
 import { utf8Length } from '../../../config/contracts/values/utf8-length.ts';
 import { toBase64 } from '../../backend/binary-read.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import { SKILLS_CHANGED } from '../skills/skills-changed.ts';
 import { invalidParam } from './agent-method.ts';
 import { changing, reading } from './method-rows.ts';
 import { TEXT_WINDOW, textWindow } from './text-window.ts';
 
-export const SKILLS_CHANGED = 'quillion:skills-changed';
 const NAME = textUpTo(64, 1);
 const MAX_QUERY = 200;
 

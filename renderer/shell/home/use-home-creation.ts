@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useState } from 'react';
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
-import { isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import { requireAttachable } from '../../agent/conversations/references/attachments.ts';
+import { readSkills } from '../../agent-chat/composer/composer-skill-rules.ts';
 import type { OfferedModel } from '../../agent-chat/provider-choice.ts';
 import { useChosenProvider } from '../../agent-chat/use-chosen-provider.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
@@ -26,16 +26,8 @@ export function useHomeCreation(onStartCreation: StartCreation) {
   const [skillId, chooseSkill] = useState('');
 
   useEffect(() => {
-    void getLocalBackend()
-      .skillCatalog()
-      .then((answer) => {
-        const known = listOf(objectOf(answer).skills).filter(isObject);
-        setSkills(
-          known
-            .filter(({ enabled }) => enabled !== false)
-            .map(({ name, title }) => ({ value: textOf(name), label: textOf(title) || textOf(name) })),
-        );
-      })
+    void readSkills(getLocalBackend())
+      .then((known) => setSkills(known.map(({ name, title }) => ({ value: name, label: title }))))
       .catch(() => {});
   }, []);
 

@@ -8,6 +8,7 @@ import type {
 import type { SkillMarketListing } from '../../../../../config/contracts/agents/skill-market.ts';
 import { failureOf } from '../../../../../config/contracts/failure.ts';
 import { presentSkill } from '../../../../agent/skills/skill-presentation.ts';
+import { SKILLS_CHANGED } from '../../../../agent/skills/skills-changed.ts';
 import { getLocalBackend } from '../../../../backend/local-backend.ts';
 import { useFilePicker } from '../../../../canvas-view/assets/use-file-picker.tsx';
 import { useTranslate } from '../../../../i18n/language.tsx';
@@ -60,7 +61,13 @@ export function SkillsTab({ handOver }: { handOver(prompt: string): void }) {
       fail(failureOf(error));
     }
   }, [newest, fail]);
-  useEffect(() => void read(), [read]);
+  useEffect(() => {
+    void read();
+    // An agent may add one meanwhile.
+    const readAgain = () => void read();
+    window.addEventListener(SKILLS_CHANGED, readAgain);
+    return () => window.removeEventListener(SKILLS_CHANGED, readAgain);
+  }, [read]);
 
   const importPackage = async (given: SkillPackage) => {
     await getLocalBackend().skillImport(given);
