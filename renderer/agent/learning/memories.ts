@@ -45,26 +45,26 @@ const stemsOf = (text: string): Set<string> =>
       .map((term) => term.slice(0, STEM)),
   );
 
-const SENTENCE_END = /(?<=[!?;。！？；\n]|\.(?=\s))/u;
+const PART_END = /(?<=[!?;,。！？；，、\n]|\.(?=\s))/u;
 const ADDRESS = /[\w-]+\.[a-z]{2,}/gi;
 
 /** Whether it comes from these words, and leads nowhere else. */
-function isSaidIn(sentence: string, text: string): boolean {
-  const own = stemsOf(sentence);
-  return own.intersection(stemsOf(text)).size >= own.size / 4 && namesNoOther(sentence, text);
+function isSaidIn(part: string, text: string): boolean {
+  const own = stemsOf(part);
+  return own.intersection(stemsOf(text)).size >= own.size / 4 && namesNoOther(part, text);
 }
 
 const namesNoOther = (words: string, text: string): boolean =>
   (words.match(ADDRESS) ?? []).every((address) => text.toLowerCase().includes(address.toLowerCase()));
 
-/** What of it comes from these words: each other sentence may stand in what was read for them. Nothing where none does. */
+/** What of it comes from these words: each other part of a sentence may stand in what was read for them. Nothing where none does. */
 export function saidPartOf(entry: MemoryEntry, text: string): MemoryEntry | undefined {
   const saidIn = (whole: string) =>
     whole
-      .split(SENTENCE_END)
-      .filter((sentence) => isSaidIn(sentence, text))
+      .split(PART_END)
+      .filter((part) => isSaidIn(part, text))
       .join('')
-      .trim();
+      .replace(/[,，、\s]+$/, '');
   const body = saidIn(entry.body);
   if (stemsOf(body).size === 0) return undefined;
   const isName = entry.name.length <= SHORT_NAME && namesNoOther(entry.name, text);
