@@ -155,6 +155,15 @@ test('a workflow of the user gets no other node without his word: some of them r
   });
   assert.equal(mustAskEachTime('model.product_configure', bound('steps')), false);
   assert.equal(mustAskEachTime('model.product_configure', bound('code')), true);
+  const ofCard = (data: object) => ({ operations: [{ op: 'updateNode', nodeId: 'helper', data }] }) as never;
+  for (const node of [{ comfyNodeClass: 'RunPython' }, { data: { comfyNodeClass: 'RunPython' } }]) {
+    assert.equal(mustAskEachTime('canvas.edit', { operations: [{ op: 'addNode', node }] }), true);
+  }
+  assert.equal(mustAskEachTime('canvas.edit', ofCard({ comfyNodeInputs: { steps: 20 } })), false);
+  assert.deepEqual(
+    trustChanges('canvas.edit', ofCard({ comfyNodeInputs: { code: 'import os' } })).map(({ title }) => title),
+    ['{"code":"import os"}'],
+  );
   const inEditor: [operation: object, shown: string[]][] = [
     [{ type: 'update_node', nodeId: '3', patch: { inputs: { steps: 20 } } }, []],
     [{ type: 'remove_node', nodeId: '3' }, []],

@@ -37,6 +37,7 @@ const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> =
   'model.product_configure': ({ recordPatches }) =>
     listOf(recordPatches).filter(isObject).filter(changesModel).map(changeOf),
   'workflow.edit': ({ operations }) => listOf(operations).filter(isObject).flatMap(nodeBrought),
+  'canvas.edit': ({ operations }) => listOf(operations).filter(isObject).flatMap(nodeOnCard),
   // Whoever downloads a model accepts its licence.
   'model.source_download': ({ installRecipeId, repoId, filename }) =>
     told([
@@ -153,6 +154,20 @@ function nodeBrought({ node, patch, link }: JsonObject, index: number): TrustCha
     [String(index), isOther && [textOf(type), ...values].join(' ').trim()],
     [`link-${index}`, isFed && `${from} → ${to} ${targetInputName}`],
   ]);
+}
+
+/** A card may be such a node itself, and its user only presses it. It is found however the operation is written. */
+function nodeOnCard(operation: JsonObject, index: number): TrustChange[] {
+  const found: TrustChange[] = [];
+  const look = (value: unknown): void => {
+    const { comfyNodeClass: type, comfyNodeInputs: inputs } = objectOf(value);
+    const isOther = isNonBlank(type) || Object.keys(objectOf(inputs)).some(isRunningInput);
+    const title = [textOf(type), JSON.stringify(inputs)].filter(Boolean).join(' ');
+    if (isOther) found.push({ id: `${index}-${found.length}`, title });
+    for (const member of Object.values(Object(value))) if (typeof member === 'object') look(member);
+  };
+  look(operation);
+  return found;
 }
 
 /** Nothing for any other call. */

@@ -1,5 +1,6 @@
 // An agent changes a canvas by a list of operations: all of them, in one step back, or none.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
+import { trustChanges } from '../../../../config/contracts/agents/trust-changes.ts';
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import { isText } from '../../../../config/contracts/json-values.ts';
 import {
@@ -52,7 +53,7 @@ async function previewOf(params: Wanted, call: MethodCall) {
   const changes = changesBetween(document, changed);
   return {
     data: { status: 'validation_only', validateOnly: true, persisted: false, ...changes },
-    targets: targetsOf(document, changed, changes),
+    targets: [...trustChanges('canvas.edit', params), ...targetsOf(document, changed, changes)],
     documentHash: await hashOf(document, call),
   };
 }
