@@ -33,7 +33,7 @@ function runnable(file) {
  */
 export function programOnPath(name) {
   const endings = process.platform === 'win32' ? ['.exe', '.cmd'] : [''];
-  for (const folder of (process.env.PATH ?? '').split(delimiter)) {
+  for (const folder of (process.env.PATH || '').split(delimiter)) {
     if (!isAbsolute(folder)) continue;
     for (const ending of endings) {
       const file = join(folder, name + ending);

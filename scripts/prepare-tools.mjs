@@ -1,0 +1,115 @@
+// Sees to the programs of the system that Fabrio or its tests call.
+// Runs on whatever Node.js the system has, so it stays plain JavaScript without newer features.
+import { spawnSync } from 'node:child_process';
+import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { installedBrowser, programOnPath } from '../desktop/runtime/installed-browser.mjs';
+import { modules, projectNode } from './prepare-packages.mjs';
+
+function lacksLibrary(name) {
+  const { status, stdout } = spawnSync('/sbin/ldconfig', ['-p'], { encoding: 'utf8' });
+  return status === 0 && !stdout.includes(name);
+}
+
+/** A system tool: how to see that it is there, and the Debian package that brings it. */
+const TOOLS = [
+  { label: 'Chromium', found: () => installedBrowser(), apt: 'chromium' },
+  { label: 'ffmpeg', found: () => programOnPath('ffmpeg') && programOnPath('ffprobe'), apt: 'ffmpeg' },
+];
+const LINUX_TOOLS = [
+  // Without it the project's own Node.js doesn't start. Some systems don't say what they have: then that shows once it is there.
+  { label: 'libatomic', found: () => projectNode() || !lacksLibrary('libatomic.so.1'), apt: 'libatomic1' },
+];
+const TEST_TOOLS = [
+  { label: 'Python 3', found: () => programOnPath('python3'), apt: 'python3' },
+  { label: 'a virtual display', found: () => programOnPath('Xvfb'), apt: 'xvfb' },
+  { label: 'a window manager', found: () => programOnPath('openbox'), apt: 'openbox' },
+  {
+    label: 'a keyring',
+    found: () => programOnPath('gnome-keyring-daemon') && programOnPath('dbus-run-session'),
+    apt: 'gnome-keyring',
+  },
+  {
+    label: 'a recogniser of speech',
+    found: () => existsSync('/usr/share/pocketsphinx/model/en-us/en-us.lm.bin'),
+    apt: 'pocketsphinx-en-us',
+  },
+  {
+    label: 'Pillow',
+    found: () => spawnSync('/usr/bin/python3', ['-c', 'import PIL']).status === 0,
+    apt: 'python3-pil',
+  },
+  {
+    label: 'OpenCV',
+    found: () => existsSync('/usr/share/doc/python3-opencv'),
+    apt: 'python3-opencv',
+  },
+  {
+    label: 'a stand-in for services of the system',
+    found: () => existsSync('/usr/share/doc/python3-dbusmock'),
+    apt: 'python3-dbusmock',
+  },
+  { label: 'a maker of installers', found: () => programOnPath('makensis'), apt: 'nsis' },
+  { label: 'a signer of programs', found: () => programOnPath('osslsigncode'), apt: 'osslsigncode' },
+  { label: '7-Zip', found: () => programOnPath('7zz'), apt: '7zip' },
+  { label: 'xdotool', found: () => programOnPath('xdotool'), apt: 'xdotool' },
+  {
+    label: 'Chinese fonts',
+    found: () => spawnSync('fc-list', [':lang=zh', 'family'], { encoding: 'utf8' }).stdout,
+    apt: 'fonts-noto-cjk',
+  },
+];
+
+/** Tests take the whole browser without it, which is slower. Not every system has a package of it, so it is asked for once. */
+const QUICK_BROWSER = 'chromium-headless-shell';
+
+export function prepareQuickBrowser() {
+  const asked = join(modules, '.fabrio-quick-browser');
+  if (process.platform !== 'linux' || existsSync(asked)) return;
+  if (!programOnPath(QUICK_BROWSER)) installTools([QUICK_BROWSER], 'ignore');
+  writeFileSync(asked, '');
+}
+
+/** Where this user may. */
+function installTools(packages, errors) {
+  const apt = programOnPath('apt-get');
+  if (!apt || !process.getuid || process.getuid() !== 0) return;
+  console.log(`Installing ${packages.join(', ')}…`);
+  const env = Object.assign({}, process.env, { DEBIAN_FRONTEND: 'noninteractive' });
+  const options = { stdio: ['ignore', 'ignore', errors], env };
+  spawnSync(apt, ['update', '-q'], options);
+  spawnSync(apt, ['install', '-y', '-q', ...packages], options);
+}
+
+/** What brings them all: for whoever may, or for who asks somebody that may. */
+function installCommand(packages) {
+  const install = `apt-get install -y ${packages.join(' ')}`;
+  return programOnPath('sudo') ? `sudo ${install}` : `su -c "${install}"`;
+}
+
+function howToInstall(tools) {
+  if (process.platform === 'win32') return 'this command:\n\n  winget install Google.Chrome Gyan.FFmpeg';
+  if (!programOnPath('apt-get')) return "your system's own program for that.";
+  return `this command:\n\n  ${installCommand(tools.map((tool) => tool.apt))}`;
+}
+
+export function prepareTools(isForTests) {
+  const tools = TOOLS.concat(
+    process.platform === 'linux' ? LINUX_TOOLS : [],
+    process.platform === 'linux' && isForTests ? TEST_TOOLS : [],
+  );
+  const missing = () => tools.filter((tool) => !tool.found());
+  const first = missing();
+  if (!first.length) return;
+  installTools(
+    first.map((tool) => tool.apt),
+    'inherit',
+  );
+  const still = missing();
+  if (!still.length) return;
+  const names = still.map((tool) => tool.label).join(', ');
+  throw new Error(
+    `${isForTests ? 'The tests of Fabrio need' : 'Fabrio needs'} what this computer doesn't have yet: ${names}.\n` +
+      `Install that, then run this again, with ${howToInstall(still)}\n`,
+  );
+}
