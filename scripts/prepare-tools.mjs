@@ -81,16 +81,19 @@ function installTools(packages, errors) {
   spawnSync(apt, ['install', '-y', '-q', ...packages], options);
 }
 
-/** What brings them all: for whoever may, or for who asks somebody that may. */
-function installCommand(packages) {
-  const install = `apt-get install -y ${packages.join(' ')}`;
-  return programOnPath('sudo') ? `sudo ${install}` : `su -c "${install}"`;
+/** Whoever isn't allowed to use sudo, or hasn't got it, knows the password of root. */
+function aptCommand(tools) {
+  const install = `apt-get install -y ${tools.map((tool) => tool.apt).join(' ')}`;
+  return programOnPath('sudo') ? `sudo ${install}` : `su - -c "${install}"`;
 }
 
 function howToInstall(tools) {
-  if (process.platform === 'win32') return 'this command:\n\n  winget install Google.Chrome Gyan.FFmpeg';
-  if (!programOnPath('apt-get')) return "your system's own program for that.";
-  return `this command:\n\n  ${installCommand(tools.map((tool) => tool.apt))}`;
+  const isWindows = process.platform === 'win32';
+  if (!isWindows && !programOnPath('apt-get')) {
+    return 'Install it with the program that your system has for that, then run this again.';
+  }
+  const command = isWindows ? 'winget install Google.Chrome Gyan.FFmpeg' : aptCommand(tools);
+  return `Install it with this command, then run this again:\n\n  ${command}\n`;
 }
 
 export function prepareTools(isForTests) {
@@ -110,6 +113,6 @@ export function prepareTools(isForTests) {
   const names = still.map((tool) => tool.label).join(', ');
   throw new Error(
     `${isForTests ? 'The tests of Fabrio need' : 'Fabrio needs'} what this computer doesn't have yet: ${names}.\n` +
-      `Install that, then run this again, with ${howToInstall(still)}\n`,
+      howToInstall(still),
   );
 }
