@@ -38,7 +38,7 @@ for (const [language, locale, saveAsFile] of [
     await press('canvas.start.image');
     await page.waitForSelector(`${action('canvas.image-node.prompt')}:focus`);
     await page.keyboard.type('a fox in the snow');
-    await page.locator(`${action('canvas.image-node.model')}:enabled`).click({ delay: 300 });
+    await press('canvas.image-node.first-model');
     await page.locator(action('canvas.composer.model')).click();
     await press('canvas.image-node.generate');
 

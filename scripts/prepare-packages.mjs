@@ -68,7 +68,8 @@ function runNpm(args) {
   for (const signal of SIGNALS) {
     process.once(signal, () => {
       isBrokenOff = true;
-      run.kill(signal);
+      // It would first take away for a minute what it has put there, which the next time does anyway.
+      run.kill('SIGKILL');
     });
   }
   const endProgress = showProgress();

@@ -2,7 +2,6 @@ import type { LucideIcon } from 'lucide-react';
 import { ArrowUp, ChevronDown } from 'lucide-react';
 import { type ReactNode, type Ref, useContext, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
-import { finding } from '../../../config/contracts/failure.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import {
   ConnectedInputAttachments,
@@ -89,7 +88,13 @@ export function MediaComposer(props: MediaComposerProps) {
   const prefix = `canvas.${kind}-node`;
   const sendLabel = t(props.sendLabel ?? '生成');
   const cannotSend = disabled || busy || props.sendDisabled === true;
-  const lacksModel = props.sendDisabled === true && props.modelId === '' && props.modelOptions.length > 0;
+  const hasModelMenu = props.modelOptions.length > 0 || props.renderModelMenu !== undefined;
+  const lacksModel =
+    props.sendDisabled === true &&
+    props.modelId === '' &&
+    hasModelMenu &&
+    !(disabled || busy || props.isReadingModels);
+  const [isChoosingModel, setChoosingModel] = useState(false);
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset is for a form's own fields
     <div
@@ -116,14 +121,19 @@ export function MediaComposer(props: MediaComposerProps) {
               data-expanded={isExpanded || undefined}
               onChange={({ target }) => props.onPromptChange(target.value)}
               onBlur={props.onPromptBlur}
-              onGenerate={cannotSend ? undefined : props.onSend}
+              onGenerate={lacksModel ? () => setChoosingModel(true) : cannotSend ? undefined : props.onSend}
             />
           )
         }
         controls={
           <>
             <InModelPlace>
-              <ModelChoice {...props} actionId={`${prefix}.model`} />
+              <ModelChoice
+                {...props}
+                actionId={`${prefix}.model`}
+                isOpen={isChoosingModel}
+                onOpen={setChoosingModel}
+              />
             </InModelPlace>
             {props.choices}
             {settings && !props.inlineSettings && (
@@ -161,12 +171,10 @@ export function MediaComposer(props: MediaComposerProps) {
               icon={props.sendIcon ?? ArrowUp}
               aria-label={props.sendName}
               busy={busy}
-              disabled={cannotSend}
-              data-hover-label={
-                lacksModel ? t(finding('MEDIA_ROUTE_REQUIRED')) : `${sendLabel} ${SEND_SHORTCUT}`
-              }
-              actionId={`${prefix}.generate`}
-              onClick={props.onSend}
+              disabled={cannotSend && !lacksModel}
+              data-hover-label={lacksModel ? t('选择模型') : `${sendLabel} ${SEND_SHORTCUT}`}
+              actionId={`${prefix}.${lacksModel ? 'first-model' : 'generate'}`}
+              onClick={lacksModel ? () => setChoosingModel(true) : props.onSend}
             >
               {busy ? t(props.busyLabel ?? '生成中') : sendLabel}
             </Button>
@@ -187,13 +195,18 @@ function InModelPlace({ children }: { children: ReactNode }) {
 const hasInputs = (inputs: ConnectedNodeInputs | undefined): inputs is ConnectedNodeInputs =>
   inputs !== undefined && inputs.attachments.length + inputs.references.length > 0;
 
-function ModelChoice({ actionId, ...props }: MediaComposerProps & { actionId: string }) {
+interface ModelChoiceProps extends MediaComposerProps {
+  actionId: string;
+  isOpen: boolean;
+  onOpen: (isOpen: boolean) => void;
+}
+
+function ModelChoice({ actionId, isOpen, onOpen, ...props }: ModelChoiceProps) {
   const { kind, modelId, modelOptions, isReadingModels, renderModelMenu, onModelChange } = props;
   const t = useTranslate();
   const isCompact = useContext(CompactCardContext);
   const trigger = useRef<HTMLButtonElement>(null);
-  const [isOpen, setOpen] = useState(false);
-  const close = () => setOpen(false);
+  const close = () => onOpen(false);
   const modelLabel = isReadingModels && modelId === '' ? '正在读取模型…' : props.modelLabel;
   const surface = {
     open: isOpen,
@@ -212,7 +225,7 @@ function ModelChoice({ actionId, ...props }: MediaComposerProps & { actionId: st
         isOpen={isOpen}
         disabled={props.disabled || isReadingModels || (!renderModelMenu && modelOptions.length === 0)}
         actionId={actionId}
-        onClick={() => setOpen(!isOpen)}
+        onClick={() => onOpen(!isOpen)}
       />
       {renderModelMenu ? (
         <Popover {...surface}>{renderModelMenu(close)}</Popover>

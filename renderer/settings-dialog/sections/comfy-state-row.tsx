@@ -66,6 +66,11 @@ export function ComfyStateRow() {
           {t(label)}
           {comfy.version && <small>{comfy.version}</small>}
         </span>
+        {name === 'not-found' && (
+          <a className="ui-text-link" href="https://www.comfy.org" target="_blank" rel="noreferrer">
+            {t('获取 ComfyUI')}
+          </a>
+        )}
         {name === 'stopped' && (
           <Button size="s" actionId="settings-comfyui-start" onClick={() => void start()}>
             {t('启动')}
