@@ -52,10 +52,13 @@ const BUILT = 'FABRIO_BUILT';
 
 export async function buildApplication(): Promise<void> {
   if (process.env[BUILT] === root) return;
+  let isTold = false;
   for (const { build, folder, sources } of PARTS) {
     const state = stateOf(sources);
     const stamp = join(dist, `.${folder}`);
     if (existsSync(stamp) && readFileSync(stamp, 'utf8') === state) continue;
+    if (!isTold) console.log('Building the application, which takes half a minute…');
+    isTold = true;
     removeOldFiles(folder);
     await build();
     writeFileSync(stamp, state);

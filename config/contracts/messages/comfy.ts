@@ -128,8 +128,8 @@ export const COMFY_MESSAGES: MessageTable = {
     'ComfyUI ended while it was starting: “{said}”. Check its installation and its launch arguments.',
   ],
   comfy_needs_processor: [
-    'ComfyUI 没有找到可用的显卡（{said}）。请在启动参数中加入 --cpu，或为它安装支持显卡的 PyTorch。',
-    'ComfyUI found no graphics card that it can use (“{said}”). Add --cpu to its launch arguments, or install a PyTorch that knows the card.',
+    'ComfyUI 没有找到可用的显卡（{said}）。请在设置中勾选 --cpu，让处理器来计算；或为它安装支持显卡的 PyTorch。',
+    'ComfyUI found no graphics card that it can use (“{said}”). Tick --cpu in the settings to do without one, or install a PyTorch that knows the card.',
   ],
   readiness_failed: [
     'ComfyUI 启动后没有响应，请重试。',

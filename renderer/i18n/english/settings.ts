@@ -38,8 +38,8 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   状态: 'State',
   '正在检查…': 'Checking…',
   未找到: 'Not found',
-  '还没有安装时，请先从 comfy.org 安装 ComfyUI，再在下面选择它的文件夹。':
-    'If you have none yet, install ComfyUI first (comfy.org). Then choose its folder below.',
+  '还没有安装时，请先安装 ComfyUI，再在下面选择它的文件夹。':
+    'If you have none yet, install ComfyUI first. Then choose its folder below.',
   '获取 ComfyUI': 'Get ComfyUI',
   未启动: 'Not started',
   '需要时由 Fabrio 启动。': 'Fabrio starts it when it is needed.',

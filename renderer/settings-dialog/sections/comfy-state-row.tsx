@@ -10,7 +10,7 @@ import { SettingsRow } from '../widgets.tsx';
 const STATES: Readonly<Record<ComfyStateName, { label: string; help?: string }>> = {
   'not-found': {
     label: '未找到',
-    help: '还没有安装时，请先从 comfy.org 安装 ComfyUI，再在下面选择它的文件夹。',
+    help: '还没有安装时，请先安装 ComfyUI，再在下面选择它的文件夹。',
   },
   stopped: { label: '未启动', help: '需要时由 Fabrio 启动。' },
   away: { label: '没有应答', help: '{origin} 上没有 ComfyUI 应答。' },
