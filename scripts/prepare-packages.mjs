@@ -92,26 +92,32 @@ function runNpm(args) {
 
 const FULL = `The disk is too full: the packages take ${GIGABYTES.packages} GB, and npm keeps ${GIGABYTES.kept} GB beside them. Make room, then run this again.`;
 
+/** Older versions of Node.js don't know. */
+function freeGigabytes() {
+  if (!fs.statfsSync) return Infinity;
+  const { bavail, bsize } = fs.statfsSync(root);
+  return (bavail * bsize) / 1e9;
+}
+
 /** @param {string} said */
 function whyNot(said) {
-  if (/ENOSPC/.test(said)) return FULL;
+  // On a full disk npm can't even say so.
+  if (/ENOSPC/.test(said) || freeGigabytes() < 0.1) {
+    // Nothing else on this computer could be saved until then.
+    if (fs.rmSync) fs.rmSync(modules, { recursive: true, force: true });
+    return FULL;
+  }
   if (/EAI_AGAIN|ENOTFOUND|ECONN|ENETUNREACH|EHOSTUNREACH|ETIMEDOUT|SOCKET_TIMEOUT/.test(said)) {
     return 'The packages could not be fetched: registry.npmjs.org did not answer. Check the connection to the internet, then run this again. What has arrived stays.';
   }
   return `${said.trim()}\n\nThe packages could not be installed. npm says why, above.`;
 }
 
-function hasRoom() {
-  if (!fs.statfsSync) return true;
-  const { bavail, bsize } = fs.statfsSync(root);
-  return bavail * bsize > GIGABYTES.packages * 1e9;
-}
-
 export async function preparePackages() {
   const wanted = createHash('sha256').update(readFileSync(lock)).digest('hex');
   const installed = existsSync(packagesStamp) ? readFileSync(packagesStamp, 'utf8') : '';
   if (installed === wanted && projectNode()) return;
-  if (!existsSync(modules) && !hasRoom()) throw new Error(FULL);
+  if (!existsSync(modules) && freeGigabytes() < GIGABYTES.packages) throw new Error(FULL);
   console.log(
     installed
       ? 'Installing packages…'
