@@ -133,6 +133,8 @@ export async function preparePackages() {
       ['--loglevel=error', '--no-progress'],
       // A line that comes and goes is tried more often, and one that isn't there is told of within half a minute.
       ['--fetch-retries=5', '--fetch-retry-factor=2', '--fetch-retry-mintimeout=1000'],
+      // For as long as nothing at all arrives.
+      ['--fetch-timeout=60000'],
     ),
   );
   if (said) throw new Error(whyNot(said));
