@@ -11,6 +11,7 @@ export const modules = join(root, 'node_modules');
 /** Holds which packages are installed, whole. */
 export const packagesStamp = join(modules, '.fabrio-packages');
 const lock = join(root, 'package-lock.json');
+const AS_PROJECT_NODE = join(root, 'scripts', 'as-project-node.cjs');
 
 export const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'];
 
@@ -58,7 +59,9 @@ function showProgress() {
 
 /** Answers with what npm said when it failed, or with nothing. */
 function runNpm(args) {
-  const options = { cwd: root, stdio: ['ignore', 'ignore', 'pipe'] };
+  const NODE_OPTIONS = `${process.env.NODE_OPTIONS || ''} --require ${JSON.stringify(AS_PROJECT_NODE)}`;
+  const env = Object.assign({}, process.env, { NODE_OPTIONS });
+  const options = { cwd: root, env, stdio: ['ignore', 'ignore', 'pipe'] };
   const npm = process.env.npm_execpath;
   const run = npm
     ? spawn(process.execPath, [npm].concat(args), options)
