@@ -87,6 +87,17 @@ test('a recording is offered to a model that imitates it, and only cleared for o
   await assert.rejects(plain.service.apply('', { speakerVoice: 'b' }, plain.snapshot), /speakerVoice/);
 });
 
+test('a voice is chosen for a cloud model as for one of this machine', async () => {
+  const voices = { status: 'ready', task: 'speech', voices: [{ id: 'nova' }] };
+  const mediaRoute = { source: 'cloud', providerId: 'openai-audio', modelId: 'tts-1' };
+  const { backend, written } = window({ mediaRoute }, voices);
+  const request = createNodeParameterPlatformRequest(backend);
+  const service = createNodeParameterConfiguration({ request });
+  const { snapshot } = await service.load('', { projectId: 'film', nodeId: 'voice' });
+  await service.apply('', { speakerVoice: 'nova' }, snapshot);
+  assert.equal(written[0]?.patch.data.speakerVoice, 'nova');
+});
+
 test('what a spoken sound has left in its node is no reason to refuse the words of another recording', async () => {
   const capabilities = { emotion: { options: [{ value: 'sad', label: 'Sad' }] } };
   const voices = {

@@ -73,7 +73,11 @@ test('what keeps a text from being spoken is told before anything is made', asyn
       { data: { ...text, speakerVoicePath: '/voices/friend.wav' }, hasCatalog: false },
       /^音色参考服务不可用。$/,
     ],
-    [{ data: { ...text, speakerVoice: '' } }, /^请为当前模型选择音色/],
+    [{ data: { ...text, speakerVoice: '' } }, /^请为当前模型选择音色.*anna/],
+    [
+      { data: { speakerVoice: '' }, members: { route: { ...route, source: 'cloud' } } },
+      /^请为当前模型选择音色.*anna/,
+    ],
     [{ data: { ...text, speed: 3 } }, /^语速不在/],
   ];
   for (const [asked, message] of refused) {
