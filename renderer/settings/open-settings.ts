@@ -17,7 +17,7 @@ const APPEARANCE: Readonly<Record<string, readonly unknown[]>> = {
 const OF_APPEARANCE = Object.keys(APPEARANCE);
 const OF_APPLICATION = [
   ...['completionNotifications', 'completionSoundEnabled', 'autoSave', 'autoSaveIntervalMinutes'],
-  ...['expandReasoningByDefault', 'showReasoningStream', 'loadUserMemory'],
+  ...['expandReasoningByDefault', 'loadUserMemory'],
   ...['autoMemoryFeedback', 'memoryCompactionEnabled', 'autoSkillCrystallization'],
 ];
 export const OPEN_SETTINGS: readonly string[] = [...OF_APPEARANCE, ...OF_APPLICATION];

@@ -82,6 +82,7 @@ export function GeneralSection({ children }: { children?: ReactNode }) {
         </SettingsRow>
       </SettingsGroup>
       {children}
+      <SettingsGroup title="对话">{flag('expandReasoningByDefault', '展开 Agent 的思考过程')}</SettingsGroup>
       <SettingsGroup title="任务完成">
         {flag('completionNotifications', '完成通知', '窗口不在前台时由系统通知。', true)}
         {flag('completionSoundEnabled', '完成提示音', undefined, true)}
