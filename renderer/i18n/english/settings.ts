@@ -108,7 +108,7 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   任务完成: 'Finished tasks',
   完成通知: 'Tell me',
   '窗口不在前台时由系统通知。': 'By a notice of the system while Fabrio is in the background.',
-  '展开 Agent 的思考过程': 'Show what the agent thinks without a press',
+  '展开 Agent 的思考过程': 'Show the agent’s thinking at once',
   完成提示音: 'Play a sound',
   打开: 'Open',
   系统通知设置: 'Notices of the system',
