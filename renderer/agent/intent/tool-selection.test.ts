@@ -43,6 +43,7 @@ test('a request is offered what it needs, and never more than a model can look t
     ['Join these two clips and export the film', ['project.edit', 'project.export']],
     ['Cut these three films into one', ['project.edit', 'project.export']],
     ['make 3 picturs and a litle moive out of them with some musci', ['image.generate', 'project.edit']],
+    ['make a moive from a picutre of a ship, and at the end stands THE END', ['project.edit']],
     ['用这三张图做成一个小视频，配上音乐', ['project.edit', 'audio.generate', 'image.generate']],
   ];
   for (const [request, needed] of cases) {

@@ -249,7 +249,6 @@ const WORDS: readonly (readonly [ToolWish, RegExp])[] = [
         'edit together',
         'slide-?shows?',
         '(?:out of|from) (?:them|these|those|all|the|my)',
-        '(?:films?|movies?|videos?|clips?)\\b.{0,40}\\bwith\\b.{0,40}\\b(?:voice|music|song|sound|saying|speaking|text|title)\\w*',
         'one film',
         'undo',
         'redo',
@@ -370,7 +369,10 @@ const WORDS: readonly (readonly [ToolWish, RegExp])[] = [
 
 export function wishesOf(text: string): ToolWish[] {
   const meant = [text, ...mistypedWords(text)].join('\n');
-  return WORDS.filter(([, words]) => meant.search(words) !== -1).map(([wish]) => wish);
+  const named = new Set(WORDS.flatMap(([wish, words]) => (meant.search(words) === -1 ? [] : wish)));
+  // A film of pictures, or with voices and music, is put together.
+  if (named.has('films') && (named.has('pictures') || named.has('sounds'))) named.add('cutting');
+  return WORDS.flatMap(([wish]) => (named.has(wish) ? wish : []));
 }
 
 /** What is mostly done with what stands on the canvas; a card of a plug-in has that one's name as its kind. */
