@@ -4,6 +4,7 @@ import { nodesById } from '../../../config/canvas-model/document/document-index.
 import { textDocumentId } from '../../../config/canvas-model/document/text-document-id.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { IDENTIFIER } from '../../../config/contracts/identifiers.ts';
+import { isNonBlank } from '../../../config/contracts/json-values.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
@@ -12,6 +13,7 @@ import {
   readTextDocument,
   removeTextDocumentVersion,
   type TextDocumentWrite,
+  writeTextDocument,
 } from './text-document-storage.ts';
 
 /** A copy of the document in which it, and the text document behind each text node, belong to the canvas. */
@@ -56,6 +58,23 @@ function writesForChangedTexts(db: ProjectDatabase, nodes: readonly CanvasNode[]
       ? [{ documentId, nodeId: node.id, text }]
       : [];
   });
+}
+
+/** What an agent writes over stays among the versions of its card: its steps may push it out of what can be undone. */
+export function keepTextsBeforeAgent(
+  db: ProjectDatabase,
+  before: CanvasDocument,
+  after: CanvasDocument,
+): void {
+  const earlier = nodesById(before);
+  for (const node of after.nodes) {
+    const { text } = earlier.get(node.id)?.data ?? {};
+    if (node.type !== 'text' || !isNonBlank(text) || text === node.data.text) continue;
+    const place = { documentId: textDocumentId(node), nodeId: node.id };
+    if (!IDENTIFIER.test(place.documentId) || readTextDocument(db, place.documentId)) continue;
+    writeTextDocument(db, { ...place, text, origin: 'initial' });
+    writeTextDocument(db, { ...place, text: node.data.text, origin: 'agent' });
+  }
 }
 
 /**

@@ -16,6 +16,7 @@ import { exportProjectFile } from '../portable/project-export.ts';
 import { parseProjectFile } from '../portable/project-file-codec.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { namespaceCanvasTextDocuments } from '../texts/canvas-text-documents.ts';
+import { listTextDocumentVersions, readTextDocumentVersion } from '../texts/text-documents.ts';
 import { CLIP_IMPORT_AUDIT_GUARD, withAuditAuthorization } from './host-write-guards.ts';
 import { appendLedger } from './ledger.ts';
 import { canonicalPatch, transact } from './transact.ts';
@@ -295,4 +296,16 @@ test('what cards find out about their contents is nothing to undo, whichever way
     const byHand = [set('/nodes/0/sizeMode', 'manual'), set('/nodes/0/size', { width: 99, height: 99 })];
     assert.equal(write(byHand), before + 2);
   }
+});
+
+test('what an agent writes over stays among the versions of its card, however often it writes', (t) => {
+  const store = openTestProject(t, canvas(textNode('a', { text: 'forty thousand words' })));
+  for (let expectedRevision = 1; expectedRevision <= 30; expectedRevision += 1) {
+    const patch = [set('/nodes/0/data/text', `draft ${expectedRevision}`)];
+    canonicalPatch(store, { expectedRevision, patch, payload: { actionId: 'action_1' } });
+  }
+  const documentId = 'text-document:a';
+  const { version } = listTextDocumentVersions(store, { documentId }).versions.at(-1)!;
+  const { text } = readTextDocumentVersion(store, { documentId, version })!;
+  assert.equal(text, 'forty thousand words');
 });

@@ -44,6 +44,7 @@ import { isPluginEnabled } from '../plugins/plugin-states.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import {
   carryTextDocuments,
+  keepTextsBeforeAgent,
   namespaceCanvasTextDocuments,
   writesForNewTexts,
 } from '../texts/canvas-text-documents.ts';
@@ -103,7 +104,11 @@ export function transact(
     for (const { sourceNodeId, cloneNodeId, pluginId } of transaction.pluginStorageCopies ?? []) {
       copyPluginStorageScope(store.image.db, sourceNodeId, cloneNodeId, pluginId);
     }
-    for (const write of transaction.textDocumentWrites ?? []) writeNodeText(store, document, write);
+    const isOfAgent = isText(objectOf(payload).actionId);
+    if (isOfAgent && !target) keepTextsBeforeAgent(store.image.db, current.stored.document, document);
+    for (const write of transaction.textDocumentWrites ?? []) {
+      writeNodeText(store, document, { ...(isOfAgent && { origin: 'agent' }), ...write });
+    }
     return {
       document,
       ledger: {
