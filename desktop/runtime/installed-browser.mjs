@@ -57,7 +57,7 @@ export function installedBrowser() {
             '/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
           ]
         : [];
-  return places.find(runnable) ?? (NAMES.map(programOnPath).find(Boolean) || null);
+  return places.concat(NAMES.map(programOnPath)).find((file) => file && runnable(file)) || null;
 }
 
 const ENGINE = '/usr/lib/chromium/chromium-headless-shell';
