@@ -51,7 +51,7 @@ export const GENERATION_MESSAGES: MessageTable = {
   ],
   MEDIA_ROUTE_REQUIRED: [
     '还没有选择生成模型。可以在“设置 → 生成模型”中添加。',
-    'No model is chosen for this yet. You can add one under “Settings → Generation models”.',
+    'No model is chosen for this yet. You can add one under “Settings → Models”.',
   ],
   MEDIA_ROUTE_NOT_STORED: [
     '模型选择未能保存，请重试。',

@@ -64,8 +64,8 @@ export const PROVIDER_MESSAGES: MessageTable = {
   media_provider_access_denied: KEY_DENIED,
   media_provider_http_403: KEY_DENIED,
   media_provider_secure_storage_unavailable: [
-    '无法安全保存密钥，请检查系统的密钥服务。',
-    'Keys can’t be kept safely. Check the system’s key service.',
+    '这台电脑上还没有能安全保存密钥的密钥环。请安装一个（Debian 或 Ubuntu：sudo apt install gnome-keyring），重新登录系统后再试。',
+    'This computer has no keyring yet that keeps keys safely. Install one (on Debian or Ubuntu: sudo apt install gnome-keyring), log in to the system again, then try once more.',
   ],
   media_provider_rejected: REJECTED,
   media_provider_http_400: REJECTED,

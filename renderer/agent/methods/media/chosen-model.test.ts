@@ -30,7 +30,7 @@ test('a picture is made by the workflow that its card offers; among several it h
   const two = backendWith([...workflows, { ...POSTER, id: 'other', title: 'Other' }]);
   await assert.rejects(plan({}, two), offer);
   await assert.rejects(plan({ model: 'another' }), offer);
-  const where = /^MEDIA_ROUTE_REQUIRED:image: .*Settings → Generation models/;
+  const where = /^MEDIA_ROUTE_REQUIRED:image: .*Settings → Models/;
   await assert.rejects(plan({}, backendWith([])), { code: 'MEDIA_ROUTE_REQUIRED', message: where });
   for (const named of [{ model: 'workflow:poster' }, { model: 'my poster' }, {}]) {
     const { node } = await plan(named);
