@@ -98,6 +98,32 @@ test('whoever gives an empty conversation a name keeps it, and gets another one 
   assert.deepEqual(titles().toSorted(), ['Ideas', '新建创作对话'].toSorted());
 });
 
+test('a new conversation is there at once, however long the other takes to be saved', async (t) => {
+  const { open, backend } = await openWindows(t);
+  const page = await open();
+  const { projectUpsertAgentConversation: write } = backend;
+  const saving = Promise.withResolvers<void>();
+  backend.projectUpsertAgentConversation = (given) => saving.promise.then(() => write(given));
+  page.say('one');
+  const first = page.shown().id;
+  const created = page.threads.create();
+  page.say('two');
+  saving.resolve();
+  await created;
+  assert.deepEqual(page.said(), ['two']);
+
+  // What can't be saved keeps its user, unless he has written on.
+  await page.threads.select(first);
+  backend.projectUpsertAgentConversation = async () => ({ ok: false, error: 'disk_full' }) as never;
+  page.say('three');
+  await page.threads.create();
+  backend.projectUpsertAgentConversation = write;
+  assert.deepEqual([page.shown().id, page.said()], [first, ['one', 'three']]);
+  assert.match(page.threads.state.getState().problem ?? '', /暂时无法保存/);
+  assert.equal(page.threads.state.getState().entries.length, 2);
+  await page.shown().flush();
+});
+
 test('a conversation is branched, put away and taken up again, and none is written over', async (t) => {
   const { manager, open } = await openWindows(t);
   const page = await open();

@@ -306,14 +306,19 @@ export function createThreads<Own extends Thread>({
 
   /** False when what is being written could get lost. */
   async function saved(): Promise<boolean> {
+    if (await isSaved(state.getState().active)) return true;
+    state.setState({ problem: UNSAVED });
+    return false;
+  }
+
+  const isSaved = async (thread: Own | undefined): Promise<boolean> => {
     try {
-      await state.getState().active?.conversation.flush();
+      await thread?.conversation.flush();
       return true;
     } catch {
-      state.setState({ problem: UNSAVED });
       return false;
     }
-  }
+  };
 
   /** With its words; the one in sight where none is named. */
   async function named(id?: string): Promise<Own | undefined> {
@@ -356,8 +361,15 @@ export function createThreads<Own extends Thread>({
       return opening;
     },
     async create() {
-      if (!isUnused(state.getState().active) && (await saved())) start();
-      begunByHand = state.getState().active;
+      const left = state.getState().active;
+      // At once: what is written next is meant for the new one, however long the other takes to be saved.
+      if (!isUnused(left)) start();
+      const begun = state.getState().active;
+      begunByHand = begun;
+      if (begun === left || (await isSaved(left))) return;
+      if (state.getState().active !== begun || !isUnused(begun)) return;
+      state.setState({ active: left, problem: UNSAVED });
+      forgetUnused(begun!);
     },
     async openInterrupted() {
       const left = await index.unsettled();
