@@ -97,13 +97,13 @@ export function arrange(nodes: readonly Sized[], strategy: TidyLayoutStrategy, o
  * Columns that are filled like a wall, so that cards of all heights leave no holes. What is wider than a column takes several.
  * Nothing stands before what comes earlier.
  */
-function gridOf(nodes: readonly Sized[], { x, y }: Point): Point[] {
+export function gridOf(nodes: readonly Sized[], { x, y }: Point, columns = 1): Point[] {
   const narrowest = Math.min(...nodes.map(({ size }) => size.width));
   const alike = nodes.map(({ size }) => size.width).filter((width) => width <= narrowest * ALIKE);
   const step = Math.max(...alike) + GAP;
   const spans = nodes.map(({ size }) => Math.ceil((size.width + GAP) / step));
   const cells = spans.reduce((sum, span) => sum + span * span, 0);
-  const ends: number[] = Array(Math.max(...spans, Math.ceil(Math.sqrt(cells)))).fill(0);
+  const ends: number[] = Array(Math.max(columns, ...spans, Math.ceil(Math.sqrt(cells)))).fill(0);
   let last = { column: -1, top: 0 };
   return nodes.map((sized, index) => {
     const span = spans[index]!;

@@ -30,15 +30,17 @@ test("a node of a user's own kind stays one when its file is a picture", () => {
   assert.equal(taken({}).kind, 'image');
 });
 
-test('a tall picture reaches into no row below', () => {
+test('a tall picture makes room in its own column only', () => {
   const files = Array.from({ length: 11 }, (_, index) => new File(['x'], `${index}.png`));
   const tall = { width: 350, height: 622 };
   const media = files.map((_, index) => (index === 2 ? tall : { width: 350, height: 200 }));
   const placed = filesAt(files, { x: 0, y: 0 }, 1, media);
   assert.deepEqual(placed[2]!.size, tall, 'also before the card measures it');
-  const rows = new Set(placed.map(({ position }) => position.y));
-  assert.deepEqual([...rows], [0, 662, 902]);
-  assert.deepEqual(roomFor(files, media), { width: 4 * 390 + 350, height: 902 + 200 });
+  assert.deepEqual(
+    placed.map(({ position: { x, y } }) => [x / 390, y]),
+    [...[0, 1, 2, 3, 4].map((x) => [x, 0]), ...[0, 1, 3, 4].map((x) => [x, 240]), [0, 480], [1, 480]],
+  );
+  assert.deepEqual(roomFor(files, media), { width: 4 * 390 + 350, height: 480 + 200 });
 });
 
 test('what has no path is sent as bytes', async () => {

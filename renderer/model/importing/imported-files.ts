@@ -1,4 +1,5 @@
 // Files on their way from the user's hand into the project: what becomes of each, and how it travels.
+import { gridOf } from '../../../config/canvas-model/edits/tidy-layout.ts';
 import { fileCardSize } from '../../../config/canvas-model/kinds/file.ts';
 import type {
   AssetsImported,
@@ -57,8 +58,8 @@ export const ACCEPTED_FILES = {
   file: '.glb,.gltf',
 };
 const LEAST_COLUMNS = 5;
-const STEP: Size = { width: 390, height: 400 };
-const GAP = 40;
+/** Of what doesn't tell how large it will be. */
+const UNKNOWN_SIZE: Size = { width: 350, height: 360 };
 const USUAL_SIZE: Size = { width: 350, height: 280 };
 /** Many files take the form of a window, not of a tower. */
 const ROOM_RATIO = 1.6;
@@ -73,33 +74,28 @@ export function kindOfFile({ name }: Pick<File, 'name'>): ImportKind {
   return kinds.find((kind) => EXTENSIONS[kind].includes(extension)) ?? 'file';
 }
 
-/** Side by side from one place on, a row after the other; no row reaches into the next as far as sizes are known. */
+/** Side by side from one place on, as a tidied grid lies. */
 export function filesAt(
   files: readonly File[],
-  { x, y }: Point,
+  at: Point,
   time = Date.now(),
   media: readonly (Size | undefined)[] = [],
 ): ImportedFile[] {
   const cards = files.map(sizeOfCard);
-  const steps = cards.map((card, index) => {
-    const size = card ?? media[index];
-    return size ? { width: size.width + GAP, height: size.height + GAP } : STEP;
-  });
-  const across = Math.max(STEP.width, ...steps.map(({ width }) => width));
-  const columns = columnsOf(files.length);
-  let top = y;
+  const kinds = files.map(kindOfFile);
+  const sized = kinds.map((type, index) => ({
+    node: { type },
+    size: cards[index] ?? media[index] ?? UNKNOWN_SIZE,
+  }));
+  const places = gridOf(sized, at, columnsOf(files.length));
   return files.map((file, index) => {
-    const column = index % columns;
-    if (index > 0 && column === 0) {
-      top += Math.max(...steps.slice(index - columns, index).map(({ height }) => height));
-    }
     const stem = `${stemOf(file.name)}_${time}_${index}`;
     return {
       file,
-      kind: kindOfFile(file),
+      kind: kinds[index]!,
       assetId: `asset:${stem}`,
       nodeId: `import_${stem}`,
-      position: { x: x + column * across, y: top },
+      position: places[index]!,
       // A node may be called anything; what its file is, the name of the file tells.
       ...(cards[index] && { size: cards[index], metadata: { name: file.name } }),
       // Seen from afar, a card doesn't measure its media yet.
