@@ -76,6 +76,8 @@ export interface CanvasEngine {
   reveal(id: string): void;
   /** The same, and zooms in on a node that is too small to work in. */
   approach(id: string): void;
+  /** To the view from which it went near a text, unless one has moved on since. */
+  stepBack(): void;
   /** Opens a text for writing, and brings any card near. */
   open(id: string): void;
   /** Brings all of them into view, as they are after the edit that is under way. They may fill the view. */
@@ -224,6 +226,8 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     camera.commit();
   };
 
+  let approached: { from: CanvasViewport; to: CanvasViewport } | null = null;
+
   const freeView = () => freeViewOf(host, camera.surfaceSize);
 
   function reveal(id: string): void {
@@ -302,11 +306,18 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     }
     const { left, top, right, bottom } = card;
     const box = { x: left, y: top, width: right - left, height: bottom - top };
+    const from = camera.live;
     camera.change(
       viewportFitting(box, freeView()[0], marginOf(camera.surfaceSize), first.zoomLimits?.minZoom),
       true,
     );
     camera.commit();
+    if (!isReadable) approached = { from, to: camera.live };
+  }
+
+  function stepBack(): void {
+    if (approached && sameViewport(approached.to, camera.live)) go(approached.from);
+    approached = null;
   }
 
   return {
@@ -351,6 +362,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     },
     reveal,
     approach,
+    stepBack,
     open,
     showAll: (ids, fillsView = false) => void requestAnimationFrame(() => showAll(ids, fillsView)),
     showBox: (box) => showBox(box),

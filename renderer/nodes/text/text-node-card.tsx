@@ -152,7 +152,10 @@ export function TextNodeCard(props: NodeCardProps) {
           caret={caret.current}
           onWrite={editor.write}
           onFinish={finish}
-          onLeave={() => surface?.engine.focusCard(node.id)}
+          onLeave={() => {
+            surface?.engine.stepBack();
+            surface?.engine.focusCard(node.id);
+          }}
           label={title}
         />
       ) : props.compactPreview ? (
