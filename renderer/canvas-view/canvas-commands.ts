@@ -156,7 +156,8 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
 
   function pasteFrom(copied: CanvasClipboard): CanvasClipboard {
     const copy = pastedNodes(copied, editing.getDocument(), viewport(), canvasScreenSize());
-    edits.addNodes(copy.nodes, copy.edges, outermostIds(copy));
+    const ids = outermostIds(copy);
+    if (edits.addNodes(copy.nodes, copy.edges, ids)) engine()?.showAll(ids);
     return copy;
   }
 
