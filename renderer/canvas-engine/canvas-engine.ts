@@ -288,10 +288,13 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     withCard(id, (card) => {
       const title = card.querySelector<HTMLElement>('.ui-title');
       if (!title) return false;
-      const { x, y } = title.getBoundingClientRect();
+      const { x, y, height } = title.getBoundingClientRect();
       const view = host.getBoundingClientRect();
+      const above = scene.hit(clientToCanvasPoint(x + 1, y + height / 2, view, camera.live));
+      const isCovered = above !== undefined && above.node.id !== id && above.node.type !== 'group';
       // Nobody types where he sees nothing.
-      if (x >= view.left && y >= view.top && x < view.right && y < view.bottom) title.click();
+      const isInView = x >= view.left && y >= view.top && x < view.right && y < view.bottom;
+      if (isInView && !isCovered) title.click();
       return true;
     });
   }
