@@ -115,6 +115,22 @@ const COMPOSER_ROOM = 150;
 /** A card that was only drawn is mounted within a few frames. */
 const FOCUS_PATIENCE_MS = 500;
 
+const NAME_ROOM = { width: 200, height: 28 };
+
+/** The name of a group stands below the cards around it. While it is written, nothing may cover it. */
+function showAbove(field: HTMLElement | null, x: number, y: number): void {
+  if (!field) return;
+  field.popover = 'manual';
+  Object.assign(field.style, {
+    position: 'fixed',
+    inset: 'auto',
+    left: `${x}px`,
+    top: `${y}px`,
+    margin: '0',
+  });
+  field.showPopover();
+}
+
 export function createCanvasEngine(elements: SurfaceElements, first: EngineProperties): CanvasEngine {
   const { host, grid, world } = elements;
   let properties = first;
@@ -293,8 +309,11 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
       const above = scene.hit(clientToCanvasPoint(x + 1, y + height / 2, view, camera.live));
       const isCovered = above !== undefined && above.node.id !== id && above.node.type !== 'group';
       // Nobody types where he sees nothing.
-      const isInView = x >= view.left && y >= view.top && x < view.right && y < view.bottom;
-      if (isInView && !isCovered) title.click();
+      const left = Math.min(Math.max(x, view.left), view.right - NAME_ROOM.width);
+      const top = Math.min(Math.max(y, view.top), view.bottom - NAME_ROOM.height);
+      const isHidden = isCovered || left !== x || top !== y;
+      title.click();
+      if (isHidden) requestAnimationFrame(() => showAbove(card.querySelector('.ui-title-input'), left, top));
       return true;
     });
   }
