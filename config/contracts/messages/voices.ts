@@ -177,6 +177,10 @@ export const VOICE_MESSAGES: MessageTable = {
     '当前节点不能试听。请检查音色和文本后重试。',
     'This card can’t be tried out. Check its voice and its text.',
   ],
+  COSYVOICE_PORT_OF_ANOTHER_USER: [
+    '这台电脑的另一位用户占用了本地语音程序的端口，没有发送任何文字。请让对方退出后重试。',
+    'Another user of this computer holds the place of the program that speaks, so no text was sent there. Try again once that user has logged out.',
+  ],
   COSYVOICE_VOICE_PACK_AUTHORITY_UNAVAILABLE: [
     '这个音色包只能由本地语音模型使用。请更换音色或模型。',
     'Only the local speech model takes this voice pack. Choose another voice or model.',

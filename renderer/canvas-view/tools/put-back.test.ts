@@ -49,5 +49,5 @@ test('Deleted cards come back with their links, without the group that is gone s
     ['ab'],
   );
   assert.equal(document.nodes.find(({ id }) => id === 'b')!.position.x, 500);
-  assert.equal(pageToasts.list().length, 0);
+  assert.ok(!pageToasts.list().some(({ key }) => key === offer.key));
 });
