@@ -1,0 +1,50 @@
+// Somebody who has a key of a cloud service gets the first picture from it, by what the window offers alone.
+import { readFileSync } from 'node:fs';
+import { after, test } from 'node:test';
+import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
+import { createTestMedia } from '../local-backend/media/test-media.ts';
+import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
+import { openApplicationSetup } from './application-setup.ts';
+import { openKeyring } from './keyring.ts';
+import { action, takeShot } from './page-actions.ts';
+
+const media = createTestMedia({ after });
+
+test('from an empty canvas over the settings to the first picture', { timeout: 240_000 }, async (context) => {
+  const picture = readFileSync(media.picture('first.png')).toString('base64');
+  const { baseUrl } = await openTestProvider(context, (_, response) =>
+    answerJson(response, { data: [{ b64_json: picture }] }),
+  );
+  const setup = await openApplicationSetup();
+  context.after(() => setup.close());
+  const keyring = await openKeyring(setup.folder);
+  context.after(() => keyring.close());
+  Object.assign(setup.environment, keyring.environment, {
+    NODE_EXTRA_CA_CERTS: LOOPBACK_CERTIFICATE,
+    LC_MESSAGES: 'en_GB.UTF-8',
+  });
+  const page = await setup.start();
+  const press = (selector: string) => page.locator(selector).click();
+
+  await press(action('canvas.start.image'));
+  await page.waitForSelector(`${action('canvas.image-node.prompt')}:focus`);
+  await page.keyboard.type('a fox in the snow');
+  await press(action('canvas.image-node.first-model'));
+  await press(action('canvas.composer.more-models'));
+  await press(action('settings.generation-model.edit'));
+  await press('.settings-dialog button ::-p-text(Cloud)');
+  await press(action('settings.route.provider'));
+  await press('[role="option"] ::-p-text(OpenAI)');
+  await press(action('settings.media-provider.apiKey'));
+  await page.keyboard.type('sk-0123456789');
+  const address = await page.waitForSelector(action('settings.media-provider.baseUrl'));
+  await address!.click({ count: 3 });
+  await address!.type(baseUrl);
+  await takeShot(page, 'first-cloud-key');
+  await press(action('settings.route.confirm'));
+  await page.waitForSelector(action('settings.generation-model.edit'));
+  await press(action('settings.close'));
+  await press(`${action('canvas.image-node.generate')}:enabled`);
+  await page.waitForSelector('.native-canvas-active img', { timeout: 60_000 });
+  await takeShot(page, 'first-cloud-picture');
+});
