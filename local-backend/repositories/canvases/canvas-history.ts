@@ -135,7 +135,18 @@ export function recordCanvasHistory(
   const { past } = readStoredHistory(store);
   const stored = storedEntry(store, document, captureFileContentVersions(store, fileAssetIds));
   const entry = { ...stored, ...(byAgent && { byAgent }) };
-  writeCanvasHistory(store, { past: [...past, entry].slice(-MAX_STEPS), future: [] });
+  writeCanvasHistory(store, { past: withRoom([...past, entry]), future: [] });
+}
+
+/** Steps of an agent that follow each other become one before they push out what was there before it came. */
+function withRoom(steps: StoredHistoryEntry[]): StoredHistoryEntry[] {
+  if (steps.length <= MAX_STEPS) return steps;
+  const isPlain = (entry: StoredHistoryEntry | undefined) => {
+    const { byAgent, fileContentVersions: files } = (entry ?? {}) as Partial<StoredStep>;
+    return byAgent === true && !files?.length;
+  };
+  const joined = steps.findIndex((entry, at) => isPlain(entry) && isPlain(steps[at - 1]));
+  return steps.toSpliced(Math.max(joined, 0), 1).slice(-MAX_STEPS);
 }
 
 /**

@@ -298,6 +298,19 @@ test('what cards find out about their contents is nothing to undo, whichever way
   }
 });
 
+test('however often an agent changes a canvas, what its user had made can be brought back', (t) => {
+  const store = openTestProject(t, canvas(textNode('a', { title: 'Table of all scenes' })));
+  for (let expectedRevision = 1; expectedRevision <= 130; expectedRevision += 1) {
+    const patch = [set('/nodes/0/data/title', `${expectedRevision}`)];
+    canonicalPatch(store, { expectedRevision, patch, payload: { actionId: 'action_1' } });
+  }
+  assert.equal(canvasHistoryState(store).pastCount, 100);
+  while (canvasHistoryState(store).canUndo) {
+    canvasHistoryStep(store, { action: 'undo', expectedRevision: readSnapshot(store)!.revision });
+  }
+  assert.equal(readSnapshot(store)!.document.nodes[0]!.data.title, 'Table of all scenes');
+});
+
 test('what an agent writes over stays among the versions of its card, however often it writes', (t) => {
   const store = openTestProject(t, canvas(textNode('a', { text: 'forty thousand words' })));
   for (let expectedRevision = 1; expectedRevision <= 30; expectedRevision += 1) {
