@@ -52,6 +52,8 @@ const TEST_TOOLS = [
   { label: 'a maker of installers', found: () => programOnPath('makensis'), apt: 'nsis' },
   { label: 'a signer of programs', found: () => programOnPath('osslsigncode'), apt: 'osslsigncode' },
   { label: '7-Zip', found: () => programOnPath('7zz'), apt: '7zip' },
+  { label: 'a network for tests alone', found: () => programOnPath('ip'), apt: 'iproute2' },
+  { label: 'a maker of certificates', found: () => programOnPath('openssl'), apt: 'openssl' },
   { label: 'xdotool', found: () => programOnPath('xdotool'), apt: 'xdotool' },
   {
     label: 'Chinese fonts',
