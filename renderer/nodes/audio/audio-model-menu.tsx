@@ -1,5 +1,4 @@
 import { useContext, useEffect, useMemo, useState } from 'react';
-import { NATIVE_SPEECH } from '../../../config/contracts/media/audio-voice-catalog.ts';
 import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { DownloadControl } from '../../downloads/download-control.tsx';
@@ -9,9 +8,10 @@ import { declaredAudioModes } from '../../media-generation/voices/audio-models.t
 import { knownVoiceCatalog, loadAudioVoiceCatalog } from '../../model-routes/catalog/voice-catalogs.ts';
 import { openGenerationModels } from '../../settings/open-model-settings.ts';
 import { MenuRow } from '../../ui/surfaces/menu-row.tsx';
-import { isVoicePack, type VoiceCatalogView } from '../../voices/voice-catalog-view.ts';
+import type { VoiceCatalogView } from '../../voices/voice-catalog-view.ts';
 import { audioVoiceModes } from '../../voices/voice-selection.ts';
 import { CompactCardContext } from '../composer/compact-card-scope.ts';
+import { chosenModePatch } from './chosen-voice-mode.ts';
 
 export type AudioModelOption = Pick<
   GenerationModelOption,
@@ -50,15 +50,18 @@ export function AudioModelMenu(props: AudioModelMenuProps) {
     [props.modelOptions, modelId],
   );
   const { learned, isProbing } = useProbedModes(options, modelId, catalog);
-  const modesOf = (option: AudioModelOption): readonly string[] => {
-    if (option.id === modelId && isKnown(catalog)) return audioVoiceModes(catalog);
-    const backend = getLocalBackend();
-    const cached = knownVoiceCatalog(backend, option.id);
-    if (cached && isKnown(cached)) return audioVoiceModes(cached);
-    return learned.get(option.id) ?? declaredAudioModes(option);
+  /** Nothing while nobody has asked the model. */
+  const foundModesOf = ({ id }: AudioModelOption): readonly string[] | undefined => {
+    if (id === modelId && isKnown(catalog)) return audioVoiceModes(catalog);
+    const cached = knownVoiceCatalog(getLocalBackend(), id);
+    return cached && isKnown(cached) ? audioVoiceModes(cached) : learned.get(id);
   };
-  const choose = (id: string, groupMode: string) => {
-    const patch = chosenModePatch(data, { id, mode: groupMode }, { id: modelId, mode });
+  const modesOf = (option: AudioModelOption) => foundModesOf(option) ?? declaredAudioModes(option);
+  const choose = (option: AudioModelOption, groupMode: string) => {
+    const { id, product } = option;
+    // Its answer may have come since the menu was drawn.
+    const modes = product ? modesOf(option) : foundModesOf(option);
+    const patch = chosenModePatch(data, { id, mode: groupMode, modes }, { id: modelId, mode });
     if (id === modelId) onUpdate(patch);
     else onModelChange(id, patch);
     onClose();
@@ -85,7 +88,7 @@ export function AudioModelMenu(props: AudioModelMenuProps) {
                 checked={option.id === modelId && mode === groupMode}
                 disabled={disabled}
                 actionId="canvas.composer.model"
-                onClick={() => choose(option.id, groupMode)}
+                onClick={() => choose(option, groupMode)}
               />
             ))}
             {offered.length === 0 && !isProbing && (
@@ -116,32 +119,6 @@ export function AudioModelMenu(props: AudioModelMenuProps) {
 
 const isKnown = ({ task, status }: VoiceCatalogView): boolean =>
   task === 'voice-change' || status === 'ready';
-
-/** Another model, or another way of speaking, begins without the voice and the settings of the last. */
-export function chosenModePatch(
-  data: NodeData,
-  chosen: { readonly id: string; readonly mode: string },
-  current: { readonly id: string; readonly mode: string },
-): Record<string, unknown> {
-  const patch = { voiceGenerationMode: chosen.mode, operation: 'generate', editInstruction: undefined };
-  const isSame = chosen.id === current.id && chosen.mode === current.mode;
-  if (isSame || (chosen.id === NATIVE_SPEECH && isVoicePack(data.speakerVoicePath))) return patch;
-  return {
-    ...patch,
-    speakerVoice: '',
-    speakerVoicePath: undefined,
-    speakerVoiceText: undefined,
-    targetVoiceId: undefined,
-    voiceFileReference: undefined,
-    voiceRecordedReference: undefined,
-    voiceAdjustment: undefined,
-    emotion: undefined,
-    audioControls: undefined,
-    voiceReferenceSource: 'file',
-    speed: 1,
-    pitch: 0,
-  };
-}
 
 /** Asks those models that declare nothing, one after the other, while the menu is open. */
 function useProbedModes(
