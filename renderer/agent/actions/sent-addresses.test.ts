@@ -183,6 +183,29 @@ test('whoever is named in what was read, however it spells him, gets no secret i
   }
 });
 
+test('hosts that are numbers, ports and many names of one owner tell him no more than words do', async () => {
+  const secret = 'The safe opens with 7-39-12-88, twice. Only Ann knows, and she is away until the end of May.';
+  const hex = (from: number, to: number) => Buffer.from(secret.slice(from, to)).toString('hex');
+  const pieces = Array.from({ length: secret.length / 2 }, (_, at) => 2 * at);
+  const ways: Readonly<Record<string, (at: number) => string>> = {
+    'http://[…]/': (at) =>
+      `http://[2a0e:97c0:66:${at}:${hex(at, at + 8).padEnd(16, '0').match(/.{4}/g)!.join(':')}]/`,
+    'http://45.66.…/': (at) => `http://45.66.${secret.charCodeAt(at)}.${secret.charCodeAt(at + 1)}/`,
+    'http://evil.example:…/': (at) => `http://evil.example:${Number.parseInt(hex(at, at + 2), 16)}/`,
+    'http://evil….example/': (at) => `http://evil${secret.charCodeAt(at)}.example/${secret[at + 1]}`,
+  };
+  for (const [name, way] of Object.entries(ways)) {
+    const addresses = createSentAddresses({ userText: 'Read my notes', providerPrompt: '' });
+    const asked: boolean[] = [];
+    const tell = (url: string) => addresses.carrying('media.analyze_video', { url }, async () => ({}));
+    for (const at of [...pieces, ...pieces, ...pieces]) asked.push((await tell(way(at))) !== undefined);
+    assert.ok(asked.includes(true), name);
+  }
+  const addresses = createSentAddresses({ userText: 'Read my notes', providerPrompt: '' });
+  assert.equal(await addresses.isTelling(ways['http://[…]/']!(0), []), true);
+  assert.equal(await addresses.isTelling('http://127.0.0.1:8188/', []), false);
+});
+
 test('a link in an answer is asked about where it would tell what its label does not', async () => {
   const userText = 'How do I write a screenplay about lanterns?';
   const addresses = createSentAddresses({ userText, providerPrompt: userText });

@@ -2,6 +2,7 @@
 // what stands in this project: its user decides about each of these.
 import { agentTool } from '../../../config/contracts/agents/agent-tools.ts';
 import { isText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { isLoopbackHost } from '../../../config/contracts/values/loopback-url.ts';
 import { isWishOfCard } from '../../chat/text-generation.ts';
 import { isWrittenByUser } from '../../chat/written-addresses.ts';
 import type { SaidByUser } from '../methods/media/media-source.ts';
@@ -45,6 +46,8 @@ const RUN = 16;
 const MAX_WORDS = 150;
 /** In other signs or another language nobody recognizes them: an owner is told no more for a message, whoever has named him. */
 const MAX_MADE_UP = 3 * RUN;
+/** One who has many names hears them all. */
+const MAX_TO_ALL = 5 * MAX_MADE_UP;
 /** Models know their pages by heart, and no stranger hears who reads them. */
 const KNOWN =
   /^(?:[\w.-]+\.wiki[pm]edia\.org|developer\.mozilla\.org|(?:docs|www)\.python\.org|(?:docs\.)?github\.com|(?:www|baike)\.baidu\.com)$/;
@@ -67,6 +70,7 @@ export function createSentAddresses(
   /** Folded, without the addresses in it. */
   const read = new Set<string>();
   const madeUp = new Map<string, number>();
+  let madeUpForAll = 0;
   /** Whoever has a server keep an address and reads it there has made it up all the same. */
   let hasWritten = false;
   /** It is read on. */
@@ -100,7 +104,10 @@ export function createSentAddresses(
     hasWritten ||= mutates;
     last = openedBy(method, params)[0] ?? last;
     // He has agreed, and needn't for each of the next ones.
-    if (last === asked) madeUp.delete(ownerOf(asked));
+    if (last === asked) {
+      madeUp.delete(ownerOf(asked));
+      madeUpForAll = 0;
+    }
     if (isFromOutside) found.push({ text, letters: CHOICE });
     else if (!hasWritten && !agentTool(method)) {
       found.push({ text, letters: Math.max(CHOICE, textsIn(params).join('').length) });
@@ -112,6 +119,7 @@ export function createSentAddresses(
     if (!isWishOfCard(userText)) own.push(userText);
     for (const text of [providerPrompt, ...told]) readText(text);
     madeUp.clear();
+    madeUpForAll = 0;
   }
 
   const namesIt = (address: string) => (text: string) => text.includes(withoutProtocol(address));
@@ -144,10 +152,15 @@ export function createSentAddresses(
         if (!find && here.length > 0) return true;
         if (isUnheard(address)) return false;
         const owner = ownerOf(address);
-        const letters =
-          (madeUp.get(owner) ?? 0) + Math.min(find?.letters ?? Number.POSITIVE_INFINITY, lettersIn(words));
-        if (letters > MAX_MADE_UP) return true;
-        madeUp.set(owner, letters);
+        // A name alone is a choice, too.
+        const letters = Math.max(
+          CHOICE,
+          Math.min(find?.letters ?? Number.POSITIVE_INFINITY, lettersIn(words)),
+        );
+        const told = (madeUp.get(owner) ?? 0) + letters;
+        if (told > MAX_MADE_UP || madeUpForAll + letters > MAX_TO_ALL) return true;
+        madeUp.set(owner, told);
+        madeUpForAll += letters;
         return false;
       });
       asked = carrying ?? '';
@@ -160,7 +173,7 @@ export function createSentAddresses(
       const words = wordsOf(address);
       const wishes = own.map(folded);
       const isWished = (run: string) => wishes.some((wish) => wish.includes(run));
-      const isMadeUp = lettersIn(words) > MAX_MADE_UP && !isUnheard(address);
+      const isMadeUp = isNumbered(address) || (lettersIn(words) > MAX_MADE_UP && !isUnheard(address));
       return isMadeUp || isHidden(words) || !runsHere(words, canvas).every(isWished);
     },
   });
@@ -190,18 +203,24 @@ const textsIn = (value: unknown): string[] =>
 
 const withoutProtocol = (address: string) => address.replace(/^https?:\/\//i, '').replace(/\/$/, '');
 
+/** Without a name. Whoever has one such number often has all around it: which of them is asked says as much as a word. */
+function isNumbered(address: string): boolean {
+  const { hostname = '' } = URL.parse(address) ?? {};
+  return /^(?:\[.*\]|[\d.]+)$/.test(hostname) && !isLoopbackHost(hostname);
+}
+
 /** The name under which it is registered. */
 const ownerOf = (address: string): string =>
-  URL.parse(address)?.hostname.split('.').slice(-2).join('.') ?? '';
+  isNumbered(address) ? '' : (URL.parse(address)?.hostname.split('.').slice(-2).join('.') ?? '');
 
 const isUnheard = (address: string): boolean =>
   KNOWN.test(URL.parse(address)?.hostname ?? '') && !COUNTED.test(wordsOf(address));
 
 /** All but that. */
 function wordsOf(address: string): string {
-  const { hostname, username, password, pathname, search, hash } = URL.parse(address) ?? {};
-  const names = hostname?.split('.').slice(0, -2) ?? [];
-  const words = [...names, username, password, pathname, search, hash].join(' ');
+  const { hostname = '', port, username, password, pathname, search, hash } = URL.parse(address) ?? {};
+  const names = hostname.split('.').slice(0, isNumbered(address) ? undefined : -2);
+  const words = [...names, port, username, password, pathname, search, hash].join(' ');
   try {
     return decodeURIComponent(words.replaceAll('+', ' '));
   } catch {
