@@ -54,14 +54,14 @@ const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> =
         return [`file-${index}`, [textOf(path), textOf(content)].join('\n')] as const;
       }),
     ]),
-  // Agents read it in all projects.
-  'custom_node.save': ({ name, description, instruction, validateOnly }) =>
-    validateOnly === true || ![description, instruction].some(isNonBlank)
+  // Agents read it in all projects. What its user has written there is gone once it is written over.
+  'custom_node.save': ({ id, name, description, instruction, validateOnly }) =>
+    validateOnly === true || ![description, instruction].some(isText)
       ? []
       : told([
-          ['name', name],
-          ['description', description],
-          ['instruction', instruction],
+          ['name', name ?? id],
+          ['description', orEmptied(description)],
+          ['instruction', orEmptied(instruction)],
         ]),
   'workspace.write': ({ path, content }) => startedUnseen(path, content),
   'workspace.apply_patch': ({ path, replacements }) => startedUnseen(path, JSON.stringify(replacements)),
@@ -103,6 +103,7 @@ function startedUnseen(path: unknown, given: unknown): TrustChange[] {
   ]);
 }
 
+const orEmptied = (text: unknown) => (isText(text) && !isNonBlank(text) ? '✕' : text);
 const switched = (name: unknown, isOn: unknown) =>
   told([['name', isNonBlank(name) && `${name} ${isOn === true ? '✓' : '✕'}`]]);
 
@@ -143,17 +144,22 @@ function changesModel({ path, value }: JsonObject): boolean {
   );
 }
 
-/** The same in the workflow of a card. */
+/** The same in the workflow of a card. Which of its parts an operation uses, only the editor knows. */
 function nodeBrought({ node, patch, link }: JsonObject, index: number): TrustChange[] {
-  const { type, inputs, widgetValues } = objectOf(node ?? patch);
   const { from, to, targetInputName } = objectOf(link);
-  const values = [inputs, widgetValues].flatMap((each) => (each === undefined ? [] : JSON.stringify(each)));
-  const isOther = holdsRunningPart([], { type, inputs, widgetValues });
   const isFed = isRunningInput(textOf(targetInputName));
   return told([
-    [String(index), isOther && [textOf(type), ...values].join(' ').trim()],
+    [String(index), runningPartOf(node)],
+    [`patch-${index}`, runningPartOf(patch)],
     [`link-${index}`, isFed && `${from} → ${to} ${targetInputName}`],
   ]);
+}
+
+function runningPartOf(given: unknown): string | undefined {
+  const { type, inputs, widgetValues } = objectOf(given);
+  const values = [inputs, widgetValues].flatMap((each) => (each === undefined ? [] : JSON.stringify(each)));
+  const isOther = holdsRunningPart([], { type, inputs, widgetValues });
+  return isOther ? [textOf(type), ...values].join(' ').trim() : undefined;
 }
 
 /** A card may be such a node itself, and its user only presses it. It is found however the operation is written. */
