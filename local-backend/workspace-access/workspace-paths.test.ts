@@ -18,7 +18,15 @@ test('what decides over agents stays closed to them, by whichever name its folde
   const paths = createWorkspacePaths({ dataRoot, projectsRoot }, () => policy);
   const scope = paths.scopeOf('film');
   const open = (path: string) => paths.target(scope, join(real, 'data', path), { writable: true }).path;
-  for (const path of ['.quillion/connectors.json', '.quillion/projects/film/project.sqlite']) {
+  for (const path of [
+    '.quillion/connectors.json',
+    '.quillion/projects/film/project.sqlite',
+    // What lies there is cleared away after some days.
+    '.quillion/projects/film/staging/thesis',
+    '.quillion/projects/film/assets/.import-0d5b6c1e-0000-4000-8000-000000000000',
+    '.quillion/projects/.film.delete-0d5b6c1e-0000-4000-8000-000000000000',
+    '.quillion/projects/_browser-import-staging/0d5b6c1e-0000-4000-8000-000000000000/thesis',
+  ]) {
     assert.throws(
       () => open(path),
       (error) => failureOf(error).code === 'WORKSPACE_PATH_WRITE_FORBIDDEN',

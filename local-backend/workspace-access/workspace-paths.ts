@@ -47,10 +47,14 @@ export interface TargetUse {
 
 export type WorkspacePaths = ReturnType<typeof createWorkspacePaths>;
 
-/** What the store keeps of a project, by itself and with what lies beside it for a moment. */
+/**
+ * What the store keeps of a project, by itself and with what lies beside it for a moment. It clears some of these places by itself:
+ * whatever is moved there would be deleted without a question.
+ */
 const OWN_PROJECT_FILE =
-  /^(?:project\.(?:sqlite|json)|goals\.json)|^(?:canvases|sessions|\.recovery|\.migration)$/i;
-const OWN_FOLDERS = ['.quillion', '.locks'];
+  /^(?:project\.(?:sqlite|json)|goals\.json)|^(?:canvases|sessions|staging|\.recovery|\.migration)$/i;
+const UNFINISHED_IMPORT = /^\.import-/i;
+const OWN_FOLDERS = ['.quillion', '.locks', '_archives', '_browser-import-staging'];
 const DEVICE_NAME = /^(?:con|prn|aux|nul|(?:com|lpt)[1-9¹²³])(?:\.|$)/i;
 /** By it Windows finds a file of another name, perhaps one that is closed. */
 const SHORT_NAME = /^[^.]{1,6}~\d{1,6}(?:\.[^.]{1,3})?$/;
@@ -132,10 +136,11 @@ export function createWorkspacePaths(places: WorkspacePlaces, readPolicy: () => 
   /** Whether a path belongs to the store or to one of the services, or is a whole project. */
   function isOwnStorage(path: string, includeDescendants: boolean): boolean {
     const segmentsFrom = (root: string) => (isInside(root, path) ? relative(root, path).split(sep) : []);
-    const [project = '', file = ''] = segmentsFrom(projectsRoot);
+    const [project = '', file = '', name = ''] = segmentsFrom(projectsRoot);
     if (project !== '') {
       const isWhole = file === '' && includeDescendants && PROJECT_ID.test(project);
-      return isWhole || OWN_FOLDERS.includes(project.toLowerCase()) || OWN_PROJECT_FILE.test(file);
+      const isOfAll = project.startsWith('.') || OWN_FOLDERS.includes(project.toLowerCase());
+      return isWhole || isOfAll || OWN_PROJECT_FILE.test(file) || UNFINISHED_IMPORT.test(name);
     }
     return OWN_FOLDERS.includes((segmentsFrom(dataRoot)[0] ?? '').toLowerCase());
   }
