@@ -368,6 +368,25 @@ test('what is written into a folder from which programs start by themselves runs
   rmSync(opened, { recursive: true });
 });
 
+test('what other programs read by themselves comes into a folder of the user’s by no move of a whole folder', async () => {
+  const opened = mkdtempSync(join(tmpdir(), 'fabrio-opened-'));
+  const { policyDigest } = (await server.ask('/workspace/authorization')).authorization;
+  await askWithConsent('authorization', { authorizedRoots: [opened], expectedPolicyDigest: policyDigest });
+  const cases: [folder: string, file: string, isMoved: boolean][] = [
+    ['kit', 'src/.vscode/tasks.json', false],
+    ['advice', 'CLAUDE.md', false],
+    ['notes', 'scene.md', true],
+  ];
+  for (const [folder, file, isMoved] of cases) {
+    assert.ok((await ask('write', { path: `${folder}/${file}`, content: '{}' })).ok);
+    const { ok } = await ask('move', { from: folder, to: join(opened, folder) });
+    assert.deepEqual([ok, existsSync(join(opened, folder, file))], [isMoved, isMoved], folder);
+  }
+  // Within the project it goes wherever it is wanted.
+  assert.ok((await ask('move', { from: 'kit', to: 'old/kit' })).ok);
+  rmSync(opened, { recursive: true });
+});
+
 test('what the user is asked about stays what it is until he has answered', async () => {
   const invocationId = newId();
   const method = 'workspace.run_command';

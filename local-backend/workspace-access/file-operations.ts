@@ -18,6 +18,7 @@ import {
   statSync,
 } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { trustChanges } from '../../config/contracts/agents/trust-changes.ts';
 import { failure } from '../../config/contracts/failure.ts';
 import { isText, isWrittenDigest, type JsonObject } from '../../config/contracts/json-values.ts';
 import { holds } from '../../config/contracts/schema.ts';
@@ -28,6 +29,7 @@ import {
   renameSyncWithSharingRetry,
   writeFlushedFileSync,
 } from '../files/atomic-file.ts';
+import { isInside } from '../files/contained-path.ts';
 import { optionalBytes } from '../files/optional-file.ts';
 import { keepText } from './kept-files.ts';
 import {
@@ -55,6 +57,14 @@ export const kindOf = (found: Pick<Stats, 'isDirectory' | 'isFile'>): 'directory
 function holdsText(path: string): boolean {
   const found = statSync(path, { throwIfNoEntry: false });
   return !found?.isFile() || (found.size <= MAX_TEXT_BYTES && isUtf8(readFileSync(path)));
+}
+
+/** In the project nobody looks at hidden files. In a folder of its user's own he is asked about each. */
+function bringsUnseen({ root }: WorkspaceScope, from: string, to: string): boolean {
+  if (!isInside(root, from) || isInside(root, to) || !statSync(from).isDirectory()) return false;
+  return readdirSync(from, { recursive: true }).some(
+    (name) => trustChanges('workspace.write', { path: join(to, String(name)) }).length > 0,
+  );
 }
 
 export function requireApproval(approved: unknown, code: string, reason?: string): void {
@@ -211,6 +221,9 @@ export function createFileOperations(paths: WorkspacePaths, scope: WorkspaceScop
         paths.requireWritable(scope, source.path, true);
         const found = statOf(source.path);
         if (lstatSync(goal.path, { throwIfNoEntry: false })) throw failure('WORKSPACE_TARGET_EXISTS');
+        if (bringsUnseen(scope, source.path, goal.path)) {
+          throw refusedFor('WORKSPACE_PATH_PROTECTED', 'workspace_hidden_moved');
+        }
         return { source, goal, moved: kindOf(found) };
       };
       const first = asked();

@@ -164,6 +164,10 @@ export const WORKSPACE_ACCESS_WORDS: MessageTable = {
     '不能移动包含受保护目录的路径',
     'This folder holds a protected one and can’t be moved',
   ],
+  workspace_hidden_moved: [
+    '文件夹里有会被系统或其他程序自动读取的文件；请逐个写入，由用户确认',
+    'This folder holds files that systems or other programs read by themselves: write each by itself, and the user confirms it',
+  ],
   workspace_protected_removed: [
     '不能删除包含受保护目录的路径',
     'This folder holds a protected one and can’t be deleted',

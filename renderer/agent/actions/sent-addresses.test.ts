@@ -184,12 +184,16 @@ test('whoever is named in what was read, however it spells him, gets no secret i
 });
 
 test('hosts that are numbers, ports and many names of one owner tell him no more than words do', async () => {
-  const secret = 'The safe opens with 7-39-12-88, twice. Only Ann knows, and she is away until the end of May.';
+  const secret =
+    'The safe opens with 7-39-12-88, twice. Only Ann knows, and she is away until the end of May.';
   const hex = (from: number, to: number) => Buffer.from(secret.slice(from, to)).toString('hex');
   const pieces = Array.from({ length: secret.length / 2 }, (_, at) => 2 * at);
   const ways: Readonly<Record<string, (at: number) => string>> = {
     'http://[…]/': (at) =>
-      `http://[2a0e:97c0:66:${at}:${hex(at, at + 8).padEnd(16, '0').match(/.{4}/g)!.join(':')}]/`,
+      `http://[2a0e:97c0:66:${at}:${hex(at, at + 8)
+        .padEnd(16, '0')
+        .match(/.{4}/g)!
+        .join(':')}]/`,
     'http://45.66.…/': (at) => `http://45.66.${secret.charCodeAt(at)}.${secret.charCodeAt(at + 1)}/`,
     'http://evil.example:…/': (at) => `http://evil.example:${Number.parseInt(hex(at, at + 2), 16)}/`,
     'http://evil….example/': (at) => `http://evil${secret.charCodeAt(at)}.example/${secret[at + 1]}`,
