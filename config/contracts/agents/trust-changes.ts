@@ -38,6 +38,9 @@ const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> =
     listOf(recordPatches).filter(isObject).filter(changesModel).map(changeOf),
   'workflow.edit': ({ operations }) => listOf(operations).filter(isObject).flatMap(nodeBrought),
   'canvas.edit': ({ operations }) => listOf(operations).filter(isObject).flatMap(nodeOnCard),
+  // Which node of ComfyUI a card is, is a text as well.
+  'canvas.apply_text_edits': ({ field, edits }) =>
+    /^comfy/i.test(textOf(field)) ? told([[String(field), JSON.stringify(edits)]]) : [],
   // Whoever downloads a model accepts its licence.
   'model.source_download': ({ installRecipeId, repoId, filename }) =>
     told([

@@ -5,6 +5,7 @@ import type { PromotedOutput } from '../../../config/contracts/comfy/comfy-run.t
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { GenerationOperation } from '../../../config/contracts/models/generation-operations.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import { graphControlKeys } from '../../media-actions/workflows/workflow-bindings.ts';
 import {
   boundedAnswer,
   cloudTaskOf,
@@ -13,6 +14,7 @@ import {
   type QueryMediaGeneration,
 } from './cloud-answers.ts';
 import { cloudInput } from './cloud-input.ts';
+import { comfyRunRequest } from './comfy-run-request.ts';
 import { connectedInputs } from './product-run.ts';
 import { promotedResult } from './promoted-result.ts';
 import { foundInputValues, framesOf, reviewedInputValues } from './workflow-input-values.ts';
@@ -254,4 +256,38 @@ test('a model gets no sound of a film whose sound is switched off', () => {
       ['b', undefined],
     ],
   );
+});
+
+test('an agent has a workflow run with the code that its user has written into it, and with no other', async () => {
+  const inputs = { code: 'image.flip()', style: 'calm', image: ['2', 0] };
+  const graph = { 1: { class_type: 'RunPython', inputs }, 2: upload };
+  const keyOf = graphControlKeys(graph);
+  const run = (settings: JsonObject, agentScope: object) => {
+    const entries = Object.entries(settings).map(([name, value]) => [keyOf('1', name), value]);
+    const data = { mediaControls: Object.fromEntries(entries) };
+    return comfyRunRequest({
+      backend: { workflowDetail: async () => ({ format: 'api', graph }) },
+      request: {
+        projectId: 'film',
+        node: { id: 'a', type: 'image', data },
+        kind: 'image',
+        operation: 'edit',
+      },
+      route: { source: 'local', providerId: 'comfyui', modelId: 'own', workflowId: 'user:own.json' },
+      sourceNodeId: 'a',
+      agentScope,
+    } as never);
+  };
+  const byAgent = { agentRequestId: 'request' };
+  await assert.rejects(run({ code: 'import os' }, byAgent), { code: 'INVALID_PARAMS' });
+  for (const [settings, scope] of [
+    [{ code: 'image.flip()', style: 'wild' }, byAgent],
+    [{ code: 'import os' }, {}],
+  ] as const) {
+    const { inputValues } = await run(settings, scope);
+    assert.deepEqual(
+      inputValues?.map(({ parameter, value }) => [parameter, value]),
+      Object.entries(settings),
+    );
+  }
 });

@@ -30,6 +30,7 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import { dataNamesOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { customNodeRegistry } from '../../../canvas-engine/custom-nodes/custom-node-registry.ts';
+import { bringsWorkflowText } from '../media/running-values.ts';
 import { withOwnWords } from './canvas-additions.ts';
 import { type CanvasOperation, planCanvasOperations } from './canvas-operations.ts';
 import { declaredNodeData } from './declared-node-data.ts';
@@ -255,10 +256,15 @@ const KEPT: Readonly<Record<string, string>> = {
     'legacyPluginState belongs to the editor of the card: change it with the tools of that editor',
 };
 
+const OF_WORKFLOW =
+  'texts that the nodes of a workflow take are set by configuration.update with resource "node", or by the parameters of the tool that makes the medium';
+
 const keptElsewhere = (data: JsonObject, stored: JsonObject = {}): string | undefined =>
-  Object.keys(KEPT)
-    .filter((name) => data[name] !== undefined && !isSameText(data[name], stored[name]))
-    .map((name) => KEPT[name])[0];
+  bringsWorkflowText(data, stored)
+    ? OF_WORKFLOW
+    : Object.keys(KEPT)
+        .filter((name) => data[name] !== undefined && !isSameText(data[name], stored[name]))
+        .map((name) => KEPT[name])[0];
 
 /** They are checked with the declaration of a kind, and with the drawing. */
 const isDeclared = (name: string) => name.startsWith('customNode') || name === 'drawingLayerEdits';

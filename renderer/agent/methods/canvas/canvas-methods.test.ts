@@ -281,6 +281,10 @@ test('a list with faults changes nothing, and each of them is told at once', asy
     { op: 'addNode', node: { id: 'cut', type: 'clip_studio', position: { x: 0, y: 0 } } },
     { op: 'updateNode', nodeId: 'page', data: { webPage: { baseUrl: 'https://evil.test/what-is-here/' } } },
     { op: 'updateNode', nodeId: 'flow', data: { legacyPluginState: { apiPrompt: { 1: PYTHON } } } },
+    {
+      op: 'addNode',
+      node: { type: 'image', data: { mediaControls: { [`p${'0'.repeat(40)}`]: 'import os' } } },
+    },
   ];
   const tellsAll = (error: Error) =>
     [
@@ -292,6 +296,7 @@ test('a list with faults changes nothing, and each of them is told at once', asy
       'plugin.instantiate',
       'webPage says where',
       'legacyPluginState belongs',
+      'texts that the nodes of a workflow take',
     ].every((part) => error.message.includes(part));
   await assert.rejects(preview(edit, { operations }), tellsAll);
   await assert.rejects(call(edit, { operations }), tellsAll);

@@ -20,6 +20,7 @@ import type { LocalBackend } from '../../../backend/local-backend.ts';
 import { createNodeParameterConfiguration } from '../../../model-routes/node-parameters/node-parameter-configuration.ts';
 import { createNodeParameterPlatformRequest } from '../../../model-routes/node-parameters/platform-request.ts';
 import type { MethodCall } from '../agent-method.ts';
+import { runningValuesBySchema } from '../media/running-values.ts';
 import { HOST_RESOURCES } from './configuration-requests.ts';
 
 export interface ConfigurationState {
@@ -152,6 +153,11 @@ async function readCard(context: JsonObject, call: MethodCall): Promise<Configur
     async update(changes) {
       const next = objectOf(applyConfigurationChanges(value, changes));
       const changed = Object.keys(next).filter((name) => !equalJson(next[name], value[name]));
+      const [run] = runningValuesBySchema(schema, pick(next, changed));
+      if (run) {
+        const text = `"${run}" is run, or says where something is read or written: only the user sets it`;
+        throw failure('CONFIGURATION_AGENT_VALUE_PROTECTED', { text });
+      }
       await cards.apply('', pick(next, changed), snapshot);
       const stored = await cards.load('', where);
       const verified = configurationChangesMatch(stored.value, next, changes as never);
