@@ -73,6 +73,30 @@ test('films land where they were ordered; another project that is open by then s
   assert.deepEqual(runs.state.getState(), { notice: null });
 });
 
+test('a film that is ordered as soon as the last one is shown waits until that is noted', async () => {
+  const noted = Promise.withResolvers<void>();
+  const steps: string[] = [];
+  const { runs, document } = setUp(async (_, id, onClip) => {
+    steps.push(`begins ${id}`);
+    await onClip(id, { status: 'generating' });
+    await onClip(id, { status: id === 'shot' ? 'completed' : 'failed' });
+    await noted.promise;
+    steps.push(`noted ${id}`);
+  });
+  const make = (id: string) => runs.handleGenerateSingleClip(id, { projectId: 'a', document });
+  const first = make('shot');
+  await new Promise(setImmediate);
+  const next = make('late');
+  await new Promise(setImmediate);
+  await assert.rejects(make('shot'), /桌面端已有片段渲染任务。/);
+  assert.deepEqual(steps, ['begins shot']);
+  noted.resolve();
+  await Promise.all([first, next]);
+  await make('shot');
+  const inTurn = ['shot', 'late', 'shot'].flatMap((id) => [`begins ${id}`, `noted ${id}`]);
+  assert.deepEqual(steps, inTurn);
+});
+
 test('what went wrong with the films of a canvas is told there, each by its name', async () => {
   const { runs } = setUp(async (_, id) => {
     if (id === 'late') throw new Error('comfy_unavailable');

@@ -83,6 +83,12 @@ export interface ClipRuns {
   takeUpPendingClips(): Promise<void>;
 }
 
+interface RunUnderWay {
+  readonly ended: Promise<unknown>;
+  /** Its card says how it ended, and can be pressed again. */
+  isShownAsOver: boolean;
+}
+
 const STUDIO = 'clip_studio';
 
 /** Of the batch that makes all shots of a canvas. */
@@ -93,7 +99,7 @@ export function createClipRuns(collaborators: ClipRunCollaborators): ClipRuns {
   const { openCanvas, manager, commitResult, batches } = collaborators;
   const state = createStore<ClipRunState>(() => ({ notice: null }));
   /** One at a time: the next may go on from its last frame. */
-  let underWay: Promise<unknown> | undefined;
+  let underWay: RunUnderWay | undefined;
 
   const tell = (canvas: ShownCanvas, error: unknown) => {
     if (openCanvas() === canvas) state.setState({ notice: { canvas, reason: failureOf(error) } });
@@ -123,7 +129,7 @@ export function createClipRuns(collaborators: ClipRunCollaborators): ClipRuns {
       projectId,
       readDocument: () => collaborators.readDocument({ projectId, canvasId }),
       async generate(nodeId, now) {
-        await underWay?.catch(() => {});
+        while (underWay) await underWay.ended.catch(() => {});
         return collaborators.generateCard(nodeId, now, { scope: { projectId, canvasId }, inBatch: true });
       },
     });
@@ -145,19 +151,27 @@ export function createClipRuns(collaborators: ClipRunCollaborators): ClipRuns {
       await runAll(canvas).catch((error) => tell(canvas, error));
     },
     async handleGenerateSingleClip(clipId, { projectId, document }) {
-      if (underWay) throw failure('clip_run_busy');
+      const before = underWay;
+      if (before && !before.isShownAsOver) throw failure('clip_run_busy');
       const canvas = openCanvas();
       const canvasId = textOf(document.canonicalCanvasId) || canvas.canvasId;
       const work = async () => {
+        // What is still noted of it would be taken for the run of this one.
+        await before?.ended.catch(() => {});
         const execution = await manager();
         const update = clipUpdates({ projectId, canvasId });
-        await execution.executeSingleClip(document, clipId, update, undefined, projectId);
+        const onClipUpdate: OnNode = (nodeId, patch) => {
+          own.isShownAsOver = patch.status !== 'generating';
+          return update(nodeId, patch);
+        };
+        await execution.executeSingleClip(document, clipId, onClipUpdate, undefined, projectId);
       };
-      underWay = work();
+      const own: RunUnderWay = { isShownAsOver: false, ended: Promise.resolve().then(work) };
+      underWay = own;
       try {
-        await underWay;
+        await own.ended;
       } finally {
-        underWay = undefined;
+        if (underWay === own) underWay = undefined;
       }
     },
     async takeUpPendingClips() {

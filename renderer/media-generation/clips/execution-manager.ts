@@ -133,7 +133,6 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
       throw error;
     }
     const { taskId, runId, assetId = '' } = pending;
-    const run = await readRun(scope, runId);
     await onClipUpdate(clip.id, {
       status: 'completed',
       generationStatus: 'completed',
@@ -145,6 +144,7 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
     await lifecycle
       .finalize(projectId, taskId, assetId, done, { hidden: true })
       .catch((reason) => console.warn('[clips] the end could not be recorded', reason));
+    const run = await readRun(scope, runId);
     return run ? clipOutputsOf(run) : { isMade: false };
   }
 
