@@ -101,23 +101,22 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
     const states = [last];
     await takeShot(page, 'undo-before');
 
-    const step = async (name: 'undo' | 'redo') => {
-      const { revision } = await stored();
+    const step = async (name: 'undo' | 'redo', what: string) => {
+      const before = await seen();
       await press(`canvas.${name}`);
-      await until(async () => (await stored()).revision > revision, name);
+      // Cards may write as well meanwhile, so another revision alone says nothing.
+      await until(async () => (await seen()) !== before, `${name}: ${what}`);
       // Whatever the cards write by themselves now must not end the way forward.
       await new Promise((resolve) => setTimeout(resolve, 700));
     };
     for (const taken of ['the new film', 'the words', 'the move', 'the first film', 'the note', 'the shot']) {
-      await step('undo');
-      const now = await seen();
-      assert.notEqual(now, states.at(-1), taken);
-      states.push(now);
+      await step('undo', taken);
+      states.push(await seen());
       if (taken === 'the new film') assert.equal((await nodeOf('shot')).data.assetId, first);
     }
     while (states.length > 1) {
       states.pop();
-      await step('redo');
+      await step('redo', `step ${states.length}`);
       assert.equal(await seen(), states.at(-1));
     }
   });
