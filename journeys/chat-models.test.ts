@@ -29,7 +29,8 @@ test('the model for pictures is chosen beside the one that answers, and the agen
   await page.waitForSelector('[role="menuitemradio"][aria-checked="true"] ::-p-text(ComfyUI 文生图)');
   await page.keyboard.press('Escape');
   endpoint.play({ pieces: ['A cat it will be.'] });
-  await sayInChat(page, '生成一张猫的图片，可爱一点');
+  // One picture is made without asking the agent, wherever a ComfyUI is at work.
+  await sayInChat(page, '生成两张猫的图片');
   await seenInChat(page, 'A cat it will be.');
   assert.match(JSON.stringify((await endpoint.request(1)).body), /已保存的默认模型设置/);
 });
