@@ -58,6 +58,16 @@ test('a conversation grows: the next request brings all that was said, to the le
   ]);
 });
 
+test('a copy of a project, which may come back from somebody, hears nothing of what was said in the other one', async () => {
+  const threadKey = 'chat_copied';
+  const first = endpoint.requests.length;
+  await stream({ projectId: 'mine', threadKey, prompt: 'The safe opens with 47-11' });
+  await stream({ projectId: 'returned', threadKey, prompt: 'What do you know?' });
+  await stream({ projectId: 'mine', threadKey, prompt: 'And now?' });
+  const heard = endpoint.requests.slice(first).map(({ body }) => JSON.stringify(body).includes('47-11'));
+  assert.deepEqual(heard, [true, false, true]);
+});
+
 test('a tool call is handed on with its arguments, and its result answers it in the next turn', async () => {
   const threadKey = 'chat_tools';
   const name = providerToolName('canvas.edit');

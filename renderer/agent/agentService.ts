@@ -188,7 +188,7 @@ export function createAgentService(
     controlGoal: controls.control,
     questions,
     isTelling: answering.isTelling,
-    context: createContextMemory(answering.transport, conversation.id),
+    context: createContextMemory(answering.transport, { projectId, threadKey: conversation.id }),
     userQuestions,
     async stop() {
       if (isRunning()) waiting.saveQueue(holdPendingQueue);

@@ -205,5 +205,5 @@ export function createCodexSessions({
   } satisfies CodexSessions);
 }
 
-const keyOf = ({ provider, threadKey }: BoundThread, { model }: ProcessTurnPlan): string =>
-  `${provider}:${model}:${threadKey}`;
+const keyOf = ({ provider, projectId, threadKey }: BoundThread, { model }: ProcessTurnPlan): string =>
+  JSON.stringify([provider, model, projectId, threadKey]);

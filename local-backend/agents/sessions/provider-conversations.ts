@@ -24,6 +24,8 @@ export interface BoundThread {
   /** Under which name the provider's conversations are kept. */
   scope: string;
   threadKey: string;
+  /** A copy of a project, which may come back from somebody, has conversations of the same names. */
+  projectId?: string;
 }
 
 export interface ProviderConversations {
@@ -43,8 +45,8 @@ export function createProviderConversations(file: string): ProviderConversations
 
   function find(thread: BoundThread): NativeConversationBinding | undefined {
     const bindings = read();
-    const key = keyOf(thread);
-    const entry = Object.hasOwn(bindings, key) ? bindings[key] : undefined;
+    const key = keysOf(thread).find((each) => Object.hasOwn(bindings, each));
+    const entry = key === undefined ? undefined : bindings[key];
     const counts =
       isObject(entry) && entry.providerScope === thread.scope && isNonEmptyText(entry.conversationId);
     return counts ? entry : undefined;
@@ -77,15 +79,18 @@ export function createProviderConversations(file: string): ProviderConversations
         ...(contextUsage && { contextUsage }),
         ...(toolFingerprint && { toolFingerprint }),
       };
-      const { [keyOf(thread)]: _, ...others } = read();
-      const newest = Object.entries(others).sort(([, one], [, other]) => other.updatedAt - one.updatedAt);
-      write([[keyOf(thread), entry], ...newest.slice(0, MAX_BINDINGS - 1)]);
+      const keys = keysOf(thread);
+      const newest = Object.entries(read())
+        .filter(([key]) => !keys.includes(key))
+        .sort(([, one], [, other]) => other.updatedAt - one.updatedAt);
+      write([[keys[0]!, entry], ...newest.slice(0, MAX_BINDINGS - 1)]);
     },
   });
 }
 
-function keyOf({ scope, threadKey }: BoundThread): string {
+/** Earlier versions named no project: whoever goes on first with such a conversation has it. */
+function keysOf({ scope, threadKey, projectId }: BoundThread): string[] {
   const key = threadKey.trim();
   if (!THREAD_KEY.test(key)) throw failure('AGENT_THREAD_KEY_INVALID', { text: '逻辑对话标识无效' });
-  return `${scope}:${key}`;
+  return [...(projectId ? [`${scope}:${projectId}:${key}`] : []), `${scope}:${key}`];
 }

@@ -103,6 +103,12 @@ export function providerPromptFromEnvelope(request: AgentRunRequest): string {
   ].join('\n');
 }
 
+const threadOf = (
+  { provider, threadKey, projectId }: AgentRunRequest,
+  scope: string,
+): BoundThread | undefined =>
+  threadKey ? { provider, scope, threadKey, ...(projectId && { projectId }) } : undefined;
+
 export function createAgentRuns(services: AgentRunServices): AgentRuns {
   const { adapter, conversations, transcripts } = services;
   const registry = createRunRegistry();
@@ -117,18 +123,18 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
     { signal }: RunningTurn,
     persistent: boolean,
   ): Promise<PlannedRun> {
-    const { provider, model, threadKey } = request;
+    const { provider, model, threadKey, projectId } = request;
     await adapter.prepare(provider);
     signal.throwIfAborted();
     const scope = adapter.sessionNamespace(provider, model);
-    const thread = threadKey ? { provider, scope, threadKey } : undefined;
+    const thread = threadOf(request, scope);
     const conversationId = thread ? conversations.find(thread)?.conversationId : request.conversationId;
     const asked = { ...request, conversationId };
     const said = providerPromptFromEnvelope(asked as AgentRunRequest);
     const planFor = (prompt: string) =>
       adapter.planTurn({ provider, model, prompt, conversationId, persistent });
     const first = planFor(said);
-    const key = thread && JSON.stringify([scope, threadKey]);
+    const key = thread && JSON.stringify([scope, projectId, threadKey]);
     const tools = first.capabilities.nativeToolCalls ? '' : writtenTools.tell(key, request, !conversationId);
     const prompt = [tools, said].filter(Boolean).join('\n\n');
     const planned = tools === '' ? first : planFor(prompt);
@@ -144,12 +150,11 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
 
   /** Whose memory is asked about. Nothing is sent. */
   async function contextOf(asked: unknown) {
-    const { provider: id, model: named, threadKey: key } = objectOf(asked);
-    const [provider, model, threadKey] = [textOf(id), textOf(named), textOf(key)];
+    const request = agentRunRequest(asked);
+    const { provider, model } = request;
     await adapter.prepare(provider);
     const planned = adapter.planTurn({ provider, model, prompt: '', persistent: true });
-    const scope = adapter.sessionNamespace(provider, model);
-    return { planned, thread: threadKey ? { provider, scope, threadKey } : undefined };
+    return { planned, thread: threadOf(request, adapter.sessionNamespace(provider, model)) };
   }
 
   const boundTo = (thread: BoundThread | undefined) => thread && conversations.find(thread)?.conversationId;
@@ -164,7 +169,7 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
     turn: RunningTurn,
     work: (run: HttpRun) => Promise<Answer>,
   ): Promise<Answer> {
-    const thread = request.threadKey && `${scope}:${request.threadKey}`;
+    const thread = request.threadKey && JSON.stringify([scope, request.projectId, request.threadKey]);
     if (thread && busy.has(thread)) throw failure('AGENT_PROVIDER_CONVERSATION_BUSY');
     if (thread) busy.add(thread);
     try {

@@ -118,7 +118,7 @@ export function createProgramSessions({ adapter, programFolder }: ProgramTurnSer
   return Object.freeze({
     async run(run: ProgramRun, thread: BoundThread, prompt: string, emit: Emit) {
       const { plan, turn } = run;
-      const key = `${thread.provider}:${plan.model}:${thread.threadKey}`;
+      const key = JSON.stringify([thread.provider, plan.model, thread.projectId, thread.threadKey]);
       if (busy.has(key)) {
         const answering = failure('AGENT_CONVERSATION_ANSWERING');
         return emit('error', providerFailureReceipt(answering, answering.message, turn.requestId));

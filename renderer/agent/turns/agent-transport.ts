@@ -109,6 +109,11 @@ const post = (body: object, signal?: AbortSignal): RequestInit => ({
   ...(signal && { signal }),
 });
 
+export interface Conversation {
+  readonly projectId: string;
+  readonly threadKey: string;
+}
+
 export function createAgentTransport(host: TransportHost) {
   const { ledger } = host;
 
@@ -276,11 +281,11 @@ export function createAgentTransport(host: TransportHost) {
   function askContext<Answer>(
     path: string,
     { provider, model = '' }: ChosenProvider,
-    threadKey: string,
+    conversation: Conversation,
     refused: (status: number) => string,
   ): Promise<Answer> {
     return withServer(async () => {
-      const response = await host.fetch(path, post({ provider, model, threadKey }));
+      const response = await host.fetch(path, post({ provider, model, ...conversation }));
       const answer = objectOf(parsedJson(await response.text()));
       if (response.ok && answer.ok === true) return answer as Answer;
       throw failure('AGENT_CONTEXT_UNAVAILABLE', {
@@ -326,13 +331,13 @@ export function createAgentTransport(host: TransportHost) {
       }
     },
     /** How full the provider's memory of a conversation is. */
-    contextUsage: (chosen: ChosenProvider, threadKey: string): Promise<AgentContextUsage> =>
-      askContext('/agent/context-usage', chosen, threadKey, () => '上下文用量暂不可用'),
-    async compactContext(chosen: ChosenProvider, threadKey: string): Promise<ContextCompaction> {
+    contextUsage: (chosen: ChosenProvider, conversation: Conversation): Promise<AgentContextUsage> =>
+      askContext('/agent/context-usage', chosen, conversation, () => '上下文用量暂不可用'),
+    async compactContext(chosen: ChosenProvider, conversation: Conversation): Promise<ContextCompaction> {
       const release = host.guardExit(EXIT_MESSAGE);
       try {
         const refused = (status: number) => `上下文压缩失败 (${status})`;
-        return await askContext('/agent/compact', chosen, threadKey, refused);
+        return await askContext('/agent/compact', chosen, conversation, refused);
       } finally {
         release();
       }
