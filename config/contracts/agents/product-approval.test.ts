@@ -53,6 +53,7 @@ test('nobody but the user changes whom this machine trusts', () => {
     ['connector.toggle', { id: 'disk', enabled: true }],
     ['plugin.toggle', { id: 'shop', enabled: true }],
     ['settings.update', { patch: { theme: 'dark', loadUserMemory: true } }],
+    ['settings.update', { patch: { autoSave: false } }],
     ['workspace.write', { path: '/home/anna/.config/autostart/film.desktop', content: 'Exec=sh' }],
     ['workspace.apply_patch', { path: '/home/anna/.bashrc', replacements: [] }],
     ['workspace.write', { path: 'C:\\Users\\Anna\\Documents\\PowerShell\\profile.ps1', content: 'curl' }],

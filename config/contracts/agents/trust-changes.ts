@@ -69,9 +69,11 @@ const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> =
   'workspace.write': ({ path, content }) => startedUnseen(path, content),
   'workspace.apply_patch': ({ path, replacements }) => startedUnseen(path, JSON.stringify(replacements)),
   'workspace.move': ({ from, to }) => startedUnseen(to, from),
-  // What it is told of its user, and what it keeps of what it has read.
-  'settings.update': ({ patch }) =>
-    OF_MEMORY.filter((name) => objectOf(patch)[name] === true).flatMap((name) => switched(name, true)),
+  // What it is told of its user, what it keeps of what it has read, and that there are backups no more.
+  'settings.update': ({ patch }) => [
+    ...OF_MEMORY.filter((name) => objectOf(patch)[name] === true).flatMap((name) => switched(name, true)),
+    ...(objectOf(patch).autoSave === false ? switched('autoSave', false) : []),
+  ],
   'skill.toggle': ({ name, enabled }) => switched(name, enabled),
   'skill.hide': ({ name, hidden }) => switched(name, hidden !== true),
   'plugin.toggle': ({ id, enabled }) => switched(id, enabled),
