@@ -4,6 +4,7 @@
 import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
 import type { AgentControllerRun } from '../../config/contracts/agents/controller-runs.ts';
 import { failure, finding } from '../../config/contracts/failure.ts';
+import { mediaRouteChoicesStored } from '../settings/chosen-media-routes.ts';
 import type { AgentPlace } from './agent-place.ts';
 import { isGenerationQuestion } from './controller/confirmed-films.ts';
 import { controlRequest } from './controller/controlled-request.ts';
@@ -111,6 +112,7 @@ export function createAnswering({ place, conversation, composer, owners, prepare
     const selection = { projectId, canvasId, nodeIds: place.selectedNodes() };
     const { content, settle: end } = composer.depart();
     const work = lastSubmitted.then(async () => {
+      await mediaRouteChoicesStored();
       await untilPrepared();
       return isTaken({ ...content, selection }, chosen, isNext, end);
     });

@@ -38,7 +38,16 @@ export const writeMediaRouteSelection = (
 
 /** For all canvases: new cards of this kind begin with it. */
 export async function chooseMediaRoute(kind: CloudMediaKind, route: MediaRoute): Promise<void> {
-  const selection = { ...currentMediaModelRoutes()?.selection, [kind]: route };
-  const isStored = await writeMediaRouteSelection(selection, false);
-  if (!isStored || !(await rememberLastUsedMediaRoute(kind, route))) throw failure('MEDIA_ROUTE_NOT_STORED');
+  const store = currentStore();
+  const stored = await Promise.all([
+    store.write(() => ({
+      mediaRouteSelection: { ...store.read()?.selection, [kind]: route },
+      initializeMediaRouteSelection: false,
+    })),
+    rememberLastUsedMediaRoute(kind, route),
+  ]);
+  if (stored.includes(false)) throw failure('MEDIA_ROUTE_NOT_STORED');
 }
+
+/** Until then a model that was chosen just now isn't among the routes. */
+export const mediaRouteChoicesStored = (): Promise<unknown> => currentStore().settled();

@@ -21,8 +21,10 @@ export interface MediaModelRoutesStore {
   /** Nothing before the first load. */
   read(): MediaRouteSettings | undefined;
   refresh(): Promise<void> | undefined;
-  /** False where nothing was stored. */
-  write(change: MediaRoutesChange): Promise<boolean>;
+  /** False where nothing was stored. What is to change may depend on the writes before it. */
+  write(change: MediaRoutesChange | (() => MediaRoutesChange)): Promise<boolean>;
+  /** Once all that was written so far is stored, or refused. */
+  settled(): Promise<unknown>;
   subscribe(listener: () => void): () => void;
 }
 
@@ -58,11 +60,12 @@ export function createMediaModelRoutesStore(backend: MediaRoutesBackend): MediaM
     return loading;
   }
 
-  async function write(change: MediaRoutesChange): Promise<boolean> {
+  async function write(change: MediaRoutesChange | (() => MediaRoutesChange)): Promise<boolean> {
     const { offers, comfyConnectionWrite } = backend;
     if (!offers('comfyConnectionWrite')) return false;
     const own = writing.then(async () => {
-      const routes = (await comfyConnectionWrite(change))?.mediaModelRoutes;
+      const sent = typeof change === 'function' ? change() : change;
+      const routes = (await comfyConnectionWrite(sent))?.mediaModelRoutes;
       if (!routes) return false;
       completedWrites += 1;
       apply(routes);
@@ -76,6 +79,7 @@ export function createMediaModelRoutesStore(backend: MediaRoutesBackend): MediaM
     read: () => held,
     refresh,
     write,
+    settled: () => writing,
     subscribe(listener) {
       const isFirst = listeners.size === 0;
       listeners.add(listener);
