@@ -511,7 +511,8 @@ test('the desktop’s own window shows and keeps a page in the same way', option
   assert.equal(await frame.$eval('#quay', (element) => element.clientWidth), 90);
 
   // A page may not take the focus from who writes elsewhere. Looking into its frame would count as a press there.
-  assert.ok((await create('/greedy', 720)).ok);
+  const greedy = await create('/greedy', 720);
+  assert.ok(greedy.ok);
   await page.evaluate(async () => {
     await new Promise<void>((resolve) => {
       addEventListener('message', ({ data }) => data === 'greedy' && resolve());
@@ -523,6 +524,18 @@ test('the desktop’s own window shows and keeps a page in the same way', option
   });
   await page.locator('#elsewhere').click();
   await page.keyboard.type('secret', { delay: 50 });
-  assert.equal(await page.$eval('#elsewhere', (field) => (field as HTMLInputElement).value), 'secret');
+  const written = () => page.$eval('#elsewhere', (field) => (field as HTMLInputElement).value);
+  assert.equal(await written(), 'secret');
+  // Once it was pressed it can: it hears one letter at most, and is stopped.
+  const card = `[data-node-id="${greedy.nodeId}"]`;
+  await page.locator(`${card} .web-page-cover`).click();
+  await page.waitForFunction((of) => !document.querySelector(`${of} .web-page-cover`), {}, card);
+  await page.locator(`${card} iframe`).click();
+  await page.keyboard.type('hello', { delay: 50 });
+  await page.locator('#elsewhere').click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' and more', { delay: 50 });
+  await page.waitForSelector('.web-page-message ::-p-text(网页抢占了键盘)');
+  assert.match(await written(), /^secret ?and more$/);
   assert.equal(wasCalled, false, 'it has the browser knock at programs of this machine');
 });

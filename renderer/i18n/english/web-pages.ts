@@ -66,6 +66,8 @@ export const WEB_PAGES_ENGLISH: Readonly<Record<string, string>> = {
   '操作未完成，请重新加载网页后再试。': 'That did not work. Load the page again and retry.',
 
   '网页占用过多资源，已停止运行。': 'The page kept the workspace too busy and was stopped.',
+  '你在别处输入时，网页抢占了键盘，已停止运行。':
+    'The page took the keyboard while you were writing elsewhere, and was stopped.',
   '网页内容过大，调整结果未保存。': 'The page is too large: the adjustment is not saved.',
   '所选文字超过 12,000 字，请缩小选择范围。': 'More than 12,000 characters are marked. Mark less.',
   '这个媒体元素还没有可导入的地址。': 'This medium has no address to import from yet.',

@@ -6,6 +6,7 @@ import type { LocalBackend } from '../../../config/contracts/local-backend-api.t
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { MAX_WEB_PAGE_BYTES } from '../../../config/contracts/web-page.ts';
 import { letRun, mayRun } from '../../media/running-pages.ts';
+import { watchKeyboard } from '../../media/taken-keyboard.ts';
 import { createTextFile } from '../../media/text-files/text-file.ts';
 import type { CanvasEditing } from '../../model/canvas-editing.ts';
 import { pause } from '../../persistence/pause.ts';
@@ -225,11 +226,11 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
     }
   }
 
-  function stop(frame: HTMLIFrameElement): void {
+  function stop(frame: HTMLIFrameElement, failure: string): void {
     // At once: the workspace may not come to draw anything else as long as the page runs.
     frame.src = 'about:blank';
     shown = null;
-    state.setState({ ...UNTOUCHED, frame: null, failure: '网页占用过多资源，已停止运行。' });
+    state.setState({ ...UNTOUCHED, frame: null, failure });
   }
 
   function release(url: string): void {
@@ -336,10 +337,14 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
         if (event.source !== frame.contentWindow || reader.isFlooded()) return;
         const message = validateWebPageFrameMessage(reader.read(event), channel);
         if (message) hear(message);
-        if (reader.isFlooded()) stop(frame);
+        if (reader.isFlooded()) stop(frame, '网页占用过多资源，已停止运行。');
       };
       window.addEventListener('message', listen);
+      const leaveKeyboard = watchKeyboard(frame, () =>
+        stop(frame, '你在别处输入时，网页抢占了键盘，已停止运行。'),
+      );
       return () => {
+        leaveKeyboard();
         window.removeEventListener('message', listen);
         frameWindow = null;
         if (!isReady) release(url);
