@@ -1,5 +1,5 @@
 import { AudioLines, TriangleAlert } from 'lucide-react';
-import { lazy, Suspense, useEffect, useMemo, useState } from 'react';
+import { lazy, Suspense, useEffect, useMemo, useRef, useState } from 'react';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -7,6 +7,7 @@ import { Icon } from '../../ui/controls/icon.tsx';
 import type { ModelViewProps } from '../models/model-resource-preview.tsx';
 import { letRun } from '../running-pages.ts';
 import { StandingPage } from '../standing-page.tsx';
+import { watchKeyboard } from '../taken-keyboard.ts';
 import { useUnplayable } from '../unplayable-media.tsx';
 import { type LoadedResource, loadResource } from './load-resource.ts';
 import { resourceIdentity } from './resource-address.ts';
@@ -126,7 +127,7 @@ function ResourceBody({ tab, pdfPage, modelRotation, ...modelView }: ResourceBod
     case 'html':
       return source ? (
         <>
-          <iframe title={label} sandbox="allow-scripts allow-forms" src={source} />
+          <LivePage label={label} source={source} />
           {standing}
         </>
       ) : (
@@ -160,6 +161,18 @@ function ResourceBody({ tab, pdfPage, modelRotation, ...modelView }: ResourceBod
     default:
       return <ResourceStatus text={t('此文件格式暂不支持预览')} />;
   }
+}
+
+function LivePage({ label, source }: { label: string; source: string }) {
+  const t = useTranslate();
+  const frame = useRef<HTMLIFrameElement>(null);
+  const [isStopped, setStopped] = useState(false);
+  useEffect(() => watchKeyboard(frame.current!, () => setStopped(true)), []);
+  return isStopped ? (
+    <ResourceStatus text={t('你在别处输入时，网页抢占了键盘，已停止运行。')} />
+  ) : (
+    <iframe ref={frame} title={label} sandbox="allow-scripts allow-forms" src={source} />
+  );
 }
 
 const ResourceStatus = ({ text }: { text: string }) => (
