@@ -8,23 +8,31 @@ export function watchKeyboard(frame: HTMLIFrameElement, onTaken: () => void): ()
   const watch = new AbortController();
   const options = { capture: true, signal: watch.signal };
   let writing: HTMLElement | undefined;
-  /** By the keyboard one gets into a page, too. */
+  /** One gets into a page by the keyboard, too, and by a finger, which hovers over nothing. */
   let isTabbing = false;
+  let isTouching = false;
   const follow = () => {
     const { activeElement } = page;
     writing = activeElement?.matches(WRITABLE) ? (activeElement as HTMLElement) : undefined;
   };
   follow();
   page.addEventListener('focusin', follow, options);
-  page.addEventListener('pointerdown', () => (isTabbing = false), options);
-  page.addEventListener('keydown', ({ key }) => (isTabbing = key === 'Tab'), options);
+  const press = ({ pointerType }: PointerEvent) => {
+    isTouching = pointerType === 'touch';
+    isTabbing = false;
+  };
+  const type = ({ key }: KeyboardEvent) => {
+    isTabbing = key === 'Tab';
+  };
+  page.addEventListener('pointerdown', press, options);
+  page.addEventListener('keydown', type, options);
   page.defaultView?.addEventListener(
     'blur',
     () => {
       if (page.activeElement !== frame) return;
       const field = writing;
       writing = undefined;
-      if (!field || isTabbing || frame.matches(':hover')) return;
+      if (!field || isTabbing || isTouching || frame.matches(':hover')) return;
       onTaken();
       field.focus();
     },
