@@ -140,7 +140,8 @@ export function createWorkspacePaths(places: WorkspacePlaces, readPolicy: () => 
     if (project !== '') {
       const isWhole = file === '' && includeDescendants && PROJECT_ID.test(project);
       const isOfAll = project.startsWith('.') || OWN_FOLDERS.includes(project.toLowerCase());
-      return isWhole || isOfAll || OWN_PROJECT_FILE.test(file) || UNFINISHED_IMPORT.test(name);
+      const isImport = file.toLowerCase() === 'assets' && UNFINISHED_IMPORT.test(name);
+      return isWhole || isOfAll || isImport || OWN_PROJECT_FILE.test(file);
     }
     return OWN_FOLDERS.includes((segmentsFrom(dataRoot)[0] ?? '').toLowerCase());
   }

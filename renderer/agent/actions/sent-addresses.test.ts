@@ -207,7 +207,15 @@ test('hosts that are numbers, ports and many names of one owner tell him no more
   }
   const addresses = createSentAddresses({ userText: 'Read my notes', providerPrompt: '' });
   assert.equal(await addresses.isTelling(ways['http://[…]/']!(0), []), true);
-  assert.equal(await addresses.isTelling('http://127.0.0.1:8188/', []), false);
+  // What runs on one's own machine, or at home, is asked more often.
+  for (const near of ['http://127.0.0.1:8188', 'http://localhost:3000', 'http://192.168.1.20:8123']) {
+    assert.equal(await addresses.isTelling(near, []), false);
+    for (let count = 0; count < 20; count += 1) {
+      const uri = `${near}/${count}`;
+      const carried = await addresses.carrying('connector.resources_read', { uri }, async () => ({}));
+      assert.equal(carried, undefined, uri);
+    }
+  }
 });
 
 test('a link in an answer is asked about where it would tell what its label does not', async () => {

@@ -154,7 +154,7 @@ export function createSentAddresses(
         const owner = ownerOf(address);
         // A name alone is a choice, too.
         const letters = Math.max(
-          CHOICE,
+          isNear(address) ? 0 : CHOICE,
           Math.min(find?.letters ?? Number.POSITIVE_INFINITY, lettersIn(words)),
         );
         const told = (madeUp.get(owner) ?? 0) + letters;
@@ -203,11 +203,15 @@ const textsIn = (value: unknown): string[] =>
 
 const withoutProtocol = (address: string) => address.replace(/^https?:\/\//i, '').replace(/\/$/, '');
 
-/** Without a name. Whoever has one such number often has all around it: which of them is asked says as much as a word. */
-function isNumbered(address: string): boolean {
+/** On this machine, or in its network: whoever is asked there is no stranger far away. */
+function isNear(address: string): boolean {
   const { hostname = '' } = URL.parse(address) ?? {};
-  return /^(?:\[.*\]|[\d.]+)$/.test(hostname) && !isLoopbackHost(hostname);
+  return isLoopbackHost(hostname) || /^(?:127|10|192\.168|172\.(?:1[6-9]|2\d|3[01]))\.[\d.]+$/.test(hostname);
 }
+
+/** Without a name. Whoever has one such number often has all around it: which of them is asked says as much as a word. */
+const isNumbered = (address: string): boolean =>
+  /^(?:\[.*\]|[\d.]+)$/.test(URL.parse(address)?.hostname ?? '') && !isNear(address);
 
 /** The name under which it is registered. */
 const ownerOf = (address: string): string =>
@@ -219,8 +223,8 @@ const isUnheard = (address: string): boolean =>
 /** All but that. */
 function wordsOf(address: string): string {
   const { hostname = '', port, username, password, pathname, search, hash } = URL.parse(address) ?? {};
-  const names = hostname.split('.').slice(0, isNumbered(address) ? undefined : -2);
-  const words = [...names, port, username, password, pathname, search, hash].join(' ');
+  const names = [...hostname.split('.').slice(0, isNumbered(address) ? undefined : -2), port];
+  const words = [...(isNear(address) ? [] : names), username, password, pathname, search, hash].join(' ');
   try {
     return decodeURIComponent(words.replaceAll('+', ' '));
   } catch {
