@@ -47,21 +47,24 @@ interface Timeline {
 /** As its own editor would change it. */
 const changeTimeline = (change: string): Promise<Timeline> =>
   page.evaluate(async (source) => {
-    const backend = window.localBackend!;
-    const { document } = await backend.projectOpen!({ projectId: 'default' });
-    const card = (document.nodes as CanvasNode[]).find(({ data }) => data.pluginId === 'clip-studio')!;
-    const state = structuredClone(card.data.legacyPluginState) as unknown as Timeline;
-    if (source === '') return state;
-    if (source === 'lock') {
-      const track = state.brevloProject.timeline.tracks.find(({ id }) => id === 'v1')!;
-      track.locked = !track.locked;
-      state.trackStates.v1 = { locked: track.locked };
-    } else if (source === 'lengthen') state.tracks.v1.at(-1)!.startTime = 600;
-    else state.tracks.v1[0]!.duration = 0.5;
-    const place = { projectId: 'default', pluginId: 'clip-studio', nodeId: card.id };
-    const baseline = await backend.pluginStateBaseline!(place);
-    await backend.pluginCommitState!({ ...place, baseline, state });
-    return state;
+    const { projectOpen, pluginStateBaseline, pluginCommitState } = window.localBackend!;
+    // What the agent has made may come to the canvas at the same time.
+    while (true) {
+      const { document } = await projectOpen!({ projectId: 'default' });
+      const card = (document.nodes as CanvasNode[]).find(({ data }) => data.pluginId === 'clip-studio')!;
+      const state = structuredClone(card.data.legacyPluginState) as unknown as Timeline;
+      if (source === '') return state;
+      if (source === 'lock') {
+        const track = state.brevloProject.timeline.tracks.find(({ id }) => id === 'v1')!;
+        track.locked = !track.locked;
+        state.trackStates.v1 = { locked: track.locked };
+      } else if (source === 'lengthen') state.tracks.v1.at(-1)!.startTime = 600;
+      else state.tracks.v1[0]!.duration = 0.5;
+      const place = { projectId: 'default', pluginId: 'clip-studio', nodeId: card.id };
+      const baseline = await pluginStateBaseline!(place);
+      const answer = await pluginCommitState!({ ...place, baseline, state });
+      if (answer.ok) return state;
+    }
   }, change);
 
 const importAll = (given: AssetImportItem[]): Promise<void> =>

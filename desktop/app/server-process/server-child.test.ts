@@ -12,6 +12,7 @@ import {
   createRuntimeAuthority,
   type RuntimeAuthority,
 } from '../../../local-backend/comfy/runtime-authority.ts';
+import { enterSmallInternet } from '../../../local-backend/network/test-public-network.ts';
 import { freePort } from '../../../local-backend/processes/free-port.ts';
 import {
   createRuntimeSupervisor,
@@ -34,6 +35,9 @@ import {
 import { initialBridgePort, inspectLoopbackPort, selectAgentBridgePort } from './server-readiness.ts';
 import { type AgentBridgeRequestAuthority, createAgentBridgeRequestAuthority } from './server-requests.ts';
 import { createProcessSpawner, terminateManagedBridge } from './supervised-processes.ts';
+
+// Others start a ComfyUI at the same time, which would be found here.
+enterSmallInternet({ addresses: [], hosts: [] });
 
 const folder = mkdtempSync(join(tmpdir(), 'fabrio-host-'));
 const program = join(import.meta.dirname, '..', '..', '..');
