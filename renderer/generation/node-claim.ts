@@ -12,7 +12,7 @@ const TAKEN = 'generation_already_running';
 export async function claimNode(
   { generationClaim, generationRelease }: Authority,
   node: { projectId: string; canvasId: string; nodeId: string },
-): Promise<() => void> {
+): Promise<() => Promise<unknown>> {
   const claim = { ...node, holder: randomUUID() };
   // A server that is away for a moment holds up nobody: what needs it says so.
   await generationClaim(claim).catch((error) => {
@@ -22,7 +22,7 @@ export async function claimNode(
   const release = () => {
     clearInterval(renewal);
     globalThis.removeEventListener?.('pagehide', release);
-    generationRelease(claim).catch(() => {});
+    return generationRelease(claim).catch(() => {});
   };
   globalThis.addEventListener?.('pagehide', release);
   return release;

@@ -108,6 +108,29 @@ test('whoever deletes the result or its source at once is told of no failure', a
   }
 });
 
+test('what is ordered of a card that shows its result already is made once all is noted of that', async () => {
+  const steps: string[] = [];
+  let next: Promise<unknown> | undefined;
+  let orderNext = () => {};
+  const { generate } = generation(
+    async () => {
+      steps.push('made');
+      return made;
+    },
+    () => {
+      steps.push('noted');
+      orderNext();
+      return { document: board(picture()), revision: 4 };
+    },
+  );
+  orderNext = () => {
+    next ??= generate('n');
+  };
+  await generate('n');
+  await next;
+  assert.deepEqual(steps, ['made', 'noted', 'made', 'noted']);
+});
+
 test('a node is generated once at a time; a failure is written into it and told', async () => {
   const fails: ((error: Error) => void)[] = [];
   const { generate, written } = generation(() => new Promise((_, reject) => fails.push(reject)));

@@ -38,7 +38,7 @@ export interface NodeGenerationCollaborators {
   bindInputs(document: CanvasDocument, request: MediaGenerationRequest): Promise<MediaGenerationRequest>;
   execute(request: MediaGenerationRequest): Promise<MediaGenerationResult>;
   /** Rejects while another window has something made for the node; answers how to give it free. */
-  claim(node: Scope & { nodeId: string }): Promise<() => void>;
+  claim(node: Scope & { nodeId: string }): Promise<() => unknown>;
   /** The node says by now that nobody knows what became of the order. */
   settleOrder(scope: Scope, orderId: string): Promise<void>;
   /** For what fails before the executor has it. */
@@ -62,6 +62,9 @@ export interface NodeGenerationCollaborators {
 interface Work {
   readonly canvas: string;
   isOneOfSeveral: boolean;
+  /** Its card may show the result already. */
+  isMade: boolean;
+  readonly ended: Promise<void>;
 }
 
 export function createNodeGeneration(collaborators: NodeGenerationCollaborators) {
@@ -90,14 +93,22 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
     const isOpen = projectId === open.projectId && canvasId === open.canvasId;
     const canvas = JSON.stringify([projectId, canvasId]);
     const key = JSON.stringify([canvas, nodeId]);
-    if (running.has(key)) throw failure('generation_already_running');
-    const work: Work = { canvas, isOneOfSeveral: inBatch };
+    const before = running.get(key);
+    // Whoever only fetches looks again at what is there by then.
+    if (before && (recoveryOnly || !before.isMade)) throw failure('generation_already_running');
+    const { promise: ended, resolve: end } = Promise.withResolvers<void>();
+    const work: Work = { canvas, isOneOfSeveral: inBatch, isMade: false, ended };
     for (const other of running.values()) {
       if (other.canvas === canvas) other.isOneOfSeveral = work.isOneOfSeveral = true;
     }
     running.set(key, work);
+    const leave = () => {
+      if (running.get(key) === work) running.delete(key);
+    };
+    if (before) await before.ended;
     const release = await collaborators.claim({ ...scope, nodeId }).catch((error) => {
-      running.delete(key);
+      leave();
+      end();
       throw error;
     });
     const isOver = collaborators.expectResults(scope);
@@ -140,9 +151,10 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
       return await generate(scope, node, prepared, request, work);
     } finally {
       collaborators.clearOperation(nodeId, operationId);
-      running.delete(key);
+      leave();
       isOver();
-      release();
+      // Who waits for it would find the card taken before.
+      void Promise.resolve(release()).then(() => end());
     }
   }
 
@@ -178,6 +190,7 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
       if (!kept) throw error;
       result = kept;
     }
+    work.isMade = true;
     if (result.status !== 'submitted') await land(scope, node, result);
     const made = listOf(objectOf(result.response).outputs).map((output) => textOf(objectOf(output).nodeId));
     if (made.length > 1) await collaborators.arrange(scope, node.id, made);

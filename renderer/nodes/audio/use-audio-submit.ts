@@ -37,8 +37,9 @@ export function useAudioSubmit(nodeId: string): AudioSubmit {
         await generate(nodeId, node && { ...node, data: { ...node.data, ...patch } });
         setFailure(null);
       } catch (error) {
-        // Of a generation the node itself tells.
-        setFailure(isAction ? toolFailure(error) : null);
+        // Of a generation the node itself tells, unless that was never begun.
+        const isRefused = failureOf(error).code === 'generation_already_running';
+        setFailure(isAction ? toolFailure(error) : isRefused ? failureOf(error) : null);
       }
     },
   };
