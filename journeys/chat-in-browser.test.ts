@@ -31,6 +31,32 @@ test('files go along with a message in a browser, too', async (context) => {
   assert.match(JSON.stringify(messages), /data:image/);
 });
 
+test('what is sent before it is known who may answer goes once it is', async (context) => {
+  const endpoint = await startChatEndpoint();
+  context.after(endpoint.close);
+  await chooseStandIn(page, endpoint);
+  endpoint.play({ pieces: ['Already here.'] });
+  const hurried = await setup.open({
+    inPrivate: true,
+    watch: () => {
+      const { fetch } = window;
+      const { promise, resolve } = Promise.withResolvers<void>();
+      Object.assign(window, { tellWhoMayAnswer: resolve });
+      window.fetch = async (...request) => {
+        const answer = await fetch(...request);
+        if (String(request[0]).includes('/api/agent/providers')) await promise;
+        return answer;
+      };
+    },
+  });
+  await openChat(hurried);
+  await sayInChat(hurried, 'Are you there?');
+  assert.equal(endpoint.requests.length, 0);
+  await hurried.evaluate('tellWhoMayAnswer()');
+  await seenInChat(hurried, 'Already here.');
+  await hurried.close();
+});
+
 test('who opens a conversation in another browser takes no request out of the hands of the first', async (context) => {
   const endpoint = await startChatEndpoint();
   context.after(endpoint.close);

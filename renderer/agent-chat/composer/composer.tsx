@@ -59,11 +59,25 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
   const canSend = chosen !== undefined && status === 'ready';
 
   const [asksForModel, askForModel] = useState(false);
+  const wordsNow = () => JSON.stringify(composer.content());
+  /** Sent before the conversation, or who may answer, was known: it goes once both are, unless its user writes on. */
+  const early = useRef<{ words: string; isNow: boolean }>(undefined);
   const send = (isNow: boolean) => {
-    if (chosen && canSend) void service.submit(chosen, isNow);
-    // Which models there are may not be known yet.
-    else if (!chosen) void readChosenProvider().then((found) => askForModel(!found));
+    early.current = undefined;
+    if (chosen && canSend) return void service.submit(chosen, isNow);
+    early.current = { words: wordsNow(), isNow };
+    if (chosen) return;
+    void readChosenProvider().then((found) => {
+      if (!found) early.current = undefined;
+      askForModel(!found);
+    });
   };
+  useEffect(() => {
+    const { words, isNow = false } = early.current ?? {};
+    if (!words || !chosen || !canSend) return;
+    early.current = undefined;
+    if (words === wordsNow()) void service.submit(chosen, isNow);
+  });
   const pick = (item: MentionItem) => {
     if (!trigger) return;
     if (isWritten(item)) editor.current?.pick(trigger, `${item.kind === 'skill' ? '$' : ''}${item.id} `);
