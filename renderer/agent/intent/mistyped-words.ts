@@ -1,57 +1,15 @@
 // People type in a hurry. A word that is one slip away from one that asks for tools counts as that one, too.
 
 /** The longer ones of those that are asked with most: a short one is soon another word. */
-const ASKED_WITH = [
-  ...[
-    'picture',
-    'pictures',
-    'image',
-    'images',
-    'photo',
-    'photos',
-    'poster',
-    'posters',
-    'drawing',
-    'background',
-  ],
-  ...[
-    'video',
-    'videos',
-    'movie',
-    'movies',
-    'films',
-    'animation',
-    'animate',
-    'storyboard',
-    'scenes',
-    'frames',
-  ],
-  ...[
-    'music',
-    'sounds',
-    'voice',
-    'voices',
-    'speech',
-    'recording',
-    'narration',
-    'narrator',
-    'melody',
-    'volume',
-  ],
-  ...[
-    'subtitle',
-    'subtitles',
-    'captions',
-    'timeline',
-    'transition',
-    'seconds',
-    'export',
-    'shorten',
-    'combine',
-  ],
-  ...['canvas', 'organize', 'arrange', 'script', 'colour', 'brighter', 'darker', 'settings', 'workflow'],
-  ...['document', 'download', 'camera', 'website', 'internet', 'search', 'remember', 'suggest', 'dialogue'],
-];
+const ASKED_WITH = `
+  picture pictures image images photo photos poster posters drawing background video videos movie
+  movies films animation animate storyboard scenes frames music sounds voice voices speech
+  recording narration narrator melody volume subtitle subtitles captions timeline transition
+  seconds export shorten combine canvas organize arrange script colour brighter darker settings
+  workflow document download camera website internet search remember suggest dialogue
+`
+  .trim()
+  .split(/\s+/);
 const KNOWN = new Set(ASKED_WITH);
 const WORD = /[a-z]{5,}/gu;
 
