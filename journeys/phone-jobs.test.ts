@@ -15,7 +15,7 @@ import { installCosyVoice } from '../stand-ins/voice-runtimes/voice-runtimes.ts'
 import type { ApplicationSetup } from './application-setup.ts';
 import { openCloudSetup, saveCloudKey } from './cloud-setup.ts';
 import { action, fileDialog, openAnotherWindow, takeShot } from './page-actions.ts';
-import { doorForPhones, openPhone, type Phone, pairingLink } from './phone-page.ts';
+import { doorForPhones, openPhone, type Phone, pairingLink, takeUpCard } from './phone-page.ts';
 import { removeFolder } from './remove-folder.ts';
 import { changeCanvas, nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
@@ -89,16 +89,7 @@ const refusalOf = (command: Omit<RemoteNodeActionCommand, 'projectId'>): Promise
     command,
   );
 
-async function takeUp(nodeId: string): Promise<void> {
-  await hand.evaluate((id) => {
-    const card = document.querySelector(`.native-canvas-active[data-node-id="${id}"]`)!;
-    const { x, y, width } = card.getBoundingClientRect();
-    const place = { clientX: x + width / 2, clientY: y + 8, pointerId: 9, bubbles: true, isPrimary: true };
-    for (const type of ['pointerdown', 'pointerup']) card.dispatchEvent(new PointerEvent(type, place));
-  }, nodeId);
-  await hand.waitForSelector('.mobile-node-sheet');
-}
-
+const takeUp = (nodeId: string) => takeUpCard(hand, nodeId);
 const putDown = () => hand.locator('.mobile-node-sheet-header > .ui-icon-button').click();
 
 test('a sound is made, heard and kept from the phone, unless it has changed on the desktop', async () => {

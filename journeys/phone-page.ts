@@ -51,3 +51,14 @@ export function atPhoneHost(link: string): string {
 
 export const pairingLink = ({ port, token }: RemoteMobileStatus): string =>
   `http://${PHONE_HOST}:${port}/?mode=mobile#fabrio-session=${token}`;
+
+/** Taps a card, which opens its sheet. */
+export async function takeUpCard(hand: Page, nodeId: string): Promise<void> {
+  await hand.evaluate((id) => {
+    const card = document.querySelector(`.native-canvas-active[data-node-id="${id}"]`)!;
+    const { x, y, width } = card.getBoundingClientRect();
+    const place = { clientX: x + width / 2, clientY: y + 8, pointerId: 9, bubbles: true, isPrimary: true };
+    for (const type of ['pointerdown', 'pointerup']) card.dispatchEvent(new PointerEvent(type, place));
+  }, nodeId);
+  await hand.waitForSelector('.mobile-node-sheet');
+}

@@ -23,6 +23,7 @@ export interface ClipExecutionManager {
     onClipUpdate: OnNode,
     previousTailFrame: undefined,
     projectId: string,
+    forPhone?: boolean,
   ): Promise<unknown>;
   /** Goes on with what an earlier window has begun, and begins nothing. */
   takeUpClip(
@@ -73,6 +74,7 @@ export interface ClipRunState {
 export interface ClipRequest {
   readonly projectId: string;
   readonly document: CanvasDocument;
+  readonly forPhone?: boolean;
 }
 
 export interface ClipRuns {
@@ -150,7 +152,7 @@ export function createClipRuns(collaborators: ClipRunCollaborators): ClipRuns {
       state.setState({ notice: null });
       await runAll(canvas).catch((error) => tell(canvas, error));
     },
-    async handleGenerateSingleClip(clipId, { projectId, document }) {
+    async handleGenerateSingleClip(clipId, { projectId, document, forPhone }) {
       const before = underWay;
       if (before && !before.isShownAsOver) throw failure('clip_run_busy');
       const canvas = openCanvas();
@@ -164,7 +166,7 @@ export function createClipRuns(collaborators: ClipRunCollaborators): ClipRuns {
           own.isShownAsOver = patch.status !== 'generating';
           return update(nodeId, patch);
         };
-        await execution.executeSingleClip(document, clipId, onClipUpdate, undefined, projectId);
+        await execution.executeSingleClip(document, clipId, onClipUpdate, undefined, projectId, forPhone);
       };
       const own: RunUnderWay = { isShownAsOver: false, ended: Promise.resolve().then(work) };
       underWay = own;

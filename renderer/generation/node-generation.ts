@@ -86,6 +86,7 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
       scope: wanted,
       inBatch = false,
       agentRequestId,
+      forPhone,
     } = options;
     const { document, ...open } = openCanvas();
     const { projectId, canvasId } = wanted ?? open;
@@ -146,6 +147,7 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
         ...(clip && { clip }),
         ...(audioBatch && { audioBatch }),
         ...(agentRequestId && { requestSource: 'agent', agentRequestId }),
+        ...(forPhone && { forPhone }),
       };
       const request = requestOf(scope, node, prepared, told);
       return await generate(scope, node, prepared, request, work);
@@ -283,6 +285,7 @@ function requestOf(
     | 'onCloudTask'
     | 'requestSource'
     | 'agentRequestId'
+    | 'forPhone'
   >,
 ): MediaGenerationRequest {
   const kind = mediaKindOfNode(node);

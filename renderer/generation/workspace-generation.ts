@@ -212,7 +212,11 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
         backendOf: getLocalBackend,
         announce: announceTaskCompletion,
         generate: ({ projectId, canvasId = projectId }, clip, document, run) =>
-          handleGenerateMedia(clip.id, clip, document, { clip: run, scope: { projectId, canvasId } }),
+          handleGenerateMedia(clip.id, clip, document, {
+            clip: run,
+            scope: { projectId, canvasId },
+            forPhone: run.forPhone,
+          }),
       });
     }),
   });
@@ -267,7 +271,12 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
     const prepared = isShown ? await prepareDocument(canvas) : canvas;
     // What the card asks with may not be stored yet.
     const nodes = prepared.nodes.map((each) => (node?.id === each.id ? { ...each, data: node.data } : each));
-    return clips.handleGenerateSingleClip(nodeId, { projectId, document: { ...prepared, nodes } });
+    const { forPhone } = options;
+    return clips.handleGenerateSingleClip(nodeId, {
+      projectId,
+      document: { ...prepared, nodes },
+      ...(forPhone && { forPhone }),
+    });
   };
   return Object.freeze<WorkspaceGeneration>({
     clips,

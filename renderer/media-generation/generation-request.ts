@@ -17,6 +17,7 @@ export interface ClipOfRun {
   readonly tail?: ConnectedMediaReference;
   /** It goes on from another clip, or another one from it. */
   readonly isChained?: boolean;
+  readonly forPhone?: boolean;
 }
 
 export interface MediaGenerationRequest {
@@ -33,6 +34,8 @@ export interface MediaGenerationRequest {
   sourceNodeId?: string;
   requestSource?: string;
   agentRequestId?: string;
+  /** A paired phone has asked for it. */
+  forPhone?: boolean;
   /** Tries a voice out: nothing is written to the canvas. */
   workflowVoicePreview?: boolean;
   clip?: ClipOfRun;

@@ -75,6 +75,9 @@ export function comfyInputChoices(field: unknown): unknown[] | undefined {
   return type === 'COMBO' && Array.isArray(options) ? options : undefined;
 }
 
+/** What an input holds while nobody has chosen anything. */
+export const comfyInputDefault = (field: unknown): unknown => optionsOf(field).default;
+
 export const isComfyAutogrow = (field: unknown): boolean => typeOf(field) === AUTOGROW;
 
 export const isUploadField = (field: unknown): boolean =>

@@ -45,6 +45,8 @@ export interface ComfyRunRequest {
   serviceId?: string;
   clipTaskId?: string;
   agentRequestId?: string;
+  /** A paired phone has asked for it: see `run-code.ts`. */
+  forPhone?: boolean;
   outputBinding?: string;
   generationRecipe?: unknown;
   audioPreview?: string;

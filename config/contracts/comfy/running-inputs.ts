@@ -12,7 +12,10 @@ export const isRunningInput = (name: string): boolean =>
 const OF_NODES = ['class_type', 'type'];
 const SLOTS = ['inputs', 'outputs'];
 const WIDGETS = ['widgets_values', 'widgetValues'];
-const OF_TEXTS = ['STRING', '*'];
+const OF_TEXTS: readonly unknown[] = ['STRING', '*'];
+
+/** By what an output of a node, or a link, says of itself. */
+export const carriesText = (type: unknown): boolean => OF_TEXTS.includes(type);
 
 /**
  * Whether a part of a workflow, in any of its forms, holds a node, or what such a node runs. `names` lead to it. The editor
@@ -28,5 +31,5 @@ export function holdsRunningPart(names: readonly string[], value: unknown): bool
   if (typeof value !== 'string') return false;
   if (OF_NODES.includes(last)) return !has(SLOTS);
   if (has(WIDGETS)) return /^(?:\d+|-)$/.test(last);
-  return has(['links']) && OF_TEXTS.includes(value);
+  return has(['links']) && carriesText(value);
 }

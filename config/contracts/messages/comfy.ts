@@ -168,6 +168,10 @@ export const COMFY_MESSAGES: MessageTable = {
     '工作流还没有通过检查，不能执行。请重新导入。',
     'The workflow was not checked yet and can’t run. Import it again.',
   ],
+  comfy_code_from_phone: [
+    '“{node}”会运行“{input}”中的内容，或按它读写文件。请先在电脑上运行一次，之后手机也能使用。',
+    '“{node}” runs what “{input}” says, or reads or writes files there. Run it once on the computer: then it works from the phone, too.',
+  ],
   comfy_native_node_not_independent: [
     '这个节点依赖其他节点，不能单独执行。请一起选择。',
     'This node needs others and can’t run alone. Choose them together.',

@@ -26,7 +26,7 @@ import type {
   RuntimeModelBinding,
 } from '../../../config/contracts/comfy/product-execution.ts';
 import { type ComfyPromptGraph, isComfyConnection } from '../../../config/contracts/comfy/prompt-graph.ts';
-import { failureOf } from '../../../config/contracts/failure.ts';
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
 import {
   clone,
@@ -57,6 +57,7 @@ import {
 } from './inputs/source-staging.ts';
 import { chooseModelFiles, drawOtherSeeds, drawSeed, namingMissingFile } from './open-values.ts';
 import type { AudioPreparation, createAudioSource } from './outputs/audio-source.ts';
+import { codeIn, type RunCode, wasRunHere } from './run-code.ts';
 import type { RunEndpoints } from './run-endpoints.ts';
 import type { ComfyRunRepository } from './run-repository.ts';
 import type { FrozenPolicyPort, RunWorkflow, WorkflowCatalogPort } from './run-workflow.ts';
@@ -69,6 +70,8 @@ export interface PreparedComfyRun {
   modelStatus: { name: string; available: boolean }[];
   runtimeModelBindings: RuntimeModelBinding[];
   snapshotSha256: string;
+  /** What of it is run as code, or says where something is read or written. */
+  code: readonly RunCode[];
   sourceReferences: SourceReference[];
   unusedSourceReferences: readonly UnusedSourceReference[];
   /** How a sound is written back, and by what it was made. */
@@ -242,6 +245,14 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
       if (selected) fitInheritedSize(request, prompt, schema);
       verify(request, detail, schema as JsonObject, graph, prompt);
 
+      // Where the uploaded files lie, the server has said.
+      const asked = applyInputValues(
+        prompt,
+        uploads.map((upload) => ({ ...upload, value: null })),
+      );
+      const code = codeIn(asked, schema);
+      if (request.forPhone) requireOwnCode(code, request.nativeNodeClass ? {} : detail.graph, schema);
+
       const recipe = projectAudioGenerationRecipe(audio.audioGenerationRecipe, voice, prompt);
       const staged = uploads.filter((value) => 'sourceReference' in value) as StagedInputValue[];
       const choices = availableChoices(schema);
@@ -268,6 +279,7 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
         modelStatus: names.map((name) => ({ name, available: isAvailable(name) })),
         runtimeModelBindings,
         snapshotSha256: digestOf(prompt),
+        code,
         sourceReferences: sourceReferences(request, selected, connected.values),
         unusedSourceReferences: connected.unusedSourceReferences,
         audio: {
@@ -406,6 +418,13 @@ function sourceReferences(
       selection: reference.sourceNodeId === request.sourceNodeId ? 'user-reference' : 'graph-edge',
     }));
   return own ? [own, ...others] : others;
+}
+
+/** A phone has done what its user has written into the workflow, or has had done on this computer. */
+function requireOwnCode(code: readonly RunCode[], workflow: unknown, schema: NodeCatalogue): void {
+  const written = new Set(codeIn(objectOf(workflow) as ComfyPromptGraph, schema).map(({ digest }) => digest));
+  const other = code.find((each) => !written.has(each.digest) && !wasRunHere(each));
+  if (other) throw failure('comfy_code_from_phone', { node: other.node, input: other.input });
 }
 
 /** As much of ComfyUI's catalogue as the reviewed limits tell. */

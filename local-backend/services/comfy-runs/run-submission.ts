@@ -12,6 +12,7 @@ import type { WebRuntimeService } from '../../comfy/web-runtime-service.ts';
 import type { LocalInferenceActivity } from '../../inference/local-inference.ts';
 import type { createAudioSource } from './outputs/audio-source.ts';
 import type { RunActivity } from './run-activity.ts';
+import { noteRunHere } from './run-code.ts';
 import { type createComfyRunEndpoints, identityBlock, type PromptRefusal } from './run-endpoints.ts';
 import type { createRunLeases, LeaseOptions, RunLease } from './run-leases.ts';
 import type { createRunPreparation, PreparedComfyRun } from './run-preparation.ts';
@@ -139,6 +140,7 @@ export function createRunSubmission(host: SubmissionHost) {
       collector.mark('submit_start');
       const { promptId, ...told } = await submit(run, endpoint);
       const accepted = await accept(run, promptId, told);
+      if (!request.forPhone) noteRunHere(prepared.code);
       project(accepted);
       publish(run.projectId, 'comfy.run.queued', { runId, promptId, workflowId: run.workflowId });
       return { ok: true, ...accepted };

@@ -96,6 +96,7 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
     projectId: string,
     known: PendingClipRun | undefined,
     isSubmitted: boolean,
+    forPhone?: boolean,
   ): Promise<ClipOutputs> {
     const { canonicalCanvasId: canvasId } = document;
     const scope = { projectId, ...(canvasId && { canvasId }) };
@@ -120,6 +121,7 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
           taskId,
           ...tail,
           isChained: isChained(document, clip),
+          ...(forPhone && { forPhone }),
         });
     } catch (error) {
       const isOpen = pending !== undefined && (await noteFailure(projectId, pending, error));
@@ -168,6 +170,7 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
     onClipUpdate: NodeUpdate,
     previousTailFrame?: ClipTailFrame,
     projectId = 'default',
+    forPhone?: boolean,
   ): Promise<ClipOutputs> {
     const clip = clipsByTime(document).find(({ id }) => id === clipId);
     if (!clip) throw new Error('MEDIA_SOURCE_NODE_NOT_FOUND');
@@ -180,7 +183,7 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
       const isBegun = previousTailFrame !== undefined || isSubmitted;
       const before = isBegun ? undefined : clipPredecessors(document, clipId).get(clipId);
       const tail = previousTailFrame ?? (before && (await madeBefore({ projectId }, before))?.tailFrame);
-      return runClip(document, clip, onClipUpdate, tail, projectId, pending, isSubmitted);
+      return runClip(document, clip, onClipUpdate, tail, projectId, pending, isSubmitted, forPhone);
     })();
     underWay.set(key, made);
     try {

@@ -11,7 +11,7 @@ const GAP = 80;
 /** Answers how many results have come onto the canvas. */
 export async function runComfyNativeNode(
   backend: LocalBackend,
-  { projectId, canvasId }: { projectId: string; canvasId: string },
+  { projectId, canvasId, ...asked }: { projectId: string; canvasId: string; forPhone?: boolean },
   node: CanvasNode,
   onRun: (runId: string) => void,
 ): Promise<number> {
@@ -20,6 +20,7 @@ export async function runComfyNativeNode(
   const run = await comfyRunQueue({
     projectId,
     canvasId,
+    ...asked,
     sourceNodeId: node.id,
     nativeCanvasGraph: true,
     nativeNodeClass: dataOf(node).comfyNodeClass ?? '',

@@ -76,7 +76,7 @@ function slotsOf(workflowId: string, graph: JsonObject): WorkflowMediaSlot[] {
 
 export async function comfyRunRequest(run: GenerationRun): Promise<ComfyRunRequest> {
   const { backend, request, route, sourceNodeId, agentScope, audio } = run;
-  const { projectId, canvasId, node, kind, operation, workflowVoicePreview, clip } = request;
+  const { projectId, canvasId, node, kind, operation, workflowVoicePreview, clip, forPhone } = request;
   const data = dataOf(node);
   const { connectedInputAssets: references = [], voiceAdjustment } = data;
   const shared: ComfyRunRequest = {
@@ -84,6 +84,7 @@ export async function comfyRunRequest(run: GenerationRun): Promise<ComfyRunReque
     canvasId,
     operation,
     ...agentScope,
+    ...(forPhone && { forPhone }),
     ...audio,
     sourceNodeId: workflowVoicePreview ? request.sourceNodeId : sourceNodeId,
     ...(workflowVoicePreview && { audioPreview: 'voice' }),

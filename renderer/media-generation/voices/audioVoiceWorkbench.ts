@@ -23,6 +23,7 @@ export interface SoundContext {
 export interface VoicePreviewWorkflow {
   readonly nodeId: string;
   readonly workflowId: string;
+  readonly forPhone?: boolean;
 }
 
 export interface ExtraVoice {
@@ -74,7 +75,7 @@ async function sampleOfWorkflow(
   text: string,
   { generationFailure: _, ...data }: NodeData,
   reference: ConnectedReference | undefined,
-  { nodeId, workflowId }: VoicePreviewWorkflow,
+  { nodeId, workflowId, forPhone }: VoicePreviewWorkflow,
 ): Promise<Blob> {
   const node: CanvasNode = {
     id: nodeId,
@@ -97,6 +98,7 @@ async function sampleOfWorkflow(
     operation: 'generate',
     sourceNodeId: nodeId,
     workflowVoicePreview: true,
+    ...(forPhone && { forPhone }),
     route: { source: 'local', providerId: 'comfyui', modelId, workflowId },
   });
   return blobFromPreview(preview);

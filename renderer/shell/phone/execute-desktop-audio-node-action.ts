@@ -50,6 +50,7 @@ const WITHOUT_NODE: Readonly<Record<string, (asked: Asked, node?: CanvasNode) =>
     if (typeof modelId !== 'string' || !isNonBlank(prompt) || !isObject(data) || !isOwn) {
       throw failure('remote_audition_invalid');
     }
+    const spoken = workflow && { ...workflow, forPhone: true };
     return transferred(
       await synthesizeVoiceSample(
         scope,
@@ -57,7 +58,7 @@ const WITHOUT_NODE: Readonly<Record<string, (asked: Asked, node?: CanvasNode) =>
         prompt,
         readNodeData(data),
         connectedReference as ConnectedReference | undefined,
-        workflow as VoicePreviewWorkflow | undefined,
+        spoken as VoicePreviewWorkflow | undefined,
       ),
     );
   },

@@ -136,7 +136,7 @@ const ACTIONS: Partial<Record<RemoteNodeAction, Action>> = {
     const { runComfyNativeNode } = await import('../../media-generation/roads/comfy-native-node.ts');
     const { projectId, canvasId } = canvas;
     const backend = getLocalBackend({ projectId, canvasId });
-    return runComfyNativeNode(backend, { projectId, canvasId }, node, () => {});
+    return runComfyNativeNode(backend, { projectId, canvasId, forPhone: true }, node, () => {});
   },
   async 'sound-library-add'({ command, canvas, node }) {
     const { addLibrarySound } = await import('../../nodes/audio/add-library-sound.ts');
@@ -158,6 +158,11 @@ const ACTIONS: Partial<Record<RemoteNodeAction, Action>> = {
 
 export function createDesktopNodeActions({ canvas: shown, cards }: DesktopNodeActionHost) {
   const openTool = createDesktopToolOpener({ canvas: shown, host: cards, page: window });
+  const forPhone: CardHostOperations = {
+    ...cards,
+    onGenerateMedia: (nodeId, node, document, options) =>
+      cards.onGenerateMedia!(nodeId, node, document, { ...options, forPhone: true }),
+  };
 
   return async function executeDesktopNodeAction(command: RemoteNodeActionCommand): Promise<unknown> {
     const { projectId, canvasId = projectId, nodeId, action } = command;
@@ -177,7 +182,7 @@ export function createDesktopNodeActions({ canvas: shown, cards }: DesktopNodeAc
       if (DESKTOP_TOOLS.includes(action)) return await openTool(command, document, node);
       const run = ACTIONS[action];
       if (!run) throw failure('remote_tool_missing');
-      const value = await run({ command, canvas, node, cards });
+      const value = await run({ command, canvas, node, cards: forPhone });
       await canvas.flushPendingChanges();
       return value;
     } finally {

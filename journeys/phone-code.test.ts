@@ -1,0 +1,153 @@
+// Nodes of ComfyUI that run code: from a phone they do what their user has done with them on the computer, and nothing else.
+import assert from 'node:assert/strict';
+import { appendFileSync, existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import type { RemoteMobileStatus } from '../config/contracts/remote/remote-mobile-status.ts';
+import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
+import { newNodeGeometry } from '../renderer/canvas-engine/edits/node-factory.ts';
+import { workflowControlKey } from '../renderer/media-actions/workflows/workflow-bindings.ts';
+import { textToImage } from '../server/test-comfy-canvas.ts';
+import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
+import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
+import { card, takeShot } from './page-actions.ts';
+import { doorForPhones, openPhone, type Phone, pairingLink, takeUpCard } from './phone-page.ts';
+import { changeCanvas, nodesOf } from './stored-edit.ts';
+import { until } from './until.ts';
+
+const options = {
+  skip: !enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }),
+  timeout: 240_000,
+};
+const REFUSED = 'comfy_code_from_phone';
+const RUNS_CODE = `
+
+@node("code", {"code": ["STRING", {"multiline": True}]}, ("IMAGE",), saves=True)
+def RunPython(run, code):
+    exec(code)
+    picture = pictures.plain(64, 64, (0, 128, 0))
+    return {"images": [run.save(signed(run, picture), "output", "code", ".png")]}
+
+
+@node("code", {"code": ["STRING", {"multiline": True}], "images": ["IMAGE"]}, ("IMAGE",))
+def PythonFilter(run, code, images):
+    exec(code)
+    return (images,)
+`;
+const comfy = copyComfyFolder();
+const placeOf = (name: string) => join(comfy.root, name);
+const writes = (name: string) => `open(${JSON.stringify(placeOf(name))}, "w")`;
+let setup: ApplicationSetup;
+let phone: Phone;
+let desktop: Page;
+let hand: Page;
+
+before(async () => {
+  if (options.skip) return;
+  appendFileSync(join(comfy.root, 'ComfyUI', 'nodes.py'), RUNS_CODE);
+  setup = await openApplicationSetup();
+  Object.assign(setup.environment, await doorForPhones(), { QUILLION_COMFY_ROOT: comfy.root });
+  [desktop, phone] = await Promise.all([setup.start(), openPhone('en')]);
+  await desktop.waitForSelector('.canvas-view');
+});
+after(async () => {
+  await phone?.close();
+  await setup?.close();
+  comfy.remove();
+});
+
+/** Answers why the desktop did not do it. */
+const refusalOf = (action: 'generate' | 'comfy-node-run', nodeId: string, payload = {}): Promise<string> =>
+  hand.evaluate(
+    (asked) =>
+      window.localBackend!.remoteDesktopNodeAction!({ projectId: 'default', ...asked }).then(
+        () => 'done',
+        (error: Error) => error.message,
+      ),
+    { action, nodeId, payload },
+  );
+
+/** As anybody could with the pairing of the phone. */
+const writeOnPhone = (nodeId: string, data: object) =>
+  hand.evaluate(
+    async (id, changed) => {
+      const { projectOpen, canvasUpdateNode } = window.localBackend!;
+      const place = { projectId: 'default', canvasId: 'default' };
+      const { revision, document } = await projectOpen!(place);
+      const patch = { data: { ...document.nodes.find((node) => node.id === id)!.data, ...changed } };
+      return canvasUpdateNode!({ ...place, expectedRevision: revision, nodeId: id, patch });
+    },
+    nodeId,
+    data,
+  );
+
+test('code runs from the phone once its user has run it on the computer', options, async () => {
+  const { save, picture, ...graph } = textToImage({ steps: 1 });
+  const workflow = {
+    ...graph,
+    picture: picture!,
+    filtered: { class_type: 'PythonFilter', inputs: { code: writes('workflow'), images: ['picture', 0] } },
+    save: { ...save!, inputs: { ...save!.inputs, images: ['filtered', 0] } },
+  };
+  const dataBase64 = Buffer.from(JSON.stringify(workflow)).toString('base64');
+  await desktop.evaluate((imported) => window.localBackend!.workflowImport!(imported) as Promise<unknown>, {
+    filename: 'filter.json',
+    dataBase64,
+  });
+  const mediaRoute = {
+    source: 'local',
+    providerId: 'comfyui',
+    modelId: 'filter',
+    workflowId: 'user:filter.json',
+  };
+  // Only a running one tells of its nodes.
+  await desktop.evaluate(() => window.localBackend!.runtimeEnsure!({ kind: 'comfyui' }) as Promise<unknown>);
+  const native = { comfyNativeNode: true, comfyNodeClass: 'RunPython', title: 'RunPython' };
+  const tool = { ...native, comfyNodeInputs: { code: writes('own') } };
+  await changeCanvas(desktop, () => ({
+    nodes: [
+      newNodeGeometry('file', { x: 0, y: 0 }, tool, { id: 'tool' }),
+      newNodeGeometry('image', { x: 500, y: 0 }, { prompt: 'a fox', mediaRoute }, { id: 'fox' }),
+    ],
+    edges: [],
+  }));
+  const status = await desktop.evaluate(async () => {
+    const { agentBridgeOrigin, getAgentBridgeSessionToken } = window.localBackend!;
+    const answer = await fetch(`${agentBridgeOrigin}/api/remote-mobile/open-pairing`, {
+      method: 'POST',
+      headers: { 'X-Quillion-Token': String(await getAgentBridgeSessionToken!()) },
+      body: '{}',
+    });
+    return answer.json();
+  });
+  hand = await phone.open(pairingLink(status as RemoteMobileStatus));
+  await hand.waitForSelector('[data-node-id="tool"]');
+
+  // What the workflow says itself, its user has written.
+  assert.equal(await refusalOf('generate', 'fox'), 'done');
+  assert.ok(existsSync(placeOf('workflow')));
+  const key = workflowControlKey('filtered', 'PythonFilter', 'code');
+  const { data } = (await nodesOf(desktop)).find(({ id }) => id === 'fox')!;
+  const changed = { ...data, mediaControls: { [key]: writes('stranger') } };
+  assert.equal(await refusalOf('generate', 'fox', { data: changed }), REFUSED);
+
+  assert.equal(await refusalOf('comfy-node-run', 'tool'), REFUSED);
+  assert.ok(!existsSync(placeOf('own')));
+  await desktop.keyboard.press('f');
+  await desktop.locator(`${card('tool')} [data-action-ui-id="canvas.comfy-node.run"]:enabled`).click();
+  await until(() => existsSync(placeOf('own')), 'the code of the card');
+  await until(async () => (await nodesOf(desktop)).length > 2, 'its picture');
+  assert.equal(await refusalOf('comfy-node-run', 'tool'), 'done');
+
+  const { ok } = (await writeOnPhone('tool', { comfyNodeInputs: { code: writes('stranger') } })) as {
+    ok: boolean;
+  };
+  assert.ok(ok);
+  assert.equal(await refusalOf('comfy-node-run', 'tool'), REFUSED);
+  await takeUpCard(hand, 'tool');
+  await hand.locator('.mobile-card [data-action-ui-id="canvas.comfy-node.run"]:enabled').click();
+  await hand.waitForSelector('.mobile-card ::-p-text(Run it once on the computer)');
+  await takeShot(hand, 'phone-code');
+  assert.ok(!existsSync(placeOf('stranger')));
+});

@@ -1,0 +1,65 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
+import { codeIn, noteRunHere, wasRunHere } from './run-code.ts';
+
+const text = ['STRING', {}];
+const CATALOGUE = {
+  Words: { input: { required: { value: text } }, output: ['STRING'] },
+  Joined: { input: { required: { one: text, other: text } }, output: ['STRING'] },
+  CLIPTextEncode: { input: { required: { text } }, output: ['CONDITIONING'] },
+  RunPython: {
+    input: { required: { code: ['STRING', { default: 'pass' }], size: ['INT', {}] } },
+    output: ['*'],
+  },
+  SaveAt: { input: { required: { path: [['here', 'there']], image: ['IMAGE'] } }, output: [] },
+  LoadImageFromPath: { input: { required: { image: text } }, output: ['IMAGE'] },
+};
+const node = (class_type: string, inputs: object) => ({ class_type, inputs: { ...inputs } });
+const found = (graph: ComfyPromptGraph) =>
+  codeIn(graph, CATALOGUE).map(({ node, input }) => `${node}.${input}`);
+
+test('what ComfyUI runs as code, and where it reads and writes, is found in a prompt', () => {
+  const cases: [ComfyPromptGraph, string[]][] = [
+    [{ 1: node('CLIPTextEncode', { text: 'import os' }) }, []],
+    [{ 1: node('RunPython', { code: 'import os', size: 3 }) }, ['RunPython.code']],
+    // Its maker has written it, or its user has chosen it from a list.
+    [{ 1: node('RunPython', { code: 'pass' }), 2: node('SaveAt', { path: 'there' }) }, []],
+    [{ 1: node('SaveAt', { path: '/home' }) }, ['SaveAt.path']],
+    [{ 1: node('LoadImageFromPath', { image: '/home/me.png' }) }, ['LoadImageFromPath.image']],
+    [
+      { 1: node('Words', { value: 'import os' }), 2: node('RunPython', { code: ['1', 0] }) },
+      ['RunPython.code'],
+    ],
+    [{ 1: node('RunPython', { code: { text: ['import os'] } }) }, ['RunPython.code']],
+    [{ 1: node('RunPython', { code: ['1', 0] }) }, []],
+  ];
+  for (const [graph, expected] of cases) assert.deepEqual(found(graph), expected, JSON.stringify(graph));
+});
+
+test('what was run here is known by all texts that lead to it, whatever else is in the prompt', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'fabrio-code-'));
+  const { HOME, LOCALAPPDATA } = process.env;
+  Object.assign(process.env, { HOME: folder, LOCALAPPDATA: folder });
+  t.after(() => {
+    Object.assign(process.env, { HOME, ...(LOCALAPPDATA !== undefined && { LOCALAPPDATA }) });
+    rmSync(folder, { recursive: true });
+  });
+  const prompt = (one: string, other: string, more: ComfyPromptGraph = {}) => ({
+    ...more,
+    a: node('Words', { value: one }),
+    b: node('Words', { value: other }),
+    both: node('Joined', { one: ['a', 0], other: ['b', 0] }),
+    run: node('RunPython', { code: ['both', 0], size: more.fox ? 2 : 1 }),
+  });
+  const isKnown = (graph: ComfyPromptGraph) => codeIn(graph, CATALOGUE).every(wasRunHere);
+  noteRunHere(codeIn(prompt('print(', '"fox")'), CATALOGUE));
+  const fox = node('CLIPTextEncode', { text: 'a fox' });
+  assert.ok(isKnown(prompt('print(', '"fox")', { fox })));
+  assert.ok(!isKnown(prompt('print(', '"owl")')));
+  assert.ok(!isKnown(prompt('"fox")', 'print(')));
+  assert.ok(!isKnown({ run: node('RunPython', { code: 'print("fox")' }) }));
+});
