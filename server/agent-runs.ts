@@ -59,7 +59,8 @@ export const AGENT_RUN_ROUTES: Readonly<Record<string, Answer>> = Object.freeze(
     json(res, 200, { ok: true, requestId, cancelled, ...(!cancelled && { alreadySettled: true }) });
   },
   '/agent/forget': async (req, res, runs) => {
-    runs.forget(textOf((await bodyOf(req)).threadKey));
+    const { threadKey, projectId } = await bodyOf(req);
+    await runs.forget({ threadKey: textOf(threadKey), projectId: textOf(projectId) });
     json(res, 200, { ok: true });
   },
   '/agent/context-usage': async (req, res, runs) => {

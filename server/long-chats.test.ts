@@ -219,6 +219,17 @@ test('a conversation that is deleted for good leaves nothing of what its model w
   assert.ok(!JSON.stringify(sent()).includes('Xylophon'));
 });
 
+test('a project that comes back after it was deleted knows nothing of its conversations', async () => {
+  const threadKey = 'chat_main';
+  await stream({ threadKey, projectId: 'film', prompt: 'Trommel im Keller' });
+  await stream({ threadKey, projectId: 'book', prompt: 'Orgel im Dom' });
+  assert.equal((await server.ask('/agent/forget', { projectId: 'film' })).ok, true);
+  await stream({ threadKey, projectId: 'film', prompt: 'Anew' });
+  assert.ok(!JSON.stringify(sent()).includes('Trommel'));
+  await stream({ threadKey, projectId: 'book', prompt: 'On' });
+  assert.ok(JSON.stringify(sent()).includes('Orgel'));
+});
+
 test('a picture is looked at once', async () => {
   const threadKey = 'chat_pictures';
   const picture = { type: 'inputImage', imageUrl: 'data:image/png;base64,AAAA' };

@@ -5,6 +5,7 @@ import { createDefaultCanvasDocument } from '../../config/canvas-model/document/
 import { failureOf } from '../../config/contracts/failure.ts';
 import { DEFAULT_PROJECT_ID } from '../../config/contracts/identifiers.ts';
 import { readBridgeSessionToken } from '../backend/bridge-session.ts';
+import { forgetConversations } from '../backend/forget-conversations.ts';
 import { type LocalBackend, withOperations } from '../backend/local-backend.ts';
 import { type CanvasStore, createCanvasStore } from '../model/canvas-store.ts';
 import { FIRST_PROJECT_TITLE } from '../model/project/project-title.ts';
@@ -111,6 +112,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
     flushPendingChanges,
     saveBeforeLeaving,
     holdInput,
+    forgetConversations: (projectId) => forgetConversations({ projectId }),
     confirmLeavingEditor: host.confirmLeavingEditor,
   });
   const directory = createCanvasDirectory({ backend });

@@ -39,7 +39,8 @@ export interface CodexSessions {
   ): Promise<CodexLease | undefined>;
   /** Without a turn. Nothing is told of a conversation that Codex doesn't know. */
   readNativeContextUsage(thread: BoundThread, plan: ProcessTurnPlan): Promise<AgentContextUsage | undefined>;
-  closeAll(): Promise<void>;
+  /** Or only those of one project. */
+  closeAll(projectId?: string): Promise<void>;
   /** Whether none is open. */
   isIdle(): boolean;
 }
@@ -199,8 +200,9 @@ export function createCodexSessions({
       }
     },
     isIdle: () => live.size === 0,
-    async closeAll() {
-      await Promise.all([...live.keys()].map(end));
+    async closeAll(projectId) {
+      const ofProject = (key: string) => projectId === undefined || JSON.parse(key)[2] === projectId;
+      await Promise.all([...live.keys()].filter(ofProject).map(end));
     },
   } satisfies CodexSessions);
 }

@@ -32,8 +32,14 @@ export interface ProviderConversations {
   find(thread: BoundThread): NativeConversationBinding | undefined;
   /** What isn't given stays as long as the conversation does. */
   remember(thread: BoundThread, conversationId: string, facts?: RememberedFacts): void;
-  /** One of ours was deleted for good. Answers those of the providers that belonged to it. */
-  forget(threadKey: string): string[];
+  /** Answers those of the providers that belonged to it. */
+  forget(deleted: Deleted): string[];
+}
+
+/** One of ours, or all those of a project. */
+export interface Deleted {
+  threadKey?: string;
+  projectId?: string;
 }
 
 const MAX_BINDINGS = 500;
@@ -59,9 +65,12 @@ export function createProviderConversations(file: string): ProviderConversations
 
   return Object.freeze({
     find,
-    forget(threadKey: string) {
+    forget({ threadKey, projectId }: Deleted) {
       const all = Object.entries(read());
-      const own = all.filter(([key]) => key.endsWith(`:${threadKey}`));
+      const own = all.filter(([key]) => {
+        const [last, before] = key.split(':').reverse();
+        return (threadKey && last === threadKey) || (projectId && before === projectId);
+      });
       if (own.length > 0) write(all.filter((entry) => !own.includes(entry)));
       return own.map(([, { conversationId }]) => conversationId);
     },

@@ -13,7 +13,7 @@ import { reapIdleConsoleHosts } from '../../processes/console-hosts.ts';
 import type { HttpTurnPlan, ProcessTurnPlan, ProviderTurnPlan } from '../drivers/provider-driver.ts';
 import { createRefusalMemory } from '../drivers/refused-parts.ts';
 import type { ProviderAdapter } from '../providers/provider-adapter.ts';
-import type { BoundThread } from '../sessions/provider-conversations.ts';
+import type { BoundThread, Deleted } from '../sessions/provider-conversations.ts';
 import { fittedTools } from '../transcripts/fitting-tools.ts';
 import type { ManualCompaction } from '../transcripts/http-conversations.ts';
 import { type CodexTurnServices, runCodexAppServerStream } from './codex-turn.ts';
@@ -37,8 +37,8 @@ export interface AgentRuns {
   contextUsage(of: unknown): Promise<AgentContextUsage>;
   /** Puts the earlier part of it together, where we keep it ourselves. */
   compactContext(of: unknown): Promise<ContextCompaction>;
-  /** A conversation was deleted for good: so is what its providers were told, as far as we keep it. */
-  forget(threadKey: string): void;
+  /** A conversation, or a project with all of its own, was deleted for good: so is what providers were told, as far as we keep it. */
+  forget(deleted: Deleted): Promise<void>;
   /** When the server stops. */
   endAll(): Promise<void>;
 }
@@ -208,8 +208,12 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
       );
       return { beforeTokens, afterTokens, budget, compactionCount };
     },
-    forget(threadKey: string) {
-      for (const conversationId of conversations.forget(threadKey)) transcripts.remove(conversationId);
+    async forget(deleted: Deleted) {
+      // An open program would go on with what it knows.
+      if (deleted.projectId) {
+        await Promise.all([services.codex.closeAll(deleted.projectId), programs.closeAll(deleted.projectId)]);
+      }
+      for (const conversationId of conversations.forget(deleted)) transcripts.remove(conversationId);
     },
     async endAll() {
       registry.endAll();

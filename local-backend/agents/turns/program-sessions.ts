@@ -18,7 +18,8 @@ import { isSignOfLife } from './program-words.ts';
 export interface ProgramSessions {
   /** The caller writes the closing event. */
   run(run: ProgramRun, thread: BoundThread, prompt: string, emit: Emit): Promise<void>;
-  closeAll(): Promise<void>;
+  /** Or only those of one project. */
+  closeAll(projectId?: string): Promise<void>;
   isIdle(): boolean;
 }
 
@@ -139,8 +140,9 @@ export function createProgramSessions({ adapter, programFolder }: ProgramTurnSer
       }
     },
     isIdle: () => live.size === 0,
-    async closeAll() {
-      await Promise.all([...live.keys()].map(end));
+    async closeAll(projectId) {
+      const ofProject = (key: string) => projectId === undefined || JSON.parse(key)[2] === projectId;
+      await Promise.all([...live.keys()].filter(ofProject).map(end));
     },
   } satisfies ProgramSessions);
 }

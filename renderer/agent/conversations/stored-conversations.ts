@@ -2,7 +2,7 @@
 import type { AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
 import { failure, messageOf } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
-import { bridgeFetch } from '../../backend/bridge-session.ts';
+import { forgetConversations } from '../../backend/forget-conversations.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { loadConversations } from '../../chat/open-conversations.ts';
 import { holdPendingQueue, normalizeQueuedMessages } from './message-queue.ts';
@@ -45,9 +45,7 @@ export async function deleteStoredConversation(
   conversationId: string,
 ): Promise<void> {
   await written(projectId, backend.projectDeleteAgentConversation({ projectId, conversationId }));
-  // What its models were told of it is kept beside the project.
-  const body = JSON.stringify({ threadKey: conversationId });
-  await bridgeFetch('/agent/forget', { method: 'POST', body }).catch(() => {});
+  await forgetConversations({ threadKey: conversationId });
 }
 
 export interface ConversationReadback {

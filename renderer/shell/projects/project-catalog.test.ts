@@ -28,6 +28,7 @@ async function openCatalog(context: TestContext, ...projectIds: string[]) {
     revision: 0,
     leaves: true,
     held: [] as string[],
+    forgotten: [] as string[],
   };
   const active = createActiveProject(projectIds[0] ?? '', () => {});
   const catalog = createProjectCatalog({
@@ -43,6 +44,7 @@ async function openCatalog(context: TestContext, ...projectIds: string[]) {
       note('held');
       return () => note('released');
     },
+    forgetConversations: async (projectId) => void window.forgotten.push(projectId),
     confirmLeavingEditor: async () => window.leaves,
   });
   await catalog.load();
@@ -81,6 +83,7 @@ test('the window always has a project to work on', async (t) => {
   await catalog.deleteProjects(['b', 'b', '', null]);
   await catalog.load();
   assert.deepEqual(titles(), ['未命名项目']);
+  assert.deepEqual(window.forgotten, ['a', 'b']);
   assert.equal(catalog.state.getState().projects[0]?.projectId, now());
 
   const created = await catalog.createProject({ activate: false });

@@ -34,6 +34,8 @@ export interface ProjectCatalogHost {
   saveBeforeLeaving(): Promise<unknown>;
   /** Nobody can edit the open canvas until the answer is called. */
   holdInput(): () => void;
+  /** What models were told in the conversations of a project that is deleted. */
+  forgetConversations(projectId: string): Promise<void>;
   /** Asks the user; called only when a plug-in editor holds unsaved changes. */
   confirmLeavingEditor(): Promise<boolean>;
 }
@@ -167,7 +169,8 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
     let answer = await send(revisionOf(projectId));
     const newer = answer?.ok === false ? answer.current?.revision : undefined;
     if (newer !== undefined) answer = await send(newer);
-    if (answer?.ok) return;
+    // Another one of the same id, which may come from somebody, would go on with them.
+    if (answer?.ok) return host.forgetConversations(projectId);
     throw new Error(
       answer?.error === 'revision_conflict' ? 'PROJECT_DELETE_CONFLICT' : 'PROJECT_DELETE_FAILED',
     );
