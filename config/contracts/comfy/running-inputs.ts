@@ -14,12 +14,14 @@ const SLOTS = ['inputs', 'outputs'];
 const WIDGETS = ['widgets_values', 'widgetValues'];
 const OF_TEXTS: readonly unknown[] = ['STRING', '*'];
 
-/** By what an output of a node, or a link, says of itself. */
+/** By what an output of a node says of itself. */
 export const carriesText = (type: unknown): boolean => OF_TEXTS.includes(type);
+
+const IN_LIST = /^(?:\d+|-)$/;
 
 /**
  * Whether a part of a workflow, in any of its forms, holds a node, or what such a node runs. `names` lead to it. The editor
- * stores values without names: nobody can tell of their texts what they do, nor where a text that a link carries ends.
+ * stores values without names: nobody can tell of their texts what they do.
  */
 export function holdsRunningPart(names: readonly string[], value: unknown): boolean {
   if (typeof value === 'object' && value !== null) {
@@ -27,9 +29,18 @@ export function holdsRunningPart(names: readonly string[], value: unknown): bool
   }
   const [last = ''] = names.slice(-1);
   const has = (some: readonly string[]) => names.some((name) => some.includes(name));
-  if (names.some(isRunningInput)) return true;
+  if (names.some(isRunningInput) || leadsElsewhere(names, value)) return true;
   if (typeof value !== 'string') return false;
   if (OF_NODES.includes(last)) return !has(SLOTS);
-  if (has(WIDGETS)) return /^(?:\d+|-)$/.test(last);
-  return has(['links']) && carriesText(value);
+  return has(WIDGETS) && IN_LIST.test(last);
+}
+
+/** The editor links nodes by their numbers, and those of their inputs: one of them may bring a text to where it is run. */
+function leadsElsewhere(names: readonly string[], value: unknown): boolean {
+  if (value === null || value === undefined) return false;
+  const [list = '', place = '', member = ''] = names.slice(-3);
+  if (names.includes('links')) return true;
+  if (list === 'nodes') return member === 'id';
+  const isSlot = SLOTS.includes(list) && IN_LIST.test(place);
+  return isSlot && (member === 'link' || (member === 'name' && isRunningInput(String(value))));
 }
