@@ -37,6 +37,18 @@ test('goals are kept newest first, and change only on the revision that was read
   assert.equal(await at.goals.get('film', 'goal_none'), null);
 });
 
+test('notes that are written over stand in the trash of the project', async () => {
+  using at = project();
+  const { goal } = await at.goals.create('film', { title: 'Film', notes: 'find a house' });
+  const write = (change: object) => at.goals.update('film', { id: goal.id, ...change });
+  for (const change of [{ status: 'done' }, { notes: 'find a house by the sea' }]) {
+    assert.equal((await write(change)).keptAt, undefined);
+  }
+  const { keptAt = '' } = await write({ notes: '' });
+  assert.match(keptAt, /^trash\//);
+  assert.match(readFileSync(join(at.root, 'film', keptAt), 'utf8'), /find a house by the sea/);
+});
+
 test('what is no goal is refused before anything is written', async () => {
   using at = project();
   for (const [code, attempt] of [

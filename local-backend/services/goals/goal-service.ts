@@ -2,7 +2,7 @@
 // side, under one lock and one revision.
 import { randomBytes, randomUUID } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import {
   GOAL_DEFAULT_STATUS,
@@ -14,7 +14,13 @@ import {
   type Goal,
   type GoalStatus,
 } from '../../../config/contracts/goals/goal-contract.ts';
-import { isCount, isObject, parsedJson, withoutAbsent } from '../../../config/contracts/json-values.ts';
+import {
+  isCount,
+  isObject,
+  parsedJson,
+  textOf,
+  withoutAbsent,
+} from '../../../config/contracts/json-values.ts';
 import { atomicJson } from '../../files/atomic-file.ts';
 import { unlessMissing } from '../../files/optional-file.ts';
 import {
@@ -22,6 +28,7 @@ import {
   type ProjectFileLock,
   type ProjectFileLockOptions,
 } from '../../repositories/projects/project-lock.ts';
+import { keepText } from '../../workspace-access/kept-files.ts';
 
 interface GoalsFile {
   schemaVersion: 1;
@@ -69,8 +76,10 @@ export function createGoalService(projectsRoot: string, options: GoalServiceOpti
       const stored = await readGoals(path);
       const { goal, goals } = edit(stored);
       const revision = stored.revision + 1;
+      const isLossy = !stored.goals.every((before) => isStillSaid(before, goals));
+      const keptAt = isLossy && keepText({ root: dirname(path) }, path, await readFile(path));
       await atomicJson(path, { schemaVersion: 1, revision, goals } satisfies GoalsFile);
-      return { projectId: String(projectId), goal, revision };
+      return { projectId: String(projectId), goal, revision, ...(keptAt && { keptAt }) };
     } finally {
       release();
     }
@@ -122,6 +131,12 @@ export function createGoalService(projectsRoot: string, options: GoalServiceOpti
 
     dispose: () => lock.dispose(),
   });
+}
+
+/** Agents write goals over without a question. */
+function isStillSaid({ id, title, notes }: Goal, goals: readonly Goal[]): boolean {
+  const now = goals.find((goal) => goal.id === id);
+  return textOf(now?.title).includes(textOf(title)) && textOf(now?.notes).includes(textOf(notes));
 }
 
 /** Strict, and never a repair: a file that somebody may still mend is neither read in part nor replaced. */

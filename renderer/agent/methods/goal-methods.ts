@@ -45,7 +45,7 @@ export const GOAL_METHODS: readonly AgentMethod[] = [
   }),
   changing({
     method: 'goal.update',
-    description: 'Change a goal: its title, its notes or its status.',
+    description: 'Change a goal: its title, its notes or its status. What is written over stands at keptAt.',
     parameters: { id: ID, title: optional(TITLE), ...REST, expectedRevision: optional(count) },
     check(change) {
       const { title, notes, status } = change;
