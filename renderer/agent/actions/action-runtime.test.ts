@@ -167,6 +167,30 @@ test('many moves are allowed for a request once; deletions are asked about each 
   assert.equal((await call('canvas.get', {})).error?.code, 'AGENT_APPROVAL_STOPPED');
 });
 
+test('whoever allows one tool of a connected server has allowed no other', async (context) => {
+  const sent: unknown[] = [];
+  const tool = (name: string): AgentMethod => ({
+    ...method(name, async () => ({ data: {} })),
+    isAlwaysAsked: true,
+    async execute({ text }) {
+      sent.push(text);
+      return { data: {} };
+    },
+  });
+  const tools = [tool('connector.mail.batch_read'), tool('connector.mail.batch_send')];
+  const { call, answer, asked } = await openActions(context, tools);
+  await Promise.all([call('connector.mail.batch_read', { text: 'one' }, 'read'), answer('always')]);
+  await call('connector.mail.batch_read', { text: 'two' });
+  await Promise.all([call('connector.mail.batch_send', { text: 'a secret' }, 'send'), answer('deny')]);
+  assert.deepEqual(
+    [sent, asked],
+    [
+      ['one', 'two'],
+      ['read', 'send'],
+    ],
+  );
+});
+
 test('a deletion that names nothing is told by what its call says, and can be agreed to', async (context) => {
   const remove = method('disk.delete_file', async () => ({ data: {} }));
   const silent = { ...remove, preview: async () => ({ data: {}, targets: [] }) };

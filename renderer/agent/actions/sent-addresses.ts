@@ -77,6 +77,8 @@ export function createSentAddresses(
   let last = '';
   /** The user was asked about it. */
   let asked = '';
+  /** Of those that he has written. */
+  const opened = new Set<string>();
 
   /** Nearly no request opens an address that was made up: only then it is looked at what was read. */
   const unread: HeardCall[] = [];
@@ -120,10 +122,19 @@ export function createSentAddresses(
     for (const text of [providerPrompt, ...told]) readText(text);
     madeUp.clear();
     madeUpForAll = 0;
+    opened.clear();
   }
 
   const namesIt = (address: string) => (text: string) => text.includes(withoutProtocol(address));
   const isOwn = (address: string) => own.some(namesIt(address)) || isOfUser(address);
+  /** Whoever opens some of his addresses again and again, or parts of one, may spell a word to their owner. */
+  function isFirstLook(address: string): boolean {
+    const name = withoutProtocol(address);
+    const isWritten = isOfUser(address) || own.some((text) => writtenIn(text).includes(name));
+    if (!isWritten || opened.has(name)) return false;
+    opened.add(name);
+    return true;
+  }
   const findOf = (address: string) => found.find(({ text }) => namesIt(address)(text));
 
   /** What was read, or stands on the canvas, in as many letters as are no accident. */
@@ -139,13 +150,14 @@ export function createSentAddresses(
       unread.push({ method, params, result, mutates });
     },
     async carrying(method: string, params: JsonObject, readCanvas: () => Promise<unknown>) {
-      const opened = openedBy(method, params);
-      if (opened.length === 0) return undefined;
+      const addresses = openedBy(method, params);
+      if (addresses.length === 0) return undefined;
       const [canvas, isKnown] = [await readCanvas(), await hasReadAll()];
-      const carrying = opened.find((address) => {
-        if (address === last || isOwn(address)) return false;
-        if (!isKnown) return true;
-        const find = findOf(address);
+      const carrying = addresses.find((address) => {
+        if (address === last || isFirstLook(address)) return false;
+        const isOfHis = isOwn(address);
+        if (!isKnown && !isOfHis) return true;
+        const find = isOfHis ? { letters: isNear(address) ? 0 : CHOICE } : findOf(address);
         const words = wordsOf(address);
         if (!find && isHidden(words)) return true;
         const here = runsHere(words, canvas);
@@ -202,6 +214,9 @@ const textsIn = (value: unknown): string[] =>
   isText(value) ? [value] : Object.values(Object(value)).flatMap(textsIn);
 
 const withoutProtocol = (address: string) => address.replace(/^https?:\/\//i, '').replace(/\/$/, '');
+
+const writtenIn = (text: string): string[] =>
+  (text.match(ADDRESS) ?? []).map((address) => withoutProtocol(address.replace(/[.,;:!?]+$/, '')));
 
 /** On this machine, or in its network: whoever is asked there is no stranger far away. */
 function isNear(address: string): boolean {

@@ -12,7 +12,7 @@ test('what is asked about is told by kind', () => {
     ['scene.edit', both, ['batch-delete', 'batch-move']],
     ['scene.edit', { operations: many('moveNode').slice(1) }, []],
     ['workspace.remove', { path: 'a' }, ['batch-delete']],
-    ['asset.move_all', { assetIds: many('').map(({ nodeId }) => nodeId) }, ['batch-move']],
+    ['bank.pay', { operations: many('moveNode') }, ['tool:bank.pay']],
   ];
   for (const [method, params, expected] of cases) {
     assert.deepEqual(approvalCategories(method, params as never), expected, method);
