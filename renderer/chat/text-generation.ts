@@ -31,12 +31,21 @@ export function textGenerationPrompt(mode: string, prompt: string): string {
   return `${PREAMBLE[0]}\n\n${PREAMBLE[1]}\n${instruction}\n\n${prompt.trim()}`;
 }
 
+/** What other buttons of cards have the agent do. What follows says what stands on the card. */
+export const CARD_REQUESTS = {
+  retry: '请重试占位节点',
+  render: '请把当前工程的时间线渲染为母带',
+} as const;
+
+const isTextWish = (text: string): boolean => text.startsWith(PREAMBLE[0]!);
+
 /** It stood on the card: its user has pressed a button, and may not have written a word of it. */
-export const isWishOfCard = (text: string): boolean => text.startsWith(PREAMBLE[0]!);
+export const isWishOfCard = (text: string): boolean =>
+  isTextWish(text) || Object.values(CARD_REQUESTS).some((request) => text.startsWith(request));
 
 /** What was asked for, without what the card has added for the agent. */
 export const wishOf = (text: string): string =>
-  isWishOfCard(text) ? text.split('\n\n').slice(PREAMBLE.length).join('\n\n') : text;
+  isTextWish(text) ? text.split('\n\n').slice(PREAMBLE.length).join('\n\n') : text;
 
 /** The chat answers while the event is on its way; without an answer none is open. */
 export function dispatchTextGeneration(request: TextGenerationRequest): void {

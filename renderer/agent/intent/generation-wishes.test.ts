@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { textGenerationPrompt } from '../../chat/text-generation.ts';
+import { masterRenderPrompt } from '../../nodes/output/output-settings.ts';
+import { retryPrompt } from '../../nodes/placeholder/retry-prompt.ts';
 import {
   agrees,
   declinesGeneration,
@@ -71,7 +73,13 @@ test('only who says so gets a film without a question', () => {
     assert.deepEqual(explicitSavedVideoRequest(text), saved, text);
     assert.equal(wantsSavedConfiguration(text), isWanted, text);
     // Whoever has a card write may not have written what stands on it.
-    assert.equal(wantsSavedConfiguration(textGenerationPrompt('script', text)), false, text);
+    const node = { id: 'film', type: 'placeholder', data: { errorMessage: text } } as const;
+    for (const prompt of [
+      textGenerationPrompt('script', text),
+      retryPrompt(node),
+      masterRenderPrompt({ codec: text }),
+    ])
+      assert.equal(wantsSavedConfiguration(prompt), false, prompt);
   }
 });
 

@@ -2,6 +2,7 @@
 import { outputKind } from '../../../config/canvas-model/kinds/output.ts';
 import { type JsonObject, textOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
+import { CARD_REQUESTS } from '../../chat/text-generation.ts';
 
 export type OutputPhase = 'completed' | 'rendering' | 'failed' | 'waiting';
 
@@ -80,7 +81,7 @@ export function masterRenderPrompt(data: NodeData): string {
   const { resolution, fps, codec, exportFormat, bitrate } = outputSettings(data);
   const rate = textOf(bitrate).trim();
   return [
-    '请把当前工程的时间线渲染为母带，并写入此输出节点。',
+    `${CARD_REQUESTS.render}，并写入此输出节点。`,
     `分辨率 ${resolution}，帧率 ${fps}，编码 ${codec}，格式 ${exportFormat}${rate ? `，码率 ${rate}` : ''}。`,
   ].join('\n');
 }

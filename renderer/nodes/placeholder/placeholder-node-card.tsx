@@ -18,6 +18,7 @@ import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
 import { requestAgentForNode } from '../toolbar/agent-hand-off.ts';
 import { NodeDeleteButton } from '../toolbar/node-action-bar.tsx';
 import { materializePlaceholderNode } from './materialize-placeholder.ts';
+import { retryPrompt } from './retry-prompt.ts';
 import './placeholder-node-card.css';
 
 const PREFIX = 'canvas.placeholder-canvas-node';
@@ -46,13 +47,7 @@ export function PlaceholderNodeCard(props: NodeCardProps) {
 
   const materialize = () => attempt(() => materializePlaceholderNode({ projectId, canvasId, storing }, node));
   const retry = () => {
-    const prompt = [
-      `请重试占位节点 ${node.id} 的生成，并把结果写回该节点。`,
-      targetType && `目标类型：${targetType}`,
-      `失败原因：${errorMessage || (failed && failureOf(failed).code) || '生成结果无效'}`,
-    ]
-      .filter(Boolean)
-      .join('\n');
+    const prompt = retryPrompt(node, failed ? failureOf(failed).code : undefined);
     const request = { projectId, nodeId: node.id, nodeType: 'placeholder', prompt };
     const problem = requestAgentForNode(request);
     if (problem) void showAlert(problem);
