@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { test } from 'node:test';
 import { until } from '../../journeys/until.ts';
@@ -35,4 +36,28 @@ test('a program that does not exist settles with its error and can be stopped', 
   const child = startChild('no-such-program-here', []);
   assert.equal(((await child.exited).error as NodeJS.ErrnoException).code, 'ENOENT');
   assert.equal((await child.stop()).code, null);
+});
+
+test('stopping what has long ended leaves alone whoever has its number by now', (test) => {
+  const module = JSON.stringify(new URL('./child-process.ts', import.meta.url).href);
+  // Numbers come round after some thousands of processes: within minutes on a busy machine, at once in a room of their own.
+  const program = `
+    const { startChild } = await import(${module});
+    const { writeFileSync } = await import('node:fs');
+    const first = startChild('true', []);
+    await first.exited;
+    let stranger;
+    do {
+      stranger?.process.kill('SIGKILL');
+      writeFileSync('/proc/sys/kernel/ns_last_pid', String(first.process.pid - 1));
+      stranger = startChild('sh', ['-c', 'trap "echo asked to end" TERM; sleep 1'], { stdio: 'inherit' });
+    } while (stranger.process.pid !== first.process.pid);
+    await first.stop();
+    const { code } = await stranger.exited;
+    console.log(code);`;
+  const room = ['--pid', '--fork', '--mount-proc'];
+  const node = [process.execPath, '--input-type=module', '-e', program];
+  const { stdout, stderr, error } = spawnSync('unshare', [...room, ...node], { encoding: 'utf8' });
+  if (error || /^unshare: |ns_last_pid/.test(stderr)) return test.skip('this machine makes no namespaces');
+  assert.equal(stdout, '0\n', stderr);
 });

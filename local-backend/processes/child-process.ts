@@ -2,6 +2,7 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { isProcessAlive } from './process-alive.ts';
 
 export interface ChildExit {
   code: number | null;
@@ -74,8 +75,19 @@ export function startChild(
 
 /** Ends a child that `startChild` has started, with all its descendants. */
 export async function endProcessTree(child: ChildProcess, graceMs = DEFAULT_GRACE_MS): Promise<void> {
-  if (child.pid !== undefined) await (ON_WINDOWS ? endTree(child) : endGroup(child.pid, graceMs));
+  if (child.pid === undefined) return;
+  if (ON_WINDOWS) await endTree(child);
+  else if (!isForgotten(child)) await endGroup(child.pid, graceMs);
 }
+
+/**
+ * Its number is kept for it until the last of its descendants has ended. Whoever has the number after that is a stranger,
+ * who may lead a group of the same number.
+ */
+const isForgotten = (child: ChildProcess): boolean => hasEnded(child) && isProcessAlive(child.pid as number);
+
+const hasEnded = ({ exitCode, signalCode }: ChildProcess): boolean =>
+  exitCode !== null || signalCode !== null;
 
 /** The same for one that another process of ours had started and left behind. Its identity is the caller's to check. */
 export async function endForsakenTree(pid: number, graceMs = DEFAULT_GRACE_MS): Promise<void> {
@@ -104,7 +116,7 @@ function signalGroup(leader: number, signal: NodeJS.Signals | 0): boolean {
 
 /** Without a console there is nothing to ask politely; the tree can only be found while its root lives. */
 async function endTree(child: ChildProcess): Promise<void> {
-  if (child.exitCode !== null || child.signalCode !== null) return;
+  if (hasEnded(child)) return;
   await killTree(child.pid as number).catch(() => child.kill());
 }
 
