@@ -23,12 +23,17 @@ let { page } = opened;
 // Where the server says who it is.
 process.env.HOME = setup.folder;
 
-function endServer(signal: NodeJS.Signals): void {
+async function endServer(signal: NodeJS.Signals): Promise<void> {
   const first = Number(setup.environment.QUILLION_AGENT_PORT);
   // The one before may still hold its port: the next one takes another.
-  const ports = Array.from({ length: 8 }, (_, at) => first + at);
-  const [server] = ports.flatMap((port) => readAgentBridgeCredential(port) ?? []);
-  process.kill(server!.pid, signal);
+  for (let port = first; port < first + 8; port += 1) {
+    const server = readAgentBridgeCredential(port);
+    if (!server) continue;
+    // One that was killed leaves its file behind, and its number to whatever program comes next.
+    const health = await fetch(`http://127.0.0.1:${port}/agent/health`).catch(() => null);
+    if ((await health?.json())?.pid === server.pid) return void process.kill(server.pid, signal);
+  }
+  assert.fail('no server answers');
 }
 
 const ENDS: readonly (readonly [name: string, said: string, end: () => Promise<void>])[] = [
@@ -38,7 +43,7 @@ const ENDS: readonly (readonly [name: string, said: string, end: () => Promise<v
     'in its server, and then in all others',
     'Make two more cards',
     async () => {
-      endServer('SIGKILL');
+      await endServer('SIGKILL');
       await sleep(300);
       await setup.kill();
     },
@@ -47,7 +52,7 @@ const ENDS: readonly (readonly [name: string, said: string, end: () => Promise<v
     'in a server that is asked to end, and then in all others',
     'Make two other cards',
     async () => {
-      endServer('SIGTERM');
+      await endServer('SIGTERM');
       await sleep(300);
       await setup.kill();
     },
@@ -88,6 +93,6 @@ test('a server that ends alone is followed by another one, and the work goes on'
   await sayInChat(page, 'Make a last card');
   await endpoint.request(asked + 1);
   endpoint.play({ pieces: ['There was no need for one.'] });
-  endServer('SIGTERM');
+  await endServer('SIGTERM');
   await seenInChat(page, 'There was no need for one.');
 });
