@@ -94,12 +94,17 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
         'the page',
       );
       // The title names the canvas as soon as the page knows it, so both are asked anew.
-      await until(async () => {
-        // The display is asked by a program of its own: not before there is something to see.
-        if (!(await page!.$('[data-app-startup-ready="true"]'))) return false;
-        const title = await hand.activeTitle();
-        return title !== '' && title === (await page!.title());
-      }, 'the window in front');
+      const titles = async () => [await hand.activeTitle(), await page!.title()] as const;
+      await until(
+        async () => {
+          // The display is asked by a program of its own: not before there is something to see.
+          if (!(await page!.$('[data-app-startup-ready="true"]'))) return false;
+          const [active, own] = await titles();
+          return active !== '' && active === own;
+        },
+        'the window in front',
+        titles,
+      );
       page!.setDefaultTimeout(PATIENCE_MS);
       // Its first page is an empty one, which may still answer when the other's address is known.
       await page!.waitForFunction(() => 'localBackend' in window);

@@ -11,9 +11,11 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
+import { onNewest } from '../config/contracts/on-newest.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { openBrowserSetup } from './browser-setup.ts';
 import { takeShot } from './page-actions.ts';
+import { openedProject } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const OWN = '127.0.0.1';
@@ -127,11 +129,18 @@ test('a page that an agent has written runs once its user says so, and asks for 
   const place = { projectId: 'default', canvasId: 'default' };
   const path = 'page.html';
   writeFileSync(join(authorization.projectRoot, '.quillion/projects/default', path), html('One'));
-  const revisionNow = async () =>
-    ((await setup.request('/api/projects/default')) as { revision: number }).revision;
   const position = { x: 100, y: 100 };
-  const wanted = { ...place, path, position, expectedRevision: await revisionNow() };
-  const placed = await page.evaluate((given) => window.localBackend!.projectImportOwnedFile!(given), wanted);
+  // The page stores the sizes of its cards meanwhile.
+  const placed = await onNewest(
+    () => openedProject(page),
+    ({ revision: expectedRevision }) =>
+      page.evaluate((given) => window.localBackend!.projectImportOwnedFile!(given), {
+        ...place,
+        path,
+        position,
+        expectedRevision,
+      }),
+  );
   assert.ok(placed.ok);
   const { assetId, nodeId, sha256: expectedSha256 } = placed;
   const card = `[data-node-id="${nodeId}"]`;
@@ -141,20 +150,25 @@ test('a page that an agent has written runs once its user says so, and asks for 
       const frame = await (await page.$(`${within} iframe`))?.contentFrame();
       return (await frame?.$eval('h1', (heading) => heading.textContent).catch(() => '')) === text;
     }, `the page with “${text}”`);
-  await page.waitForSelector(run, { timeout: 20_000 });
+  await page.waitForSelector(run);
   await shows('One');
   await page.locator(run).click();
   await shows('One runs');
   assert.equal(await page.$(run), null);
 
-  const text = { content: html('Two'), expectedSha256, expectedRevision: await revisionNow() };
-  const changed = await page.evaluate((given) => window.localBackend!.projectFileContentWrite!(given), {
-    ...place,
-    assetId,
-    ...text,
-  });
+  const text = { content: html('Two'), expectedSha256 };
+  const changed = await onNewest(
+    () => openedProject(page),
+    ({ revision: expectedRevision }) =>
+      page.evaluate((given) => window.localBackend!.projectFileContentWrite!(given), {
+        ...place,
+        assetId,
+        ...text,
+        expectedRevision,
+      }),
+  );
   assert.ok(changed.ok, JSON.stringify(changed));
-  await page.waitForSelector(run, { timeout: 20_000 });
+  await page.waitForSelector(run);
   await shows('Two');
 
   // As a link in the chat opens it.

@@ -29,18 +29,11 @@ test('a program brings a tool, and the card of a plug-in that is switched off sa
   });
   assert.deepEqual([called.result, called.hostReceipt.method], [{ letters: 3 }, 'letters.count']);
 
-  const newest = async () => (await ask(`/api/projects/${projectId}`)).revision;
-  const add = async () =>
-    ask('/api/plugins/clip-studio/instantiate', { projectId, expectedRevision: await newest() });
+  const edit = (path: string, members = {}) => setup.edit(`/api/plugins/${path}`, members) as Promise<Answer>;
+  const add = () => edit('clip-studio/instantiate');
   const { nodeId } = await add();
   await page.waitForSelector(`${LAUNCHER}[data-plugin-node-id="${nodeId}"]:enabled`);
-  const change = async (enabled: boolean) =>
-    ask('/api/plugins/enabled', {
-      projectId,
-      pluginId: 'plugin:clip-studio',
-      enabled,
-      expectedRevision: await newest(),
-    });
+  const change = (enabled: boolean) => edit('enabled', { pluginId: 'plugin:clip-studio', enabled });
   await change(false);
   await page.waitForSelector(`${LAUNCHER}:disabled::-p-text(（插件已禁用）)`);
   assert.equal((await add()).error, 'plugin_disabled');

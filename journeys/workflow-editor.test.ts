@@ -86,12 +86,10 @@ test(
     const draft = structuredClone((await card()).data.legacyPluginState);
     draft.apiPrompt.sampler.inputs.steps = 9;
     draft.workflow.sampler.inputs.steps = 9;
-    const { revision: expectedRevision } = await ask(`/api/projects/${projectId}`);
-    const address = { projectId, canvasId: projectId, nodeId, pluginId: 'plugin:comfyui' };
-    const answer = await ask('/api/plugins/draft/write', {
+    const address = { canvasId: projectId, nodeId, pluginId: 'plugin:comfyui' };
+    const answer = await setup.edit('/api/plugins/draft/write', {
       ...address,
       draft,
-      expectedRevision,
       expectedDraftRevision: 0,
     });
     assert.ok(answer.ok, JSON.stringify(answer));

@@ -60,6 +60,24 @@ test('a port that is emptied to be typed anew is stored as it is', async () => {
   assert.equal(said('connection'), '推理服务设置已保存。');
 });
 
+test('what is set before the connection was read keeps the rest of it', async () => {
+  const read = Promise.withResolvers<object>();
+  const stored: object[] = [];
+  const { settings } = setUp({
+    comfyConnectionRead: () => read.promise,
+    comfyManagedRootRead: async () => ({ root: '/comfy' }),
+    async comfyConnectionWrite(written: object) {
+      stored.push(written);
+      return written;
+    },
+  });
+  settings.set('completionNotifications', false);
+  settings.set('remoteComfyPort', 8200);
+  read.resolve({ localComfyUrl: 'http://127.0.0.1:8199', remoteComfyPort: 8188 });
+  await settings.saveAll();
+  assert.deepEqual(stored, [{ localComfyUrl: 'http://127.0.0.1:8199', remoteComfyPort: 8200 }]);
+});
+
 test('a preference that is chosen while the others are being saved is saved as well', async () => {
   const stored: object[] = [];
   const { settings, isClosed } = setUp({

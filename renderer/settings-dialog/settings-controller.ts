@@ -265,11 +265,12 @@ export function createSettingsController(
     if (!offers('comfyConnectionRead', 'comfyManagedRootRead')) return;
     try {
       const [connection, managed] = await Promise.all([comfyConnectionRead(), comfyManagedRootRead()]);
-      if (!isOpen || hasTouched) return;
+      const { fields } = state.getState();
       const root = objectOf(managed).root;
+      const untouched = CONNECTION_KEYS.filter((key) => !fields[key]);
       patchDraft({
-        ...pick(connection, CONNECTION_KEYS),
-        ...(typeof root === 'string' && { comfyuiManagedRoot: root }),
+        ...pick(connection, untouched),
+        ...(typeof root === 'string' && !fields.comfyuiManagedRoot && { comfyuiManagedRoot: root }),
       });
     } catch (error) {
       if (isOpen) sayFailure('connection', '推理服务读取失败：{reason}', error);
@@ -358,7 +359,8 @@ export function createSettingsController(
   }
   const stops = [application.subscribe(follow), appearance.subscribe(follow)];
 
-  void readConnection();
+  // What is written holds all that the host knows of the connection, so that is read first.
+  hostWrites = readConnection();
   void readPreferences();
 
   return Object.freeze<SettingsController>({
