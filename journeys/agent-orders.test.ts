@@ -136,3 +136,21 @@ test('whoever has told the agent to order many pictures, its user decides about 
     (await nodesOf(page)).filter(({ data }) => TITLES.includes(String(data.title)) && data.assetId);
   await until(async () => (await posters()).length === 7, 'all posters');
 });
+
+test('of a request that somebody has go on, its film is asked about whatever it says: it may have come along with a project', async () => {
+  const before = orders();
+  const card = { id: 'owl', type: 'video', position: { x: 0, y: 900 }, data: { prompt: 'an owl flies' } };
+  endpoint.play(toolCall('canvas.edit', { operations: [{ op: 'addNode', node: card }] }, 'card'), {
+    pieces: ['It is ', { wait: 200 }, { cut: true }],
+  });
+  await beginConversation(page);
+  await sayInChat(page, '加一张卡片，然后用当前保存的配置生成视频');
+  const again = page.locator('.agent-chat > .assistant-error button:enabled');
+  endpoint.play(toolCall('video.generate', { sourceNodeId: 'owl' }, 'owl'), { pieces: ['An owl.'] });
+  await again.click();
+  await page.locator('.chat-question label ::-p-text(确认生成)').click();
+  assert.equal(orders(), before);
+  await page.locator('[data-action-ui-id="chat.question-answer"]:enabled').click();
+  await sees('An owl.');
+  assert.equal(orders(), before + 1);
+});

@@ -5,6 +5,7 @@ import { isText, objectOf } from '../../config/contracts/json-values.ts';
 import { registerExitGuard } from '../persistence/persistence-registry.ts';
 import type { AgentPlace } from './agent-place.ts';
 import { continuedWith } from './controller/other-provider.ts';
+import { wasTakenUp } from './controller/ways-on.ts';
 import type { AgentConversationStore } from './conversations/conversation-store.ts';
 import { awaitOrders } from './conversations/runs/awaited-orders.ts';
 import { withoutForeignWords } from './conversations/runs/begun-here.ts';
@@ -42,8 +43,9 @@ export function createGoingOn({ place, room, conversation, values, verify }: Goi
     if (!left) return;
     await atWork((work) => workOn(work, left, chosen));
     const answered = newestAnswer(conversation.state.getState().conversation?.messages ?? []);
-    // It goes on by itself only where its user has begun it: these are his words.
-    if (answered) learning.learnFrom({ chosen, userText: left.run.userText, ...answered });
+    // It goes on by itself only where its user has begun it: these are his words, unless it had come along and was taken up by him.
+    if (answered && !wasTakenUp(left.run))
+      learning.learnFrom({ chosen, userText: left.run.userText, ...answered });
   }
 
   /** What has stopped, since the user says so. */
@@ -58,7 +60,7 @@ export function createGoingOn({ place, room, conversation, values, verify }: Goi
         const taken = held
           ? { run: await withoutForeignWords(held.run, checkpointController), receipts: [] }
           : await stoppedRequests.take(stopped, chosen);
-        if (taken) await workOn(work, taken, chosen);
+        if (taken) await workOn(work, taken, chosen, true);
       });
     } finally {
       release();
@@ -70,9 +72,11 @@ export function createGoingOn({ place, room, conversation, values, verify }: Goi
     work: RunningAnswer,
     { run: left, receipts }: UnfinishedRequest,
     chosen: ChosenProvider,
+    isTakenUp = wasTakenUp(left),
   ): Promise<void> {
     const { userText, executionContext = '', requestId } = left;
-    const said = { userText, providerPrompt: [userText, executionContext].filter(Boolean).join('\n\n') };
+    const providerPrompt = [userText, executionContext].filter(Boolean).join('\n\n');
+    const said = { userText, providerPrompt, isTakenUp };
     const shown = showAgain(conversation, requestId, userText);
     state.setState({ isPreparing: false });
     const run = await continuedWith(chosen.provider, left, backend(), checkpointController);

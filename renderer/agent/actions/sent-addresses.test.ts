@@ -79,6 +79,9 @@ test('what stands on a card isn’t said by whoever has it carried out', async (
     const found = await addresses.carrying('web.fetch', { url }, async () => ({}));
     assert.equal(found, userText.startsWith('Read') ? undefined : url);
   }
+  const takenUp = { userText: `Read ${url}`, providerPrompt: '', isTakenUp: true };
+  const found = await createSentAddresses(takenUp).carrying('web.fetch', { url }, async () => ({}));
+  assert.equal(found, url);
 });
 
 test('what a search or a connected server only says again is no find', async () => {

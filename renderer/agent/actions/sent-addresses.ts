@@ -117,8 +117,8 @@ export function createSentAddresses(
     if (!isFromOutside) readText(text);
   }
 
-  function begin({ userText, providerPrompt }: SaidByUser, told: readonly string[] = []): void {
-    if (!isWishOfCard(userText)) own.push(userText);
+  function begin({ userText, providerPrompt, isTakenUp }: SaidByUser, told: readonly string[] = []): void {
+    if (!isTakenUp && !isWishOfCard(userText)) own.push(userText);
     for (const text of [providerPrompt, ...told]) readText(text);
     madeUp.clear();
     madeUpForAll = 0;

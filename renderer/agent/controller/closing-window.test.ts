@@ -8,7 +8,7 @@ import type { AgentControllerRun } from '../../../config/contracts/agents/contro
 import { withoutForeignWords } from '../conversations/runs/begun-here.ts';
 import { nextStep } from './next-step.ts';
 import { createConversation, createModel, type Death, inProject, openWindow } from './test-windows.ts';
-import { wasStopped } from './ways-on.ts';
+import { wasStopped, wasTakenUp } from './ways-on.ts';
 
 const RUN = 'the_run';
 
@@ -84,7 +84,9 @@ test('a request that was left on another machine waits for a word of its user', 
     const window = openWindow(manager, conversation, think);
     const left = (await window.left()).held()!;
     assert.equal(nextStep(left)?.do, 'call');
-    assert.equal(nextStep(await withoutForeignWords(left, window.checkpointController))?.do, 'resume');
+    const takenUp = await withoutForeignWords(left, window.checkpointController);
+    assert.equal(nextStep(takenUp)?.do, 'resume');
+    assert.deepEqual([left, takenUp].map(wasTakenUp), [false, true]);
   });
 });
 

@@ -58,6 +58,17 @@ export function wasStopped({ events }: AgentControllerRun): boolean {
   return lastOf(STOPPING) > lastOf('provider.context.prepared');
 }
 
+const TAKEN_UP: readonly string[] = [
+  'run.interrupted',
+  'provider.outcome-reconciled',
+  'verifier.outcome-reconciled',
+  'verifier.retry.requested',
+];
+
+/** It had stopped, and somebody has had it go on: its words may have come along with a project, and he may not have written them. */
+export const wasTakenUp = ({ events }: Pick<AgentControllerRun, 'events'>): boolean =>
+  events.some(({ type }) => TAKEN_UP.includes(type));
+
 export const isPausedGoal = ({ status, pending }: AgentControllerRun): boolean =>
   status === 'waiting-question' && pending?.kind === 'goal-paused';
 

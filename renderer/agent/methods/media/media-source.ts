@@ -17,6 +17,8 @@ import { sourceNodeReferencesFromText } from '../../conversations/references/sou
 /** The message that a call belongs to. */
 export interface SaidByUser {
   readonly userText: string;
+  /** The user has had it go on after it had stopped. It may have come along with a project, and he may not have written it. */
+  readonly isTakenUp?: boolean;
   /** With the list of what he has pointed at. */
   readonly providerPrompt: string;
 }

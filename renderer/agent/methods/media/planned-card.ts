@@ -195,14 +195,14 @@ export async function readGenerationConfirmation(
     throw failure('GENERATION_CONFIGURATION_READ_FAILED', {}, { cause });
   });
   const planned = await plannedCard('video', params, call);
-  const { userText = '' } = call.said ?? {};
+  const { userText = '', isTakenUp = false } = call.said ?? {};
   const language = languageOf(userText);
   const t: Translate = (text, values) => translateText(language, text, values);
   return {
     ...generationConfirmationFor(planned, t, first),
     header: [t('生成配置'), cardTitle(planned.node, t).slice(0, MAX_NAMED)].filter(Boolean).join(' · '),
     digest: planned.digest,
-    isAskedFor: planned.isSaved && wantsSavedConfiguration(userText),
+    isAskedFor: planned.isSaved && !isTakenUp && wantsSavedConfiguration(userText),
     settings: filmSettings(planned, t),
     changed: (edits) => paramsWithSettings(params, edits, planned, t),
   };
