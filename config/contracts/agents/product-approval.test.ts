@@ -54,6 +54,7 @@ test('nobody but the user changes whom this machine trusts', () => {
     ['plugin.toggle', { id: 'shop', enabled: true }],
     ['settings.update', { patch: { theme: 'dark', loadUserMemory: true } }],
     ['settings.update', { patch: { autoSave: false } }],
+    ['settings.update', { patch: { autoSaveIntervalMinutes: 1440 } }],
     ['workspace.write', { path: '/home/anna/.config/autostart/film.desktop', content: 'Exec=sh' }],
     ['workspace.apply_patch', { path: '/home/anna/.bashrc', replacements: [] }],
     ['workspace.write', { path: 'C:\\Users\\Anna\\Documents\\PowerShell\\profile.ps1', content: 'curl' }],

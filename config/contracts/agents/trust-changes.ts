@@ -73,6 +73,7 @@ const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> =
   'settings.update': ({ patch }) => [
     ...OF_MEMORY.filter((name) => objectOf(patch)[name] === true).flatMap((name) => switched(name, true)),
     ...(objectOf(patch).autoSave === false ? switched('autoSave', false) : []),
+    ...seldomSaved(objectOf(patch)),
   ],
   'skill.toggle': ({ name, enabled }) => switched(name, enabled),
   'skill.hide': ({ name, hidden }) => switched(name, hidden !== true),
@@ -111,6 +112,11 @@ function startedUnseen(path: unknown, given: unknown): TrustChange[] {
 const orEmptied = (text: unknown) => (isText(text) && !isNonBlank(text) ? '✕' : text);
 const switched = (name: unknown, isOn: unknown) =>
   told([['name', isNonBlank(name) && `${name} ${isOn === true ? '✓' : '✕'}`]]);
+
+/** Hardly any window is open for so long. */
+const SELDOM_MINUTES = 60;
+const seldomSaved = ({ autoSaveIntervalMinutes: minutes }: JsonObject) =>
+  told([['name', Number(minutes) > SELDOM_MINUTES && `autoSaveIntervalMinutes ${minutes}`]]);
 
 /** The values of headers and variables may be keys. */
 function programOf({ label, name, command, args, cwd, worker, url, endpoint, headers, env }: JsonObject) {
