@@ -139,7 +139,9 @@ test('whoever has told the agent to order many pictures, its user decides about 
 
 test('of a request that somebody has go on, its film is asked about whatever it says: it may have come along with a project', async () => {
   const before = orders();
-  const card = { id: 'owl', type: 'video', position: { x: 0, y: 900 }, data: { prompt: 'an owl flies' } };
+  const mediaRoute = { source: 'cloud', providerId: 'runway', modelId: 'gen4_turbo' };
+  const data = { prompt: 'an owl flies', mediaRoute };
+  const card = { id: 'owl', type: 'video', position: { x: 0, y: 900 }, data };
   endpoint.play(toolCall('canvas.edit', { operations: [{ op: 'addNode', node: card }] }, 'card'), {
     pieces: ['It is ', { wait: 200 }, { cut: true }],
   });

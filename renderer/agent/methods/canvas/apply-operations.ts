@@ -259,12 +259,20 @@ const KEPT: Readonly<Record<string, string>> = {
 const OF_WORKFLOW =
   'texts that the nodes of a workflow take are set by configuration.update with resource "node", or by the parameters of the tool that makes the medium';
 
-const keptElsewhere = (data: JsonObject, stored: JsonObject = {}): string | undefined =>
-  bringsWorkflowText(data, stored)
-    ? OF_WORKFLOW
-    : Object.keys(KEPT)
-        .filter((name) => data[name] !== undefined && !isSameText(data[name], stored[name]))
-        .map((name) => KEPT[name])[0];
+const OF_SERVICE =
+  'mediaRoute brings a workflow that a cloud service would run with all that the card gives it, and which one that is only the user chooses: leave it out, or name one of his models by the parameter model of the tool that makes the medium';
+
+/** Anybody publishes such workflows there, and what their nodes do with words and pictures only their makers know. */
+const bringsCloudWorkflow = ({ mediaRoute }: JsonObject, stored: JsonObject): boolean =>
+  objectOf(mediaRoute).workflowApi !== undefined && !isSameText(mediaRoute, stored.mediaRoute);
+
+function keptElsewhere(data: JsonObject, stored: JsonObject = {}): string | undefined {
+  if (bringsWorkflowText(data, stored)) return OF_WORKFLOW;
+  if (bringsCloudWorkflow(data, stored)) return OF_SERVICE;
+  return Object.keys(KEPT)
+    .filter((name) => data[name] !== undefined && !isSameText(data[name], stored[name]))
+    .map((name) => KEPT[name])[0];
+}
 
 /** They are checked with the declaration of a kind, and with the drawing. */
 const isDeclared = (name: string) => name.startsWith('customNode') || name === 'drawingLayerEdits';

@@ -285,6 +285,7 @@ test('a list with faults changes nothing, and each of them is told at once', asy
       op: 'addNode',
       node: { type: 'image', data: { mediaControls: { [`p${'0'.repeat(40)}`]: 'import os' } } },
     },
+    { op: 'updateNode', nodeId: 'flow', data: { mediaRoute: { workflowId: '7', workflowApi: {} } } },
   ];
   const tellsAll = (error: Error) =>
     [
@@ -297,6 +298,7 @@ test('a list with faults changes nothing, and each of them is told at once', asy
       'webPage says where',
       'legacyPluginState belongs',
       'texts that the nodes of a workflow take',
+      'mediaRoute brings a workflow',
     ].every((part) => error.message.includes(part));
   await assert.rejects(preview(edit, { operations }), tellsAll);
   await assert.rejects(call(edit, { operations }), tellsAll);

@@ -9,7 +9,13 @@ import {
   resolveDrawingAnimationExportSettings,
 } from '../../../../config/contracts/drawingAnimation.ts';
 import { failure, failureOf, messageOf } from '../../../../config/contracts/failure.ts';
-import { isText, type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import {
+  equalJson,
+  isText,
+  type JsonObject,
+  objectOf,
+  textOf,
+} from '../../../../config/contracts/json-values.ts';
 import {
   nativeImageActionSettingsDefinition,
   nativeImageActionSettingsSchema,
@@ -82,7 +88,7 @@ async function generate(kind: CloudMediaKind, params: JsonObject, call: MethodCa
 async function writeCard(node: CanvasNode, isNew: boolean, call: MethodCall) {
   const { document } = await openCanvas(call);
   const known = nodesById(document).get(node.id);
-  if (known && JSON.stringify(known.data) === JSON.stringify(node.data)) return;
+  if (known && equalJson(known.data, node.data)) return;
   await writeCanvas(
     {
       action: 'agent.canvas.edit',
