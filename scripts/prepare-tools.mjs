@@ -51,7 +51,7 @@ const TEST_TOOLS = [
   },
   { label: 'a maker of installers', found: () => programOnPath('makensis'), apt: 'nsis' },
   { label: 'a signer of programs', found: () => programOnPath('osslsigncode'), apt: 'osslsigncode' },
-  { label: '7-Zip', found: () => programOnPath('7zz'), apt: '7zip' },
+  { label: '7-Zip', found: () => programOnPath('7zz') || programOnPath('7z'), apt: '7zip' },
   { label: 'a network for tests alone', found: () => programOnPath('ip'), apt: 'iproute2' },
   { label: 'a maker of certificates', found: () => programOnPath('openssl'), apt: 'openssl' },
   { label: 'xdotool', found: () => programOnPath('xdotool'), apt: 'xdotool' },

@@ -12,10 +12,13 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { UPDATE_WORKER } from '../../desktop/release/runtime-layout.ts';
+import { programOnPath } from '../../desktop/runtime/installed-browser.mjs';
 import { type Publisher, run } from './publisher.ts';
 import { releaseManifest } from './release-feed.ts';
 
 const SCRIPTS = import.meta.dirname;
+/** Each version of Debian calls it by another name. */
+const SEVEN_ZIP = programOnPath('7zz') ?? programOnPath('7z') ?? '7zz';
 
 /** Runs a script where it is told to, and otherwise the application beside it, as the programs of a release do. */
 const program = (version: string) => `#!${process.execPath}
@@ -71,7 +74,7 @@ export function installRelease(publisher: Publisher, root: string, version: stri
   writeFiles(join(root, 'current'), files);
   const extractor = join(root, 'current/resources/windows-update-extractor');
   writeFiles(extractor, { '7z.dll': 'library', 'License.txt': 'licence' });
-  copyFileSync('/usr/bin/7zz', join(extractor, '7z.exe'));
+  copyFileSync(SEVEN_ZIP, join(extractor, '7z.exe'));
   const names = ['7z.exe', '7z.dll', 'License.txt'];
   const digest = (name: string) =>
     createHash('sha256')
@@ -95,7 +98,7 @@ export function buildInstaller(
     writeFiles(runtime, files);
     change?.(runtime);
     const payload = process.arch === 'arm64' ? 'app-arm64.7z' : 'app-64.7z';
-    run('7zz', ['a', '-snl', '-mx1', join(folder, payload), '.'], runtime);
+    run(SEVEN_ZIP, ['a', '-snl', '-mx1', join(folder, payload), '.'], runtime);
     const script = [
       'Unicode true',
       'Name "Fabrio"',

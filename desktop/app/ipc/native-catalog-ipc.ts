@@ -44,7 +44,7 @@ export function registerNativeCatalogIpc({
     return chosen;
   });
   ipc.handle(CHANNELS.selectModelDirectory, ({ window }) =>
-    dialogs.openFolder(window, { title: saidOver(window, ['选择模型文件夹', 'Choose a folder of models']) }),
+    dialogs.openFolder(window, { title: saidOver(window, ['选择文件夹', 'Choose a folder']) }),
   );
   ipc.handle(CHANNELS.selectAgentDirectory, ({ window }) =>
     dialogs.openFolder(window, {
