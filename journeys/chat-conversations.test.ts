@@ -1,9 +1,9 @@
 // What becomes of conversations when a window is killed, when two work on one, and when the project can't be written.
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { lockWrites } from '../local-backend/files/test-write-lock.ts';
 import { SILENCE } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import {
   addInChat,
@@ -27,7 +27,7 @@ await openChat(page);
 /** The project takes nothing from then on. */
 const holdWrites = (isHeld: boolean) => {
   const projects = join(setup.folder, 'profile', 'Fabrio', 'projects');
-  execFileSync('chattr', ['-R', isHeld ? '+i' : '-i', projects]);
+  lockWrites(projects, isHeld, '-R');
 };
 
 test('nothing that was said or is waiting gets lost, whatever happens to the window', async (context) => {

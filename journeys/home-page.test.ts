@@ -1,9 +1,9 @@
 // A creation that begins with a person's first words.
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { lockWrites } from '../local-backend/files/test-write-lock.ts';
 import { applicationWithModel, seenInChat } from './chat.ts';
 
 test('a first prompt with two files opens a project whose conversation begins with them', async (context) => {
@@ -31,12 +31,12 @@ test('a first prompt with two files opens a project whose conversation begins wi
   await page.waitForSelector('.home-files li:nth-child(2)');
   // Where no project can stand, nothing of it is lost.
   const projects = join(setup.folder, 'profile', 'Fabrio', 'projects');
-  execFileSync('chattr', ['+i', projects]);
+  lockWrites(projects, true);
   await page.click('[data-action-ui-id="home.start"]');
   await page
     .locator('.home-problem ::-p-text(没有写入项目位置的权限)')
     .wait()
-    .finally(() => execFileSync('chattr', ['-i', projects]));
+    .finally(() => lockWrites(projects, false));
   assert.equal(
     await page.$eval(prompt, (field) => (field as HTMLTextAreaElement).value),
     'Make a short film of these',

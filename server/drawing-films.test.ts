@@ -5,6 +5,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { until } from '../journeys/until.ts';
+import { lockWrites } from '../local-backend/files/test-write-lock.ts';
 import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
 import { type CountedPython, countedPython } from '../stand-ins/workers/counted-python.ts';
 import { startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
@@ -93,8 +94,8 @@ test('a film that could not be saved is saved by the same request, without drawi
   const { projectDirectory } = await host.server.ask(`/api/projects/${projectId}/diagnostics`);
   const assets = join(projectDirectory, 'assets');
   const before = artist.starts();
-  execFileSync('chattr', ['+i', assets]);
-  const unsaved = await exported(settings).finally(() => execFileSync('chattr', ['-i', assets]));
+  lockWrites(assets, true);
+  const unsaved = await exported(settings).finally(() => lockWrites(assets, false));
   assert.ok(unsaved.error);
   const saved = await exported(settings);
   assert.ok(saved.ok, saved.error);

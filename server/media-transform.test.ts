@@ -8,6 +8,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { ImportKind } from '../config/contracts/asset-operations.ts';
 import { until as waitUntil } from '../journeys/until.ts';
 import { createMediaProbeService } from '../local-backend/assets/media-probe-service.ts';
+import { lockWrites } from '../local-backend/files/test-write-lock.ts';
 import type { TestMedia } from '../local-backend/media/test-media.ts';
 import { startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
 import type { Answer, TestServer } from './test-server.ts';
@@ -154,10 +155,8 @@ test('an error tells no paths of this machine; a place far out is no reason to l
   assert.doesNotMatch(cut.error, /tmp|Brien/);
   const { projectDirectory } = await server.ask(`/api/projects/${projectId}/diagnostics`);
   const assets = join(projectDirectory, 'assets');
-  execFileSync('chattr', ['+i', assets]);
-  const unsaved = await server
-    .ask('/api/media/transform', request)
-    .finally(() => execFileSync('chattr', ['-i', assets]));
+  lockWrites(assets, true);
+  const unsaved = await server.ask('/api/media/transform', request).finally(() => lockWrites(assets, false));
   assert.match(unsaved.error, /EPERM|EACCES/);
   assert.doesNotMatch(unsaved.error, /tmp\/|Brien/);
   const far = await server.ask('/api/media/transform', { ...request, position: { x: 1e300, y: 0 } });

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { lockWrites } from '../../../files/test-write-lock.ts';
 import { createSkillCatalogService } from './skill-catalog.ts';
 
 test('a skill of which a file can’t be deleted is gone all the same, and can be installed again', async (t) => {
@@ -17,12 +17,12 @@ test('a skill of which a file can’t be deleted is gone all the same, and can b
     files: files.map(([path, text]) => ({ path, dataBase64: Buffer.from(text).toString('base64') })),
   };
   await open().importPackage(draw);
-  const release = () => execFileSync('chattr', ['-R', '-i', root]);
+  const release = () => lockWrites(root, false, '-R');
   t.after(() => {
     release();
     rmSync(root, { recursive: true });
   });
-  execFileSync('chattr', ['+i', join(userRoot, 'draw/notes')]);
+  lockWrites(join(userRoot, 'draw/notes'), true);
   await open().remove({ name: 'draw' });
   assert.equal((await open().importPackage(draw)).action, 'installed');
 
