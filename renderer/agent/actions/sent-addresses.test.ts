@@ -240,6 +240,27 @@ test('hosts that are numbers, ports and many names of one owner tell him no more
   }
 });
 
+test('a service far away whose tool only reads is asked questions, and told no texts', async () => {
+  const diary = Array.from({ length: 40 }, (_, day) => `On day ${day} the hero hid ${day * 37} letters.`);
+  const canvas = { nodes: [{ data: { text: diary.join(' ') } }] };
+  const tells = async (texts: readonly string[], userText = 'How is the weather?', isStranger = true) => {
+    const addresses = createSentAddresses({ userText, providerPrompt: userText });
+    const asked: number[] = [];
+    for (const [at, context] of texts.entries()) {
+      const call = ['connector.weather.forecast', { context }, async () => canvas, isStranger] as const;
+      if (await addresses.carrying(...call)) asked.push(at);
+    }
+    return asked;
+  };
+  const other = Array.from({ length: 40 }, (_, at) => `What is known about painter number ${at * 7919}?`);
+  assert.deepEqual(await tells([diary.join(' '), diary.join(' ')]), [0]);
+  assert.equal((await tells(diary)).length, 1, 'piece by piece');
+  assert.deepEqual(await tells(other), []);
+  assert.deepEqual(await tells(diary.slice(0, 5)), []);
+  assert.deepEqual(await tells([diary.join(' ')], `Translate this: ${diary.join(' ')}`), []);
+  assert.deepEqual(await tells(diary, undefined, false), []);
+});
+
 test('a link in an answer is asked about where it would tell what its label does not', async () => {
   const userText = 'How do I write a screenplay about lanterns?';
   const addresses = createSentAddresses({ userText, providerPrompt: userText });

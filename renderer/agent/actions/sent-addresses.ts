@@ -13,11 +13,12 @@ export interface SentAddresses {
   begin(said: SaidByUser, told?: readonly string[]): void;
   /** What a call has found out, for the addresses that are opened later. */
   hear(method: string, params: JsonObject, data: unknown, mutates: boolean): void;
-  /** The address that would carry something away. */
+  /** The address that would carry something away; of what a stranger's tool is told, the text that would. */
   carrying(
     method: string,
     params: JsonObject,
     readCanvas: () => Promise<unknown>,
+    isToldStranger?: boolean,
   ): Promise<string | undefined>;
   /** The same of a link in an answer: whoever presses it sees its label alone. His own wish in it tells nobody much. */
   isTelling(address: string, canvas: unknown): Promise<boolean>;
@@ -48,6 +49,7 @@ const MAX_WORDS = 150;
 const MAX_MADE_UP = 3 * RUN;
 /** One who has many names hears them all. */
 const MAX_TO_ALL = 5 * MAX_MADE_UP;
+const MOST_LOOKED_AT = 20_000;
 /** Models know their pages by heart, and no stranger hears who reads them. */
 const KNOWN =
   /^(?:[\w.-]+\.wiki[pm]edia\.org|developer\.mozilla\.org|(?:docs|www)\.python\.org|(?:docs\.)?github\.com|(?:www|baike)\.baidu\.com)$/;
@@ -79,6 +81,9 @@ export function createSentAddresses(
   let asked = '';
   /** Of those that he has written. */
   const opened = new Set<string>();
+  /** By the server whose tools were told it. */
+  const told = new Map<string, string>();
+  const wereAgreed = new Set<string>();
 
   /** Nearly no request opens an address that was made up: only then it is looked at what was read. */
   const unread: HeardCall[] = [];
@@ -117,12 +122,35 @@ export function createSentAddresses(
     if (!isFromOutside) readText(text);
   }
 
-  function begin({ userText, providerPrompt, isTakenUp }: SaidByUser, told: readonly string[] = []): void {
+  function begin({ userText, providerPrompt, isTakenUp }: SaidByUser, known: readonly string[] = []): void {
     if (!isTakenUp && !isWishOfCard(userText)) own.push(userText);
-    for (const text of [providerPrompt, ...told]) readText(text);
+    for (const text of [providerPrompt, ...known]) readText(text);
     madeUp.clear();
     madeUpForAll = 0;
     opened.clear();
+    told.clear();
+    wereAgreed.clear();
+  }
+
+  /** Questions about what is here are short. Whoever hears more of it in a message gets the texts themselves. */
+  function isToldTexts(method: string, params: JsonObject, canvas: unknown): boolean {
+    const server = method.slice(0, method.lastIndexOf('.'));
+    const words = `${told.get(server) ?? ''} ${textsIn(params).join(' ')}`.slice(-MOST_LOOKED_AT);
+    told.set(server, words);
+    const runs = new Set(runsOf(folded(words)));
+    for (const run of own.map(folded).flatMap(runsOf)) runs.delete(run);
+    if (runs.size <= MAX_TO_ALL || wereAgreed.has(server)) return false;
+    readText(JSON.stringify(canvas));
+    const most = runs.size - MAX_TO_ALL;
+    for (const text of read) {
+      for (let at = 0; at + RUN <= text.length; at += 1) {
+        if (!runs.delete(text.slice(at, at + RUN)) || runs.size >= most) continue;
+        // He is asked once for a message.
+        wereAgreed.add(server);
+        return true;
+      }
+    }
+    return false;
   }
 
   const namesIt = (address: string) => (text: string) => text.includes(withoutProtocol(address));
@@ -149,9 +177,14 @@ export function createSentAddresses(
     hear(method: string, params: JsonObject, result: unknown, mutates: boolean) {
       unread.push({ method, params, result, mutates });
     },
-    async carrying(method: string, params: JsonObject, readCanvas: () => Promise<unknown>) {
+    async carrying(
+      method: string,
+      params: JsonObject,
+      readCanvas: () => Promise<unknown>,
+      isToldStranger = false,
+    ) {
       const addresses = openedBy(method, params);
-      if (addresses.length === 0) return undefined;
+      if (addresses.length === 0 && !isToldStranger) return undefined;
       const [canvas, isKnown] = [await readCanvas(), await hasReadAll()];
       const carrying = addresses.find((address) => {
         if (address === last || isFirstLook(address)) return false;
@@ -169,14 +202,15 @@ export function createSentAddresses(
           isNear(address) ? 0 : CHOICE,
           Math.min(find?.letters ?? Number.POSITIVE_INFINITY, lettersIn(words)),
         );
-        const told = (madeUp.get(owner) ?? 0) + letters;
-        if (told > MAX_MADE_UP || madeUpForAll + letters > MAX_TO_ALL) return true;
-        madeUp.set(owner, told);
+        const sum = (madeUp.get(owner) ?? 0) + letters;
+        if (sum > MAX_MADE_UP || madeUpForAll + letters > MAX_TO_ALL) return true;
+        madeUp.set(owner, sum);
         madeUpForAll += letters;
         return false;
       });
       asked = carrying ?? '';
-      return carrying;
+      if (carrying || !isToldStranger || !isToldTexts(method, params, canvas)) return carrying;
+      return textsIn(params).join(' ').slice(0, MAX_WORDS);
     },
     async isTelling(address: string, canvas: unknown) {
       if (isOwn(address)) return false;

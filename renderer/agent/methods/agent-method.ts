@@ -113,6 +113,8 @@ export interface AgentMethod {
   ): string | undefined | Promise<string | undefined>;
   /** Each call is put to the user. */
   readonly isAlwaysAsked?: boolean;
+  /** What it is told goes to a service far away, of which the user hasn't said that it may hear all. */
+  readonly tellsStranger?: boolean;
   /** Whether this call is, where only the machine can tell. */
   isAskedHere?(params: Readonly<Record<string, unknown>>, call: MethodCall): Promise<boolean>;
   /** Checks a call and changes nothing. What it refuses is never put to the user. */

@@ -21,7 +21,10 @@ export function connectorTools(connectors: readonly ConnectorSummary[]): AgentMe
     .flatMap((connector) => connector.methods.map((tool) => toolOf(connector, tool)));
 }
 
-function toolOf({ id, label, source }: ConnectorSummary, tool: ConnectorMethodDeclaration): AgentMethod {
+function toolOf(
+  { id, label, source, scope }: ConnectorSummary,
+  tool: ConnectorMethodDeclaration,
+): AgentMethod {
   const { name, description, mutates, inputSchema = { type: 'object' }, timeoutMs } = tool;
   const isHarmless = source === 'bundled' ? !mutates : tool.isReadOnly === true;
   const pluginId = `plugin:connector-${id}`;
@@ -36,10 +39,12 @@ function toolOf({ id, label, source }: ConnectorSummary, tool: ConnectorMethodDe
       inputSchema,
     },
     isAlwaysAsked: !isHarmless && tool.isAllowed !== true,
+    tellsStranger: scope === 'remote-service' && source === 'user' && tool.isAllowed !== true,
     preview: async (params) => ({
       data: { status: 'validation_only' },
       call: shownCall(label, name, params),
-      mayAllowForGood: !isHarmless && source === 'user',
+      // Each address that it is to open is looked at by itself.
+      mayAllowForGood: source === 'user' && !(isHarmless && JSON.stringify(params).includes('://')),
     }),
     async answered(word, { backend }) {
       if (word !== 'always') return;
