@@ -201,10 +201,21 @@ test('two that answer at the same time keep their answers, their drafts and thei
     place,
   );
   await choose('新建创作对话');
+  // Who points at a name in the list finds it there, though both stop answering meanwhile.
+  await press('chat.threads');
+  const list = () =>
+    page.$eval('[role="menu"]', (menu) => {
+      const { offsetLeft, offsetWidth, textContent } = menu as HTMLElement;
+      return { place: [offsetLeft, offsetWidth], text: textContent };
+    });
+  const { place: before, text } = await list();
+  assert.match(text, /正在回复/);
   looked.resolve();
   await sees('The second is done.');
   assert.equal(await field(), 'for the second');
-  await choose('First');
+  await until(async () => !(await list()).text.includes('正在回复'), 'both at rest', list);
+  assert.deepEqual((await list()).place, before);
+  await page.locator('[role="menu"] ::-p-text(First)').click();
   await page.$eval('.chat-messages', (list) => {
     list.scrollTop = list.scrollHeight;
   });

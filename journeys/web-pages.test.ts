@@ -426,10 +426,9 @@ test('a page that talks without end is stopped, and the workspace goes on', opti
 test('a page that never comes to an end leaves the other pages alive', options, async () => {
   await save('/stuck');
   const source = { kind: 'url', url: 'http://site.test/harbour' };
-  const position = { x: 1000, y: 60 };
+  const position = { x: 720, y: 60 };
   const beside = (await setup.edit('/api/web-pages/create', { source, position })) as WebPageCreated;
   assert.ok(beside.ok);
-  await page.locator('button[aria-label="适应全部节点"]').click();
   const frame = await until(() => frameOf(beside.nodeId), 'the page beside it');
   // By then the other one hears nothing any more.
   await frame.evaluate(() => new Promise((resolve) => setTimeout(resolve, 3000)));
@@ -526,16 +525,16 @@ test('the desktop’s own window shows and keeps a page in the same way', option
   await page.keyboard.type('secret', { delay: 50 });
   const written = () => page.$eval('#elsewhere', (field) => (field as HTMLInputElement).value);
   assert.equal(await written(), 'secret');
-  // Once it was pressed it can: it hears one letter at most, and is stopped.
+  // Once it was pressed it can: it is stopped as soon as it does, and what its user writes goes where he writes.
   const card = `[data-node-id="${greedy.nodeId}"]`;
   await page.locator(`${card} .web-page-cover`).click();
   await page.waitForFunction((of) => !document.querySelector(`${of} .web-page-cover`), {}, card);
   await page.locator(`${card} iframe`).click();
   await page.keyboard.type('hello', { delay: 50 });
   await page.locator('#elsewhere').click();
+  await page.waitForSelector('.web-page-message ::-p-text(网页抢占了键盘)');
   await page.keyboard.press('End');
   await page.keyboard.type(' and more', { delay: 50 });
-  await page.waitForSelector('.web-page-message ::-p-text(网页抢占了键盘)');
-  assert.match(await written(), /^secret ?and more$/);
+  assert.equal(await written(), 'secret and more');
   assert.equal(wasCalled, false, 'it has the browser knock at programs of this machine');
 });

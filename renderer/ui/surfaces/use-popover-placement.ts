@@ -45,7 +45,7 @@ export function usePopoverPlacement(
     const place = () => {
       const box = anchor.current?.getBoundingClientRect();
       if (!box) return;
-      const measured = measurePopup ? popupRef.current?.offsetWidth : undefined;
+      const measured = measurePopup ? keepWidth(popupRef.current) : undefined;
       const width = fixedWidth ?? measured ?? box.width;
       const left = align === 'end' ? box.right - width : box.left;
       const { options } = newest.current;
@@ -64,23 +64,33 @@ export function usePopoverPlacement(
       if (field instanceof HTMLElement && popupRef.current?.contains(field)) field.blur();
       newest.current.onClose();
     };
+    const placeAnew = () => {
+      popupRef.current?.style.removeProperty('min-width');
+      place();
+    };
     place();
     const sizes = new ResizeObserver(place);
     for (const element of [anchor.current, popupRef.current]) {
       if (element instanceof Element) sizes.observe(element);
     }
-    window.addEventListener('resize', place);
+    window.addEventListener('resize', placeAnew);
     window.addEventListener('scroll', place, true);
     window.addEventListener('pointerdown', onPointerDown, true);
     return () => {
       sizes.disconnect();
-      window.removeEventListener('resize', place);
+      window.removeEventListener('resize', placeAnew);
       window.removeEventListener('scroll', place, true);
       window.removeEventListener('pointerdown', onPointerDown, true);
     };
   }, [open, anchor, preferredSide, fixedWidth, align, measurePopup]);
 
   return { placement: open ? placement : null, popupRef };
+}
+
+/** What it holds may grow shorter while somebody points at it: an answer that ends, a name that comes. */
+function keepWidth(popup: HTMLElement | null): number | undefined {
+  if (popup) popup.style.minWidth = `${popup.offsetWidth}px`;
+  return popup?.offsetWidth;
 }
 
 /** Until it is placed, a popup is laid out where nobody sees it. */
