@@ -120,13 +120,13 @@ async function visit(timeoutMs: number, pollMs: number): Promise<RendererSurface
   const dialog = () => document.querySelector('.settings-dialog');
 
   async function until<Found>(look: () => Found | undefined | null | false): Promise<Found> {
-    const deadline = performance.now() + timeoutMs;
-    for (;;) {
+    // By looks, not by the clock: on a busy machine the page has had no more time than it was looked at.
+    for (let looks = 0; looks <= timeoutMs / pollMs; looks += 1) {
       const found = look();
       if (found) return found;
-      if (performance.now() > deadline) throw new Error('packaged surface probe timed out');
       await pause(pollMs);
     }
+    throw new Error('packaged surface probe timed out');
   }
   const press = async (id: string) => (await until(() => action(id))).click();
 
