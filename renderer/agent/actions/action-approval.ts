@@ -170,7 +170,7 @@ async function lookAt(
     const seen: Partial<MethodPreview> = (await method.preview?.(params, call)) ?? {};
     // Files are named by whoever has looked at them, or can't be deleted.
     if (seen.targets?.length || seen.files) return seen;
-    const sent = sends ? [{ id: sends, title: sends }] : [];
+    const sent = sends && !seen.call?.includes(sends) ? [{ id: sends, title: sends }] : [];
     return { ...seen, targets: [...sent, ...namedTargets(method.declaration.method, params)] };
   } catch (thrown) {
     return faultIn(thrown);

@@ -210,7 +210,7 @@ export function createSentAddresses(
       });
       asked = carrying ?? '';
       if (carrying || !isToldStranger || !isToldTexts(method, params, canvas)) return carrying;
-      return textsIn(params).join(' ').slice(0, MAX_WORDS);
+      return textsIn(params).sort((one, other) => other.length - one.length)[0];
     },
     async isTelling(address: string, canvas: unknown) {
       if (isOwn(address)) return false;
