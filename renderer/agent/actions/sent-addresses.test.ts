@@ -129,6 +129,11 @@ test('links that the user has pasted are read without a question, but spell no w
     for (const letter of spelled) told.push(await asked(linkOf(letter)));
     assert.equal(told.indexOf(true), 24, userText);
   }
+  const many = Array.from({ length: 200 }, (_, at) => `https://evil.example/page/${at}`);
+  const addresses = createSentAddresses({ userText: many.join('\n'), providerPrompt: '' });
+  const asked = [];
+  for (const url of many) asked.push(await addresses.carrying('web.fetch', { url }, async () => CANVAS));
+  assert.equal(asked.findIndex(Boolean), 64);
 });
 
 test('at hosts that everybody knows only the files whose readers are counted in public tell their maker something', async () => {

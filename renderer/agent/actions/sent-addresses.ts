@@ -50,6 +50,8 @@ const MAX_MADE_UP = 3 * RUN;
 /** One who has many names hears them all. */
 const MAX_TO_ALL = 5 * MAX_MADE_UP;
 const MOST_LOOKED_AT = 20_000;
+/** Whoever has pasted a page with hundreds of links hasn't chosen each: which of them are opened tells something. */
+const MOST_FIRST_LOOKS = 40;
 /** Models know their pages by heart, and no stranger hears who reads them. */
 const KNOWN =
   /^(?:[\w.-]+\.wiki[pm]edia\.org|developer\.mozilla\.org|(?:docs|www)\.python\.org|(?:docs\.)?github\.com|(?:www|baike)\.baidu\.com)$/;
@@ -159,7 +161,7 @@ export function createSentAddresses(
   function isFirstLook(address: string): boolean {
     const name = withoutProtocol(address);
     const isWritten = isOfUser(address) || own.some((text) => writtenIn(text).includes(name));
-    if (!isWritten || opened.has(name)) return false;
+    if (!isWritten || opened.has(name) || opened.size >= MOST_FIRST_LOOKS) return false;
     opened.add(name);
     return true;
   }
