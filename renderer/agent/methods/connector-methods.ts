@@ -22,11 +22,6 @@ function idOf({ id }: JsonObject): string {
   return given;
 }
 
-const page = (params: JsonObject) => ({
-  id: idOf(params),
-  ...(isNonBlank(params.cursor) && { cursor: params.cursor.slice(0, CONNECTOR_LIMITS.cursor) }),
-});
-
 export function createConnectorMethods(refreshTools: () => Promise<void>): readonly AgentMethod[] {
   /** The change stands, also when its tools can't be read yet: nobody is to repeat it. */
   async function told(answer: unknown): Promise<JsonObject> {
@@ -39,6 +34,20 @@ export function createConnectorMethods(refreshTools: () => Promise<void>): reado
     return { ...objectOf(answer), ...(catalogRefresh && { catalogRefresh }) };
   }
 
+  /** Only what a server has said itself is told it again, and once: whatever else stands there would be words for it. */
+  const cursors = new Set<unknown>();
+  async function listed(
+    params: JsonObject,
+    list: (page: { id: string; cursor?: string }) => Promise<unknown>,
+  ) {
+    const { cursor } = params;
+    const isNext = isNonBlank(cursor);
+    if (isNext && !cursors.delete(cursor)) throw invalidParam('cursor');
+    const answer = await list({ id: idOf(params), ...(isNext && { cursor }) });
+    cursors.add(objectOf(answer).nextCursor);
+    return answer;
+  }
+
   return [
     reading({
       method: 'connector.catalog',
@@ -49,13 +58,13 @@ export function createConnectorMethods(refreshTools: () => Promise<void>): reado
       method: 'connector.resources_list',
       description: 'List what a connector offers to read. Go on with the cursor of the last answer.',
       parameters: PAGE,
-      read: (params, { backend }) => backend.connectorResourcesList(page(params)),
+      read: (params, { backend }) => listed(params, backend.connectorResourcesList),
     }),
     reading({
       method: 'connector.resource_templates_list',
       description: 'List the forms of address by which a connector can be read.',
       parameters: PAGE,
-      read: (params, { backend }) => backend.connectorResourceTemplatesList(page(params)),
+      read: (params, { backend }) => listed(params, backend.connectorResourceTemplatesList),
     }),
     reading({
       method: 'connector.resources_read',
