@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { defaultPluginNodeData } from '../../../config/canvas-model/plugins/plugin-node-state.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { failure, finding } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { DirectorScene } from '../../../config/contracts/plugins/director/scene.ts';
 import { testBackend } from '../../backend/test-backend.ts';
@@ -111,6 +112,17 @@ test('an edit gets through whatever else is written, and gives way where the sce
   assert.deepEqual([stored(), shown()], [3, 3]);
   write(heroAt(8));
   assert.equal(shown(), 8);
+});
+
+test('whoever’s edit can’t be stored reads why', async () => {
+  const { editor, before, shown } = openStage();
+  const refusal = failure('canvas_write_failed_because', { reason: finding('project_not_found') });
+  before(() => {
+    throw refusal;
+  });
+  assert.deepEqual(await editor.edit(move(1), 'Move'), []);
+  assert.equal(shown(), 0);
+  assert.deepEqual(editor.state.getState().status, { code: refusal.code, values: refusal.values });
 });
 
 test('an agent gets the proof of its edit, and a refusal that names what is wrong', async () => {

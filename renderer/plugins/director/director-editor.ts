@@ -132,6 +132,10 @@ export function createDirectorEditor(host: DirectorEditorHost) {
     session.history = historyAt(session.history, state.getState().scene);
   }
   const unfollow = canvas.subscribe(follow);
+  /** Why the last edit was not stored. What an edit answers holds its code alone. */
+  let refusal: Failure | undefined;
+  const inFull = (reason: string): Said => (refusal?.code === reason ? refusal : reason);
+
   /** What others did meanwhile is shown once nothing is on its way. */
   const inTurn = <Result>(work: () => Promise<Result>): Promise<Result> =>
     queue.enqueue(work).finally(follow);
@@ -161,7 +165,8 @@ export function createDirectorEditor(host: DirectorEditorHost) {
       followed = answer.data;
       return { ok: true, data: answer.data as unknown as DirectorScene, revision, ledgerId };
     }
-    const { error, current } = answer;
+    const { error, current, failure } = answer;
+    refusal = failure;
     if (current?.data) followed = current.data;
     return {
       ok: false,
@@ -224,9 +229,8 @@ export function createDirectorEditor(host: DirectorEditorHost) {
           tell({ code: 'stage_done', values: { work: description } });
           return;
         }
-        tell(
-          canonicalData ? { code: 'stage_changed_elsewhere', values: {} } : (results.at(-1)?.detail ?? note),
-        );
+        const madeElsewhere = { code: 'stage_changed_elsewhere', values: {} };
+        tell(canonicalData ? madeElsewhere : inFull(results.at(-1)?.detail ?? note));
         if (canonicalData) showScene(canonicalData);
         else showStored();
       }),
@@ -319,7 +323,7 @@ export function createDirectorEditor(host: DirectorEditorHost) {
           ? objectOf(answer.data)
           : { error: answer.error.message, stepsTaken: 0 };
         const word = action === 'undo' ? '撤销' : '重做';
-        if (error !== undefined) tell(String(error) || '历史操作失败');
+        if (error !== undefined) tell(inFull(String(error)) || '历史操作失败');
         else
           tell(
             stepsTaken === 0
