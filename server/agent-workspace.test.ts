@@ -15,7 +15,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { until } from '../journeys/until.ts';
 import { isProcessAlive } from '../local-backend/processes/process-alive.ts';
@@ -512,6 +512,10 @@ test('only the user’s own hand gives more room, and what he writes himself cou
   assert.equal(granted.authorization.fullAccess, true);
   const tokens = await ask('read', { path: server.credentialPath });
   assert.equal(tokens.code, 'WORKSPACE_PATH_PROTECTED');
+  for (const name of ['configuration-tool-session.json', 'compiled/page']) {
+    const { code } = await ask('read', { path: join(dirname(configurationPath), name) });
+    assert.equal(code, 'WORKSPACE_PATH_PROTECTED', name);
+  }
   assert.equal((await ask('read', { path: '/etc/hostname' })).ok, true);
 
   const settings = JSON.parse(readFileSync(configurationPath, 'utf8'));

@@ -34,6 +34,17 @@ export interface AgentWorkspace {
   close(): Promise<void>;
 }
 
+/** Beside its settings: who may change them, what it runs as it was compiled, its services with their keys, and its browser. */
+const OF_APPLICATION = [
+  'agent',
+  'browser-import-pairing.key',
+  'chromium',
+  'compiled',
+  'configuration-tool-session.json',
+  'media-providers',
+  'verified-updates',
+];
+
 export function createAgentWorkspace(options: AgentWorkspaceOptions): AgentWorkspace {
   const { dataRoot, projectsRoot, backend, authorizeGrant, env } = options;
   const own = join(dataRoot, '.quillion');
@@ -48,7 +59,10 @@ export function createAgentWorkspace(options: AgentWorkspaceOptions): AgentWorks
     ...(comfyRoot && existsSync(comfyRoot) && { comfyRoot }),
     guarded: [configurationFile, `${configurationFile}.lock`, legacyFile, records],
     // Who reads them can speak for the user.
-    protectedRoots: [machineFolder()],
+    protectedRoots: [
+      machineFolder(),
+      ...OF_APPLICATION.map((name) => join(dirname(configurationFile), name)),
+    ],
     configuration: createWorkspaceAuthorizationConfiguration({ configurationFile, legacyFile, audit }),
     configurationPath: configurationFile,
     processNote: join(own, 'workspace-processes.json'),
