@@ -58,6 +58,8 @@ const OVER_CHECKERBOARD = [
   '[background][foreground]overlay=shortest=1:format=auto',
 ].join(';');
 
+/** Newer programs otherwise call it an error when no frame begins any more. */
+const JPEG_COLORS = 'format=yuvj420p|yuvj422p|yuvj444p';
 export const ONE_JPEG = ['-frames:v', '1', '-q:v', '3', '-f', 'image2pipe', '-vcodec', 'mjpeg', 'pipe:1'];
 
 export const fittingFilter = (maxDim: number): string =>
@@ -142,7 +144,8 @@ async function decodeWith(
   if (graded) return { picture: await graded.render(command, atSec, filter) };
   const decode = (time: number) => {
     const input = kind === 'video' ? ['-ss', plain(time), '-i', file] : ['-i', file];
-    const filtered = kind === 'video' ? ['-vf', [...colors, filter].join(',')] : ['-filter_complex', filter];
+    const filtered =
+      kind === 'video' ? ['-vf', [...colors, filter, JPEG_COLORS].join(',')] : ['-filter_complex', filter];
     return execute(command, [...QUIET, ...input, ...filtered, ...ONE_JPEG]);
   };
   const picture = await decode(atSec);

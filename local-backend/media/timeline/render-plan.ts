@@ -21,6 +21,7 @@ import {
   VIDEO_TRACK,
 } from './export-timeline.ts';
 import { byStart } from './interchange.ts';
+import { isMovingPng } from './moving-png.ts';
 import { layeredTracks } from './video-layers.ts';
 
 /** Where a run finds and leaves its files. */
@@ -195,9 +196,14 @@ export function buildAudioPlan(timeline: NormalizedClipTimeline, places: RenderP
   };
 }
 
-/** A picture stands as long as its clip. One that may move has no loop of its own. */
-const loopOf = (path: string): string[] =>
-  MOVING_PICTURES.has(extname(path).toLowerCase()) ? ['-stream_loop', '-1'] : ['-loop', '1'];
+/** A picture stands as long as its clip. */
+function loopOf(path: string): string[] {
+  const type = extname(path).toLowerCase();
+  // Newer programs can't decode it when it is read once more, and would never come to an end: here its reader goes on by itself.
+  if (type === '.png' && isMovingPng(path)) return ['-f', 'apng', '-ignore_loop', '0'];
+  // One that may move has no loop of its own.
+  return MOVING_PICTURES.has(type) ? ['-stream_loop', '-1'] : ['-loop', '1'];
+}
 
 /** What a run reads and does. */
 function runOf(

@@ -4,12 +4,12 @@ import { failure, isFailure, withTexts } from '../../../config/contracts/failure
 
 /** The same error, with paths that begin in the folders. */
 export function withoutPaths(error: Error, folders: readonly string[]): Error {
-  // ffmpeg puts marks in front of quotes.
-  const places = folders.map((folder) =>
-    Array.from(folder + sep, (char) =>
-      /[\\/]/.test(char) ? '[\\\\/]+' : `\\\\*${RegExp.escape(char)}`,
-    ).join(''),
-  );
+  // ffmpeg puts marks in front of quotes, and repeats the text of filters, in which a quote is written as several.
+  const written = (char: string) => {
+    if (/[\\/]/.test(char)) return '[\\\\/]+';
+    return char === "'" ? "[\\\\']+" : `\\\\*${RegExp.escape(char)}`;
+  };
+  const places = folders.map((folder) => Array.from(folder + sep, written).join(''));
   const cleaned = (text: string) => text.replaceAll(new RegExp(places.join('|'), 'g'), '');
   if (isFailure(error)) {
     const { code, values, ...more } = error;

@@ -140,6 +140,8 @@ test('a folder that may not be read hides no other model, unless it held some', 
     }
   `;
   const { stdout } = spawnSync(process.execPath, ['--input-type=module', '-e', script], { encoding: 'utf8' });
+  // Or only root could remove them.
+  for (const closed of ['closed', 'names-only']) chmodSync(join(root, closed), 0o755);
   assert.equal(stdout, '1\nEACCES\nEACCES\n');
 });
 
