@@ -3,7 +3,7 @@
 // Runs on whatever Node.js the system has, so it stays plain JavaScript without newer features.
 import { spawn, spawnSync } from 'node:child_process';
 import { existsSync, statSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 import { modules, packagesStamp, preparePackages, projectNode, root, SIGNALS } from './prepare-packages.mjs';
 import { prepareQuickBrowser, prepareTools } from './prepare-tools.mjs';
 
@@ -29,8 +29,10 @@ async function prepare() {
 }
 
 function handOver() {
-  const path = join(modules, '.bin') + delimiter + process.env.PATH;
-  const run = spawn(projectNode(), [join(root, 'scripts', `${command}.ts`), ...rest], {
+  const node = projectNode();
+  // Some versions of npm don't put it where the programs of the other packages are, and these would run on the system's own.
+  const path = [dirname(node), join(modules, '.bin'), process.env.PATH].join(delimiter);
+  const run = spawn(node, [join(root, 'scripts', `${command}.ts`), ...rest], {
     cwd: root,
     stdio: 'inherit',
     env: Object.assign({}, process.env, { PATH: path }),
