@@ -67,7 +67,8 @@ afterEach(async (context) => {
   if (!(cause instanceof Error)) return;
   for (const page of watched) {
     const silence = new Promise((resolve) => setTimeout(resolve, ANSWERS_WITHIN_MS, 'no answer').unref());
-    const state = await Promise.race([page.evaluate(tellState, MOST_CHARACTERS), silence]).catch(String);
+    const told = page.browser().connected ? page.evaluate(tellState, MOST_CHARACTERS) : 'its browser is gone';
+    const state = await Promise.race([told, silence]).catch(String);
     cause.stack += `\nThe page: ${JSON.stringify(state)}`;
   }
 });
