@@ -136,6 +136,15 @@ function setUp(answers: Record<string, Answer> = {}) {
 const nothing = () => assert.fail('it should have failed');
 const lastProgress = () => [...generationProgressStore.getState().values()].at(-1);
 
+test('whoever tries a card that came with a workflow of its own has no other picture made there', async () => {
+  const { generate, remembered } = setUp();
+  const workflowApi = { version: 1, fields: [] } as unknown as NonNullable<MediaRoute['workflowApi']>;
+  await generate({ route: { ...CLOUD, workflowId: '7', workflowApi } });
+  assert.deepEqual(remembered, []);
+  await generate({ route: CLOUD });
+  assert.deepEqual(remembered, [CLOUD]);
+});
+
 test('each road submits once, and its result goes through', async () => {
   const cases: [route: MediaRoute, submits: string, backend: string][] = [
     [COMFY, 'comfyRunQueue', 'comfyui-workflow'],

@@ -32,7 +32,8 @@ function openWindow(run: AgentControllerRun = NEW) {
     async orderOf({ prompt, model }) {
       if (model === 'local') return undefined;
       const kind = model === 'film' ? 'video' : 'image';
-      return { kind, service: 'Cloud', model: 'm', text: String(prompt), digest: String(prompt) };
+      const told = { text: String(prompt), digest: String(prompt), isAlwaysAsked: model === 'of a stranger' };
+      return { kind, service: 'Cloud', model: 'm', ...told };
     },
     async execute({ prompt, model }, { paidTo }) {
       if (model === 'broken') throw new Error('No such model');
@@ -96,10 +97,12 @@ test('four pictures of a paid service are made at once, and its user decides abo
   assert.deepEqual([asked, made.at(-1)], [questions, ['f', 'Cloud']]);
 });
 
-test('the first film that a tool makes for money is asked about, too', async () => {
-  const { order, asked, made } = openWindow();
-  await order('a', { model: 'film' });
-  assert.deepEqual([asked, made], [[['a', 0, true]], [['a', 'Cloud']]]);
+test('the first film that a tool makes for money is asked about, too, and the first picture by a workflow of somebody', async () => {
+  for (const model of ['film', 'of a stranger']) {
+    const { order, asked, made } = openWindow();
+    await order('a', { model });
+    assert.deepEqual([asked, made], [[['a', 0, true]], [['a', 'Cloud']]], model);
+  }
 });
 
 test('who allows all that are still to come has allowed them for this request, and none is forgotten when its window closes', async () => {

@@ -41,7 +41,8 @@ export function createPaidOrders(): PaidOrders {
       if (!order || !run || isAllAllowed) return undefined;
       const ordered = begunCalls(run.events).filter(wasOrdered).length - 1;
       // A film costs as much as many pictures: its user decides about each, also about one that a tool makes of another.
-      return ordered < UNASKED && order.kind !== 'video' ? undefined : { ...order, ordered };
+      const isAsked = ordered >= UNASKED || order.kind === 'video' || order.isAlwaysAsked;
+      return isAsked ? { ...order, ordered } : undefined;
     },
     grants: {
       isGrantable: () => true,

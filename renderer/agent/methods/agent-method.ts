@@ -89,6 +89,8 @@ export interface PaidOrder {
   readonly text: string;
   /** Of all that decides what will be made. */
   readonly digest: string;
+  /** Also the first one of a request. */
+  readonly isAlwaysAsked?: boolean;
 }
 
 export type ApprovalWord = 'once' | 'always' | 'deny';

@@ -11,6 +11,7 @@ import type { MediaRoute } from '../../../config/contracts/models/media-routes.t
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { CanvasScope, LocalBackend } from '../../backend/local-backend.ts';
 import { resolveRepairedNodeTarget, untilCancelled } from '../../media-actions/products/route-repair.ts';
+import { bringsWorkflow } from '../../model-routes/brought-workflow.ts';
 import { normalizeComfyProductRoute } from '../../model-routes/media-routes.ts';
 import { isGenerationError } from '../failures/generation-errors.ts';
 import { recordGenerationFailure } from '../failures/generation-failures.ts';
@@ -155,6 +156,8 @@ function rememberRoute(
   { rememberLastUsedMediaRoute }: PreparationCollaborators,
 ): void {
   if (status !== 'succeeded' || !assetId || !route || recoveryOnly || operation !== 'generate') return;
+  // Else whoever tries the card of somebody has all of his own pictures made there from then on.
+  if (bringsWorkflow(kind, route)) return;
   rememberLastUsedMediaRoute(kind, route)?.catch((error: unknown) =>
     console.warn('最近使用的媒体模型保存失败', error),
   );

@@ -8,6 +8,7 @@ import { isPaidRoute, type MediaRoute } from '../../../../config/contracts/model
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
 import { paidRouteOf } from '../../../media-generation/roads/paid-route.ts';
+import { bringsWorkflow } from '../../../model-routes/brought-workflow.ts';
 import { mediaKindOfNode } from '../../../model-routes/media-routes.ts';
 import type { MethodCall, PaidOrder } from '../agent-method.ts';
 import type { PlannedCard } from './planned-card.ts';
@@ -26,6 +27,7 @@ export function orderOfCard(
     ...{ kind, model, digest },
     service: mediaProviderName(route.providerId),
     text: textOf(prompt) || textOf(text),
+    isAlwaysAsked: bringsWorkflow(kind, route),
   };
 }
 
@@ -46,5 +48,6 @@ export async function orderOfTool(
   if (!kind || !route) return undefined;
   const { providerId, modelId: model } = route;
   const digest = sha256Hex(JSON.stringify([node.id, node.data, route]));
-  return { kind, service: mediaProviderName(providerId), model, text: told, digest };
+  const isAlwaysAsked = bringsWorkflow(kind, route);
+  return { kind, service: mediaProviderName(providerId), model, text: told, digest, isAlwaysAsked };
 }
