@@ -151,3 +151,34 @@ test('code runs from the phone once its user has run it on the computer', option
   await takeShot(hand, 'phone-code');
   assert.ok(!existsSync(placeOf('stranger')));
 });
+
+test(
+  'what came from the phone is read on the computer before it runs, once; what was typed there is not',
+  options,
+  async () => {
+    const run = `${card('tool')} [data-action-ui-id="canvas.comfy-node.run"]:enabled`;
+    const answer = async (label: string) =>
+      desktop.locator(`[role="alertdialog"] button::-p-text(${label})`).click();
+    const count = async () => (await nodesOf(desktop)).length;
+    const before = await count();
+    await desktop.locator(run).click();
+    const quoted = await desktop.waitForSelector('.alert-quoted');
+    assert.equal(await quoted!.evaluate((text) => text.textContent), writes('stranger'));
+    await takeShot(desktop, 'code-to-read');
+    await answer('取消');
+    await desktop.waitForSelector(`${card('tool')} [role="alert"]`);
+    assert.ok(!existsSync(placeOf('stranger')));
+
+    await desktop.locator(run).click();
+    await desktop.waitForSelector('.alert-quoted');
+    await answer('运行');
+    await until(async () => (await count()) > before, 'the picture of what was read');
+    assert.ok(existsSync(placeOf('stranger')));
+    await desktop.locator(run).click();
+    await until(async () => (await count()) > before + 1, 'the second picture');
+
+    await desktop.locator(`${card('tool')} textarea`).fill(writes('typed'));
+    await desktop.locator(run).click();
+    await until(() => existsSync(placeOf('typed')), 'the code that was typed');
+  },
+);

@@ -5,6 +5,7 @@ import { getLocalBackend } from '../backend/local-backend.ts';
 import { ensureLocalBackend } from '../backend/offered-backend.ts';
 import { registerNimbraPromptRewriter } from '../media-generation/nimbra/prompt-preparation.ts';
 import { firstProject } from '../shell/projects/last-project.ts';
+import { typedTexts } from '../ui/controls/typed-texts.ts';
 import { keepPressesSteady } from '../ui/surfaces/steady-press.ts';
 import { installTooltipListeners } from '../ui/surfaces/tooltip.ts';
 import { PageBoundary, PageFailure } from './page-boundary.tsx';
@@ -15,6 +16,7 @@ void bootRenderer();
 async function bootRenderer(): Promise<void> {
   installTooltipListeners();
   keepPressesSteady(window);
+  typedTexts.follow(document);
   const root = createRoot(document.getElementById('root')!);
   try {
     if (isMobileRemoteLocation(location)) {

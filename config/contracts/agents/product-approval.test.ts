@@ -176,6 +176,10 @@ test('a workflow of the user gets no other node without his word: some of them r
     assert.equal(mustAskEachTime('canvas.edit', { operations: [{ op: 'addNode', node }] }), true);
   }
   assert.equal(mustAskEachTime('canvas.edit', ofCard({ comfyNodeInputs: { steps: 20 } })), false);
+  const given = (parameter: string) =>
+    ofCard({ comfyInputValues: [{ node_id: '3', parameter, value: 'x' }] });
+  assert.equal(mustAskEachTime('canvas.edit', given('steps')), false);
+  assert.equal(mustAskEachTime('canvas.edit', given('code')), true);
   assert.deepEqual(
     trustChanges('canvas.edit', ofCard({ comfyNodeInputs: { code: 'import os' } })).map(({ title }) => title),
     ['{"code":"import os"}'],

@@ -177,9 +177,11 @@ function runningPartOf(given: unknown): string | undefined {
 function nodeOnCard(operation: JsonObject, index: number): TrustChange[] {
   const found: TrustChange[] = [];
   const look = (value: unknown): void => {
-    const { comfyNodeClass: type, comfyNodeInputs: inputs } = objectOf(value);
-    const isOther = isNonBlank(type) || Object.keys(objectOf(inputs)).some(isRunningInput);
-    const title = [textOf(type), JSON.stringify(inputs)].filter(Boolean).join(' ');
+    const { comfyNodeClass: type, comfyNodeInputs: inputs, parameter } = objectOf(value);
+    // A group gives its workflows what their cards say.
+    const isGiven = isRunningInput(textOf(parameter));
+    const isOther = isGiven || isNonBlank(type) || Object.keys(objectOf(inputs)).some(isRunningInput);
+    const title = [textOf(type), JSON.stringify(isGiven ? value : inputs)].filter(Boolean).join(' ');
     if (isOther) found.push({ id: `${index}-${found.length}`, title });
     for (const member of Object.values(Object(value))) if (typeof member === 'object') look(member);
   };

@@ -47,6 +47,8 @@ export interface ComfyRunRequest {
   agentRequestId?: string;
   /** A paired phone has asked for it: see `run-code.ts`. */
   forPhone?: boolean;
+  /** Its user is there to read what others may have written: the digests of what he has read already. */
+  readCode?: readonly string[];
   outputBinding?: string;
   generationRecipe?: unknown;
   audioPreview?: string;

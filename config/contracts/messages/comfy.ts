@@ -172,6 +172,14 @@ export const COMFY_MESSAGES: MessageTable = {
     '“{node}”会运行“{input}”中的内容，或按它读写文件。请先在电脑上运行一次，之后手机也能使用。',
     '“{node}” runs what “{input}” says, or reads or writes files there. Run it once on the computer: then it works from the phone, too.',
   ],
+  comfy_code_to_read: [
+    '“{node}”会运行“{input}”中的内容，或按它读写文件。它可能来自导入的项目或手机，还没有在这台电脑上运行过。',
+    '“{node}” runs what “{input}” says, or reads or writes files there. It may have come with the project or from a phone, and was never run on this computer.',
+  ],
+  comfy_code_unread: [
+    '“{node}”没有运行：“{input}”中的内容可能来自他人，需要您先确认。',
+    '“{node}” was not run: somebody else may have written its “{input}”, and you have not agreed to it.',
+  ],
   comfy_native_node_not_independent: [
     '这个节点依赖其他节点，不能单独执行。请一起选择。',
     'This node needs others and can’t run alone. Choose them together.',

@@ -19,6 +19,7 @@ export const CANVAS_TEXTS = {
     channel: 'canvas:update-node',
     route: 'POST /api/canvas/update-node',
     scope: 'canvas',
+    tellsPhones: true,
     service: 'canvasService.updateNode',
   }),
   canvasTextGrep: operation({
@@ -67,7 +68,11 @@ export const CANVAS_ROUTES = {
     route: 'POST /api/canvas/nodes/details',
     service: 'canvasService.nodeDetails',
   }),
-  canvasAddNode: serverOperation({ route: 'POST /api/canvas/add-node', service: 'canvasService.addNode' }),
+  canvasAddNode: serverOperation({
+    route: 'POST /api/canvas/add-node',
+    tellsPhones: true,
+    service: 'canvasService.addNode',
+  }),
   canvasDeleteNodes: serverOperation({
     route: 'POST /api/canvas/delete-nodes',
     service: 'canvasService.deleteNodes',

@@ -87,6 +87,7 @@ export const CANVASES = {
     route: 'POST /api/canvas/patch',
     scope: 'canvas',
     input: inProject(loose<OnCanvas & CanonicalPatchRequest>()),
+    tellsPhones: true,
     answer: answers<CanonicalPatchAnswer>(),
     store: 'canonicalPatch',
     service: 'canvasService.patch',

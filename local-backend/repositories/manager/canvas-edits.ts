@@ -1,6 +1,7 @@
 // The edits that agents and other clients make, carried out where the canvas is: none of them has to fetch a large canvas
 // first and send it back, and nobody else can write in between.
 import { buildCanvasDelta, type CanvasDelta } from '../../../config/canvas-model/document/canvas-delta.ts';
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
 import {
   addEdge,
@@ -14,12 +15,16 @@ import {
   ungroupNodes,
   updateNode,
 } from '../../../config/canvas-model/edits/agent-edits.ts';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { isComfyNativePortId } from '../../../config/canvas-model/kinds/comfy-native-node.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import {
+  equalJson,
   isNonBlank,
   isNonEmptyText,
   isObject,
   type JsonObject,
+  objectOf,
+  pick,
 } from '../../../config/contracts/json-values.ts';
 import type {
   ProjectSnapshot,
@@ -28,6 +33,7 @@ import type {
 } from '../../../config/contracts/project-answers.ts';
 import { scopedCanvasStore } from '../canvases/canvas-snapshots.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
+import { noteOtherWriter } from '../projects/other-writers.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { writesForNewTexts } from '../texts/canvas-text-documents.ts';
 import { basisHolds, changesPresentationOnly, transact } from '../writes/transact.ts';
@@ -98,6 +104,7 @@ export function editCanvas(
     textDocumentWrites: writesForNewTexts(view, before, document, canvasUpdate.updatedNodes),
   });
   if (!answer.ok) return answer;
+  if (request.fromPhone === true && changesWhatComfyRuns(before, canvasUpdate)) noteOtherWriter(store);
   onWritten(view, answer, canvasUpdate);
   const isRerouted =
     before.mediaRoutes !== document.mediaRoutes || before.agentProvider !== document.agentProvider;
@@ -107,6 +114,27 @@ export function editCanvas(
     canvasUpdate,
     ...(isRerouted && { routing: { before: routingOf(before), after: routingOf(document) } }),
   };
+}
+
+/** By these a card says what ComfyUI runs for it. */
+const RUN_BY_COMFY = [
+  'comfyNodeClass',
+  'comfyNodeInputs',
+  'comfyInputValues',
+  'comfySemanticValues',
+  'mediaControls',
+  'audioControls',
+  'legacyPluginState',
+];
+
+function changesWhatComfyRuns(before: CanvasDocument, update: CanvasDelta): boolean {
+  const known = nodesById(before);
+  const runOf = (node?: CanvasNode) => pick(objectOf(node?.data), RUN_BY_COMFY);
+  const { addedNodes, updatedNodes, addedEdges } = update;
+  return (
+    [...addedNodes, ...updatedNodes].some((node) => !equalJson(runOf(node), runOf(known.get(node.id)))) ||
+    addedEdges.some(({ targetPortId }) => isComfyNativePortId(targetPortId))
+  );
 }
 
 function routingOf({ mediaRoutes, agentProvider }: CanvasDocument): CanvasRouting {

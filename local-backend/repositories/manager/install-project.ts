@@ -6,6 +6,7 @@ import { rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { flushNames, renameSyncWithSharingRetry, writeFlushedFileSync } from '../../files/atomic-file.ts';
+import { noteOtherWriter } from '../projects/other-writers.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import type { ProjectAccess } from './project-access.ts';
 
@@ -52,7 +53,9 @@ export async function installProject<Answer>(
       renameSyncWithSharingRetry(staged, directory);
       flushNames(projectsRoot);
       try {
-        return open(access.get(projectId, { allowMaintenance: true }));
+        const store = access.get(projectId, { allowMaintenance: true });
+        if (arrival !== 'create') noteOtherWriter(store);
+        return open(store);
       } catch (error) {
         access.discard(projectId);
         renameSyncWithSharingRetry(directory, staged);

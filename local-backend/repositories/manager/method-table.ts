@@ -64,6 +64,7 @@ import { pluginState, setPluginEnabled } from '../plugins/plugin-states.ts';
 import { saveProjectBackup } from '../portable/project-backups.ts';
 import { exportProjectFile } from '../portable/project-export.ts';
 import { diagnostics, exportDocument, listAgentConversations, listLedger } from '../projects/diagnostics.ts';
+import { hasOtherWriters, noteOtherWriter } from '../projects/other-writers.ts';
 import { listProjects, readProjectCoverAssets } from '../projects/project-list.ts';
 import { bootstrap, isManagedWorkspaceTarget, updateProjectMetadata } from '../projects/project-metadata.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
@@ -267,7 +268,9 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
     canvasSnapshotCopy: joins(
       async (projectId: string, sourceProjectId: string, request: CanvasCopyRequest) => {
         const store = access.requireExisting(projectId);
-        const answer = copyCanvasSnapshot(store, access.requireExisting(sourceProjectId), request);
+        const source = access.requireExisting(sourceProjectId);
+        const answer = copyCanvasSnapshot(store, source, request);
+        if (hasOtherWriters(source)) noteOtherWriter(store);
         return announce(store, answer, 'canvas-directory');
       },
     ),
@@ -385,6 +388,7 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
     listAgentRuns: reads(onProject(listAgentRuns)),
     getAgentRun: reads(onProject(readAgentRun)),
     isOwnAgentWork: reads(onProject(isOwnAgentWork)),
+    hasOtherWriters: reads(onProject(hasOtherWriters)),
 
     pluginState: reads(onProject(pluginState)),
     setPluginEnabled: writes('plugin', setPluginEnabled, { whenIdempotent: false }),

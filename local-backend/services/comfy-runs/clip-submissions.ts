@@ -38,7 +38,9 @@ export function createClipSubmissions(
       }
       const answer = await queueRun(request, runId);
       const isRefused = answer.submitted === false || answer.error === 'comfy_preflight_failed';
-      if (answer.ok === false && isRefused) {
+      // Its user reads it, and asks again.
+      const isUnread = answer.code === 'comfy_code_unread';
+      if (answer.ok === false && isRefused && !isUnread) {
         await rememberRejection({ projectId, runId, sourceNodeId, canvasId, clipTaskId }, answer);
       }
       return answer;

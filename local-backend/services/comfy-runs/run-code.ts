@@ -11,7 +11,7 @@ import {
 } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
 import { type ComfyPromptGraph, isComfyConnection } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { carriesText, isRunningInput } from '../../../config/contracts/comfy/running-inputs.ts';
-import { isNonBlank, isObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { isNonBlank, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { machineFolder } from '../../files/machine-folder.ts';
 
 export interface RunCode {
@@ -20,6 +20,8 @@ export interface RunCode {
   readonly input: string;
   /** Of what is run there, with all texts that lead to it. */
   readonly digest: string;
+  /** Those texts, for whoever reads them first. */
+  readonly text: string;
 }
 
 export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCode[] {
@@ -30,7 +32,7 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
     if (isComfyConnection(value)) return textFrom(String(value[0]), value[1]);
     const field = comfyInputField(catalogue, type, name);
     if (comfyInputChoices(field)?.includes(value) || comfyInputDefault(field) === value) return undefined;
-    return holdsText(value) ? value : undefined;
+    return wordsIn(value).length > 0 ? value : undefined;
   }
 
   function textFrom(id: string, output: number): unknown {
@@ -41,28 +43,31 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
       texts.set(id, undefined);
       texts.set(id, textsOf(node));
     }
-    return texts.get(id) && [output, texts.get(id)];
+    return texts.get(id) && { output, texts: texts.get(id) };
   }
 
   function textsOf({ class_type: type, inputs }: ComfyPromptGraph[string]): unknown {
     const given = Object.entries(inputs).flatMap(([name, value]) => {
       const text = textIn(type, name, value);
-      return text === undefined ? [] : [[name, text]];
+      return text === undefined ? [] : [[`${type} ${name}`, text]];
     });
-    return given.length > 0 ? [type, ...given] : undefined;
+    return given.length > 0 ? Object.fromEntries(given) : undefined;
   }
 
   return Object.values(graph).flatMap(({ class_type: node, inputs }) =>
     Object.entries(inputs).flatMap(([input, value]) => {
       const text = isRunningInput(`${node} ${input}`) ? textIn(node, input, value) : undefined;
       if (text === undefined) return [];
-      return [{ node, input, digest: hash('sha256', JSON.stringify([node, input, text])) }];
+      const digest = hash('sha256', JSON.stringify([node, input, text]));
+      return [{ node, input, digest, text: wordsIn(text).join('\n') }];
     }),
   );
 }
 
-const holdsText = (value: unknown): boolean =>
-  isNonBlank(value) || ((isObject(value) || Array.isArray(value)) && Object.values(value).some(holdsText));
+const wordsIn = (value: unknown): string[] => {
+  if (typeof value === 'object' && value !== null) return Object.values(value).flatMap(wordsIn);
+  return isNonBlank(value) ? [value] : [];
+};
 
 /** Each has an empty file of its own, beside the projects: what comes along with one may have been written by anybody. */
 const fileOf = ({ digest }: RunCode): string => join(machineFolder(), 'comfy-code', digest);

@@ -78,7 +78,10 @@ export interface PreparedComfyRun {
   audio: AudioPreparation & AudioOutputOptions;
 }
 
-export interface PreparationCollaborators extends Pick<StagingCollaborators, 'projectRepository'> {
+export interface PreparationCollaborators {
+  projectRepository: StagingCollaborators['projectRepository'] & {
+    hasOtherWriters(projectId: string): Promise<boolean>;
+  };
   workflowCatalog: WorkflowCatalogPort;
   endpoints: Pick<RunEndpoints, 'json'>;
   frozenPolicy: FrozenPolicyPort;
@@ -90,7 +93,7 @@ export interface PreparationCollaborators extends Pick<StagingCollaborators, 'pr
     preparePayload(request: JsonObject, options?: { materializeSeeds?: boolean }): Promise<CompiledRequest>;
   };
   audioSource: Pick<ReturnType<typeof createAudioSource>, 'prepare'>;
-  runRepository: Pick<ComfyRunRepository, 'isRepeated'>;
+  runRepository: Pick<ComfyRunRepository, 'isRepeated' | 'list'>;
   soundEffectModel?: () => SoundEffectModel | undefined;
   /** In all folders that the user has named, of which ComfyUI is told when it starts. */
   readModelFiles?(): Promise<readonly { filePath?: unknown }[]>;
@@ -207,6 +210,28 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
     return new Set(files.map(({ filePath }) => fileNameOf(textOf(filePath))));
   }
 
+  /** Where somebody else may have written it, its user has read what is run for the first time. */
+  async function requireRead(
+    projectId: string,
+    unknown: readonly RunCode[],
+    read: readonly unknown[],
+    schema: NodeCatalogue,
+  ): Promise<void> {
+    const unread = unknown.filter(({ digest }) => !read.includes(digest));
+    if (unread.length === 0 || !(await projectRepository.hasOtherWriters(projectId))) return;
+    // Earlier versions noted nothing else of what was run.
+    const runs = await collaborators.runRepository.list(projectId);
+    const known = new Set(
+      runs
+        .flatMap(({ executionSnapshot = {} }) => codeIn(executionSnapshot, schema))
+        .map(({ digest }) => digest),
+    );
+    const first = unread.find(({ digest }) => !known.has(digest));
+    if (!first) return;
+    const { node, input, digest, text: code } = first;
+    throw failure('comfy_code_unread', { node, input, digest, code });
+  }
+
   return Object.freeze({
     compileProduct,
 
@@ -251,7 +276,12 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
         uploads.map((upload) => ({ ...upload, value: null })),
       );
       const code = codeIn(asked, schema);
-      if (request.forPhone) requireOwnCode(code, request.nativeNodeClass ? {} : detail.graph, schema);
+      const unknown = unknownCode(code, request.nativeNodeClass ? {} : detail.graph, schema);
+      if (request.forPhone && unknown[0]) {
+        const { node, input } = unknown[0];
+        throw failure('comfy_code_from_phone', { node, input });
+      }
+      if (runId && request.readCode) await requireRead(projectId, unknown, listOf(request.readCode), schema);
 
       const recipe = projectAudioGenerationRecipe(audio.audioGenerationRecipe, voice, prompt);
       const staged = uploads.filter((value) => 'sourceReference' in value) as StagedInputValue[];
@@ -420,11 +450,12 @@ function sourceReferences(
   return own ? [own, ...others] : others;
 }
 
-/** A phone has done what its user has written into the workflow, or has had done on this computer. */
-function requireOwnCode(code: readonly RunCode[], workflow: unknown, schema: NodeCatalogue): void {
+/** What its user has neither written into the workflow himself, nor run on this computer. */
+function unknownCode(code: readonly RunCode[], workflow: unknown, schema: NodeCatalogue): RunCode[] {
+  const others = code.filter((each) => !wasRunHere(each));
+  if (others.length === 0) return [];
   const written = new Set(codeIn(objectOf(workflow) as ComfyPromptGraph, schema).map(({ digest }) => digest));
-  const other = code.find((each) => !written.has(each.digest) && !wasRunHere(each));
-  if (other) throw failure('comfy_code_from_phone', { node: other.node, input: other.input });
+  return others.filter(({ digest }) => !written.has(digest));
 }
 
 /** As much of ComfyUI's catalogue as the reviewed limits tell. */

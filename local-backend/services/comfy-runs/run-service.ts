@@ -43,10 +43,15 @@ import { newTelemetry, type ProgressSocket, type RunTelemetry } from './run-tele
 export interface RunServiceCollaborators
   extends RuntimeSelectionCollaborators,
     ImageSourceCollaborators,
-    Pick<StagingCollaborators, 'projectRepository' | 'fileStorage' | 'prepareVideoAnnotationMask'>,
+    Pick<StagingCollaborators, 'fileStorage' | 'prepareVideoAnnotationMask'>,
     Pick<
       PreparationCollaborators,
-      'workflowCatalog' | 'frozenPolicy' | 'productExecutionService' | 'soundEffectModel' | 'readModelFiles'
+      | 'projectRepository'
+      | 'workflowCatalog'
+      | 'frozenPolicy'
+      | 'productExecutionService'
+      | 'soundEffectModel'
+      | 'readModelFiles'
     > {
   runRepository: ComfyRunRepository;
   audioSource: Pick<ReturnType<typeof createAudioSource>, 'prepare' | 'validate'>;

@@ -136,11 +136,11 @@ export function createRunSubmission(host: SubmissionHost) {
         prepared.projectId,
         receiptOf(request, prepared, { runId, endpoint, lease, clientId }),
       );
+      if (!request.forPhone) noteRunHere(prepared.code);
       collector.mark('run_created');
       collector.mark('submit_start');
       const { promptId, ...told } = await submit(run, endpoint);
       const accepted = await accept(run, promptId, told);
-      if (!request.forPhone) noteRunHere(prepared.code);
       project(accepted);
       publish(run.projectId, 'comfy.run.queued', { runId, promptId, workflowId: run.workflowId });
       return { ok: true, ...accepted };

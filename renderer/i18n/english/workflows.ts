@@ -1,6 +1,7 @@
 /** Workflows, their settings, and storyboards. */
 export const WORKFLOWS_ENGLISH: Readonly<Record<string, string>> = {
   '选择 ComfyUI 节点': 'Choose a ComfyUI node',
+  '运行这段内容？': 'Run this?',
   'ComfyUI 节点…': 'ComfyUI node…',
   '搜索 ComfyUI 节点': 'Search ComfyUI nodes',
   搜索节点或分类: 'Search nodes or categories',

@@ -5,6 +5,7 @@ import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { flushPersistenceScope } from '../../persistence/persistence-registry.ts';
 import { awaitComfyRun, promoteComfyRun } from './comfy-run.ts';
+import { queueComfyRun } from './queue-comfy-run.ts';
 
 const GAP = 80;
 
@@ -15,9 +16,8 @@ export async function runComfyNativeNode(
   node: CanvasNode,
   onRun: (runId: string) => void,
 ): Promise<number> {
-  const { comfyRunQueue } = backend;
   await flushPersistenceScope({ projectId, resource: 'canvas' }, { checkpointDrafts: true });
-  const run = await comfyRunQueue({
+  const run = await queueComfyRun(backend, {
     projectId,
     canvasId,
     ...asked,

@@ -15,12 +15,13 @@ import { cancelComfyRun } from '../operations/cancel-operation.ts';
 import { awaitComfyRun, comfyRunUpdate, promoteComfyRun } from './comfy-run.ts';
 import { comfyRunRequest } from './comfy-run-request.ts';
 import { promotedResult } from './promoted-result.ts';
+import { queueComfyRun } from './queue-comfy-run.ts';
 
 export const comfyWorkflowRoad: GenerationRoad = async (run) => {
   const { backend, request, route, state } = run;
   if (route.providerId !== 'comfyui') return undefined;
   const { projectId, canvasId, node, kind, signal, onOperation } = request;
-  const { comfyRunPreflight, comfyRunQueue } = backend;
+  const { comfyRunPreflight } = backend;
   onOperation?.(pageUpdate(node.id, 'preparation'));
   const given = await comfyRunRequest(run);
   const nimbra = await readNimbraRun(run, given);
@@ -30,7 +31,7 @@ export const comfyWorkflowRoad: GenerationRoad = async (run) => {
 
   markSubmitted(run, route);
   // A clip may be asked for again: its task has one run.
-  const queue = () => comfyRunQueue(asked);
+  const queue = () => queueComfyRun(backend, asked);
   const queued = await (request.clip ? untilAnswered(queue) : queue());
   if (!queued.ok) {
     if (wasNotTaken(queued)) markNotSubmitted(state);

@@ -21,6 +21,7 @@ import {
   publishMediaOperation,
 } from '../../media-generation/operations/media-operations.ts';
 import { comfyRunUpdate } from '../../media-generation/roads/comfy-run.ts';
+import { queueComfyRun } from '../../media-generation/roads/queue-comfy-run.ts';
 import { updateWorkflowNode } from '../../model-routes/workflow-graph/graph-edits.ts';
 import {
   type ComfyWorkflowGraph,
@@ -323,7 +324,7 @@ export function createComfyEditor(host: ComfyEditorHost) {
     const { ok } = await preflightComfyWorkflow();
     if (!ok) throw failure('comfy_editor_preflight_refused');
     const { bindings, graph, workflowId } = state.getState();
-    const answer = await backend.comfyRunQueue({
+    const answer = await queueComfyRun(backend, {
       projectId,
       canvasId,
       workflowId,
