@@ -3,6 +3,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { MotionFiles } from '../../../config/contracts/motion/motion-archive.ts';
 import type { MotionAudioTrack } from '../../../config/contracts/motion/motion-program.ts';
+import { delayed } from '../../../local-backend/media/recipes/filter-text.ts';
 
 export interface SoundArguments {
   inputs: string[];
@@ -52,6 +53,6 @@ function filtersOf(track: MotionAudioTrack, filmLength: number): string[] {
     ...(pan === 0 ? [] : [`pan=stereo|c0=${Math.min(1, 1 - pan)}*c0|c1=${Math.min(1, 1 + pan)}*c1`]),
     ...(fadeIn === 0 ? [] : [`afade=t=in:d=${fadeIn}`]),
     ...(fadeOut === 0 ? [] : ['areverse', `afade=t=in:d=${fadeOut}`, 'areverse']),
-    ...(start === 0 ? [] : [`adelay=${Math.round(start * 1000)}:all=1`]),
+    ...(start === 0 ? [] : [delayed(start * 1000)]),
   ];
 }

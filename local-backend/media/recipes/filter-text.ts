@@ -1,4 +1,4 @@
-// How numbers and paths are written inside the text of a filter.
+// How numbers, paths and delays are written inside the text of a filter.
 
 /** Half away from zero. */
 export const fixed = (value: number, decimals: number): string => value.toFixed(decimals);
@@ -21,3 +21,7 @@ export function numberWithin(value: unknown, minimum: number, maximum: number): 
   const number = Number(value);
   return Math.min(maximum, Math.max(minimum, Number.isFinite(number) ? number : 0));
 }
+
+/** For a sound without gaps. Newer programs lose the times of one that comes to the delay as a whole, as a reversed one does. */
+export const delayed = (milliseconds: number): string =>
+  `adelay=${Math.round(milliseconds)}:all=1,asetpts=N/SR/TB`;

@@ -54,6 +54,12 @@ test('a sound that fades ends in silence', async (t) => {
   assert.ok(Math.abs(half / whole - 0.5) < 0.05 && end < 0.06 * whole, `${whole}, ${half}, ${end}`);
 });
 
+test('a reversed sound begins with its clip', async (t) => {
+  const peakIn = await mixed(t, { a1: [{ mediaId: 'a-music', startTime: 2, duration: 2, reverse: true }] });
+  const [before, heard] = [peakIn(0.3), peakIn(0.75)];
+  assert.ok(before === 0 && heard > 1000, `${before}, then ${heard}`);
+});
+
 test('music that makes room is quieter while somebody speaks, and then as loud as before', async (t) => {
   const loudness = async (effects: object[]) => {
     const peakIn = await mixed(t, {

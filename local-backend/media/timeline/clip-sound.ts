@@ -1,7 +1,7 @@
 // The sound of a timeline: each clip cut, at its speed and volume, laid at its place, and all of them mixed.
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
 import { isQuieted, MAKING_ROOM } from '../../../config/contracts/plugins/clip-project/clip-effects.ts';
-import { numberWithin, plain } from '../recipes/filter-text.ts';
+import { delayed, numberWithin, plain } from '../recipes/filter-text.ts';
 import { WITH_ITS_SILENCE } from '../recipes/speech-audio.ts';
 import { clipStart, fadeFilters, SHORTEST_CLIP } from './clip-picture.ts';
 import { AUDIO_TRACK, assetIdOf, type ClipTimelineItem } from './export-timeline.ts';
@@ -45,7 +45,7 @@ export function buildAudioFilters(
       ...atempoFilters(speed),
       ...fadeFilters(item, 'afade'),
       `volume=${plain(numberWithin(finite(item.volume, 1), 0, LOUDEST))}`,
-      `adelay=${Math.round(clipStart(item) * 1000)}:all=1`,
+      delayed(clipStart(item) * 1000),
     ];
     return `[${inputIndex}:a:0]${filters.join(',')}[a${index}]`;
   });
