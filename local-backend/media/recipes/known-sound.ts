@@ -8,11 +8,11 @@ export const SOUND_REFUSED =
 
 export const AAC = ['aac', '-b:a', '192k'];
 
-/** What an MP4 can hold, but browsers and phones stay silent at. */
-const SELDOM_HEARD: ReadonlySet<unknown> = new Set(['ac3', 'eac3', 'dts', 'truehd', 'mlp', 'mp2', 'alac']);
+/** What an MP4 can hold, but browsers and phones stay silent at: "pcm_…" is that of cameras. */
+const SELDOM_HEARD = /^(?:ac3|eac3|dts|truehd|mlp|mp2|alac|pcm_\w+)$/;
 
 export const isHeardEverywhere = (report: FilmReport): boolean =>
-  !listOf(report?.raw.streams).some((stream) => SELDOM_HEARD.has(objectOf(stream).codec_name));
+  !listOf(report?.raw.streams).some((stream) => SELDOM_HEARD.test(String(objectOf(stream).codec_name)));
 
 /** For who runs ffmpeg himself. Answers how the sound came along. */
 export async function writeWithKnownSound(
