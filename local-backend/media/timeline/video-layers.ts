@@ -186,6 +186,8 @@ function sequenceOf(
 ): { filters: string[]; name: string; count: number } {
   const filters: string[] = [];
   const { fps } = frame;
+  // Newer programs forget the pace of frames with new times, and a transition asks for it.
+  const paced = `setpts=N/${plain(fps)}/TB,fps=${plain(fps)}:eof_action=pass,settb=AVTB`;
   let name = `${prefix}_0`;
   let length = 0;
   for (const [index, { item, inputIndex }] of clips.entries()) {
@@ -210,7 +212,7 @@ function sequenceOf(
       const step = join
         ? `xfade=transition=${xfadeOf(join)}:duration=${lasts}:offset=${begins}`
         : 'concat=n=2:v=1:a=0';
-      filters.push(`[${name}][${segment}]${step},setpts=N/${plain(fps)}/TB[${prefix}_x${index}]`);
+      filters.push(`[${name}][${segment}]${step},${paced}[${prefix}_x${index}]`);
       name = `${prefix}_x${index}`;
     }
     length += count;
