@@ -2,6 +2,7 @@ import { TriangleAlert } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { Failure } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { askedAnew } from '../../backend/asked-anew.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { DownloadAgainst } from '../../downloads/download-control.tsx';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.ts';
@@ -16,19 +17,21 @@ export function useToolReadiness(actionId: string, settings: JsonObject = {}): {
   const [readiness, setReadiness] = useState<{ problem: Failure | null }>(READY);
   const asked = JSON.stringify(settings);
   useEffect(() => {
-    let isWanted = true;
-    const check = () => {
-      const answer = getLocalBackend().mediaToolReadiness({ actionId, settings: JSON.parse(asked) });
-      // Whoever can't tell lets it begin: the run says itself what it lacks.
-      Promise.resolve(answer)
-        .catch(() => undefined)
-        .then((found) => isWanted && setReadiness(found ?? READY));
+    const check = async () => {
+      try {
+        const found = await getLocalBackend().mediaToolReadiness({ actionId, settings: JSON.parse(asked) });
+        return found ?? READY;
+      } catch {
+        // Whoever can't tell lets it begin: the run says itself what it lacks.
+        return READY;
+      }
     };
-    check();
-    window.addEventListener(MODEL_CATALOG_CHANGED_EVENT, check);
+    const question = askedAnew(check, setReadiness);
+    question.ask();
+    window.addEventListener(MODEL_CATALOG_CHANGED_EVENT, question.ask);
     return () => {
-      isWanted = false;
-      window.removeEventListener(MODEL_CATALOG_CHANGED_EVENT, check);
+      question.end();
+      window.removeEventListener(MODEL_CATALOG_CHANGED_EVENT, question.ask);
     };
   }, [actionId, asked]);
   return readiness;

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { askedAnew } from '../../../backend/asked-anew.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { CANVAS_PICTURE_EVENT } from '../../../model/preview/preview-publisher.ts';
 
@@ -16,25 +17,23 @@ export function useCanvasPreview(canvas: PreviewedCanvas, isWanted: boolean): st
   // biome-ignore lint/correctness/useExhaustiveDependencies: another revision may have another picture
   useEffect(() => {
     if (!isWanted) return undefined;
-    let isOver = false;
-    const show = (address: string) => !isOver && setUrl(address);
     const read = async () => {
       const backend = getLocalBackend();
       const preview =
         backend.offers('projectCanvasPreviewGet') &&
         (await backend.projectCanvasPreviewGet({ projectId, canvasId }));
-      show(preview && 'data' in preview ? `data:image/${preview.format};base64,${preview.data}` : '');
+      return preview && 'data' in preview ? `data:image/${preview.format};base64,${preview.data}` : '';
     };
-    const reread = () => void read().catch(() => show(''));
+    const question = askedAnew(() => read().catch(() => ''), setUrl);
     // Who comes here from a canvas is faster than its picture.
     const onDrawn = (event: Event) => {
       const { detail } = event as CustomEvent<PreviewedCanvas>;
-      if (detail.projectId === projectId && detail.canvasId === canvasId) reread();
+      if (detail.projectId === projectId && detail.canvasId === canvasId) question.ask();
     };
     window.addEventListener(CANVAS_PICTURE_EVENT, onDrawn);
-    reread();
+    question.ask();
     return () => {
-      isOver = true;
+      question.end();
       window.removeEventListener(CANVAS_PICTURE_EVENT, onDrawn);
       setUrl(undefined);
     };
