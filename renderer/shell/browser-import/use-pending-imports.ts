@@ -13,8 +13,16 @@ export function usePendingImports(): readonly BrowserImportRequest[] {
     const backend = getLocalBackend();
     if (!backend.offers('browserImportPending')) return undefined;
     if (backend.offers('onBrowserImportPending')) {
-      backend.browserImportPending().then(setPending, () => {});
-      return backend.onBrowserImportPending(setPending);
+      let isTold = false;
+      const unfollow = backend.onBrowserImportPending((newest) => {
+        isTold = true;
+        setPending(newest);
+      });
+      backend.browserImportPending().then(
+        (found) => isTold || setPending(found),
+        () => {},
+      );
+      return unfollow;
     }
     let known = '';
     const poll = pollInForeground(async () => {
