@@ -7,6 +7,7 @@ import {
   foregroundEvidenceAsset,
   foregroundMasks,
   isForegroundVerified,
+  withMarksBegun,
 } from './foreground-source.ts';
 
 const digest = (letter: string) => letter.repeat(64);
@@ -64,6 +65,17 @@ test('who marks the subject by hand works without the mask that was chosen befor
   );
   assert.deepEqual([foregroundCorrections, foregroundRefine], [undefined, true]);
   assert.deepEqual(foregroundSelection?.points, []);
+});
+
+test('who chooses to mark the subject before the picture is known begins once it is', () => {
+  const unread = { picture: undefined, assets: [] };
+  const chosen = chooseForegroundMaskSource({}, unread, BY_MARKS);
+  assert.equal(withMarksBegun(chosen, unread), chosen);
+  const begun = withMarksBegun(chosen, source);
+  assert.deepEqual(begun.foregroundSelection?.points, []);
+  assert.equal(withMarksBegun(begun, source), begun);
+  const automatic = chooseForegroundMaskSource(begun, source, undefined);
+  assert.equal(withMarksBegun(automatic, source), automatic);
 });
 
 test('only what the same run has kept is evidence', () => {

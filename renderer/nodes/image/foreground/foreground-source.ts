@@ -78,6 +78,17 @@ export function chooseForegroundMaskSource(
   return transitionImageForegroundEditing(settings, { kind: 'mask', binding }, context);
 }
 
+/** Who chose to mark the subject before the picture was known to this page marks it as soon as it is. */
+export function withMarksBegun(
+  settings: ForegroundEditorSettings,
+  source: ForegroundSource,
+): ForegroundEditorSettings {
+  const { foregroundRefine, foregroundSelection, foregroundCorrections } = settings;
+  const isBegun = foregroundSelection !== undefined || foregroundCorrections !== undefined;
+  if (foregroundRefine !== true || isBegun || !source.picture) return settings;
+  return chooseForegroundMaskSource(settings, source, BY_MARKS);
+}
+
 /** A file that the run has kept which made this picture. */
 export function foregroundEvidenceAsset(
   { picture, assets }: ForegroundSource,

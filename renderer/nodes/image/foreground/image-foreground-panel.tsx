@@ -71,7 +71,7 @@ export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
   const all = [...backends, ...props.lacking];
   const canRefine = all.some(({ refinesExistingMask }) => refinesExistingMask);
   const isMarking = binding !== undefined || settings.foregroundSelection !== undefined;
-  const isMarked = !binding && settings.foregroundRefine === true && isMarking;
+  const isMarked = !binding && settings.foregroundRefine === true;
   const canMark = isMarked || all.some(({ sparseObjectSelection }) => sparseObjectSelection);
   const change = (transition: ForegroundTransition) =>
     onChange(transitionImageForegroundEditing(settings, transition, { source: source.picture }));
@@ -118,7 +118,7 @@ export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
               label="调整方式"
               value={settings.foregroundRefine === true ? 'refine' : 'brush'}
               items={WAYS}
-              disabled={disabled}
+              disabled={disabled || !source.picture}
               onChange={(way) => change({ kind: 'mode', refine: way === 'refine' })}
             />
           )}

@@ -30,7 +30,11 @@ import {
   withMarks,
   withoutMarks,
 } from '../foreground/foreground-marks.ts';
-import { type ForegroundSource, isForegroundVerified } from '../foreground/foreground-source.ts';
+import {
+  type ForegroundSource,
+  isForegroundVerified,
+  withMarksBegun,
+} from '../foreground/foreground-source.ts';
 import type { ImageToolRunner } from '../run/use-image-tool-run.ts';
 import { findsSubject } from './apply-tool.ts';
 import { FloatingToolWindow } from './floating-tool-window.tsx';
@@ -61,8 +65,9 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
   const draft = useToolSettings(node);
   const product = offered.get(tool.id) ?? {};
   const scripted = useFromCanvas(editing, scriptedShots);
-  const settings = settingsFor(tool.id, draft.value, product, scripted);
   const source = useForegroundSource(projectId, currentProjectMediaAssetId(node));
+  const chosen = settingsFor(tool.id, draft.value, product, scripted);
+  const settings = findsSubject(tool.id) ? withMarksBegun(chosen, source) : chosen;
   const [isReplacementValid, setReplacementValid] = useState(false);
   const assetId = currentProjectMediaAssetId(node);
   const size = mediaPixelSize(node);
