@@ -64,6 +64,8 @@ export async function chooseModelInChat(page: Page, label: string): Promise<void
 export async function chooseInChat(page: Page, entry: string): Promise<void> {
   await page.locator('[data-action-ui-id="chat.threads"]').click();
   await page.locator(`[role="menu"] ::-p-text(${entry})`).click();
+  // It takes no words until the chosen one is there.
+  await page.waitForSelector('.chat-composer:not([inert])');
 }
 
 /** Nothing of what was said before is in sight of it. */

@@ -44,7 +44,7 @@ export function AgentChatPanel({
   onMinimize?: (() => void) | undefined;
 }) {
   const t = useTranslate();
-  const { status, active, problem } = useStore(threads.state);
+  const { status, active, isSwitching, problem } = useStore(threads.state);
   const { offered, isKnown, chosen, choose } = useChosenProvider();
   useEffect(() => {
     if (threads.state.getState().status !== 'ready') void threads.hydrateProject();
@@ -90,6 +90,7 @@ export function AgentChatPanel({
           chosen={chosen}
           nameOf={(provider) => nameOfProvider(offered, provider)}
           isKnown={isKnown}
+          isLeft={isSwitching}
           onFork={(messageId) => void threads.fork(messageId).catch(active.composer.report)}
         />
       )}
@@ -104,10 +105,12 @@ interface OpenThreadProps {
   nameOf(provider: string): string | undefined;
   /** Which models there are. */
   isKnown: boolean;
+  /** Another one is about to take its place. */
+  isLeft: boolean;
   onFork(messageId: string): void;
 }
 
-function OpenThread({ service, chosen, nameOf, isKnown, onFork }: OpenThreadProps) {
+function OpenThread({ service, chosen, nameOf, isKnown, isLeft, onFork }: OpenThreadProps) {
   const t = useTranslate();
   // What is being written changes with each key, and none of this with it.
   const { status, saveFailure, isPaused } = useStore(
@@ -240,7 +243,12 @@ function OpenThread({ service, chosen, nameOf, isKnown, onFork }: OpenThreadProp
         onTakeBack={service.takeBack}
         onRetry={service.retryQueued}
       />
-      <Composer service={service} projectId={textOf(conversation?.projectId)} chosen={chosen} />
+      <Composer
+        service={service}
+        projectId={textOf(conversation?.projectId)}
+        chosen={chosen}
+        isLeft={isLeft}
+      />
     </CardsBeside>
   );
 }

@@ -38,10 +38,12 @@ export interface ComposerProps {
   projectId: string;
   /** Nobody can answer while it is absent. */
   chosen: ChosenProvider | undefined;
+  /** Another conversation was chosen: what is written until that is there isn't meant for this one. */
+  isLeft: boolean;
 }
 
 /** The field in which one writes to the agent, with what goes along. */
-export function Composer({ service, projectId, chosen }: ComposerProps) {
+export function Composer({ service, projectId, chosen, isLeft }: ComposerProps) {
   const t = useTranslate();
   const { composer } = service;
   const { isAnswering } = useStore(service.state);
@@ -161,7 +163,7 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
   };
   const isBlank = composer.isBlank();
   return (
-    <div className="chat-composer" data-draft={draft === undefined ? undefined : ''}>
+    <div className="chat-composer" inert={isLeft} data-draft={draft === undefined ? undefined : ''}>
       <AnswerSelectionAction composer={composer} />
       {trigger && (
         <MentionSuggestionList projectId={projectId} items={found} activeIndex={active} onPick={pick} />

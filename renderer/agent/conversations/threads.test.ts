@@ -124,6 +124,24 @@ test('a new conversation is there at once, however long the other takes to be sa
   await page.shown().flush();
 });
 
+test('while another conversation is on its way, the one in sight is known to be left', async (t) => {
+  const { open, backend } = await openWindows(t);
+  const page = await open();
+  page.say('one');
+  const first = page.shown().id;
+  await page.threads.create();
+  page.say('two');
+  const { projectUpsertAgentConversation: write } = backend;
+  const saving = Promise.withResolvers<void>();
+  backend.projectUpsertAgentConversation = (given) => saving.promise.then(() => write(given));
+  const isSwitching = () => page.threads.state.getState().isSwitching;
+  const selected = page.threads.select(first);
+  assert.equal(isSwitching(), true);
+  saving.resolve();
+  await selected;
+  assert.deepEqual([page.shown().id, isSwitching()], [first, false]);
+});
+
 test('a conversation is branched, put away and taken up again, and none is written over', async (t) => {
   const { manager, open } = await openWindows(t);
   const page = await open();

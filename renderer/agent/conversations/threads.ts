@@ -37,6 +37,8 @@ export interface ThreadsState<Own extends Thread> {
   /** What was used last stands first. */
   entries: readonly ThreadEntry[];
   active: Own | undefined;
+  /** Another one was chosen and is on its way: what is written now isn't meant for the one in sight. */
+  isSwitching: boolean;
   /** What the last wish met with. */
   problem: string | undefined;
 }
@@ -96,12 +98,14 @@ export function createThreads<Own extends Thread>({
     status: 'loading',
     entries: index.remembered(),
     active: undefined,
+    isSwitching: false,
     problem: undefined,
   }));
   state.subscribe(({ entries }, before) => {
     if (entries !== before.entries) index.remember(entries);
   });
   let wishes = 0;
+  let switches = 0;
   /** Whose words were missing when it was chosen last. */
   let missed: string | undefined;
   let putAwayHere: Own | undefined;
@@ -386,9 +390,15 @@ export function createThreads<Own extends Thread>({
     },
     select: withExitGuard(async (id: string) => {
       const entry = state.getState().entries.find((each) => each.id === id);
-      if (!entry || entry.canvasId === canvasId) {
-        await choose(id);
-      } else if (await saved()) openCanvas?.(entry.canvasId, id);
+      switches += 1;
+      state.setState({ isSwitching: true });
+      try {
+        if (!entry || entry.canvasId === canvasId) await choose(id);
+        else if (await saved()) openCanvas?.(entry.canvasId, id);
+      } finally {
+        switches -= 1;
+        state.setState({ isSwitching: switches > 0 });
+      }
     }, SWITCHING),
     isBusy: (id: string) => known.get(id)?.isBusy() === true,
     isAsking: (id: string) => known.get(id)?.isAsking() === true,

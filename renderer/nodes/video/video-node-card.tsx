@@ -54,8 +54,9 @@ export function VideoNodeCard(props: NodeCardProps) {
 
   const link = subtitleLinkOf(data);
   const subtitles = useLinkedSubtitleTrack(projectId, film.url ? link : undefined);
-  useSubtitleTrackUrl(player, film.url && subtitles.url, link?.language);
   const isShown = film.url !== undefined && !isUnplayable;
+  // A player that comes back after a failure is another one.
+  useSubtitleTrackUrl(player, isShown ? subtitles.url : undefined, link?.language);
   const { glance, style, onSeen } = useFirstGlance(projectId, node, film.url);
   useEffect(() => (isShown ? keepPlayerWhole(player.current) : undefined), [isShown]);
 
