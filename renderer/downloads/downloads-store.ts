@@ -31,6 +31,8 @@ export function createDownloadsStore(
   let downloads = NONE;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let reading: Promise<void> | undefined;
+  /** Begun here: they may have ended before the first look at them. */
+  const begun = new Set<string>();
 
   async function ask(): Promise<void> {
     const answer = await backend.downloads();
@@ -38,8 +40,11 @@ export function createDownloadsStore(
     downloads = answer.downloads ?? NONE;
     for (const listener of [...listeners]) listener();
     for (const download of downloads) {
-      const isKnown = before.some((each) => each.id === download.id && isUnderWay(each));
-      if (isKnown && download.state === 'done') onArrived(download);
+      const { id, state } = download;
+      const isAwaited = begun.has(id) || before.some((each) => each.id === id && isUnderWay(each));
+      if (!isAwaited || state !== 'done') continue;
+      begun.delete(id);
+      onArrived(download);
     }
   }
 
@@ -75,7 +80,9 @@ export function createDownloadsStore(
     },
     async start(id) {
       await backend.downloadStart({ id, licenseAccepted: true });
-      await changed();
+      await reading;
+      begun.add(id);
+      await refresh();
     },
     async discard(id) {
       await backend.downloadDiscard({ id });
