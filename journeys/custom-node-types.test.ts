@@ -53,7 +53,7 @@ test('a 3D model is made by a model of this machine, into the node that was adde
   await press('canvas.add.model');
   await page.waitForSelector('[data-node-kind="file"] ::-p-text(生成可预览的 3D 文件)');
   await press('canvas.3d-node.model');
-  await press('canvas.composer.model');
+  await page.locator('[role="menu"] ::-p-text(sculptor)').click();
   await page.locator('.node-composer textarea').fill('a vase');
   await press('canvas.3d-node.generate');
   // Only of a model that is there a storyboard can be planned.

@@ -97,6 +97,8 @@ test('the card says what it lacks, fetches it, and cuts out what was marked', as
   };
   const pixels = pixelsOf(assets[result!.data.assetId as string]!.artifactPath);
   assert.deepEqual([pixels.at(200, 200)[3], pixels.at(400, 40)[3]], [255, 0]);
+  // It lies over the card until it has kept what it was run with.
+  await page.waitForSelector('.image-tool-panel', { hidden: true });
   await shown('5-cut-out');
 });
 
@@ -104,12 +106,8 @@ test('a picture is taken apart into the things that are named', async () => {
   const known = await pictures();
   const photo = known.find(({ data }) => data.title === 'ball.png')!;
   await openTool(photo.id, 'layers');
-  // The panel may still be finding out what there is.
-  await until(async () => {
-    await page.locator('.image-tool-panel ::-p-text(逐个元素)').click();
-    const found = page.waitForSelector('.tool-problem ::-p-text(找到它们的模型)', { timeout: 3000 });
-    return found.catch(() => null);
-  }, 'what is missing for them');
+  await page.locator('.image-tool-panel ::-p-text(逐个元素)').click();
+  await page.waitForSelector('.tool-problem ::-p-text(找到它们的模型)');
   await fetchMissing();
   await page.locator(action('canvas.image-tool.prompt')).fill('red');
   await shown('6-elements');

@@ -44,13 +44,13 @@ async function bring(...files: string[]): Promise<void> {
   await press('canvas.assets');
 }
 
-/** The first press may only select the card, when that has just come. */
-const openText = (text: string, opened: string) =>
-  until(async () => {
-    const isOpen = page.waitForSelector(`${opened}:focus`, { timeout: 3000 });
-    await Promise.race([isOpen, page.locator(text).click()]);
-    return isOpen;
-  }, `${opened} to write in`);
+/** The press that selects a card does not open its text as well. */
+async function openText(title: string, text: string, opened: string): Promise<void> {
+  await page.locator(`.node-card-title ::-p-text(${title})`).click();
+  await page.waitForSelector(`.node-toolbar[aria-label="${title}"]`);
+  await page.locator(text).click();
+  await page.waitForSelector(`${opened}:focus`);
+}
 
 async function answerAlert(text: string): Promise<void> {
   await hasText(text, '[role="alertdialog"]');
@@ -149,7 +149,7 @@ test('a subtitle is written where it stands, on its own canvas, while others wor
     }
   })();
   for (const text of [' late', ' again']) {
-    await openText('button.cue-text ::-p-text(A gull)', 'textarea.cue-text');
+    await openText('gull.srt', 'button.cue-text ::-p-text(A gull)', 'textarea.cue-text');
     await page.keyboard.type(text);
     await page.keyboard.press('Enter');
     await page.keyboard.press('Escape');
@@ -163,7 +163,7 @@ test('a subtitle is written where it stands, on its own canvas, while others wor
   assert.ok(moves.count > 1);
 
   // Typing goes on: in the next subtitle, and in a new one at the end.
-  await openText('button.cue-text ::-p-text(A gull)', 'textarea.cue-text');
+  await openText('gull.srt', 'button.cue-text ::-p-text(A gull)', 'textarea.cue-text');
   await page.keyboard.press('Enter');
   await page.keyboard.press('Enter');
   await page.keyboard.type('And it is gone');
@@ -181,7 +181,7 @@ test('JSON that somebody else has changed is not written over, and the draft sta
   await bring(file('copy.json', '{"shots": 1}'), file('shots.json', '{"shots": 1}'));
   const field = '.file-editor textarea[aria-label="shots.json"]';
   const type = async (text: string) => {
-    await openText(field, `${field}:not(:read-only)`);
+    await openText('shots.json', field, `${field}:not(:read-only)`);
     await page.keyboard.type(text);
   };
   await type(' ');

@@ -2,13 +2,13 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
-import { setTimeout } from 'node:timers/promises';
 import type { Frame, Page } from 'puppeteer-core';
 import type { JsonObject } from '../config/contracts/json-values.ts';
 import { clipStateFromBrevloProject } from '../config/contracts/plugins/clip-project/clip-state-from-project.ts';
 import { brevloProjectFromState } from '../config/contracts/plugins/clip-project/project-from-clip-state.ts';
 import type { Answer } from '../server/test-server.ts';
 import { ask, changeClipState, openEditor, openFilmProject, projectId } from './film-setup.ts';
+import { until } from './until.ts';
 
 const FRAME_RATE = 24;
 const SIZE = { width: 320, height: 180 };
@@ -72,8 +72,8 @@ const pixelsOf = (source: string[], input?: Buffer): Buffer => {
   return execFileSync('ffmpeg', ['-v', 'error', '-i', source[0]!, '-vf', filter, ...form], { input });
 };
 
-async function previewAt(page: Page, frame: Frame, toSec: number): Promise<Buffer> {
-  await page.evaluate((to) => {
+const seek = (page: Page, toSec: number): Promise<void> =>
+  page.evaluate((to) => {
     const message = {
       channel: 'fabrio.clip-editor.v1',
       type: 'host.call',
@@ -86,16 +86,12 @@ async function previewAt(page: Page, frame: Frame, toSec: number): Promise<Buffe
       .querySelector<HTMLIFrameElement>('.clip-editor iframe')!
       .contentWindow!.postMessage(message, '*');
   }, toSec);
-  const drawn = () =>
-    frame.$eval('[aria-label="预览"]', (canvas) => (canvas as HTMLCanvasElement).toDataURL('image/png'));
-  // Its films need a moment to get there.
-  let [before, now, same] = ['', await drawn(), 0];
-  while (same < 3) {
-    await setTimeout(100);
-    [before, now] = [now, await drawn()];
-    same = now === before ? same + 1 : 0;
-  }
-  return pixelsOf(['-'], Buffer.from(now.slice(now.indexOf(',') + 1), 'base64'));
+
+async function shownIn(frame: Frame): Promise<Buffer> {
+  const picture = await frame.$eval('[aria-label="预览"]', (canvas) =>
+    (canvas as HTMLCanvasElement).toDataURL('image/png'),
+  );
+  return pixelsOf(['-'], Buffer.from(picture.slice(picture.indexOf(',') + 1), 'base64'));
 }
 
 test('the exported film shows at each moment what the preview has shown, and is as long', async (context) => {
@@ -110,12 +106,14 @@ test('the exported film shows at each moment what the preview has shown, and is 
   const wanted = { projectId, nodeId, format: 'mp4', width: 1920, height: 1080, fps: FRAME_RATE };
   const { outputPath, probe } = await ask(setup, '/api/clip/export', wanted);
   assert.equal(Math.round(probe.duration * FRAME_RATE), CLIPS.length * FRAME_RATE);
-  const differences: string[] = [];
   for (const moment of MOMENTS) {
-    const shown = await previewAt(page, frame, moment);
+    await seek(page, moment);
     const made = pixelsOf([outputPath, `select=eq(n\\,${Math.round(moment * FRAME_RATE)})`]);
-    const difference = shown.reduce((sum, value, at) => sum + Math.abs(value - made[at]!), 0) / shown.length;
-    if (difference > MOST_DIFFERENCE) differences.push(`${moment.toFixed(2)} s: ${difference.toFixed(1)}`);
+    const difference = async () => {
+      const shown = await shownIn(frame);
+      return shown.reduce((sum, value, at) => sum + Math.abs(value - made[at]!), 0) / shown.length;
+    };
+    // Its films need a moment to get there.
+    await until(async () => (await difference()) <= MOST_DIFFERENCE, `the film at ${moment} s`, difference);
   }
-  assert.deepEqual(differences, []);
 });
