@@ -69,7 +69,7 @@ test('in a film of a phone that was held upright the right place is repaired, an
   );
   const upright = ['color=black:s=180x320:r=10:d=1', ...marks, 'transpose=2'].join();
   const lying = host.media.make('lying.mp4', '-f', 'lavfi', '-i', upright);
-  const phone = host.media.turnedFilm('phone.mp4', lying, 270);
+  const phone = host.media.turnedFilm('phone.mp4', lying);
   const { source } = await host.imported('video', phone);
   const region = { eraseRegionX: 25, eraseRegionY: 60, eraseRegionWidth: 50, eraseRegionHeight: 12 };
   const erase = (more: object = {}): Promise<Answer> =>

@@ -12,7 +12,7 @@ test('files are what their bytes say, with the size that people see', async (t) 
   const media = createTestMedia(t);
   const film = media.film('film.mp4');
   const song = media.song('song.mp3', 2);
-  const lying = media.turnedFilm('lying.mp4', film, 90);
+  const lying = media.turnedFilm('lying.mp4', film);
   const misnamed = join(media.folder, 'photo.txt');
   copyFileSync(media.make('a.png', '-i', film, '-frames:v', '1'), misnamed);
   const script = join(media.folder, 'script.AVS');

@@ -17,8 +17,8 @@ export interface TestMedia {
   song(name: string, seconds?: number): string;
   /** A moving test picture, with a tone unless it is silent. */
   film(name: string, options?: { size?: string; seconds?: number; silent?: boolean }): string;
-  /** The same film with the note of its camera by how much it is turned to the right when people see it. */
-  turnedFilm(name: string, film: string, degrees: 90 | 270): string;
+  /** The same film with the note of its camera that people see it turned to the right. */
+  turnedFilm(name: string, film: string): string;
   /** Half a second of each colour, with a sound that may go on when there is no picture any more. */
   filmOfColors(name: string, colors: [string, string], soundSeconds: number): string;
 }
@@ -89,13 +89,11 @@ export function createTestMedia(t: Cleanup): TestMedia {
       writeFileSync(path, TURNED[format](readFileSync(path)));
       return path;
     },
-    turnedFilm(name: string, film: string, degrees: 90 | 270) {
+    turnedFilm(name: string, film: string) {
       const path = join(folder, name);
       const stored = readFileSync(film);
       const matrix = stored.indexOf('tkhd') + 44;
-      const [one, minusOne] = [0x00010000, 0xffff0000];
-      const [across, down] = degrees === 90 ? [one, minusOne] : [minusOne, one];
-      for (const [index, value] of [0, across, 0, down, 0].entries())
+      for (const [index, value] of [0, 0x00010000, 0, 0xffff0000, 0].entries())
         stored.writeUInt32BE(value, matrix + 4 * index);
       writeFileSync(path, stored);
       return path;
