@@ -11,6 +11,8 @@ function lacksLibrary(name) {
   return status === 0 && !stdout.includes(name);
 }
 
+const pythonHas = (name) => spawnSync('/usr/bin/python3', ['-c', `import ${name}`]).status === 0;
+
 /** A system tool: how to see that it is there, and the Debian package that brings it. */
 const TOOLS = [
   { label: 'Chromium', found: () => installedBrowser(), apt: 'chromium' },
@@ -34,11 +36,8 @@ const TEST_TOOLS = [
     found: () => existsSync('/usr/share/pocketsphinx/model/en-us/en-us.lm.bin'),
     apt: 'pocketsphinx-en-us',
   },
-  {
-    label: 'Pillow',
-    found: () => spawnSync('/usr/bin/python3', ['-c', 'import PIL']).status === 0,
-    apt: 'python3-pil',
-  },
+  { label: 'Pillow', found: () => pythonHas('PIL'), apt: 'python3-pil' },
+  { label: 'pip', found: () => pythonHas('pip'), apt: 'python3-pip' },
   {
     label: 'OpenCV',
     found: () => existsSync('/usr/share/doc/python3-opencv'),

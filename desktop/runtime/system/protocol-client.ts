@@ -2,7 +2,7 @@
 import { execFile } from 'node:child_process';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 
 export interface ProtocolClient {
@@ -47,6 +47,8 @@ async function registerDesktopEntry({ name, scheme, command }: ProtocolClient): 
   if (isKnown && textOf(join(folder, file)) === entry) return;
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, file), entry);
+  // Not every version of the tool makes it.
+  mkdirSync(dirname(choices), { recursive: true });
   // A desktop without this tool takes the only entry for the scheme.
   await run('xdg-mime', ['default', file, kind]).catch((error) => {
     if (error.code !== 'ENOENT') throw error;

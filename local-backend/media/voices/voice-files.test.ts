@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
@@ -69,6 +69,8 @@ test('a closed folder hides its own voices alone, unless some of them are in use
   const command = [process.execPath, ...args];
   if (process.getuid?.() === 0) command.unshift('setpriv', '--bounding-set=-all');
   const { stdout, stderr } = spawnSync(command[0]!, command.slice(1), { encoding: 'utf8' });
+  // Or only root could remove it.
+  chmodSync(join(home, 'lost+found'), 0o755);
   assert.equal(stdout, '1\nEACCES\n', stderr);
 });
 
