@@ -78,6 +78,12 @@ test('the shots of a script become a film, and a shot that is another one the ne
   await dropOn(sea!, colour('blue', 2));
   await press('shell.context.toggle');
   await page.locator('[role="tab"]::-p-text(镜头)').click();
+  // The page hears of each film after the project has it.
+  await page.waitForFunction(
+    () =>
+      document.querySelectorAll('.shot-list :is([data-status="completed"], [data-status="ready"])').length ===
+      3,
+  );
   await press('shell.shots.to-film');
   await until(async () => (await timeline())?.tracks.v1.length === 3, 'the shots in the clip editor');
   await takeShot(page, 'film-shots');

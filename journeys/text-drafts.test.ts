@@ -12,7 +12,7 @@ import { openHiddenBrowser } from '../scripts/hidden-browser.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 import { isDraftKept } from './kept-draft.ts';
 import { removeFolder } from './remove-folder.ts';
-import { until } from './until.ts';
+import { PATIENCE_MS, until } from './until.ts';
 import { watchPage } from './watched-page.ts';
 
 const userDataDir = mkdtempSync(join(tmpdir(), 'fabrio-drafts-'));
@@ -37,6 +37,7 @@ async function openPage(): Promise<Page> {
 }
 async function openWindow(): Promise<Page> {
   const page = await browser.newPage();
+  page.setDefaultTimeout(PATIENCE_MS);
   await watchPage(page);
   await page.goto(setup.sessionAddress().replace('/#', '/?project=film#'));
   await page.waitForSelector('[data-storage="ready"]');

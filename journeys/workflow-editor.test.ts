@@ -103,6 +103,8 @@ test(
     assert.ok(told.ok, JSON.stringify(told));
     await recover!.click();
     await until(async () => (await stepsOfCard()) === 9, 'the steps of the draft');
+    // The page shows them a moment after the project has them, and only what is shown can be confirmed.
+    await page.waitForSelector('::-p-aria([name="恢复冷启动草稿"])', { hidden: true });
     assert.equal((await card()).data.title, 'Foxes');
 
     // The server is taken away while the picture is made. The next one has the run, and the picture comes once.
