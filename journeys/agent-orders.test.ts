@@ -142,14 +142,18 @@ test('of a request that somebody has go on, its film is asked about whatever it 
   const mediaRoute = { source: 'cloud', providerId: 'runway', modelId: 'gen4_turbo' };
   const data = { prompt: 'an owl flies', mediaRoute };
   const card = { id: 'owl', type: 'video', position: { x: 0, y: 900 }, data };
-  endpoint.play(toolCall('canvas.edit', { operations: [{ op: 'addNode', node: card }] }, 'card'), {
-    pieces: ['It is ', { wait: 200 }, { cut: true }],
-  });
+  const said = '加一张猫头鹰的卡片，然后用当前保存的配置生成视频';
+  // The conversation before may still wait for its last answer.
+  endpoint.playTo(
+    said,
+    toolCall('canvas.edit', { operations: [{ op: 'addNode', node: card }] }, 'card'),
+    { pieces: ['It is ', { wait: 200 }, { cut: true }] },
+    toolCall('video.generate', { sourceNodeId: 'owl' }, 'owl'),
+    { pieces: ['An owl.'] },
+  );
   await beginConversation(page);
-  await sayInChat(page, '加一张卡片，然后用当前保存的配置生成视频');
-  const again = page.locator('.agent-chat > .assistant-error button:enabled');
-  endpoint.play(toolCall('video.generate', { sourceNodeId: 'owl' }, 'owl'), { pieces: ['An owl.'] });
-  await again.click();
+  await sayInChat(page, said);
+  await page.locator('.agent-chat > .assistant-error button:enabled').click();
   await page.locator('.chat-question label ::-p-text(确认生成)').click();
   assert.equal(orders(), before);
   await page.locator('[data-action-ui-id="chat.question-answer"]:enabled').click();
