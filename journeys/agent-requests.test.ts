@@ -186,10 +186,10 @@ test('a question waits, also over a restart, and stands alone', async () => {
   await openChat(page);
   await page.locator('.chat-question ::-p-text(Ink)').click();
   await press('chat.question-answer');
-  await sees('In ink.');
+  await page.waitForSelector('[data-agent-final-reply="true"] ::-p-text(In ink.)');
   assert.equal(heardOf(endpoint, 'style').answer, 'Ink');
   // It stays in the conversation with its answer.
-  await page.click('[data-action-ui-id="chat-question-history-toggle"] button');
+  await page.locator('[data-action-ui-id="chat-question-history-toggle"] button').click();
   await sees('你的回答：Ink');
 
   endpoint.play(toolCall('agent.question', question, 'stopped'));

@@ -1,5 +1,6 @@
 import type { Virtualizer } from '@tanstack/react-virtual';
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { watchAim } from './aim.ts';
 import { followedPlace, showsWayBack } from './follow.ts';
 import { observeTurnListSize } from './list-size.ts';
 import { scrollChatToBottom, scrollTurnToTop } from './scroll-motion.ts';
@@ -83,9 +84,13 @@ export function useFollowedList({ list, virtualizer, place, onPlace }: FollowedL
   useEffect(() => {
     const element = list.current!;
     const state = own.current;
+    const follow = () => {
+      if (state.isPinned && !state.endMotion && !aim.isTaken()) element.scrollTop = element.scrollHeight;
+    };
+    const aim = watchAim(element, follow);
     const size = observeTurnListSize(element, () => {
       Object.assign(state, { height: element.scrollHeight, heightAt: performance.now() });
-      if (state.isPinned && !state.endMotion) element.scrollTop = element.scrollHeight;
+      follow();
       showView();
     });
     const touch = () => {
@@ -105,6 +110,7 @@ export function useFollowedList({ list, virtualizer, place, onPlace }: FollowedL
     window.addEventListener('pointerup', letGo);
     return () => {
       size.dispose();
+      aim.dispose();
       for (const type of ['wheel', 'touchmove', 'keydown']) element.removeEventListener(type, touch);
       element.removeEventListener('pointerdown', hold);
       window.removeEventListener('pointerup', letGo);
