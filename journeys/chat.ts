@@ -10,7 +10,8 @@ import {
 import { applicationCanvas, type Hooks } from './canvas-page.ts';
 import { until } from './until.ts';
 
-const FIELD = '.chat-composer-text';
+/** It takes no words while another conversation that was chosen is on its way. */
+const FIELD = '.chat-composer:not([inert]) .chat-composer-text';
 
 /** The application, with an endpoint on this machine that plays the model. */
 export async function applicationWithModel(hooks: Hooks) {
@@ -64,8 +65,6 @@ export async function chooseModelInChat(page: Page, label: string): Promise<void
 export async function chooseInChat(page: Page, entry: string): Promise<void> {
   await page.locator('[data-action-ui-id="chat.threads"]').click();
   await page.locator(`[role="menu"] ::-p-text(${entry})`).click();
-  // It takes no words until the chosen one is there.
-  await page.waitForSelector('.chat-composer:not([inert])');
 }
 
 /** Nothing of what was said before is in sight of it. */

@@ -19,7 +19,6 @@ const PORT = 18188;
 const PROJECT = 'failures';
 const options = {
   skip: !enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }),
-  timeout: 180_000,
 };
 let comfy: ComfyFolder;
 let setup: BrowserSetup;

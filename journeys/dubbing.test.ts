@@ -21,7 +21,6 @@ import { isDraftKept } from './kept-draft.ts';
 import { action, fileDialog, takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
-const TIMEOUT = { timeout: 300_000 };
 const SCRIPT =
   'Anna: The rain has stopped.\nBen: Wait. It is dark!\nNarrator: Three knocks.\nAnna: Who is there?';
 
@@ -184,7 +183,7 @@ async function isSumOfLines({ takes, assetId, source }: Awaited<ReturnType<typeo
   assert.ok(heard.every((sample, at) => Math.abs(sample - sum[at]! * factor) < 3));
 }
 
-test('three speakers are spoken once, overlap, and become a group that opens again', TIMEOUT, async () => {
+test('three speakers are spoken once, overlap, and become a group that opens again', async () => {
   const page = await openWorkspace();
   await paste(page, SCRIPT);
   await page.waitForSelector(action('dialogue.cast'));
@@ -298,7 +297,7 @@ test('three speakers are spoken once, overlap, and become a group that opens aga
   await last.close();
 });
 
-test('what was spoken before a stop stays', TIMEOUT, async () => {
+test('what was spoken before a stop stays', async () => {
   const page = await openWorkspace();
   // Done shows the lines first: what was only pasted isn't dropped.
   const script = Array.from({ length: 10 }, (_, index) => `Anna: Line number ${index}.`).join('\n');
@@ -330,7 +329,7 @@ test('what was spoken before a stop stays', TIMEOUT, async () => {
   await again.close();
 });
 
-test('a part of a line is spoken anew, and nothing around it changes', TIMEOUT, async () => {
+test('a part of a line is spoken anew, and nothing around it changes', async () => {
   const page = await openWorkspace();
   await paste(page, `Anna: ${'One word after another. '.repeat(3)}`);
   await cast(page);
@@ -395,7 +394,7 @@ test('a part of a line is spoken anew, and nothing around it changes', TIMEOUT, 
   await page.close();
 });
 
-test('what can’t be is told in a sentence, and changes nothing', TIMEOUT, async () => {
+test('what can’t be is told in a sentence, and changes nothing', async () => {
   const page = await openWorkspace();
   const speakers = Array.from({ length: 17 }, (_, index) => `Speaker ${index}: Hello.`).join('\n');
   await paste(page, speakers);

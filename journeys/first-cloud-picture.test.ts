@@ -10,7 +10,7 @@ import { action, takeShot } from './page-actions.ts';
 
 const media = createTestMedia({ after });
 
-test('from an empty canvas over the settings to the first picture', { timeout: 240_000 }, async (context) => {
+test('from an empty canvas over the settings to the first picture', async (context) => {
   const picture = readFileSync(media.picture('first.png')).toString('base64');
   const { baseUrl } = await openTestProvider(context, (_, response) =>
     answerJson(response, { data: [{ b64_json: picture }] }),
@@ -45,6 +45,6 @@ test('from an empty canvas over the settings to the first picture', { timeout: 2
   await page.waitForSelector(action('settings.generation-model.edit'));
   await press(action('settings.close'));
   await press(`${action('canvas.image-node.generate')}:enabled`);
-  await page.waitForSelector('.native-canvas-active img', { timeout: 60_000 });
+  await page.waitForSelector('.native-canvas-active img');
   await takeShot(page, 'first-cloud-picture');
 });

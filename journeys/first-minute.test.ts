@@ -20,9 +20,7 @@ for (const [language, locale, saveAsFile] of [
   ['English', 'en_GB.UTF-8', 'Save as file'],
   ['Chinese', 'zh_CN.UTF-8', '另存当前文件'],
 ] as const) {
-  test(`from an empty home folder to a picture as a file, in ${language}`, {
-    timeout: 240_000,
-  }, async (context) => {
+  test(`from an empty home folder to a picture as a file, in ${language}`, async (context) => {
     const setup = await openApplicationSetup();
     context.after(() => setup.close());
     setup.environment.LC_MESSAGES = locale;
@@ -64,16 +62,7 @@ for (const [language, locale, saveAsFile] of [
       'its pixels',
     );
     await shoot('picture');
-    // The card that has just got its picture may close its menu once more.
-    const crop = action('canvas.image-node.tool-crop');
-    await until(async () => {
-      if (!(await page.$(crop))) await press('canvas.image-node.more');
-      const tool = await page.waitForSelector(crop, { timeout: 2000 }).catch(() => null);
-      await tool?.evaluate((row) => (row as HTMLElement).click());
-      return page
-        .waitForSelector(action('canvas.image-tool.crop.ratio-16:9'), { timeout: 5000 })
-        .catch(() => null);
-    }, 'the tool');
+    await press('canvas.image-node.tool-crop');
     await press('canvas.image-tool.crop.ratio-16:9');
     await press('canvas.enhance-image.submit');
     const notice = await page.waitForSelector('.ui-toast button:not(.ui-icon-button)');

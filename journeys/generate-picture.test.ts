@@ -19,7 +19,6 @@ import { until } from './until.ts';
 /** Where the managed ComfyUI answers. */
 const COMFY_PORT = 18188;
 const PROJECT = 'snow';
-const TIMEOUT = { timeout: 180_000 };
 // In a network of its own, so that nobody else's ComfyUI has that port.
 enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] });
 
@@ -84,7 +83,7 @@ async function openComfySettings(page: Page): Promise<void> {
 /** The page shows how far ComfyUI is, which has to work slowly by then. */
 const seePercent = (page: Page) => until(() => page.$('.media-operation-percent'), 'the percentage');
 
-test('without ComfyUI the node says so, and the settings take its folder', TIMEOUT, async () => {
+test('without ComfyUI the node says so, and the settings take its folder', async () => {
   const initialDocument = { version: 1, title: 'Snow', nodes: [node('fox'), node('owl', 800)], edges: [] };
   await setup.request('/api/projects', { projectId: PROJECT, initialDocument });
   const page = await showBoard(PROJECT, delayWorkflows);
@@ -107,7 +106,7 @@ test('without ComfyUI the node says so, and the settings take its folder', TIMEO
   await page.close();
 });
 
-test('a folder that is being typed stays when the stored settings come late', TIMEOUT, async () => {
+test('a folder that is being typed stays when the stored settings come late', async () => {
   const page = await showBoard();
   const { promise: isTyped, resolve: answer } = Promise.withResolvers<void>();
   const late = { contentType: 'application/json', body: '{"localComfyUrl":"http://late.test"}' };
@@ -130,7 +129,7 @@ test('a folder that is being typed stays when the stored settings come late', TI
   await page.close();
 });
 
-test('step by step a picture is made, also after one was cancelled', TIMEOUT, async () => {
+test('step by step a picture is made, also after one was cancelled', async () => {
   const page = await showBoard();
   const seen = await watchSteps(page);
   await page.focus(action('canvas.image-node.prompt'));
@@ -163,24 +162,20 @@ test('step by step a picture is made, also after one was cancelled', TIMEOUT, as
   await page.close();
 });
 
-test(
-  'after a restart the picture is there, what was made meanwhile too, and so is the model',
-  TIMEOUT,
-  async () => {
-    await setup.stopServer();
-    await setup.startServer();
-    await makePicture('owl');
-    const page = await showBoard();
-    await page.waitForSelector(`${card('fox')} img`);
-    // Its name is known once the models are read.
-    await page.waitForSelector(`${action('canvas.image-node.model')} ::-p-text(ComfyUI: picture from words)`);
-    await until(async () => (await dataOf('owl')).status === 'ready', 'what was made meanwhile');
-    assert.equal((await stored()).length, 2);
-    await page.close();
-  },
-);
+test('after a restart the picture is there, what was made meanwhile too, and so is the model', async () => {
+  await setup.stopServer();
+  await setup.startServer();
+  await makePicture('owl');
+  const page = await showBoard();
+  await page.waitForSelector(`${card('fox')} img`);
+  // Its name is known once the models are read.
+  await page.waitForSelector(`${action('canvas.image-node.model')} ::-p-text(ComfyUI: picture from words)`);
+  await until(async () => (await dataOf('owl')).status === 'ready', 'what was made meanwhile');
+  assert.equal((await stored()).length, 2);
+  await page.close();
+});
 
-test('a text is spoken by the program that the user has for it, and plays in its card', TIMEOUT, async () => {
+test('a text is spoken by the program that the user has for it, and plays in its card', async () => {
   const models = join(comfy.root, 'speech');
   const program = await installCosyVoice(join(models, 'program'));
   await setup.request('/api/models/config', { roots: [models] }, 'PUT');
@@ -208,7 +203,7 @@ test('a text is spoken by the program that the user has for it, and plays in its
   await page.close();
 });
 
-test('a queue of films that is stopped finishes the one at work and orders no other', TIMEOUT, async () => {
+test('a queue of films that is stopped finishes the one at work and orders no other', async () => {
   const { without: _, ...graph } = textToImage();
   graph.sampler!.inputs.negative = ['prompt', 0];
   const film = {
@@ -261,36 +256,32 @@ test('a queue of films that is stopped finishes the one at work and orders no ot
   await page.close();
 });
 
-test(
-  'a server that is killed goes on with the run that it had begun, and orders no second one',
-  TIMEOUT,
-  async () => {
-    const projectId = 'killed';
-    const workflowId = 'bundled:text-to-image.json';
-    const mediaRoute = { source: 'local', providerId: 'comfyui', modelId: workflowId, workflowId };
-    const { data, ...place } = node('fox');
-    const nodes = [{ ...place, data: { ...data, mediaRoute, prompt: 'a fox that stays' } }];
-    const initialDocument = { version: 1, title: 'Killed', nodes, edges: [] };
-    await setup.request('/api/projects', { projectId, initialDocument });
-    const page = await showBoard(projectId);
-    const { prompts } = await comfyBehaviour(COMFY_PORT, { stepMs: 1500 });
-    await page.locator(`${action('canvas.image-node.generate')}:enabled`).click();
-    await seePercent(page);
-    await setup.stopServer('SIGKILL');
-    await setup.startServer();
-    // The page was signed in to the server that is gone.
-    await page.waitForSelector(`${card('fox')} ::-p-text(Result to be confirmed)`);
-    await page.close();
-    const later = await showBoard(projectId);
-    await until(() => later.$(`${card('fox')} img`), 'the picture');
-    assert.equal((await comfyBehaviour(COMFY_PORT, { stepMs: 0 })).prompts, prompts + 1);
-    const { runs } = (await setup.request(`/api/comfyui/runs?projectId=${projectId}`)) as { runs: object[] };
-    assert.equal(runs.length, 1);
-    await later.close();
-  },
-);
+test('a server that is killed goes on with the run that it had begun, and orders no second one', async () => {
+  const projectId = 'killed';
+  const workflowId = 'bundled:text-to-image.json';
+  const mediaRoute = { source: 'local', providerId: 'comfyui', modelId: workflowId, workflowId };
+  const { data, ...place } = node('fox');
+  const nodes = [{ ...place, data: { ...data, mediaRoute, prompt: 'a fox that stays' } }];
+  const initialDocument = { version: 1, title: 'Killed', nodes, edges: [] };
+  await setup.request('/api/projects', { projectId, initialDocument });
+  const page = await showBoard(projectId);
+  const { prompts } = await comfyBehaviour(COMFY_PORT, { stepMs: 1500 });
+  await page.locator(`${action('canvas.image-node.generate')}:enabled`).click();
+  await seePercent(page);
+  await setup.stopServer('SIGKILL');
+  await setup.startServer();
+  // The page was signed in to the server that is gone.
+  await page.waitForSelector(`${card('fox')} ::-p-text(Result to be confirmed)`);
+  await page.close();
+  const later = await showBoard(projectId);
+  await until(() => later.$(`${card('fox')} img`), 'the picture');
+  assert.equal((await comfyBehaviour(COMFY_PORT, { stepMs: 0 })).prompts, prompts + 1);
+  const { runs } = (await setup.request(`/api/comfyui/runs?projectId=${projectId}`)) as { runs: object[] };
+  assert.equal(runs.length, 1);
+  await later.close();
+});
 
-test('what a local model makes lands only on the canvas that it was asked on', TIMEOUT, async () => {
+test('what a local model makes lands only on the canvas that it was asked on', async () => {
   const projectId = 'late';
   const models = join(comfy.root, 'painters');
   mkdirSync(models);
