@@ -1,6 +1,6 @@
 import type { LucideIcon } from 'lucide-react';
 import { ArrowUp, ChevronDown } from 'lucide-react';
-import { type ReactNode, type Ref, useContext, useRef, useState } from 'react';
+import { type ReactNode, type Ref, useContext, useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import {
@@ -95,6 +95,21 @@ export function MediaComposer(props: MediaComposerProps) {
     hasModelMenu &&
     !(disabled || busy || props.isReadingModels);
   const [isChoosingModel, setChoosingModel] = useState(false);
+  /** The words that were ordered by the keys before the models were read: made once they are, unless their user writes on. */
+  const [early, setEarly] = useState<string>();
+  const isEarly = props.isReadingModels === true && cannotSend && !(disabled || busy);
+  const order = lacksModel
+    ? () => setChoosingModel(true)
+    : isEarly
+      ? () => setEarly(prompt)
+      : cannotSend
+        ? undefined
+        : props.onSend;
+  useEffect(() => {
+    if (early === undefined || isEarly) return;
+    setEarly(undefined);
+    if (early === prompt) order?.();
+  });
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset is for a form's own fields
     <div
@@ -121,7 +136,7 @@ export function MediaComposer(props: MediaComposerProps) {
               data-expanded={isExpanded || undefined}
               onChange={({ target }) => props.onPromptChange(target.value)}
               onBlur={props.onPromptBlur}
-              onGenerate={lacksModel ? () => setChoosingModel(true) : cannotSend ? undefined : props.onSend}
+              onGenerate={order}
             />
           )
         }
