@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { registerPersistenceParticipant, requireUnblocked } from '../../persistence/persistence-registry.ts';
 import { runColorMatchBatch } from './color-match-batch.ts';
@@ -81,6 +82,19 @@ test('a stopped queue finishes its film and orders no other', async () => {
   const { phase, completed } = queues.videoQueueOf('film')!;
   assert.deepEqual([made, phase, completed], [['a', 'b'], 'stopped', 2]);
   requireUnblocked([]);
+});
+
+test('who is about to quit and then stays finds the queue at work', async () => {
+  const queues = createVideoQueues();
+  const { readDocument, change } = project(film('a', 0, 0));
+  let refusals = 2;
+  const generate = async (id: string) => {
+    refusals -= 1;
+    if (refusals >= 0) throw failure('window_awaits_saving');
+    change(id, { assetId: id });
+  };
+  await queues.runVideoQueue({ projectId: 'film', nodeIds: ['a'], readDocument, generate });
+  assert.equal(queues.videoQueueOf('film')?.phase, 'succeeded');
 });
 
 test('a card that is being moved when a film is done does not end the queue', async () => {

@@ -3,7 +3,12 @@
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { type Failure, failure, failureOf } from '../../../config/contracts/failure.ts';
 import { betweenGestures } from '../../persistence/between-gestures.ts';
-import { flushPersistenceScope, registerExitGuard } from '../../persistence/persistence-registry.ts';
+import { pause } from '../../persistence/pause.ts';
+import {
+  flushPersistenceScope,
+  isPersistencePreparing,
+  registerExitGuard,
+} from '../../persistence/persistence-registry.ts';
 import { hasNodeMedia, planVideoQueue } from './plan-video-queue.ts';
 
 export interface VideoQueueState {
@@ -24,6 +29,7 @@ export interface VideoQueueRequest {
   generate(nodeId: string, node: CanvasNode, document: CanvasDocument): Promise<unknown>;
 }
 
+const LOOK_MS = 200;
 const BUSY = '视频队列仍在执行，请先停止队列并等待当前任务结束。';
 
 /** What is on the screen, once it is stored. */
@@ -35,6 +41,20 @@ export async function readStored(
     flushPersistenceScope({ projectId, resource: 'canvas' }, { checkpointDrafts: true }),
   );
   return readDocument();
+}
+
+/** Who is about to quit and then stays finds his queue at work: what is refused meanwhile is begun afterwards. */
+async function onceItStays(begin: () => Promise<unknown>): Promise<void> {
+  for (;;) {
+    while (isPersistencePreparing()) await pause(LOOK_MS);
+    try {
+      await begin();
+      return;
+    } catch (error) {
+      if (failureOf(error).code !== 'window_awaits_saving') throw error;
+    }
+    await pause(LOOK_MS);
+  }
 }
 
 export function createVideoQueues() {
@@ -82,7 +102,7 @@ export function createVideoQueues() {
           throw failure('video_queue_node_unready');
         }
         publish({ currentNodeId: nodeId });
-        await generate(nodeId, node, document);
+        await onceItStays(() => generate(nodeId, node, document));
         const made = find(await read());
         if (!made || !hasNodeMedia(made)) throw failure('video_queue_result_unclear');
         count('completed');
