@@ -1,6 +1,7 @@
-// The backup of a project: its project file under a name that never changes, so that each backup replaces the last.
+// The backup of a project: its project file under a name that never changes, so that each backup replaces the last. What another
+// project of that name has saved there stays: every installation calls its first project alike.
 import { randomUUID } from 'node:crypto';
-import { closeSync, existsSync, lstatSync, mkdirSync, openSync, realpathSync, rmSync } from 'node:fs';
+import { closeSync, existsSync, lstatSync, mkdirSync, openSync, readFileSync, realpathSync, rmSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { hasControlCharacter, listOf, objectOf, parsedJson } from '../../../config/contracts/json-values.ts';
@@ -38,21 +39,49 @@ export function saveProjectBackup(
   const exporting = () => exportProjectFile(store, options);
   const { content, fileName: _, ...exported } = namingFailures(exporting, PROJECT_FAILURES);
   return namingFailures(() => {
-    const fileName = backupName(store.projectId);
+    const fileName = freeName(directory, store.projectId, content);
     const filePath = join(directory, fileName);
-    const found = lstatSync(filePath, { throwIfNoEntry: false });
-    if (found && !found.isFile()) throw failure('project_backup_name_taken');
     replaceFileSync(filePath, content, join(directory, `.${fileName}.${randomUUID()}.tmp`));
     return { ...exported, directory, filePath, fileName };
   });
 }
 
-const backupName = (projectId: string) => `${projectId}-latest.fbos`;
+const backupName = (projectId: string, count = 1) =>
+  `${projectId}-latest${count === 1 ? '' : `-${count}`}.fbos`;
 
-/** A conversation that was deleted leaves the project's own backup as well; all else in it stays. */
+/** The first name under which no other project lies: one without a single card of this one's. */
+function freeName(directory: string, projectId: string, content: string): string {
+  let own: Set<unknown> | undefined;
+  for (let count = 1; ; count += 1) {
+    const name = backupName(projectId, count);
+    const path = join(directory, name);
+    const found = lstatSync(path, { throwIfNoEntry: false });
+    if (found && !found.isFile()) throw failure('project_backup_name_taken');
+    const before = found && cardsIn(readFileSync(path, 'utf8'));
+    own ??= before && new Set(cardsIn(content));
+    if (!before || before.length === 0 || before.some((id) => own!.has(id))) return name;
+  }
+}
+
+function cardsIn(content: string): unknown[] {
+  const { document, canvases } = objectOf(parsedJson(content));
+  const documents = [document, ...listOf(canvases).map((canvas) => objectOf(canvas).document)];
+  return documents.flatMap((each) => listOf(objectOf(each).nodes).map((node) => objectOf(node).id));
+}
+
+/** A conversation that was deleted leaves the project's own backups as well; all else in them stays. */
 export function forgetInBackup({ projectId, projectDirectory }: ProjectStore, conversationId: string): void {
-  const path = join(projectDirectory, USUAL_FOLDER, backupName(projectId));
-  const file = parsedJson(optionalBytes(path)?.toString('utf8') ?? '');
+  const folder = join(projectDirectory, USUAL_FOLDER);
+  for (let count = 1; ; count += 1) {
+    const path = join(folder, backupName(projectId, count));
+    const written = optionalBytes(path);
+    if (!written) return;
+    forgetIn(path, written, conversationId);
+  }
+}
+
+function forgetIn(path: string, written: Buffer, conversationId: string): void {
+  const file = parsedJson(written.toString('utf8'));
   const summaries = listOf(objectOf(file).chatSummaries);
   const chatSummaries = summaries.filter((summary) => objectOf(summary).id !== conversationId);
   if (chatSummaries.length === summaries.length) return;

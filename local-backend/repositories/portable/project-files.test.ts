@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
@@ -245,6 +246,21 @@ test('a backup replaces the last one, and no failure harms it', async (t) => {
     directory: '',
     isDefault: true,
   });
+});
+
+test('a new installation leaves what its first project finds in the folder for backups', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'fabrio-backups-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const [former, present] = [openTestManager(t), openTestManager(t)].map(({ manager }) => manager);
+  const save = async (manager = present!) =>
+    (await manager.saveProjectBackup('default', { directory: folder })).fileName;
+  await former!.createProject('default', canvas(textNode('years')));
+  assert.equal(await save(former), 'default-latest.fbos');
+  await present!.createProject('default', canvas());
+  assert.equal(await save(), 'default-latest-2.fbos');
+  assert.equal(await save(), 'default-latest-2.fbos');
+  assert.equal(await save(former), 'default-latest.fbos');
+  assert.match(readFileSync(join(folder, 'default-latest.fbos'), 'utf8'), /"years"/);
 });
 
 test('the backup folder of a deleted project is taken for the choice of none', async (t) => {
