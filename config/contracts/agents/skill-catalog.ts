@@ -51,4 +51,6 @@ export interface SkillImportResult {
   ok: true;
   action: 'installed' | 'updated';
   skill: SkillCatalogEntry;
+  /** The folder of the copy that a market's has replaced. */
+  keptIn?: string;
 }

@@ -4,12 +4,13 @@ import {
   SKILL_FILE,
   SKILL_SWITCH,
   type SkillCatalogOperations,
+  type SkillImportResult,
   type SkillPackage,
 } from '../agents/skill-catalog.ts';
 import { MARKET_INSTALLATION, type SkillMarketChange } from '../agents/skill-market.ts';
 import { loose } from '../schema.ts';
 import { given, nothing } from './inputs.ts';
-import { operation, serverOperation } from './operation.ts';
+import { answers, operation, serverOperation } from './operation.ts';
 
 export const SKILL_OPERATIONS = {
   skillCatalogOperations: operation({
@@ -79,6 +80,7 @@ export const SKILLS = {
     channel: 'skill-market:install',
     route: 'POST /api/skill-market/install',
     input: given(MARKET_INSTALLATION),
+    answer: answers<SkillImportResult>(),
     service: 'skillMarketService.install',
   }),
 };

@@ -1,7 +1,16 @@
 // The backup of a project: its project file under a name that never changes, so that each backup replaces the last. What another
 // project of that name has saved there stays: every installation calls its first project alike.
 import { randomUUID } from 'node:crypto';
-import { closeSync, existsSync, lstatSync, mkdirSync, openSync, readFileSync, realpathSync, rmSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+} from 'node:fs';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { hasControlCharacter, listOf, objectOf, parsedJson } from '../../../config/contracts/json-values.ts';

@@ -118,6 +118,7 @@ export const CAPABILITY_MARKET_ENGLISH: Readonly<Record<string, string>> = {
   更新: 'Update',
   本地版本: '(no version)',
   '已安装 {name}': 'Installed {name}',
+  '已更新 {name}，原来的内容保留在 {folder}': 'Updated {name}. What it held before is kept in {folder}',
   '已有同名 Skill': 'This name is taken',
   新名称: 'New name',
   改名导入: 'Import by this name',

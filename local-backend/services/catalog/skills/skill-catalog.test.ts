@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -29,4 +29,22 @@ test('a skill of which a file can’t be deleted is gone all the same, and can b
   release();
   await open().list();
   assert.deepEqual(readdirSync(userRoot), ['draw']);
+});
+
+test('what its user has written is kept when a market updates a skill of that name', async (t) => {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-skills-'));
+  t.after(() => rmSync(root, { recursive: true }));
+  const skills = createSkillCatalogService(root, {
+    bundledRoot: join(root, 'bundled'),
+    presentationFile: join(root, 'none.json'),
+  });
+  const saying = (text: string) => {
+    const dataBase64 = Buffer.from(`---\nname: draw\n---\n${text}`).toString('base64');
+    return { name: 'draw', files: [{ path: 'SKILL.md', dataBase64 }] };
+  };
+  assert.equal((await skills.installMarketPackage(saying('first'))).keptIn, undefined);
+  await skills.importPackage({ ...saying('mine'), replace: true });
+  const { keptIn } = await skills.installMarketPackage(saying('theirs'));
+  assert.match((await skills.content({ name: 'draw', path: 'SKILL.md' })).content, /theirs$/);
+  assert.match(readFileSync(join(keptIn!, 'SKILL.md'), 'utf8'), /mine$/);
 });

@@ -1,7 +1,7 @@
 // The skills that agents can read: those of the user, and those that come with the application. One of the user's hides
 // the application's of the same name.
 import { isUtf8 } from 'node:buffer';
-import { lstat, readdir, readFile, realpath } from 'node:fs/promises';
+import { cp, lstat, readdir, readFile, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import {
   type OneSkill,
@@ -45,6 +45,7 @@ export function createSkillCatalogService(
   { bundledRoot, presentationFile }: { bundledRoot: string; presentationFile: string },
 ) {
   const userRoot = resolve(root, '.quillion/skills');
+  const earlierRoot = resolve(root, '.quillion/earlier-skills');
   const roots: readonly SkillRoot[] = [
     { root: userRoot, source: 'user' },
     { root: resolve(bundledRoot), source: 'bundled' },
@@ -150,16 +151,30 @@ export function createSkillCatalogService(
     };
   }
 
-  const install = (payload: SkillPackage, replaceUser: boolean): Promise<SkillImportResult> =>
+  /** Whoever lists a newer version may have nothing to do with the copy that is here: its user may have written that himself. */
+  async function keptCopy(name: string): Promise<string | undefined> {
+    const own = join(userRoot, name);
+    if (!isSkillFolder(own)) return undefined;
+    const keptIn = join(earlierRoot, `${new Date().toISOString().replaceAll(':', '-')} ${name}`);
+    await cp(own, keptIn, { recursive: true });
+    return keptIn;
+  }
+
+  const install = (
+    payload: SkillPackage,
+    replaceUser: boolean,
+    keepsUser = false,
+  ): Promise<SkillImportResult> =>
     inTurn(async () => {
       const checked = checkedPackage(payload);
       const { name } = checked;
       const existing = await locate(name);
       const stands = await lstat(join(userRoot, name)).catch(() => undefined);
       if (!replaceUser && (existing || stands)) throw new Error('skill_conflict');
+      const keptIn = keepsUser ? await keptCopy(name) : undefined;
       const isUpdate = await placePackage(userRoot, checked);
       const skill = (await list()).find((entry) => entry.name === name)!;
-      return { ok: true, action: isUpdate ? 'updated' : 'installed', skill };
+      return { ok: true, action: isUpdate ? 'updated' : 'installed', skill, ...(keptIn && { keptIn }) };
     });
 
   async function remove({ name: given }: OneSkill) {
@@ -190,8 +205,8 @@ export function createSkillCatalogService(
     files,
     content,
     importPackage: (payload: SkillPackage) => install(payload, payload.replace === true),
-    /** Replaces the user's copy; the application's own stays under it. */
-    installMarketPackage: (payload: SkillPackage) => install(payload, true),
+    /** Replaces the user's copy, which is kept elsewhere; the application's own stays under it. */
+    installMarketPackage: (payload: SkillPackage) => install(payload, true, true),
     remove,
     operations,
     saveOperations,

@@ -114,9 +114,11 @@ export function SkillsTab({ handOver }: { handOver(prompt: string): void }) {
   const install = ({ name, sourceUrl }: SkillMarketListing) => {
     setOffered(null);
     void run('install', async () => {
-      await getLocalBackend().skillMarketInstall({ name, sourceUrl });
+      const { keptIn = '' } = await getLocalBackend().skillMarketInstall({ name, sourceUrl });
       await Promise.all([read(), market.read()]);
-      return t('已安装 {name}', { name });
+      return keptIn
+        ? t('已更新 {name}，原来的内容保留在 {folder}', { name, folder: keptIn })
+        : t('已安装 {name}', { name });
     });
   };
 
