@@ -79,9 +79,9 @@ test('a click in each of two windows goes on once', async () => {
   const pressed = Promise.withResolvers<void>();
   endpoint.play({ pieces: ['It is ', { until: pressed.promise }, 'May.'] });
   const asked = endpoint.requests.length;
-  await Promise.all(
-    [page, other].map((each) => each.$eval(AGAIN, (button) => (button as HTMLButtonElement).click())),
-  );
+  // The first press may take the other window's button away before that is looked for.
+  const buttons = await Promise.all([page, other].map((each) => each.waitForSelector(AGAIN)));
+  await Promise.all(buttons.map((each) => each!.evaluate((button) => (button as HTMLButtonElement).click())));
   await endpoint.request(asked + 1);
   pressed.resolve();
   for (const each of [page, other]) await seenInChat(each, 'It is May.');
