@@ -8,10 +8,12 @@ import { nodeKind } from '../../config/canvas-model/kinds/kinds.ts';
 import { emptyMediaUploadKind } from '../../config/canvas-model/kinds/media-references.ts';
 import { replaceableEmptyMediaNode } from '../../config/canvas-model/kinds/replaceable-media-node.ts';
 import type { CanvasNode, Point, Size } from '../../config/contracts/canvas-document.ts';
+import { RUN_BY_COMFY } from '../../config/contracts/comfy/running-inputs.ts';
 import { DRAWING_ANIMATION_PRESET, defaultDrawingScene } from '../../config/contracts/drawingAnimation.ts';
 import { failureOf, finding } from '../../config/contracts/failure.ts';
 import { MAX_CLONES } from '../../config/contracts/limits.ts';
 import { dataOf, withData } from '../../config/contracts/node-data/node-data.ts';
+import { getLocalBackend } from '../backend/local-backend.ts';
 import type { CanvasEngine } from '../canvas-engine/canvas-engine.ts';
 import {
   canvasScreenSize,
@@ -161,6 +163,16 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
     return copy;
   }
 
+  /** Somebody else may have written there what they run: the store has to know before anybody can press them. */
+  async function pasteForeign(sourceProjectId: string, copied: CanvasClipboard): Promise<void> {
+    try {
+      await getLocalBackend().projectTakeCards({ projectId: editing.projectId, sourceProjectId });
+      commands.keep(pasteFrom(copied));
+    } catch (error) {
+      void showAlert(finding('nodes_clone_failed', { reason: failureOf(error) }));
+    }
+  }
+
   /** The store copies along what it keeps for a node beside the canvas. */
   async function cloneStored(
     copied: CanvasClipboard,
@@ -227,6 +239,10 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
             : '使用另一个项目素材的节点没有粘贴。',
           { tone: 'error' },
         );
+      }
+      if (projectId !== editing.projectId && runsInComfy(portable)) {
+        void pasteForeign(projectId, portable);
+        return;
       }
       // The next copy goes beside this one.
       if (portable.nodes.length > 0) commands.keep(pasteFrom(portable));
@@ -404,3 +420,6 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
   }
   return Object.freeze(commands);
 }
+
+const runsInComfy = ({ nodes }: CanvasClipboard): boolean =>
+  nodes.some(({ data }) => RUN_BY_COMFY.some((name) => Object.hasOwn(data, name)));

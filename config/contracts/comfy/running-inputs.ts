@@ -44,3 +44,14 @@ function leadsElsewhere(names: readonly string[], value: unknown): boolean {
   const isSlot = SLOTS.includes(list) && IN_LIST.test(place);
   return isSlot && (member === 'link' || (member === 'name' && isRunningInput(String(value))));
 }
+
+/** By these a card says what ComfyUI runs for it. */
+export const RUN_BY_COMFY = [
+  'comfyNodeClass',
+  'comfyNodeInputs',
+  'comfyInputValues',
+  'comfySemanticValues',
+  'mediaControls',
+  'audioControls',
+  'legacyPluginState',
+];

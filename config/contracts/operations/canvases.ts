@@ -11,6 +11,7 @@ import {
   CLONING,
   ONE_CANVAS,
 } from '../canvas-requests.ts';
+import { PROJECT_ID } from '../identifiers.ts';
 import type {
   CanonicalPatchAnswer,
   CanonicalPatchRequest,
@@ -24,7 +25,7 @@ import type {
   StoreWriteResult,
   WriteRefusal,
 } from '../project-answers.ts';
-import { coded, loose, object, oneOf, optional, record, text } from '../schema.ts';
+import { coded, loose, object, oneOf, optional, record, text, textLike } from '../schema.ts';
 import { inProject, ON_CANVAS, type OnCanvas } from './inputs.ts';
 import { answers, operation } from './operation.ts';
 
@@ -50,6 +51,17 @@ export const CANVASES = {
     input: inProject(CANVAS_MOVE),
     answer: answers<CanvasMoved>(),
     store: 'moveCanvas',
+  }),
+  /** Told before cards of another project are pasted: what it has of others, this one has then too. */
+  projectTakeCards: operation({
+    channel: 'project:take-cards',
+    route: 'POST /api/projects/:projectId/take-cards',
+    input: inProject(record({ sourceProjectId: textLike(PROJECT_ID) })),
+    answer: answers<{ ok: true }>(),
+    store: {
+      method: 'noteCardsOf',
+      with: ({ projectId, sourceProjectId }) => [projectId, sourceProjectId],
+    },
   }),
   projectCanvasPreviewSet: operation({
     channel: 'project:canvas-preview-set',

@@ -17,6 +17,7 @@ import {
 } from '../../../config/canvas-model/edits/agent-edits.ts';
 import { isComfyNativePortId } from '../../../config/canvas-model/kinds/comfy-native-node.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { RUN_BY_COMFY } from '../../../config/contracts/comfy/running-inputs.ts';
 import {
   equalJson,
   isNonBlank,
@@ -115,17 +116,6 @@ export function editCanvas(
     ...(isRerouted && { routing: { before: routingOf(before), after: routingOf(document) } }),
   };
 }
-
-/** By these a card says what ComfyUI runs for it. */
-const RUN_BY_COMFY = [
-  'comfyNodeClass',
-  'comfyNodeInputs',
-  'comfyInputValues',
-  'comfySemanticValues',
-  'mediaControls',
-  'audioControls',
-  'legacyPluginState',
-];
 
 function changesWhatComfyRuns(before: CanvasDocument, update: CanvasDelta): boolean {
   const known = nodesById(before);

@@ -274,6 +274,13 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
         return announce(store, answer, 'canvas-directory');
       },
     ),
+    noteCardsOf: async (projectId: string, sourceProjectId: string) => {
+      // Of one that is gone nobody knows who has written in it.
+      const isOwn =
+        access.projectExists(sourceProjectId) && !hasOtherWriters(access.requireExisting(sourceProjectId));
+      if (!isOwn) noteOtherWriter(access.requireExisting(projectId));
+      return { ok: true as const };
+    },
     canvasDirectoryWrite: async (projectId: string, request: CanvasDirectoryWrite) => {
       const store = access.accessProject(projectId);
       const answer = canvasDirectoryWrite(store, request);

@@ -8,6 +8,7 @@ import type { TestContext } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { attachProjectCanvasStore } from '../canvases/canvas-collection.ts';
 import { canvas, textNode } from '../database/test-project.ts';
+import { marksOf } from '../projects/other-writers.ts';
 import { createProjectStoreManager } from './manager.ts';
 
 export const PICTURE = Buffer.from(
@@ -24,7 +25,7 @@ export function openTestManager(
   const local = createProjectStoreManager(root);
   context.after(() => {
     local.close();
-    rmSync(root, { recursive: true, force: true });
+    for (const left of [root, marksOf(root)]) rmSync(left, { recursive: true, force: true });
   });
   return { root, manager: attachProjectCanvasStore(root, local) };
 }

@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { cpSync, renameSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { canvas, textNode } from '../database/test-project.ts';
 import { openTestManager } from '../manager/test-film.ts';
@@ -27,4 +29,26 @@ test('a project knows whether others may have written what ComfyUI runs for it',
   const { content } = await manager.exportProjectFile('book', {});
   const { projectId } = await manager.importProjectFile({ content });
   assert.equal(await manager.hasOtherWriters(projectId), true);
+});
+
+test('a folder that somebody has put among the projects was written by others, whatever it says itself', async (t) => {
+  const [theirs, here] = [openTestManager(t), openTestManager(t)];
+  await theirs.manager.createProject('film', canvas(textNode('a')));
+  await theirs.manager.flush('film');
+  cpSync(join(theirs.root, 'film'), join(here.root, 'film'), { recursive: true });
+  assert.equal(await here.manager.hasOtherWriters('film'), true);
+
+  await here.manager.createProject('book', canvas());
+  await here.manager.moveProject('book', 'novel');
+  assert.equal(await here.manager.hasOtherWriters('novel'), false);
+  await here.manager.createProject('poem', canvas());
+  await here.manager.noteCardsOf('novel', 'poem');
+  assert.equal(await here.manager.hasOtherWriters('novel'), false);
+  await here.manager.noteCardsOf('novel', 'film');
+  assert.equal(await here.manager.hasOtherWriters('novel'), true);
+  // It began in a program that kept no marks yet.
+  const moved = `${theirs.root}-moved`;
+  renameSync(theirs.root, moved);
+  const { manager } = openTestManager(t, moved);
+  assert.equal(await manager.hasOtherWriters('film'), false);
 });
