@@ -1,7 +1,9 @@
 // Where the user's settings of the managed ComfyUI lie: beside the projects, or where the environment says.
+import { hash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type JsonObject, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
+import { type OwnMarks, openOwnMarks } from '../files/own-marks.ts';
 import { startableRoot } from './managed-root.ts';
 
 const MAX_LAUNCH_TOKENS = 64;
@@ -16,9 +18,23 @@ export function launchArgsFile(projectsRoot: string): string {
   return named || join(projectsRoot, '.quillion', 'comfyui-launch-args.json');
 }
 
-/** Empty when none is set. */
+/** Empty when none is set here. Programs are started from it, and the file may have come with somebody else's projects. */
 export function readManagedRoot(projectsRoot: string): string {
-  const root = textOf(settingIn(managedRootFile(projectsRoot)).root).trim();
+  const file = managedRootFile(projectsRoot);
+  const root = rootIn(file);
+  return root !== '' && ownRoots(file).has(markOf(root)) ? root : '';
+}
+
+export function noteOwnRoot(projectsRoot: string): void {
+  const file = managedRootFile(projectsRoot);
+  ownRoots(file).add(markOf(rootIn(file)));
+}
+
+const ownRoots = (file: string): OwnMarks => openOwnMarks('own-comfyui', file, () => [markOf(rootIn(file))]);
+const markOf = (root: string): string => hash('sha256', root);
+
+function rootIn(file: string): string {
+  const root = textOf(settingIn(file).root).trim();
   // No folder has such a name, and no program can be started with it in its environment.
   return root.includes('\0') ? '' : root;
 }

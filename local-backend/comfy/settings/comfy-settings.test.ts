@@ -7,7 +7,7 @@ import { text } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
 import { until } from '../../../journeys/until.ts';
 import type { WatchOptions } from '../../files/folder-watch.ts';
-import { launchArgsFile } from '../comfy-settings-files.ts';
+import { launchArgsFile, managedRootFile } from '../comfy-settings-files.ts';
 import { createInferenceConnectionStore } from './inference-connection.ts';
 import { createComfyLaunchArgsStore, createComfyManagedRootStore } from './launch-settings.ts';
 
@@ -56,6 +56,19 @@ test('ComfyUI is offered where the user has models', (context) => {
   });
   // No program starts with such a text in its environment: it must not be kept.
   assert.deepEqual(store.writeManagedRoot({ root: `${comfy}\0` }), { root: '' });
+});
+
+test('a ComfyUI that somebody else’s projects name is none', (context) => {
+  const root = projectsRoot(context);
+  const { readManagedRoot, writeManagedRoot } = createComfyManagedRootStore(root);
+  assert.equal(readManagedRoot().root, '');
+  writeManagedRoot({ root: '/mine' });
+  const file = managedRootFile(root);
+  const own = readFileSync(file, 'utf8');
+  writeFileSync(file, '{"root":"film/assets/comfy"}');
+  assert.equal(readManagedRoot().root, '');
+  writeFileSync(file, own);
+  assert.equal(readManagedRoot().root, '/mine');
 });
 
 test('the environment may name other files for the settings', async (context) => {

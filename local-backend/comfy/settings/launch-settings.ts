@@ -19,6 +19,7 @@ import {
   configuredManagedRoot,
   launchArgsFile,
   managedRootFile,
+  noteOwnRoot,
   readLaunchTokens,
   readManagedRoot,
 } from '../comfy-settings-files.ts';
@@ -86,6 +87,7 @@ export function writeManagedRoot(projectsRoot: string, value: string): string {
   const root = value.trim();
   if (root.length > MAX_ROOT) throw new Error('COMFY_MANAGED_ROOT_TOO_LONG');
   writeSetting(managedRootFile(projectsRoot), { root });
+  noteOwnRoot(projectsRoot);
   return readManagedRoot(projectsRoot);
 }
 

@@ -6,9 +6,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { ownMarksFolder } from '../../files/own-marks.ts';
 import { attachProjectCanvasStore } from '../canvases/canvas-collection.ts';
 import { canvas, textNode } from '../database/test-project.ts';
-import { marksOf } from '../projects/other-writers.ts';
+import { OWN_PROJECTS } from '../projects/other-writers.ts';
 import { createProjectStoreManager } from './manager.ts';
 
 export const PICTURE = Buffer.from(
@@ -25,7 +26,8 @@ export function openTestManager(
   const local = createProjectStoreManager(root);
   context.after(() => {
     local.close();
-    for (const left of [root, marksOf(root)]) rmSync(left, { recursive: true, force: true });
+    for (const left of [root, ownMarksFolder(OWN_PROJECTS, root)])
+      rmSync(left, { recursive: true, force: true });
   });
   return { root, manager: attachProjectCanvasStore(root, local) };
 }

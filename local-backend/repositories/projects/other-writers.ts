@@ -1,19 +1,19 @@
 // Whether somebody else than its user may have written in a project: whoever it came from, or a paired phone. What its cards have
 // ComfyUI run is then read before it runs for the first time.
-import { hash, randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
-import { machineFolder } from '../../files/machine-folder.ts';
+import { optionalNames } from '../../files/optional-file.ts';
+import { type OwnMarks, openOwnMarks } from '../../files/own-marks.ts';
 import { persist } from '../database/database-image.ts';
 import { readMeta, writeMeta } from '../database/meta-table.ts';
 import type { ProjectStore } from './project-store.ts';
 
 const KEY = 'other_writers';
+export const OWN_PROJECTS = 'own-projects';
 
 const isNoted = ({ image }: ProjectStore): boolean => readMeta(image.db, KEY) === '1';
 
-export const hasOtherWriters = (store: ProjectStore): boolean => isNoted(store) || !wasBegunHere(store);
+export const hasOtherWriters = (store: ProjectStore): boolean =>
+  isNoted(store) || !marksOf(store.projectsRoot).has(store.projectId);
 
 export function noteOtherWriter(store: ProjectStore): void {
   if (isNoted(store)) return;
@@ -21,47 +21,23 @@ export function noteOtherWriter(store: ProjectStore): void {
   persist(store);
 }
 
-/** With an empty file for each project that was begun here. Whoever hands over a whole folder has written all that is in it. */
-export const marksOf = (projectsRoot: string): string =>
-  join(machineFolder(), 'own-projects', hash('sha256', projectsRoot));
+/** Of the projects that were begun here. */
+const marksOf = (projectsRoot: string): OwnMarks =>
+  openOwnMarks(OWN_PROJECTS, projectsRoot, () =>
+    optionalNames(projectsRoot).filter((name) => PROJECT_ID.test(name)),
+  );
 
-function wasBegunHere({ projectsRoot, projectId }: ProjectStore): boolean {
-  const marks = marksOf(projectsRoot);
-  return !existsSync(marks) || existsSync(join(marks, projectId));
-}
+/** Called first: those that are there before anybody has kept marks count as begun here. */
+export const markPresentProjects = (projectsRoot: string): void => void marksOf(projectsRoot);
 
-/** Those that were there before anybody kept marks count as begun here. */
-export function markPresentProjects(projectsRoot: string): void {
-  const marks = marksOf(projectsRoot);
-  if (existsSync(marks)) return;
-  const unfinished = `${marks}-${randomUUID()}`;
-  try {
-    mkdirSync(unfinished, { recursive: true, mode: 0o700 });
-    const present = existsSync(projectsRoot) ? readdirSync(projectsRoot) : [];
-    for (const name of present) if (PROJECT_ID.test(name)) writeFileSync(join(unfinished, name), '');
-    renameSync(unfinished, marks);
-  } catch {
-    // Another process was first, or nothing can be noted here.
-    rmSync(unfinished, { recursive: true, force: true });
-  }
-}
+export const markBegunHere = (projectsRoot: string, projectId: string): void =>
+  marksOf(projectsRoot).add(projectId);
 
-export function markBegunHere(projectsRoot: string, projectId: string): void {
-  try {
-    writeFileSync(join(marksOf(projectsRoot), projectId), '');
-  } catch (error) {
-    // Then its user is asked once more than he would have to be.
-    console.error('[projects] a new project could not be noted', error);
-  }
-}
-
-/** Whatever gets its id later is another project. */
-export function forgetMark(projectsRoot: string, projectId: string): void {
-  rmSync(join(marksOf(projectsRoot), projectId), { force: true });
-}
+export const forgetMark = (projectsRoot: string, projectId: string): void =>
+  marksOf(projectsRoot).forget(projectId);
 
 export function moveMark(projectsRoot: string, projectId: string, nextProjectId: string): void {
-  if (!existsSync(join(marksOf(projectsRoot), projectId))) return;
-  markBegunHere(projectsRoot, nextProjectId);
-  forgetMark(projectsRoot, projectId);
+  const marks = marksOf(projectsRoot);
+  if (marks.has(projectId)) marks.add(nextProjectId);
+  marks.forget(projectId);
 }

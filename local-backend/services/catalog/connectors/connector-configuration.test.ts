@@ -3,6 +3,7 @@ import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { ownMarksFolder } from '../../../files/own-marks.ts';
 import { createConnectorConfiguration } from './connector-configuration.ts';
 
 test('a file of connectors that was cut off can be written again, and what is left of it stays', (context) => {
@@ -26,4 +27,34 @@ test('a file of connectors that was cut off can be written again, and what is le
     ['shop'],
   );
   assert.equal(readdirSync(folder).filter((name) => name.includes('.damaged-')).length, 1);
+});
+
+test('a program that came along with somebody else’s projects is off until it is switched on', (context) => {
+  const folder = mkdtempSync(join(tmpdir(), 'fabrio-connectors-'));
+  const configPath = join(folder, 'connectors.json');
+  context.after(() => {
+    for (const left of [folder, ownMarksFolder('own-connectors', configPath)]) {
+      rmSync(left, { recursive: true, force: true });
+    }
+  });
+  const program = (id: string) => ({
+    ...{ id, transport: 'stdio', command: process.execPath, args: [id] },
+    methods: [{ name: 'echo', description: 'Answers', inputSchema: { type: 'object' } }],
+  });
+  const put = (...ids: string[]) =>
+    writeFileSync(configPath, JSON.stringify({ schemaVersion: 1, connectors: ids.map(program) }));
+  const open = () =>
+    createConnectorConfiguration({ configPath, bundledConfigPath: join(folder, 'shipped.json') }, (text) => text);
+  const enabled = () =>
+    open()
+      .load()
+      .flatMap((connector) => (connector.enabled ? connector.id : []));
+  put('before');
+  assert.deepEqual(enabled(), ['before']);
+  put('before', 'theirs', 'another');
+  assert.deepEqual(enabled(), ['before']);
+  const { readOwn, write } = open();
+  const own = readOwn();
+  write({ ...own, disabled: own.disabled.filter((id) => id !== 'theirs') });
+  assert.deepEqual(enabled(), ['before', 'theirs']);
 });

@@ -1,6 +1,6 @@
 // The two files that list connectors: one comes with the application, the other is the user's. An editor sees no key that
 // stands there in clear text, and can't write one.
-import { createHash } from 'node:crypto';
+import { createHash, hash } from 'node:crypto';
 import { statSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type {
@@ -21,6 +21,7 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import { originOf } from '../../../agents/settings/provider-keys.ts';
 import { optionalBytes } from '../../../files/optional-file.ts';
+import { openOwnMarks } from '../../../files/own-marks.ts';
 import { readSettingsFile, writeSettingsFile } from '../../../files/settings-file.ts';
 import { environmentWithKeys, forgetKey } from '../../../processes/own-keys.ts';
 import { type Expand, holdsReference, isSensitiveHeader, validateRecord } from './connector-record.ts';
@@ -50,8 +51,23 @@ export function createConnectorConfiguration(
     return parseConfig(bundledConfigPath);
   }
 
+  /** The file lies among the projects: with a folder of somebody else's, his own may have come in its place. */
+  const ownPrograms = openOwnMarks('own-connectors', configPath, () => {
+    try {
+      return parseConfig(configPath).connectors.map(markOf);
+    } catch {
+      return [];
+    }
+  });
+  const isForeign = (record: JsonObject): boolean =>
+    (record.transport === 'stdio' || Boolean(environmentWithKeys()[keyNameOf(record)])) &&
+    !ownPrograms.has(markOf(record));
+
+  /** What its user hasn't connected here is off until he switches it on: it starts a program, or would get his key. */
   function readOwn(): StoredConfiguration {
-    return parseConfig(configPath);
+    const stored = parseConfig(configPath);
+    const foreign = stored.connectors.filter(isForeign).map(({ id }) => textOf(id));
+    return { ...stored, disabled: [...new Set([...stored.disabled, ...foreign])] };
   }
 
   /** A damaged file of the user's costs his own connectors until it is mended, not the others. */
@@ -77,19 +93,22 @@ export function createConnectorConfiguration(
     const gone = readOwn().connectors.filter(({ id }) => !left.includes(id));
     const disabled = [...new Set(configuration.disabled)].sort();
     writeSettingsFile(configPath, { ...configuration, schemaVersion: 1, disabled });
+    for (const record of configuration.connectors) {
+      if (!disabled.includes(textOf(record.id))) ownPrograms.add(markOf(record));
+    }
     // A later connector of that name would get it.
     for (const record of gone) forgetKey(keyNameOf(record));
   }
 
   function digest(): string {
-    const hash = createHash('sha256');
+    const both = createHash('sha256');
     for (const path of [bundledConfigPath, configPath]) {
-      hash
+      both
         .update(`${path}\0`)
         .update(optionalBytes(path) ?? 'missing')
         .update('\0');
     }
-    return hash.digest('hex');
+    return both.digest('hex');
   }
 
   function view(): ConnectorConfigurationView {
@@ -151,6 +170,10 @@ export function refuseMovedKey(record: JsonObject, known: JsonObject | undefined
     throw new Error('connector_credential_placeholder_invalid');
   }
 }
+
+/** Of what it starts, or speaks to. */
+const markOf = ({ id, command, args, url }: JsonObject): string =>
+  hash('sha256', JSON.stringify([id, command, args, url]));
 
 const keyNameOf = ({ id }: JsonObject) =>
   isCatalogAdapterId(id) ? connectorCredentialEnvironmentName(id) : '';
