@@ -146,6 +146,8 @@ export function createComfyServices(
   projectsRoot: string,
   known: Pick<ComfyKnowledge, 'readConnection'> & Partial<ComfyKnowledge>,
 ) {
+  // What is set when a server starts for the first time counts as its user's own; what comes later has to be.
+  readManagedRoot(projectsRoot);
   const knowledge: ComfyKnowledge = {
     managedRoot: () => startableRoot(readManagedRoot(projectsRoot)),
     launchArgs: () => readLaunchArgs(projectsRoot),

@@ -44,7 +44,10 @@ test('a program that came along with somebody else’s projects is off until it 
   const put = (...ids: string[]) =>
     writeFileSync(configPath, JSON.stringify({ schemaVersion: 1, connectors: ids.map(program) }));
   const open = () =>
-    createConnectorConfiguration({ configPath, bundledConfigPath: join(folder, 'shipped.json') }, (text) => text);
+    createConnectorConfiguration(
+      { configPath, bundledConfigPath: join(folder, 'shipped.json') },
+      (text) => text,
+    );
   const enabled = () =>
     open()
       .load()
