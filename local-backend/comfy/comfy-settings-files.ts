@@ -22,7 +22,7 @@ export function launchArgsFile(projectsRoot: string): string {
 export function readManagedRoot(projectsRoot: string): string {
   const file = managedRootFile(projectsRoot);
   const root = rootIn(file);
-  return root !== '' && ownRoots(file).has(markOf(root)) ? root : '';
+  return ownRoots(file).has(markOf(root)) ? root : '';
 }
 
 export function noteOwnRoot(projectsRoot: string): void {

@@ -61,11 +61,15 @@ test('ComfyUI is offered where the user has models', (context) => {
 test('a ComfyUI that somebody else’s projects name is none', (context) => {
   const root = projectsRoot(context);
   const { readManagedRoot, writeManagedRoot } = createComfyManagedRootStore(root);
+  const file = managedRootFile(root);
+  const theirs = '{"root":"film/assets/comfy"}';
+  assert.equal(readManagedRoot().root, '');
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, theirs);
   assert.equal(readManagedRoot().root, '');
   writeManagedRoot({ root: '/mine' });
-  const file = managedRootFile(root);
   const own = readFileSync(file, 'utf8');
-  writeFileSync(file, '{"root":"film/assets/comfy"}');
+  writeFileSync(file, theirs);
   assert.equal(readManagedRoot().root, '');
   writeFileSync(file, own);
   assert.equal(readManagedRoot().root, '/mine');
