@@ -98,6 +98,7 @@ const remoteMobileLifecycle = createRemoteMobileLifecycle({
   bridgeWorkspaceGrantToken: workspaceGrantToken,
   projectRoot: PROJECT_ROOT,
   pageRoot: PAGE_ROOT,
+  onPhonesRemoved: localBackend.connectionStore.leavePhones,
 });
 
 const pipeline = createRequestPipeline({

@@ -55,6 +55,8 @@ export interface RemoteMobileLifecycleOptions {
   createGateway?: typeof createRemoteMobileGateway;
   listAddresses?(): ReachableAddress[];
   startClient?: typeof startNatpierce;
+  /** No phone that was paired so far belongs here any more. */
+  onPhonesRemoved?(): void;
 }
 
 export interface PairingOptions extends PairingRequest {
@@ -268,6 +270,7 @@ export function createRemoteMobileLifecycle(options: RemoteMobileLifecycleOption
     storedOverlay = overlay;
     natpierce = inspection;
     if (gateway && rotateToken) await stopGateway();
+    if (rotateToken) options.onPhonesRemoved?.();
     pairingRoute = route;
     pairingOpen = true;
     draining.stop();

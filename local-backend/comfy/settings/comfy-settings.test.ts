@@ -140,6 +140,24 @@ test('the key stays behind when somebody else than its user names another addres
   );
 });
 
+test('where a phone has led generations counts until the phones are removed, or their user leads them himself', (context) => {
+  const { writeConnection, leavePhones, readConnection } = createInferenceConnectionStore(
+    projectsRoot(context),
+  );
+  const at = (remoteComfyIp: string) => ({ inferenceServiceMode: 'remote-comfyui', remoteComfyIp });
+  const left = () => {
+    leavePhones();
+    return readConnection().remoteComfyIp;
+  };
+  writeConnection(at('192.168.1.9'));
+  for (const ip of ['192.168.1.66', '192.168.1.67']) writeConnection({ ...at(ip), fromPhone: true });
+  assert.equal(readConnection().remoteComfyIp, '192.168.1.67');
+  assert.equal(left(), '192.168.1.9');
+  writeConnection({ ...at('192.168.1.66'), fromPhone: true });
+  writeConnection(at('192.168.1.10'));
+  assert.equal(left(), '192.168.1.10');
+});
+
 test('a connection that was cut off is set anew', (context) => {
   const root = projectsRoot(context);
   const file = join(root, '.quillion/inference-connection.json');

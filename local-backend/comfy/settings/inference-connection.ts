@@ -36,6 +36,8 @@ interface StoredConnection extends Pick<ReadConnection, 'isFoundComfy'> {
   endpoints: Record<string, ComfyEndpoint>;
   mediaModelRoutes?: unknown;
   connectionPlan?: RemoteConnectionPlan | null;
+  /** What this computer's user had set before a phone led generations elsewhere. */
+  beforePhone?: ConnectionSettings | null;
 }
 
 export const DEFAULT_INFERENCE_CONNECTION: Readonly<ConnectionSettings> = Object.freeze({
@@ -118,7 +120,10 @@ export function createInferenceConnectionStore(
     const connectionPlan = (isRemote && attempt(() => remoteConnectionPlan(settings))) || null;
     const isMoved = settings.localComfyUrl !== state.settings.localComfyUrl;
     const isFoundComfy = isMoved ? payload.isFoundComfy === true : state.isFoundComfy;
-    persist({ ...state, settings, endpoints, connectionPlan, isFoundComfy });
+    const isLed = LEADS.some((name) => settings[name] !== state.settings[name]);
+    const beforePhone =
+      payload.fromPhone === true ? (state.beforePhone ?? (isLed ? state.settings : null)) : null;
+    persist({ ...state, settings, endpoints, connectionPlan, isFoundComfy, beforePhone });
     return settings;
   }
 
@@ -182,8 +187,15 @@ export function createInferenceConnectionStore(
     onMediaRoutesChanged?.();
   }
 
+  /** Its pictures would still go where a phone has led them that no longer belongs here. */
+  function leavePhones(): void {
+    const { beforePhone } = readState();
+    if (beforePhone) changing(() => writeConnection({ ...beforePhone }));
+  }
+
   return Object.freeze({
     readConnection,
+    leavePhones,
     writeConnection: (payload: JsonObject) => changing(() => writeConnection(payload)),
     resolve,
     close(): void {
@@ -194,6 +206,8 @@ export function createInferenceConnectionStore(
   });
 }
 
+/** By these a generation goes to one ComfyUI or another. */
+const LEADS = ['inferenceServiceMode', 'localComfyUrl', 'remoteComfyIp', 'remoteComfyPort'] as const;
 const REMOTE_ADDRESS = ['remoteComfyIp', 'remoteComfyPort', 'remoteComfyHttps'] as const;
 
 /** Only who uses this computer takes his key along to another address. A phone chooses none at all. */
