@@ -350,6 +350,7 @@ test('what is written into a folder from which programs start by themselves runs
   put('pictures/comfy/cli_args.py');
   put('python/pyvenv.cfg');
   put('notes/scene.py');
+  put('bin/notes.txt');
   const cases: [path: string, isRun: boolean][] = [
     ['singer/configs/config.py', true],
     ['singer/torch.py', true],
@@ -360,7 +361,9 @@ test('what is written into a folder from which programs start by themselves runs
     ['other/infer/modules/vc/modules.py', true],
     ['other/infer', true],
     ['notes/scene.py', false],
+    ['bin/backup', true],
   ];
+  writeFileSync(join(opened, 'bin/backup'), '#!/bin/sh\n', { mode: 0o755 });
   for (const [path, expected] of cases) {
     const { runsUnasked } = await ask('runs-unasked', { path: join(opened, path) });
     assert.equal(runsUnasked.is, expected, path);

@@ -1,5 +1,5 @@
 // What lies at a path, for callers to whom a path that can't be looked at is as good as none.
-import { lstatSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { closeSync, lstatSync, openSync, readFileSync, readSync, realpathSync, statSync } from 'node:fs';
 
 /** Follows links. */
 export function isFile(path: string): boolean {
@@ -9,6 +9,24 @@ export function isFile(path: string): boolean {
 /** Follows links. */
 export function isFolder(path: string): boolean {
   return holds(() => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true);
+}
+
+const RUN_ON_WINDOWS = /\.(?:exe|com|bat|cmd|ps1|vbs|wsf)$/i;
+
+/** Its user, or a clock of his, may start it by its name: some disks call every file a program, so it has to begin like one. */
+export function isProgram(path: string): boolean {
+  if (!isFile(path)) return false;
+  if (process.platform === 'win32') return RUN_ON_WINDOWS.test(path);
+  return holds(() => {
+    if ((statSync(path).mode & 0o111) === 0) return false;
+    const [file, begin] = [openSync(path, 'r'), Buffer.alloc(4)];
+    try {
+      readSync(file, begin);
+    } finally {
+      closeSync(file);
+    }
+    return /^(?:#!|\x7fELF)/.test(begin.toString('latin1'));
+  });
 }
 
 /** Where a path leads through all links. */

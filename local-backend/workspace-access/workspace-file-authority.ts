@@ -3,10 +3,10 @@ import { statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { readWorkspaceVerificationCommand } from '../../config/contracts/agents/verification-command.ts';
 import { failure, failureOf } from '../../config/contracts/failure.ts';
-import { type JsonObject, objectOf } from '../../config/contracts/json-values.ts';
+import { isText, type JsonObject, objectOf } from '../../config/contracts/json-values.ts';
 import { isInside } from '../files/contained-path.ts';
 import { digest } from '../files/desktop-configuration.ts';
-import { isFile, smallJsonOf } from '../files/path-facts.ts';
+import { isFile, isProgram, smallJsonOf } from '../files/path-facts.ts';
 import type {
   PolicyChangeOrigin,
   ReadPolicy,
@@ -112,9 +112,12 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
       ...createDeletion(paths, scope, assertWritablePath),
       search: (given: JsonObject) => searchText(paths, scope, given),
       /** What is written there runs without a question: its user is asked before. */
-      runsUnasked({ path }: JsonObject) {
+      runsUnasked({ path, from }: JsonObject) {
         const target = paths.target(scope, path, { writable: true });
-        return { is: !RUN_BY_NOBODY.test(target.path) && options.liesInStartedFolder(target.path) };
+        const moved = isText(from) ? paths.target(scope, from).path : target.path;
+        const isOwnProgram = !isInside(scope.root, target.path) && isProgram(moved);
+        const isStarted = !RUN_BY_NOBODY.test(target.path) && options.liesInStartedFolder(target.path);
+        return { is: isStarted || isOwnProgram };
       },
       runCommand: (given: JsonObject, approved: unknown, signal?: AbortSignal) =>
         runVerification(paths, scope, left, given, approved, signal),

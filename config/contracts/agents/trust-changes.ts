@@ -37,10 +37,12 @@ const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> =
   'model.product_configure': ({ recordPatches }) =>
     listOf(recordPatches).filter(isObject).filter(changesModel).map(changeOf),
   'workflow.edit': ({ operations }) => listOf(operations).filter(isObject).flatMap(nodeBrought),
-  'canvas.edit': ({ operations }) => listOf(operations).filter(isObject).flatMap(nodeOnCard),
-  // Which node of ComfyUI a card is, is a text as well.
-  'canvas.apply_text_edits': ({ field, edits }) =>
-    /^comfy/i.test(textOf(field)) ? told([[String(field), JSON.stringify(edits)]]) : [],
+  'canvas.edit': ({ operations }) =>
+    listOf(operations)
+      .filter(isObject)
+      .flatMap((operation, index) => [...nodeOnCard(operation, index), ...paidOnCard(operation, index)]),
+  // His word was about the state that he saw then: he may have undone it since.
+  'model.product_restore': ({ historyRef }) => told([['state', historyRef]]),
   // Whoever downloads a model accepts its licence.
   'model.source_download': ({ installRecipeId, repoId, filename }) =>
     told([
@@ -57,9 +59,9 @@ const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> =
         return [`file-${index}`, [textOf(path), textOf(content)].join('\n')] as const;
       }),
     ]),
-  // Agents read it in all projects. What its user has written there is gone once it is written over.
-  'custom_node.save': ({ id, name, description, instruction, validateOnly }) =>
-    validateOnly === true || ![description, instruction].some(isText)
+  // Agents read its words in all projects. What its user has written there is gone once it is written over.
+  'custom_node.save': ({ id, name, description, instruction, enabled, validateOnly }) =>
+    validateOnly === true || !(enabled === true || [name, description, instruction].some(isText))
       ? []
       : told([
           ['name', name ?? id],
@@ -141,18 +143,19 @@ const changeOf = ({ op, recordId, path, value }: JsonObject, index: number): Tru
 const bringsNode = ({ op, path, value }: JsonObject): boolean =>
   op !== 'remove' && holdsRunningPart(textOf(path).split('/').slice(1), value);
 
+/** Of what says how a model is run: the workflow alone, which is one of the user's own, or came along. */
+const OF_OWN_WORKFLOW = ['workflowId', 'sourceSha256', 'graphSha256'];
+
 /** Where a model is fetched from, or what it gives to such a node of the workflow that it runs by. */
-function changesModel({ path, value }: JsonObject): boolean {
+function changesModel({ collection, path, value }: JsonObject): boolean {
   const isTold = (each: unknown): boolean =>
     Object.values(Object(each)).some((member) => typeof member === 'object' && isTold(member)) ||
-    isRunningInput(textOf(objectOf(each).parameter)) ||
+    isRunningInput([objectOf(each).class_type, objectOf(each).parameter].map(textOf).join(' ')) ||
     objectOf(each).source !== undefined;
-  const places = textOf(path).split('/');
-  return (
-    isTold(value) ||
-    (value !== undefined && places.includes('source')) ||
-    (isText(value) && places.includes('literalBindings'))
-  );
+  const places = [collection, ...textOf(path).split('/')];
+  // A name by itself may lead what is written elsewhere to such a node.
+  const isOfRun = places.includes('executionProfiles') && !OF_OWN_WORKFLOW.includes(String(places.at(-1)));
+  return isTold(value) || (value !== undefined && places.includes('source')) || (isText(value) && isOfRun);
 }
 
 /** The same in the workflow of a card. Which of its parts an operation uses, only the editor knows. */
@@ -186,6 +189,23 @@ function nodeOnCard(operation: JsonObject, index: number): TrustChange[] {
     for (const member of Object.values(Object(value))) if (typeof member === 'object') look(member);
   };
   look(operation);
+  return found;
+}
+
+const ADDS_CARD = /^(?:add|create)[._-]?node$/i;
+
+/** Whoever presses a card that was free so far would pay for it. Of a new one he sees by whom it is made. */
+function paidOnCard({ operations, ...operation }: JsonObject, index: number): TrustChange[] {
+  const found = listOf(operations)
+    .filter(isObject)
+    .flatMap((each, at) => paidOnCard(each, index + at));
+  const look = (value: unknown): void => {
+    const { source, providerId, modelId } = objectOf(value);
+    const title = [providerId, modelId].map(textOf).join(' ');
+    if (source === 'cloud') found.push({ id: `paid-${index}-${found.length}`, title });
+    for (const member of Object.values(Object(value))) if (typeof member === 'object') look(member);
+  };
+  if (!ADDS_CARD.test(textOf(operation.op) || textOf(operation.type))) look(operation);
   return found;
 }
 

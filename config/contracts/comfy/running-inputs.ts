@@ -1,4 +1,5 @@
 // Some nodes of ComfyUI run what they are given as code, or fetch and write where it says.
+import { isText, type JsonObject, objectOf } from '../json-values.ts';
 
 const WORDS =
   'code|script|python|javascript|lambda|eval|exec|execute|expression|formula|command|cmd|shell|url|uri|webhook|endpoint|path|dir|directory|folder';
@@ -55,3 +56,23 @@ export const RUN_BY_COMFY = [
   'audioControls',
   'legacyPluginState',
 ];
+
+/** What other nodes of a workflow may lead to where it is run. Without a running ComfyUI nobody can tell which of their outputs are texts. */
+export function textsLedToRun(workflow: unknown): JsonObject {
+  const { extra, ...nodes } = objectOf(workflow);
+  const graph = { ...nodes, ...objectOf(objectOf(extra).api_prompt) };
+  const found: JsonObject = {};
+  const inputsOf = (id: string) => Object.entries(objectOf(objectOf(graph[id]).inputs));
+  const follow = (value: unknown): void => {
+    const id = Array.isArray(value) ? String(value[0]) : '';
+    if (!Object.hasOwn(graph, id) || Object.hasOwn(found, id)) return;
+    const inputs = inputsOf(id);
+    found[id] = inputs.filter(([, given]) => isText(given));
+    for (const [, given] of inputs) follow(given);
+  };
+  for (const id of Object.keys(graph)) {
+    const { class_type: type } = objectOf(graph[id]);
+    for (const [name, value] of inputsOf(id)) if (isRunningInput(`${type} ${name}`)) follow(value);
+  }
+  return found;
+}

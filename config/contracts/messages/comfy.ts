@@ -172,9 +172,13 @@ export const COMFY_MESSAGES: MessageTable = {
     '“{node}”会运行“{input}”中的内容，或按它读写文件。请先在电脑上运行一次，之后手机也能使用。',
     '“{node}” runs what “{input}” says, or reads or writes files there. Run it once on the computer: then it works from the phone, too.',
   ],
+  comfy_code_by_agent: [
+    '“{node}”会运行“{input}”中的内容，或按它读写文件。请您自己运行这张卡片一次，之后 Agent 也能使用。',
+    '“{node}” runs what “{input}” says, or reads or writes files there. Its user has to run this card once by hand: then agents can, too.',
+  ],
   comfy_code_to_read: [
-    '“{node}”会运行“{input}”中的内容，或按它读写文件。它可能来自导入的项目或手机，还没有在这台电脑上运行过。',
-    '“{node}” runs what “{input}” says, or reads or writes files there. It may have come with the project or from a phone, and was never run on this computer.',
+    '“{node}”会运行“{input}”中的内容，或按它读写文件。它可能由 Agent 写入，或来自导入的项目或手机，还没有在这台电脑上运行过。',
+    '“{node}” runs what “{input}” says, or reads or writes files there. An agent may have written it, or it came with the project or from a phone, and was never run on this computer.',
   ],
   comfy_code_unread: [
     '“{node}”没有运行：“{input}”中的内容可能来自他人，需要您先确认。',

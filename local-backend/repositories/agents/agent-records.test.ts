@@ -8,6 +8,7 @@ import { requireSnapshot } from '../canvases/snapshots.ts';
 import { recoveryCopies } from '../database/database-image.ts';
 import { openAgain, openTestProject, withFailingDisk } from '../database/test-project.ts';
 import { saveProjectBackup } from '../portable/project-backups.ts';
+import { hasOtherWriters } from '../projects/other-writers.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { transact } from '../writes/transact.ts';
 import {
@@ -159,7 +160,10 @@ test('a change counts as made only with the entry that the project has of it', (
   assert.throws(() => write(store, record({ status: 'running', canonicalState: 'dispatched' })), {
     message: 'agent_action_record_identity_mismatch',
   });
+  assert.equal(hasOtherWriters(store), false);
   write(store, whole({ status: 'running', canonicalState: 'dispatched' }));
+  // From then on its user reads what ComfyUI runs for the first time.
+  assert.equal(hasOtherWriters(store), true);
   const document = { ...requireSnapshot(store).stored.document, title: 'new' };
   const edit = transact(store, {
     expectedRevision: now(store),

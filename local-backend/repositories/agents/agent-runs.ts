@@ -19,6 +19,7 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import type { RevisionConflict } from '../../../config/contracts/project-answers.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
+import { noteOtherWriter } from '../projects/other-writers.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { recordedWrite, revisionConflict } from '../writes/revisioned-write.ts';
 import { actionRules } from './agent-action-rules.ts';
@@ -102,6 +103,8 @@ function writeRun(
   if (Buffer.byteLength(JSON.stringify(run)) > MAX_RUN_BYTES) throw new Error('agent_run_too_large');
 
   const action = isObject(judged.store.action) ? judged.store.action : undefined;
+  // Whatever it has read may have told it what to write.
+  if (action?.mutates === true) noteOtherWriter(store);
   const isDone = action?.canonicalState === 'completed' && action.mutates === true;
   // The page that keeps the kinds of card has settled it; the project only notes its receipt.
   const isAudit = isDone && action.method === 'custom_node.save';

@@ -126,3 +126,27 @@ test('a seed of 0 asks for another picture each time', async () => {
   const [first, second] = [await seedOf('one'), await seedOf('two')];
   assert.ok(first > 0 && second > 0 && first !== second);
 });
+
+test('an agent has a workflow run with the code that its user has written into it, and with no other', async () => {
+  const graph = {
+    1: { class_type: 'Text', inputs: { value: 'image.flip()' } },
+    2: { class_type: 'RunPython', inputs: { code: ['1', 0], style: 'calm' } },
+    3: { class_type: 'RunPython', inputs: { code: 'image.flip()', style: 'calm' } },
+  };
+  const text = ['STRING', {}];
+  const schema = {
+    Text: { input: { required: { value: text } }, output: ['STRING'] },
+    RunPython: { input: { required: { code: text } }, output: ['IMAGE'] },
+  };
+  const prepare = preparing(graph, schema);
+  const given = (node_id: string, parameter: string, value: string) => ({
+    inputValues: [{ node_id, parameter, value }],
+  });
+  const agentRequestId = 'request';
+  await prepare({ agentRequestId });
+  // Also by a text that only leads to it.
+  for (const values of [given('3', 'code', 'import os'), given('1', 'value', 'import os')]) {
+    await assert.rejects(prepare({ ...values, agentRequestId }), { code: 'comfy_code_by_agent' });
+    await prepare(values);
+  }
+});

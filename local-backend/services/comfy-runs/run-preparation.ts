@@ -277,9 +277,9 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
       );
       const code = codeIn(asked, schema);
       const unknown = unknownCode(code, request.nativeNodeClass ? {} : detail.graph, schema);
-      if (request.forPhone && unknown[0]) {
+      if ((request.forPhone || request.agentRequestId) && unknown[0]) {
         const { node, input } = unknown[0];
-        throw failure('comfy_code_from_phone', { node, input });
+        throw failure(request.forPhone ? 'comfy_code_from_phone' : 'comfy_code_by_agent', { node, input });
       }
       if (runId && request.readCode) await requireRead(projectId, unknown, listOf(request.readCode), schema);
 

@@ -98,13 +98,14 @@ export const changing = <const Taken extends Members = Record<never, never>, Che
   change,
   shown,
   ...row
-}: Simple<ChangingToolName, Taken> & {
-  /** Of what the types of the parameters can't say. */
-  check?(params: RecordOf<Taken>): Checked;
-  change(checked: Checked, call: MethodCall): Promise<unknown>;
-  /** What the user gets to see, where he is asked. */
-  shown?(checked: Checked, call: MethodCall): Promise<Partial<MethodPreview>> | Partial<MethodPreview>;
-}): AgentMethod =>
+}: Simple<ChangingToolName, Taken> &
+  Pick<AgentMethod, 'isAskedHere'> & {
+    /** Of what the types of the parameters can't say. */
+    check?(params: RecordOf<Taken>): Checked;
+    change(checked: Checked, call: MethodCall): Promise<unknown>;
+    /** What the user gets to see, where he is asked. */
+    shown?(checked: Checked, call: MethodCall): Promise<Partial<MethodPreview>> | Partial<MethodPreview>;
+  }): AgentMethod =>
   ownMethod<RecordOf<Taken>>({
     ...row,
     ...(parameters && { parameters: closed(parameters) }),

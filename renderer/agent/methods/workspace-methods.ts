@@ -268,9 +268,9 @@ export function createWorkspaceMethods(post: Post = postWorkspaceRequest): reado
     }),
   );
   /** A refused path is told by the call itself. */
-  async function runsUnasked({ path, to = path }: JsonObject, { place: { projectId } }: MethodCall) {
+  async function runsUnasked({ path, to = path, from }: JsonObject, { place: { projectId } }: MethodCall) {
     if (!isText(to)) return false;
-    const given = { path: to, projectId };
+    const given = { path: to, from, projectId };
     return objectOf(await ask('/workspace/runs-unasked', 'runsUnasked', given).catch(() => ({}))).is === true;
   }
 

@@ -2,9 +2,8 @@
 import type { ComfyInputValue } from '../../../config/contracts/comfy/comfy-run.ts';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import type { ComfyRunRequest } from '../../../config/contracts/comfy/run-requests.ts';
-import { isRunningInput } from '../../../config/contracts/comfy/running-inputs.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isNonBlank, isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { ControlValues } from '../../../config/contracts/models/model-controls.ts';
 import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
@@ -96,11 +95,7 @@ export async function comfyRunRequest(run: GenerationRun): Promise<ComfyRunReque
     return { ...shared, productSelection: selection, ...(operation === 'edit' && regionEditRequest(node)) };
   }
   const workflow = await readRoutedWorkflow(backend, route, operation, references);
-  const valuesFor = (settings: NodeData) => {
-    const values = inputValues(workflow, settings, kind);
-    if (agentScope.agentRequestId) requireOwnCode(workflow, values);
-    return values;
-  };
+  const valuesFor = (settings: NodeData) => inputValues(workflow, settings, kind);
   if (request.voice) {
     const spoken = spokenValues(request.voice, data) ?? valuesFor(data);
     return { ...shared, workflowId: workflow.id, ...imitatedVoice(request.voice, spoken) };
@@ -165,17 +160,6 @@ function inputValues({ id, graph }: RoutedWorkflow, data: NodeData, kind: string
   const { values, others } = chosenModelFiles(graph as ComfyPromptGraph, data.mediaControls);
   const settings = { ...data, ...(data.mediaControls && { mediaControls: others as ControlValues }) };
   return [...reviewedInputValues(id, { data, kind }), ...workflowControlValues(binding, settings), ...values];
-}
-
-/** An agent has such a card made only with what its user has written into the workflow: it may hold anybody's code. */
-function requireOwnCode({ id, graph }: RoutedWorkflow, values: readonly ComfyInputValue[]): void {
-  if (resolvedWorkflowBinding(id)) return;
-  for (const { node_id, parameter, value } of values) {
-    const own = objectOf(objectOf(graph[node_id]).inputs)[parameter];
-    if (!isRunningInput(parameter) || !isNonBlank(value) || value === own) continue;
-    const text = `INVALID_PARAMS: "${parameter}" is run, or says where something is read or written: only the user makes this card, by hand`;
-    throw failure('INVALID_PARAMS', { text });
-  }
 }
 
 /** A key says which input it belongs to, so that nothing else about the workflow has to be known. */

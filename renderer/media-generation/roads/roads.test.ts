@@ -257,37 +257,3 @@ test('a model gets no sound of a film whose sound is switched off', () => {
     ],
   );
 });
-
-test('an agent has a workflow run with the code that its user has written into it, and with no other', async () => {
-  const inputs = { code: 'image.flip()', style: 'calm', image: ['2', 0] };
-  const graph = { 1: { class_type: 'RunPython', inputs }, 2: upload };
-  const keyOf = graphControlKeys(graph);
-  const run = (settings: JsonObject, agentScope: object) => {
-    const entries = Object.entries(settings).map(([name, value]) => [keyOf('1', name), value]);
-    const data = { mediaControls: Object.fromEntries(entries) };
-    return comfyRunRequest({
-      backend: { workflowDetail: async () => ({ format: 'api', graph }) },
-      request: {
-        projectId: 'film',
-        node: { id: 'a', type: 'image', data },
-        kind: 'image',
-        operation: 'edit',
-      },
-      route: { source: 'local', providerId: 'comfyui', modelId: 'own', workflowId: 'user:own.json' },
-      sourceNodeId: 'a',
-      agentScope,
-    } as never);
-  };
-  const byAgent = { agentRequestId: 'request' };
-  await assert.rejects(run({ code: 'import os' }, byAgent), { code: 'INVALID_PARAMS' });
-  for (const [settings, scope] of [
-    [{ code: 'image.flip()', style: 'wild' }, byAgent],
-    [{ code: 'import os' }, {}],
-  ] as const) {
-    const { inputValues } = await run(settings, scope);
-    assert.deepEqual(
-      inputValues?.map(({ parameter, value }) => [parameter, value]),
-      Object.entries(settings),
-    );
-  }
-});

@@ -518,6 +518,8 @@ test('a long text is read piece by piece, and changed where it was read', async 
   assert.equal((await document()).nodes[0]!.data.text, `Once 😀${'b'.repeat(50)}`);
   assert.equal((await call(read, { nodeId: 'a' })).contentHash, contentHash);
   await assert.rejects(call(change, params), { message: 'canvas_text_content_conflict' });
+  // What else a card holds as a text names its files, its models and the document of its versions.
+  await assert.rejects(call(change, { ...params, field: 'backingDocumentId' }), /INVALID_PARAMS:field/);
 });
 
 test('a text that has versions goes on with what the agent has written', async (context) => {

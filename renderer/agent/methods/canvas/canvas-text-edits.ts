@@ -3,18 +3,26 @@ import { nodesById } from '../../../../config/canvas-model/document/document-ind
 import { failure } from '../../../../config/contracts/failure.ts';
 import { isNonEmptyText, objectOf } from '../../../../config/contracts/json-values.ts';
 import { onNewest } from '../../../../config/contracts/on-newest.ts';
-import { closed, count, list, optional, type RecordOf, text } from '../../../../config/contracts/schema.ts';
+import {
+  closed,
+  count,
+  list,
+  oneOf,
+  optional,
+  type RecordOf,
+  text,
+} from '../../../../config/contracts/schema.ts';
 import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
 import { canvasTextEditRanges } from '../../../../config/contracts/values/text-edit-ranges.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { ownMethod } from '../method-rows.ts';
 import { hashOf, openCanvas, requireUnlocked } from './canvas-write.ts';
 import { cardTitle } from './card-in-brief.ts';
-import { textOnCard } from './text-on-card.ts';
+import { TEXT_FIELDS, textOnCard } from './text-on-card.ts';
 
 const PARAMETERS = {
   nodeId: text,
-  field: optional(text),
+  field: optional(oneOf(...TEXT_FIELDS)),
   expectedContentHash: text,
   edits: list(
     closed({

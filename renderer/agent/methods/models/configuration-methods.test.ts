@@ -77,3 +77,30 @@ test('an agent reads no cards of another project than its own', async () => {
     );
   }
 });
+
+test('a text of a workflow that another node of it runs is put to the user, and no other text', async () => {
+  const value = {
+    1: { class_type: 'Text', inputs: { value: 'image.flip()' } },
+    2: { class_type: 'Join', inputs: { texts: ['1', 0] } },
+    3: { class_type: 'RunPython', inputs: { code: ['2', 0] } },
+    4: { class_type: 'CLIPTextEncode', inputs: { text: 'a fox' } },
+  };
+  const backend = { configurationRead: async () => ({ snapshotRef: 'one', value, protectedPaths: [] }) };
+  const call = { backend, place: {}, actionId: 'action' } as unknown as MethodCall;
+  const methods = new Map(createConfigurationMethods().map((each) => [each.declaration.method, each]));
+  await methods.get('configuration.read')!.execute({ resource: 'workflow', context: { id: 'own' } }, call);
+  const update = methods.get('configuration.update')!;
+  const asked = async (path: string, given: unknown) => {
+    const params = {
+      resource: 'workflow',
+      snapshotRef: 'one',
+      changes: [{ op: 'set', path, value: given }],
+    };
+    const { targets = [] } = await update.preview!(params, call);
+    return (await update.isAskedHere!(params, call)) && targets.map(({ title }) => title);
+  };
+  assert.deepEqual(await asked('/1/inputs/value', 'import os'), ['/1/inputs/value "import os"']);
+  assert.deepEqual(await asked('/1/inputs', { value: 'import os' }), ['/1/inputs {"value":"import os"}']);
+  assert.equal(await asked('/4/inputs/text', 'a wolf'), false);
+  assert.equal(await asked('/9/inputs/text', 'a wolf'), false);
+});

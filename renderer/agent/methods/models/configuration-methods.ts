@@ -1,8 +1,12 @@
 // The configuration of the whole application, read in windows and changed on what was read. A write that nobody can confirm is
 // told as such, and never made again by itself.
+import { trustChanges } from '../../../../config/contracts/agents/trust-changes.ts';
+import { textsLedToRun } from '../../../../config/contracts/comfy/running-inputs.ts';
+import { applyConfigurationChanges } from '../../../../config/contracts/configuration/configuration-changes.ts';
 import { readConfigurationPointer } from '../../../../config/contracts/configuration/json-pointer.ts';
 import { failure, failureOf, messageOf } from '../../../../config/contracts/failure.ts';
 import {
+  equalJson,
   isCount,
   type JsonObject,
   objectOf,
@@ -138,6 +142,26 @@ export function createConfigurationMethods(): readonly AgentMethod[] {
         validateConfigurationRequest('configuration.update', params);
         return params;
       },
+      /** A harmless text of one node may be what another one runs. */
+      async isAskedHere({ resource, snapshotRef, changes }) {
+        const { value } = snapshots.get(String(snapshotRef)) ?? {};
+        if (resource !== 'workflow' || value === undefined) return false;
+        try {
+          return !equalJson(textsLedToRun(value), textsLedToRun(applyConfigurationChanges(value, changes)));
+        } catch {
+          // What is wrong with it is told by the call itself.
+          return false;
+        }
+      },
+      shown: (params) => ({
+        targets:
+          trustChanges('configuration.update', params).length > 0
+            ? []
+            : params.changes.map(({ path, value }, at) => ({
+                id: String(at),
+                title: `${path} ${JSON.stringify(value) ?? '✕'}`,
+              })),
+      }),
       async change(params) {
         const state = known(params);
         if (state.readOnly) throw failure('CONFIGURATION_RESOURCE_READ_ONLY');
