@@ -7,8 +7,15 @@ const WORDS =
 const RUNS = new RegExp(`(?:^|[^a-z])(?:${WORDS}|[a-z]+(?:path|url))(?![a-z])`, 'i');
 
 /** Told by the name of the input, with that of its node where it is known. */
-export const isRunningInput = (name: string): boolean =>
-  RUNS.test(name.replaceAll(/(?<=[a-z\d])(?=[A-Z])/g, ' '));
+export const isRunningInput = (name: string): boolean => RUNS.test(inWords(name));
+
+const inWords = (name: string): string => name.replaceAll(/(?<=[a-z\d])(?=[A-Z])/g, ' ');
+
+const RUNS_CODE =
+  /(?:^|[^a-z])(?:code|script|python|javascript|lambda|eval|exec|execute|command|cmd|shell)(?![a-z])/i;
+
+/** Of these, those that can do anything: all others only name a place or calculate. */
+export const isCodeInput = (name: string): boolean => RUNS_CODE.test(inWords(name));
 
 const OF_NODES = ['class_type', 'type'];
 const SLOTS = ['inputs', 'outputs'];

@@ -4,6 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
+import { noteImported } from '../../comfy/imported-workflows.ts';
 import { inspectGraph } from '../catalog/workflows/workflow-graph.ts';
 import { createRunPreparation, type PreparationCollaborators } from './run-preparation.ts';
 
@@ -71,7 +73,8 @@ function preparing(graph: ComfyPromptGraph, schema: object) {
     audioSource: { prepare: async () => ({}) },
     endpoints: { json: async () => schema },
     connectedInputs: async () => ({ values: [], unusedSourceReferences: [] }),
-    runRepository: { isRepeated },
+    runRepository: { isRepeated, list: async () => [] },
+    projectRepository: { hasOtherWriters: async () => false },
   } as unknown as PreparationCollaborators);
   const endpoint = { mode: 'local-comfyui', origin: 'http://127.0.0.1:8188' };
   return (more: object = {}, runId?: string) =>
@@ -149,4 +152,32 @@ test('an agent has a workflow run with the code that its user has written into i
     await assert.rejects(prepare({ ...values, agentRequestId }), { code: 'comfy_code_by_agent' });
     await prepare(values);
   }
+});
+
+test('code in a workflow that came as a file is read before it runs for the first time', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'fabrio-imported-'));
+  const { HOME, LOCALAPPDATA } = process.env;
+  Object.assign(process.env, { HOME: folder, LOCALAPPDATA: folder });
+  t.after(() => {
+    Object.assign(process.env, { HOME, ...(LOCALAPPDATA !== undefined && { LOCALAPPDATA }) });
+    rmSync(folder, { recursive: true });
+  });
+  const text = ['STRING', {}];
+  const schema = {
+    RunPython: { input: { required: { code: text } } },
+    SaveAt: { input: { required: { path: text } } },
+  };
+  const graph = {
+    1: { class_type: 'RunPython', inputs: { code: 'import os' } },
+    2: { class_type: 'SaveAt', inputs: { path: 'foxes' } },
+  };
+  const prepare = preparing(graph, schema);
+  await prepare({ readCode: [] }, 'run');
+  noteImported('a'.repeat(64));
+  const unread = await prepare({ readCode: [] }, 'run').catch(failureOf);
+  assert.ok('values' in unread);
+  assert.deepEqual([unread.code, unread.values?.code], ['comfy_code_unread', 'import os']);
+  // An agent can't have read it for somebody.
+  await assert.rejects(prepare({ agentRequestId: 'request' }), { code: 'comfy_code_by_agent' });
+  await prepare({ readCode: [unread.values?.digest] }, 'run');
 });

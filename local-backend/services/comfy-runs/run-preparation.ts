@@ -26,6 +26,7 @@ import type {
   RuntimeModelBinding,
 } from '../../../config/contracts/comfy/product-execution.ts';
 import { type ComfyPromptGraph, isComfyConnection } from '../../../config/contracts/comfy/prompt-graph.ts';
+import { isCodeInput } from '../../../config/contracts/comfy/running-inputs.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
 import {
@@ -36,6 +37,7 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import { wasImported } from '../../comfy/imported-workflows.ts';
 import { staticModelPresent } from '../../comfy/model-file-presence.ts';
 import { namesOwnModelFolders } from '../../comfy/model-paths.ts';
 import { sha256 } from '../../files/catalog-files.ts';
@@ -213,12 +215,15 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
   /** Where somebody else may have written it, its user has read what is run for the first time. */
   async function requireRead(
     projectId: string,
-    unknown: readonly RunCode[],
+    { unknown, imported }: { unknown: readonly RunCode[]; imported: readonly RunCode[] },
     read: readonly unknown[],
     schema: NodeCatalogue,
   ): Promise<void> {
-    const unread = unknown.filter(({ digest }) => !read.includes(digest));
-    if (unread.length === 0 || !(await projectRepository.hasOtherWriters(projectId))) return;
+    const isUnread = ({ digest }: RunCode) => !read.includes(digest);
+    const perhaps = unknown.filter(isUnread);
+    const isOfOthers = perhaps.length > 0 && (await projectRepository.hasOtherWriters(projectId));
+    const unread = [...imported.filter(isUnread), ...(isOfOthers ? perhaps : [])];
+    if (unread.length === 0) return;
     // Earlier versions noted nothing else of what was run.
     const runs = await collaborators.runRepository.list(projectId);
     const known = new Set(
@@ -277,11 +282,18 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
       );
       const code = codeIn(asked, schema);
       const unknown = unknownCode(code, request.nativeNodeClass ? {} : detail.graph, schema);
-      if ((request.forPhone || request.agentRequestId) && unknown[0]) {
-        const { node, input } = unknown[0];
+      const { source_sha256: source } = detail;
+      // A phone may have what its user has taken in here.
+      const isImported = !request.nativeNodeClass && !request.forPhone && wasImported(source);
+      const imported = isImported ? code.filter(isUnreadCode) : [];
+      const [unread] = [...unknown, ...imported];
+      if ((request.forPhone || request.agentRequestId) && unread) {
+        const { node, input } = unread;
         throw failure(request.forPhone ? 'comfy_code_from_phone' : 'comfy_code_by_agent', { node, input });
       }
-      if (runId && request.readCode) await requireRead(projectId, unknown, listOf(request.readCode), schema);
+      if (runId && request.readCode) {
+        await requireRead(projectId, { unknown, imported }, listOf(request.readCode), schema);
+      }
 
       const recipe = projectAudioGenerationRecipe(audio.audioGenerationRecipe, voice, prompt);
       const staged = uploads.filter((value) => 'sourceReference' in value) as StagedInputValue[];
@@ -449,6 +461,9 @@ function sourceReferences(
     }));
   return own ? [own, ...others] : others;
 }
+
+const isUnreadCode = (code: RunCode): boolean =>
+  isCodeInput(`${code.node} ${code.input}`) && !wasRunHere(code);
 
 /** What its user has neither written into the workflow himself, nor run on this computer. */
 function unknownCode(code: readonly RunCode[], workflow: unknown, schema: NodeCatalogue): RunCode[] {

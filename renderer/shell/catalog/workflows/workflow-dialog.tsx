@@ -6,6 +6,7 @@ import { objectOf } from '../../../../config/contracts/json-values.ts';
 import type { Said } from '../../../../config/contracts/messages/said.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
+import { queueComfyRun } from '../../../media-generation/roads/queue-comfy-run.ts';
 import { shownWorkflow, unusableBecause } from '../../../model-routes/catalog/shown-workflow.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { TextArea, TextField } from '../../../ui/controls/field.tsx';
@@ -152,7 +153,7 @@ function WorkflowDetails(props: WorkflowDialogProps & { onTitle(title: string): 
     });
   const queue = () =>
     run('queue', async () => {
-      const answer = await getLocalBackend().comfyRunQueue({ projectId, workflowId });
+      const answer = await queueComfyRun(getLocalBackend(), { projectId, workflowId });
       if (answer?.ok !== true) {
         throw answer && 'error' in answer ? thrown(answer) : new Error('comfy_queue_failed');
       }
