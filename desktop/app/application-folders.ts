@@ -1,8 +1,9 @@
 // Where the application keeps its data.
 import { constants } from 'node:fs';
 import { access, mkdir } from 'node:fs/promises';
-import { homedir, tmpdir } from 'node:os';
+import { homedir } from 'node:os';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
+import { privateTemporaryFolder } from '../../local-backend/files/private-temporary-folder.ts';
 
 /** In the user data: it will run, so no other user may write it. */
 export const COMPILED_CODE = 'compiled';
@@ -55,7 +56,5 @@ export async function ensureStorageRoot(path: string): Promise<string> {
 /** Holds everything that a run makes which only looks over the build; nothing in any other run. */
 export function releaseCheckFolder(args: readonly string[]): string | undefined {
   if (!args.includes('--release-smoke')) return undefined;
-  // Users may share the folder for what is temporary, but can't write into each other's.
-  const owner = process.getuid ? `-${process.getuid()}` : '';
-  return join(tmpdir(), `Fabrio-release-smoke${owner}`, String(process.pid));
+  return join(privateTemporaryFolder('Fabrio-release-smoke'), String(process.pid));
 }
