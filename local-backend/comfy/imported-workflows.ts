@@ -9,6 +9,11 @@ export const wasImported = (sourceSha256: string | undefined): boolean =>
   sourceSha256 !== undefined && existsSync(join(folder(), sourceSha256));
 
 export function noteImported(sourceSha256: string): void {
-  mkdirSync(folder(), { recursive: true, mode: 0o700 });
-  writeFileSync(join(folder(), sourceSha256), '');
+  try {
+    mkdirSync(folder(), { recursive: true, mode: 0o700 });
+    writeFileSync(join(folder(), sourceSha256), '');
+  } catch (error) {
+    // It is there all the same.
+    console.error('[comfy] an imported workflow could not be noted', error);
+  }
 }

@@ -23,16 +23,19 @@ export function openOwnMarks(kind: string, place: string, present: () => readonl
   return Object.freeze({
     // Where nothing can be noted, nobody is asked about everything.
     has: (name) => existsSync(fileOf(name)) || !existsSync(folder),
-    add(name) {
-      try {
-        writeFileSync(fileOf(name), '');
-      } catch (error) {
-        // Then its user is asked once more than he would have to be.
-        console.error('[own-marks] what was made here could not be noted', error);
-      }
-    },
-    forget: (name) => rmSync(fileOf(name), { force: true }),
+    // Where that fails, its user is asked once more than he would have to be.
+    add: (name) => attempt(() => writeFileSync(fileOf(name), '')),
+    forget: (name) => attempt(() => rmSync(fileOf(name), { force: true })),
   } satisfies OwnMarks);
+}
+
+/** What was made is there all the same. */
+function attempt(note: () => void): void {
+  try {
+    note();
+  } catch (error) {
+    console.error('[own-marks] what was made here could not be noted', error);
+  }
 }
 
 function keepFirst(folder: string, present: () => readonly string[]): void {

@@ -1,0 +1,40 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { openOwnMarks, ownMarksFolder } from './own-marks.ts';
+import { lockWrites } from './test-write-lock.ts';
+
+test('what was there first and what was added is own, and a folder that takes no notes stops nobody', (t) => {
+  const home = mkdtempSync(join(tmpdir(), 'fabrio-marks-'));
+  const { HOME, LOCALAPPDATA } = process.env;
+  Object.assign(process.env, { HOME: home, LOCALAPPDATA: home });
+  t.after(() => {
+    Object.assign(process.env, { HOME, ...(LOCALAPPDATA !== undefined && { LOCALAPPDATA }) });
+    rmSync(home, { recursive: true });
+  });
+  const open = (...present: string[]) => openOwnMarks('things', '/shelf', () => present);
+  assert.ok(open('first').has('first'));
+  assert.ok(!open('first', 'theirs').has('theirs'));
+  open().add('mine');
+  assert.ok(open().has('mine'));
+
+  /** What is answered while a folder takes no writes. */
+  function whileLocked<Answer>(folder: string, work: () => Answer): Answer {
+    lockWrites(folder, true);
+    try {
+      return work();
+    } finally {
+      lockWrites(folder, false);
+    }
+  }
+  whileLocked(ownMarksFolder('things', '/shelf'), () => {
+    open().add('later');
+    open().forget('mine');
+  });
+  assert.deepEqual([open().has('later'), open().has('mine')], [false, true]);
+
+  rmSync(join(home, '.local'), { recursive: true });
+  assert.ok(whileLocked(home, () => open().has('anything')));
+});
