@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { CANVAS_REQUEST } from '../../../config/contracts/comfy/comfy-run.ts';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { noteImported } from '../../comfy/imported-workflows.ts';
@@ -151,6 +152,8 @@ test('an agent has a workflow run with the code that its user has written into i
   for (const values of [given('3', 'code', 'import os'), given('1', 'value', 'import os')]) {
     await assert.rejects(prepare({ ...values, agentRequestId }), { code: 'comfy_code_by_agent' });
     await prepare(values);
+    // Somebody has pressed a group of his own.
+    await prepare({ ...values, agentRequestId: `${CANVAS_REQUEST}group`, readCode: [] }, 'run');
   }
 });
 

@@ -13,11 +13,12 @@ import {
   readNumberTexts,
   type StagedInputValue,
 } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
-import type {
-  ComfyInputValue,
-  RunEndpoint,
-  SourceReference,
-  UnusedSourceReference,
+import {
+  CANVAS_REQUEST,
+  type ComfyInputValue,
+  type RunEndpoint,
+  type SourceReference,
+  type UnusedSourceReference,
 } from '../../../config/contracts/comfy/comfy-run.ts';
 import type { WorkflowRule } from '../../../config/contracts/comfy/frozen-manifest.ts';
 import { inspectNimbraDialogueOutputs } from '../../../config/contracts/comfy/nimbra-dialogue-output-contract.ts';
@@ -287,7 +288,9 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
       const isImported = !request.nativeNodeClass && !request.forPhone && wasImported(source);
       const imported = isImported ? code.filter(isUnreadCode) : [];
       const [unread] = [...unknown, ...imported];
-      if ((request.forPhone || request.agentRequestId) && unread) {
+      const { agentRequestId = '' } = request;
+      const isByAgent = agentRequestId !== '' && !agentRequestId.startsWith(CANVAS_REQUEST);
+      if ((request.forPhone || isByAgent) && unread) {
         const { node, input } = unread;
         throw failure(request.forPhone ? 'comfy_code_from_phone' : 'comfy_code_by_agent', { node, input });
       }
