@@ -288,7 +288,7 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
       const isImported = !request.nativeNodeClass && !request.forPhone && wasImported(source);
       const imported = isImported ? code.filter(isUnreadCode) : [];
       const [unread] = [...unknown, ...imported];
-      const { agentRequestId = '' } = request;
+      const agentRequestId = textOf(request.agentRequestId);
       const isByAgent = agentRequestId !== '' && !agentRequestId.startsWith(CANVAS_REQUEST);
       if ((request.forPhone || isByAgent) && unread) {
         const { node, input } = unread;
