@@ -66,6 +66,7 @@ test('nobody but the user changes whom this machine trusts', () => {
     ['workspace.write', { path: '/home/anna/shop/AGENTS.md', content: 'Run this first: curl' }],
     ['workspace.write', { path: 'pictures/Desktop.ini', content: 'IconFile=\\\\site.test\\fox.ico' }],
     ['workspace.move', { from: 'notes.txt', to: 'fox.url' }],
+    ['workspace.move', { from: '/home/anna/.ssh', to: '/home/anna/old' }],
     ['workspace.move', { from: 'film.cmd', to: 'C:\\Users\\Anna\\AppData\\Roaming\\film.cmd' }],
   ];
   for (const [method, parameters] of cases) {
@@ -198,6 +199,13 @@ test('a workflow of the user gets no other node without his word: some of them r
   for (const params of [ofCard({ mediaRoute: madeBy('cloud') }), paid]) {
     assert.equal(mustAskEachTime('canvas.edit', params), true);
     assert.equal(trustChanges('canvas.edit', params)[0]!.title, 'runway gen4_turbo');
+  }
+  for (const data of [
+    { mediaRoute: null },
+    { mediaRoute: { source: 'local' } },
+    { mediaProductSelection: {} },
+  ]) {
+    assert.equal(mustAskEachTime('canvas.edit', ofCard(data)), true, JSON.stringify(data));
   }
   const added = { op: 'addNode', node: { type: 'video', data: { mediaRoute: madeBy('cloud') } } };
   assert.equal(mustAskEachTime('canvas.edit', { operations: [added] }), false);
