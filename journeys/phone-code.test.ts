@@ -124,9 +124,17 @@ test('code runs from the phone once its user has run it on the computer', option
   hand = await phone.open(pairingLink(status as RemoteMobileStatus));
   await hand.waitForSelector('[data-node-id="tool"]');
 
-  // What the workflow says itself, its user has written.
+  // The workflow came as a file: its user reads first what it runs.
+  assert.equal(await refusalOf('generate', 'fox'), REFUSED);
+  await desktop.keyboard.press('f');
+  await desktop.locator(`${card('fox')} .node-card-header`).click();
+  await desktop.locator('[data-action-ui-id="canvas.image-node.generate"]:enabled').click();
+  const quoted = await desktop.waitForSelector('.alert-quoted');
+  assert.equal(await quoted!.evaluate((text) => text.textContent), writes('workflow'));
+  await desktop.locator('[role="alertdialog"] button::-p-text(运行)').click();
+  await until(() => existsSync(placeOf('workflow')), 'the code of the workflow');
+  await until(async () => (await nodesOf(desktop)).some(({ data }) => data.assetId), 'its picture');
   assert.equal(await refusalOf('generate', 'fox'), 'done');
-  assert.ok(existsSync(placeOf('workflow')));
   const key = workflowControlKey('filtered', 'PythonFilter', 'code');
   const { data } = (await nodesOf(desktop)).find(({ id }) => id === 'fox')!;
   const changed = { ...data, mediaControls: { [key]: writes('stranger') } };

@@ -284,8 +284,7 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
       const code = codeIn(asked, schema);
       const unknown = unknownCode(code, request.nativeNodeClass ? {} : detail.graph, schema);
       const { source_sha256: source } = detail;
-      // A phone may have what its user has taken in here.
-      const isImported = !request.nativeNodeClass && !request.forPhone && wasImported(source);
+      const isImported = !request.nativeNodeClass && wasImported(source);
       const imported = isImported ? code.filter(isUnreadCode) : [];
       const [unread] = [...unknown, ...imported];
       const agentRequestId = textOf(request.agentRequestId);
