@@ -200,13 +200,6 @@ test('a workflow of the user gets no other node without his word: some of them r
     assert.equal(mustAskEachTime('canvas.edit', params), true);
     assert.equal(trustChanges('canvas.edit', params)[0]!.title, 'runway gen4_turbo');
   }
-  for (const data of [
-    { mediaRoute: null },
-    { mediaRoute: { source: 'local' } },
-    { mediaProductSelection: {} },
-  ]) {
-    assert.equal(mustAskEachTime('canvas.edit', ofCard(data)), true, JSON.stringify(data));
-  }
   const added = { op: 'addNode', node: { type: 'video', data: { mediaRoute: madeBy('cloud') } } };
   assert.equal(mustAskEachTime('canvas.edit', { operations: [added] }), false);
   const given = (parameter: string) =>

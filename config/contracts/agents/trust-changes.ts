@@ -3,7 +3,6 @@
 // on each by itself.
 import { holdsRunningPart, isRunningInput } from '../comfy/running-inputs.ts';
 import { isNonBlank, isObject, isText, type JsonObject, listOf, objectOf, textOf } from '../json-values.ts';
-import { completeMediaRoute } from '../models/media-routes.ts';
 import { isAbsolutePath } from './verification-command.ts';
 
 export interface TrustChange {
@@ -199,21 +198,15 @@ function nodeOnCard(operation: JsonObject, index: number): TrustChange[] {
 
 const ADDS_CARD = /^(?:add|create)[._-]?node$/i;
 
-/**
- * Whoever presses a card that was free so far would pay for it: also where it no longer says by whom it is made, and goes on with
- * whatever was used last. Of a new one he sees that.
- */
+/** Whoever presses a card that was free so far would pay for it. Of a new one he sees by whom it is made. */
 function paidOnCard({ operations, ...operation }: JsonObject, index: number): TrustChange[] {
   const found = listOf(operations)
     .filter(isObject)
     .flatMap((each, at) => paidOnCard(each, index + at));
   const look = (value: unknown): void => {
-    const { source, providerId, modelId, mediaRoute, mediaProductSelection: product } = objectOf(value);
-    const isOpen =
-      (mediaRoute !== undefined && !completeMediaRoute(mediaRoute)) ||
-      (product !== undefined && !isNonBlank(objectOf(product).productId));
-    const title = isOpen ? 'mediaRoute ✕' : [providerId, modelId].map(textOf).join(' ');
-    if (isOpen || source === 'cloud') found.push({ id: `paid-${index}-${found.length}`, title });
+    const { source, providerId, modelId } = objectOf(value);
+    const title = [providerId, modelId].map(textOf).join(' ');
+    if (source === 'cloud') found.push({ id: `paid-${index}-${found.length}`, title });
     for (const member of Object.values(Object(value))) if (typeof member === 'object') look(member);
   };
   if (!ADDS_CARD.test(textOf(operation.op) || textOf(operation.type))) look(operation);

@@ -28,6 +28,7 @@ import {
   objectOf,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
+import { completeMediaRoute } from '../../../../config/contracts/models/media-routes.ts';
 import { dataNamesOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { customNodeRegistry } from '../../../canvas-engine/custom-nodes/custom-node-registry.ts';
 import { bringsWorkflowText } from '../media/running-values.ts';
@@ -266,7 +267,21 @@ const OF_SERVICE =
 const bringsCloudWorkflow = ({ mediaRoute }: JsonObject, stored: JsonObject): boolean =>
   objectOf(mediaRoute).workflowApi !== undefined && !isSameText(mediaRoute, stored.mediaRoute);
 
+const OF_CARD =
+  'a card keeps the model that it is made with: name another one by the parameter model of the tool that makes the medium';
+
+/** It would go on with the one that was used last, for which its user may have to pay. */
+function losesModel(data: JsonObject, stored: JsonObject): boolean {
+  const hasRoute = (card: JsonObject) => completeMediaRoute(card.mediaRoute) !== undefined;
+  const hasProduct = (card: JsonObject) => isText(objectOf(card.mediaProductSelection).productId);
+  return (
+    (data.mediaRoute !== undefined && hasRoute(stored) && !hasRoute(data)) ||
+    (data.mediaProductSelection !== undefined && hasProduct(stored) && !hasProduct(data))
+  );
+}
+
 function keptElsewhere(data: JsonObject, stored: JsonObject = {}): string | undefined {
+  if (losesModel(data, stored)) return OF_CARD;
   if (bringsWorkflowText(data, stored)) return OF_WORKFLOW;
   if (bringsCloudWorkflow(data, stored)) return OF_SERVICE;
   return Object.keys(KEPT)

@@ -268,7 +268,11 @@ test('a list with faults changes nothing, and each of them is told at once', asy
   const flow = card('flow', { type: 'file', data: { ...data, legacyPluginState: {} } });
   const { call, preview, document } = await openTestCanvas(
     context,
-    canvas(textNode('a'), textNode('page', { webPage: { sourceUrl: 'https://a.test/' } }), flow),
+    canvas(
+      textNode('a', { mediaRoute: { source: 'local', providerId: 'comfyui', modelId: 'own' } }),
+      textNode('page', { webPage: { sourceUrl: 'https://a.test/' } }),
+      flow,
+    ),
   );
   const before = await document();
   const operations = [
@@ -286,6 +290,7 @@ test('a list with faults changes nothing, and each of them is told at once', asy
       node: { type: 'image', data: { mediaControls: { [`p${'0'.repeat(40)}`]: 'import os' } } },
     },
     { op: 'updateNode', nodeId: 'flow', data: { mediaRoute: { workflowId: '7', workflowApi: {} } } },
+    { op: 'updateNode', nodeId: 'a', data: { mediaRoute: null } },
   ];
   const tellsAll = (error: Error) =>
     [
@@ -299,6 +304,7 @@ test('a list with faults changes nothing, and each of them is told at once', asy
       'legacyPluginState belongs',
       'texts that the nodes of a workflow take',
       'mediaRoute brings a workflow',
+      'a card keeps the model',
     ].every((part) => error.message.includes(part));
   await assert.rejects(preview(edit, { operations }), tellsAll);
   await assert.rejects(call(edit, { operations }), tellsAll);
