@@ -2,20 +2,15 @@
 // is put to the user first, with the settings with which it will be made.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
-import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import { canvasPatch } from '../../../../config/canvas-model/merge/canvas-patch.ts';
+import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../../../config/contracts/cloud-media/provider-protocol.ts';
 import {
   drawingAnimationExportContract,
   resolveDrawingAnimationExportSettings,
 } from '../../../../config/contracts/drawingAnimation.ts';
 import { failure, failureOf, messageOf } from '../../../../config/contracts/failure.ts';
-import {
-  equalJson,
-  isText,
-  type JsonObject,
-  objectOf,
-  textOf,
-} from '../../../../config/contracts/json-values.ts';
+import { isText, type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import {
   nativeImageActionSettingsDefinition,
   nativeImageActionSettingsSchema,
@@ -86,19 +81,19 @@ async function generate(kind: CloudMediaKind, params: JsonObject, call: MethodCa
 
 /** Nothing is written where the card says all that already. */
 async function writeCard(node: CanvasNode, isNew: boolean, call: MethodCall) {
+  const apply = (before: CanvasDocument): CanvasDocument => ({
+    ...before,
+    nodes: isNew
+      ? [...before.nodes, node]
+      : before.nodes.map((each) => (each.id === node.id ? { ...each, data: node.data } : each)),
+  });
   const { document } = await openCanvas(call);
-  const known = nodesById(document).get(node.id);
-  if (known && equalJson(known.data, node.data)) return;
+  if (canvasPatch(document, apply(document)).length === 0) return;
   await writeCanvas(
     {
       action: 'agent.canvas.edit',
       summary: isNew ? '新增待生成的卡片' : '更新生成设置',
-      apply: (before) => ({
-        ...before,
-        nodes: isNew
-          ? [...before.nodes, node]
-          : before.nodes.map((each) => (each.id === node.id ? { ...each, data: node.data } : each)),
-      }),
+      apply,
       // By which the order is found again.
       payloadOf: () => ({ mediaNodeId: node.id }),
       resultOf: () => ({}),
