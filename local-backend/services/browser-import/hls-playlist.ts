@@ -135,8 +135,11 @@ async function manifestText(path: string): Promise<string> {
   return readFile(path, 'utf8');
 }
 
-/** Where two pieces of a sound meet, times may stand still for a moment: that would count as damage. */
-const RISING_TIMES = 'setts=dts=max(DTS\\,PREV_OUTDTS+1):pts=max(PTS\\,PREV_OUTDTS+1)';
+/**
+ * Where two pieces of a sound meet, times may stand still for a moment: that would count as damage. Twelve ticks of a stream are
+ * more than one sample of any sound, by which an MP4 counts.
+ */
+const RISING_TIMES = 'setts=dts=max(DTS\\,PREV_OUTDTS+12):pts=max(PTS\\,PREV_OUTDTS+12)';
 
 const PIECE_STARTS = [
   /^G/, // A transport stream.
