@@ -417,6 +417,7 @@ const ROWS: Row[] = [
     { canvasId: 'second', preview: { blank: true, revision: 1, capturedAt: 1 } },
     isOk,
   ],
+  ['projectTakeCards', { sourceProjectId: 'film' }, isOk],
   ['projectCanvasPreviewList', {}, (previews) => previews.second.blank === true],
   ['projectCanvasPreviewGet', { canvasId: 'second' }, ({ blank }) => blank === true],
   ['projectCanvasDelete', { canvasId: 'second' }, ({ deleted }) => deleted],
