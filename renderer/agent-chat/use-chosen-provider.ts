@@ -1,7 +1,7 @@
 // Who may answer and who does, wherever a message is written: it follows the settings while it is shown.
 import { useCallback, useEffect, useState, useSyncExternalStore } from 'react';
 import type { ChosenProvider } from '../agent/turns/agent-transport.ts';
-import { askedAnew } from '../backend/asked-anew.ts';
+import { askAnew } from '../backend/asked-anew.ts';
 import { readSharedAgentProviderSettings } from '../settings/agent-provider-settings.ts';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../settings/model-catalog-event.ts';
 import { createSettingsStore } from '../settings/settings-store.ts';
@@ -33,17 +33,14 @@ export function useChosenProvider() {
 
 function useOfferedModels(): readonly OfferedModel[] | undefined {
   const [offered, setOffered] = useState<readonly OfferedModel[]>();
-  useEffect(() => {
-    const question = askedAnew(
-      () => readSharedAgentProviderSettings(false).catch(() => undefined),
-      (settings) => setOffered(offeredModels(settings)),
-    );
-    question.ask();
-    window.addEventListener(MODEL_CATALOG_CHANGED_EVENT, question.ask);
-    return () => {
-      question.end();
-      window.removeEventListener(MODEL_CATALOG_CHANGED_EVENT, question.ask);
-    };
-  }, []);
+  useEffect(
+    () =>
+      askAnew({
+        event: MODEL_CATALOG_CHANGED_EVENT,
+        ask: () => readSharedAgentProviderSettings(false).catch(() => undefined),
+        take: (settings) => setOffered(offeredModels(settings)),
+      }),
+    [],
+  );
   return offered;
 }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { askedAnew } from './asked-anew.ts';
+import { askAnew } from './asked-anew.ts';
 
 test('an answer that was overtaken takes no newer one’s place, and none comes after the end', async () => {
   const open: ((answer: string) => void)[] = [];
@@ -9,16 +9,21 @@ test('an answer that was overtaken takes no newer one’s place, and none comes 
     open[at]!(text);
     await new Promise(setImmediate);
   };
-  const question = askedAnew(
-    () => new Promise<string>((resolve) => open.push(resolve)),
-    (text) => taken.push(text),
+  const page = new EventTarget();
+  const end = askAnew(
+    {
+      event: 'changed',
+      ask: () => new Promise<string>((resolve) => open.push(resolve)),
+      take: (text) => taken.push(text),
+    },
+    page,
   );
-  for (let times = 0; times < 4; times += 1) question.ask();
+  for (let times = 0; times < 3; times += 1) page.dispatchEvent(new Event('changed'));
   await answer(0, 'no model');
   await answer(2, 'two models');
   await answer(1, 'one model');
   assert.deepEqual(taken, ['no model', 'two models']);
-  question.end();
+  end();
   await answer(3, 'three models');
   assert.equal(taken.length, 2);
 });

@@ -2,7 +2,7 @@ import { TriangleAlert } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { Failure } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
-import { askedAnew } from '../../backend/asked-anew.ts';
+import { askAnew } from '../../backend/asked-anew.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { DownloadAgainst } from '../../downloads/download-control.tsx';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.ts';
@@ -16,24 +16,22 @@ const READY = { problem: null };
 export function useToolReadiness(actionId: string, settings: JsonObject = {}): { problem: Failure | null } {
   const [readiness, setReadiness] = useState<{ problem: Failure | null }>(READY);
   const asked = JSON.stringify(settings);
-  useEffect(() => {
-    const check = async () => {
-      try {
-        const found = await getLocalBackend().mediaToolReadiness({ actionId, settings: JSON.parse(asked) });
-        return found ?? READY;
-      } catch {
-        // Whoever can't tell lets it begin: the run says itself what it lacks.
-        return READY;
-      }
-    };
-    const question = askedAnew(check, setReadiness);
-    question.ask();
-    window.addEventListener(MODEL_CATALOG_CHANGED_EVENT, question.ask);
-    return () => {
-      question.end();
-      window.removeEventListener(MODEL_CATALOG_CHANGED_EVENT, question.ask);
-    };
-  }, [actionId, asked]);
+  useEffect(
+    () =>
+      askAnew({
+        event: MODEL_CATALOG_CHANGED_EVENT,
+        async ask() {
+          try {
+            return await getLocalBackend().mediaToolReadiness({ actionId, settings: JSON.parse(asked) });
+          } catch {
+            // Whoever can't tell lets it begin: the run says itself what it lacks.
+            return undefined;
+          }
+        },
+        take: (found) => setReadiness(found ?? READY),
+      }),
+    [actionId, asked],
+  );
   return readiness;
 }
 

@@ -6,7 +6,7 @@ import { findBuiltinPluginManifest } from '../../../config/canvas-model/kinds/bu
 import { cardMedium } from '../../../config/canvas-model/kinds/card-medium.ts';
 import { listNodeCatalogEntries } from '../../../config/canvas-model/kinds/node-catalog.ts';
 import type { CanvasNode, Point } from '../../../config/contracts/canvas-document.ts';
-import { askedAnew } from '../../backend/asked-anew.ts';
+import { askAnew } from '../../backend/asked-anew.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { canvasScreenSize, placedBeside, placeNodeInViewport } from '../../canvas-engine/edits/add-node.ts';
 import { ADD_TO_CLIP_EVENT, type AddedToClip } from '../../canvas-view/tools/add-to-clip.ts';
@@ -99,24 +99,14 @@ export function usePluginEntries(canvas: CanvasStore): PluginEntries {
 
 function useAvailablePlugins(): ReadonlySet<string> {
   const [available, setAvailable] = useState<ReadonlySet<string>>(new Set());
-  useEffect(() => {
-    const read = async () => {
-      try {
-        return (await getLocalBackend().pluginList())?.plugins;
-      } catch {
-        return undefined;
-      }
-    };
-    const question = askedAnew(
-      read,
-      (plugins) => plugins && setAvailable(new Set(plugins.map(({ id }) => id))),
-    );
-    question.ask();
-    window.addEventListener(PLUGINS_CHANGED, question.ask);
-    return () => {
-      question.end();
-      window.removeEventListener(PLUGINS_CHANGED, question.ask);
-    };
-  }, []);
+  useEffect(
+    () =>
+      askAnew({
+        event: PLUGINS_CHANGED,
+        ask: async () => getLocalBackend().pluginList(),
+        take: (answer) => setAvailable(new Set(answer?.plugins.map(({ id }) => id))),
+      }),
+    [],
+  );
   return available;
 }

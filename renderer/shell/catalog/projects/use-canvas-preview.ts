@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { askedAnew } from '../../../backend/asked-anew.ts';
+import { askAnew } from '../../../backend/asked-anew.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { CANVAS_PICTURE_EVENT } from '../../../model/preview/preview-publisher.ts';
 
@@ -24,17 +24,18 @@ export function useCanvasPreview(canvas: PreviewedCanvas, isWanted: boolean): st
         (await backend.projectCanvasPreviewGet({ projectId, canvasId }));
       return preview && 'data' in preview ? `data:image/${preview.format};base64,${preview.data}` : '';
     };
-    const question = askedAnew(() => read().catch(() => ''), setUrl);
-    // Who comes here from a canvas is faster than its picture.
-    const onDrawn = (event: Event) => {
-      const { detail } = event as CustomEvent<PreviewedCanvas>;
-      if (detail.projectId === projectId && detail.canvasId === canvasId) question.ask();
-    };
-    window.addEventListener(CANVAS_PICTURE_EVENT, onDrawn);
-    question.ask();
+    const end = askAnew({
+      // Who comes here from a canvas is faster than its picture.
+      event: CANVAS_PICTURE_EVENT,
+      concerns(event) {
+        const { detail } = event as CustomEvent<PreviewedCanvas>;
+        return detail.projectId === projectId && detail.canvasId === canvasId;
+      },
+      ask: () => read().catch(() => ''),
+      take: setUrl,
+    });
     return () => {
-      question.end();
-      window.removeEventListener(CANVAS_PICTURE_EVENT, onDrawn);
+      end();
       setUrl(undefined);
     };
   }, [projectId, canvasId, revision, isWanted]);
