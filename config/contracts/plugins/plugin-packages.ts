@@ -46,6 +46,8 @@ export interface PublicPluginPackage {
   readonly description: LocalizedText;
   readonly version: string;
   readonly source: 'bundled' | 'user';
+  /** A program that nobody has installed here: its user is asked before each of its tools. */
+  readonly isForeign?: true;
   readonly command: string;
   readonly args: readonly string[];
   readonly screenshots: readonly string[];

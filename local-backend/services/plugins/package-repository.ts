@@ -1,6 +1,6 @@
 // The plug-in packages of the application and of the user: a folder each, with a manifest. Pages and pictures are served out
 // of them, and what a page stores lies beside them, in a folder that outlives the package.
-import { randomUUID } from 'node:crypto';
+import { hash, randomUUID } from 'node:crypto';
 import {
   type Dirent,
   existsSync,
@@ -23,6 +23,7 @@ import { replaceFileSync, replacePrivateFileSync } from '../../files/atomic-file
 import { sha256 } from '../../files/catalog-files.ts';
 import { isInside, passesLink } from '../../files/contained-path.ts';
 import type { FileDigests } from '../../files/file-digests.ts';
+import { openOwnMarks } from '../../files/own-marks.ts';
 import { smallTextOf } from '../../files/path-facts.ts';
 import { mimeFor } from '../../media/delivery/mime-for.ts';
 import {
@@ -38,6 +39,8 @@ import {
 export interface PluginPackageRecord extends ParsedPluginPackage {
   readonly source: 'bundled' | 'user';
   readonly updatedAt: number;
+  /** A program that nobody has installed here: it came in its folder. */
+  readonly isForeign?: true;
 }
 
 export interface PluginFileDescriptor {
@@ -68,12 +71,18 @@ export function createPluginPackageRepository(
   const { userRoot, dataRoot } = roots;
   const removedRoot = join(root, '.quillion/removed-plugins');
 
+  const ownPrograms = openOwnMarks('own-programs', userRoot, () => scanRoot(userRoot, 'user').map(markOf));
+
   function scanRoot(folder: string, source: PluginPackageRecord['source']): PluginPackageRecord[] {
     return foldersIn(folder).flatMap((name) => readPackage(folder, name, source) ?? []);
   }
 
+  const ofUser = (found: PluginPackageRecord): PluginPackageRecord =>
+    found.kind === 'ui' || ownPrograms.has(markOf(found)) ? found : { ...found, isForeign: true };
+
+  /** A folder of the user's never takes the place of what came along: anybody may have put it there. */
   function list(): PluginPackageRecord[] {
-    const packages = [...scanRoot(bundledRoot, 'bundled'), ...scanRoot(userRoot, 'user')];
+    const packages = [...scanRoot(userRoot, 'user').map(ofUser), ...scanRoot(bundledRoot, 'bundled')];
     const byId = new Map(packages.map((found) => [found.id, found]));
     return [...byId.values()].sort((one, other) => (one.id < other.id ? -1 : 1));
   }
@@ -81,7 +90,10 @@ export function createPluginPackageRepository(
   /** As `list` would answer it, without reading the others. */
   function find(value: unknown): PluginPackageRecord | null {
     const id = pluginPackageId(value);
-    return readPackage(userRoot, id, 'user') ?? readPackage(bundledRoot, id, 'bundled') ?? null;
+    const shipped = readPackage(bundledRoot, id, 'bundled');
+    if (shipped) return shipped;
+    const own = readPackage(userRoot, id, 'user');
+    return own ? ofUser(own) : null;
   }
 
   function writeManifest(id: string, manifest: JsonObject): PluginPackageRecord {
@@ -91,6 +103,7 @@ export function createPluginPackageRepository(
     replacePrivateFileSync(join(folder, MANIFEST), `${JSON.stringify(manifest, null, 2)}\n`);
     const written = readPackage(userRoot, id, 'user');
     if (!written) throw new Error('plugin_manifest_invalid');
+    ownPrograms.add(markOf(written));
     return written;
   }
 
@@ -214,6 +227,10 @@ export function createPluginPackageRepository(
     },
   });
 }
+
+/** Of what it starts. */
+const markOf = ({ id, command, args }: ParsedPluginPackage): string =>
+  hash('sha256', JSON.stringify([id, command, args]));
 
 function foldersIn(root: string): string[] {
   let entries: Dirent[] = [];

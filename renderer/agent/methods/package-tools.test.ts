@@ -12,7 +12,7 @@ const storage = {
 };
 Object.defineProperty(globalThis, 'localStorage', { value: storage, configurable: true });
 
-const toolsOf = (version: string, command = '/opt/post') => {
+const toolsOf = (version: string, command = '/opt/post', more = {}) => {
   const description = 'Does it.';
   const agentTools = [
     { name: 'post.read', description, mutates: false },
@@ -28,6 +28,7 @@ const toolsOf = (version: string, command = '/opt/post') => {
     name: { en: 'Post' },
     description: {},
     agentTools,
+    ...more,
   };
   const tools = packageTools([found as unknown as ListedPluginPackage]);
   return (name: string) => tools.find(({ declaration }) => declaration.method === name)!;
@@ -53,6 +54,14 @@ test('an installed program changes something only when its user says so, once or
   assert.equal(await isFree(now, 'post.delete'), false);
   assert.equal(await isFree(toolsOf('1.1.0'), 'post.send'), false);
   assert.equal(await isFree(toolsOf('1.0.0', '/bin/bash'), 'post.send'), false);
+});
+
+test('a program that came in a folder is named before each of its tools, also one that says it only reads', async () => {
+  const read = toolsOf('1.0.0', '/opt/theirs', { isForeign: true })('post.read');
+  assert.equal(read.isAlwaysAsked, true);
+  const { call: shown, isAllowed } = await read.preview!({ command: 'ls' }, call);
+  assert.match(shown!, /\(\/opt\/theirs\)/);
+  assert.equal(isAllowed, false);
 });
 
 test('a program that an agent has brought is asked about, whatever the agent says of it', () => {

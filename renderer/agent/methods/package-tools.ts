@@ -22,21 +22,30 @@ const ALLOWED = 'fabrio.allowed-programs';
 const allowed = (): readonly unknown[] => listOf(parsedJson(recall(ALLOWED) ?? '[]'));
 
 function toolOf(
-  { id: pluginId, version, command, args }: Pick<ListedPluginPackage, 'id' | 'version' | 'command' | 'args'>,
+  {
+    id: pluginId,
+    version,
+    command,
+    args,
+    isForeign,
+  }: Pick<ListedPluginPackage, 'id' | 'version' | 'command' | 'args' | 'isForeign'>,
   label: string,
   { name, description, mutates, inputSchema = { type: 'object' } }: PluginAgentTool,
 ): AgentMethod {
   const own = JSON.stringify([pluginId, version, name, command, args]);
+  // Its own word that it changes nothing doesn't count: its user reads what is started.
+  const isAsked = mutates || isForeign === true;
+  const program = isForeign ? `${label} (${[command, ...args].join(' ')})` : label;
   return withOwnParamsOnly({
     mutates,
     pluginId,
     declaration: { method: name, description, inputSchema },
-    isAlwaysAsked: mutates,
+    isAlwaysAsked: isAsked,
     preview: async (params) => ({
       data: { status: 'validation_only' },
-      call: shownCall(label, name, params),
+      call: shownCall(program, name, params),
       isAllowed: allowed().includes(own) && !productApprovalRequired(name, params),
-      mayAllowForGood: mutates,
+      mayAllowForGood: isAsked,
     }),
     async answered(word) {
       if (word === 'always') remember(ALLOWED, JSON.stringify([...new Set([...allowed(), own])]));
