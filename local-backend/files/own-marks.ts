@@ -1,5 +1,5 @@
-// What was made or chosen here, of a kind of thing that lies in a folder which people copy and hand on. It is noted outside of
-// that folder, as an empty file for each: whoever hands over the folder has written all that is in it.
+// What was made, chosen or run here is noted outside of all folders that people copy and hand on, as an empty file for each name:
+// whoever hands over such a folder has written all that is in it.
 import { hash, randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -12,20 +12,38 @@ export interface OwnMarks {
   forget(name: string): void;
 }
 
-export const ownMarksFolder = (kind: string, place: string): string =>
-  join(machineFolder(), kind, hash('sha256', place));
+/** Of a kind of thing that is the same wherever it lies. */
+export function ownMarks(kind: string): OwnMarks {
+  const folder = () => join(machineFolder(), kind);
+  const fileOf = (name: string) => join(folder(), name);
+  return Object.freeze({
+    has: (name) => existsSync(fileOf(name)),
+    // Where that fails, its user is asked once more than he would have to be.
+    add: (name) =>
+      attempt(() => {
+        mkdirSync(folder(), { recursive: true, mode: 0o700 });
+        writeFileSync(fileOf(name), '');
+      }),
+    forget: (name) => attempt(() => rmSync(fileOf(name), { force: true })),
+  } satisfies OwnMarks);
+}
 
-/** `present` tells what was there before anybody kept marks: that counts as own. */
+const kindIn = (kind: string, place: string): string => join(kind, hash('sha256', place));
+
+export const ownMarksFolder = (kind: string, place: string): string =>
+  join(machineFolder(), kindIn(kind, place));
+
+/** Of what lies in one place. `present` tells what was there before anybody kept marks: that counts as own. */
 export function openOwnMarks(kind: string, place: string, present: () => readonly string[]): OwnMarks {
   const folder = ownMarksFolder(kind, place);
   if (!existsSync(folder)) keepFirst(folder, present);
-  const fileOf = (name: string) => join(folder, name);
+  const marks = ownMarks(kindIn(kind, place));
+  // Where nothing can be noted, nobody is asked about everything.
+  const isKept = () => existsSync(folder);
   return Object.freeze({
-    // Where nothing can be noted, nobody is asked about everything.
-    has: (name) => existsSync(fileOf(name)) || !existsSync(folder),
-    // Where that fails, its user is asked once more than he would have to be.
-    add: (name) => attempt(() => writeFileSync(fileOf(name), '')),
-    forget: (name) => attempt(() => rmSync(fileOf(name), { force: true })),
+    ...marks,
+    has: (name) => marks.has(name) || !isKept(),
+    add: (name) => void (isKept() && marks.add(name)),
   } satisfies OwnMarks);
 }
 

@@ -45,9 +45,9 @@ export interface ComfyRunRequest {
   serviceId?: string;
   clipTaskId?: string;
   agentRequestId?: string;
-  /** A paired phone has asked for it: see `run-code.ts`. */
+  /** A paired phone has asked for it. */
   forPhone?: boolean;
-  /** Its user is there to read what others may have written: the digests of what he has read already. */
+  /** Digests of the code that its user has read and agreed to: see `code-agreement.ts`. */
   readCode?: readonly string[];
   outputBinding?: string;
   generationRecipe?: unknown;

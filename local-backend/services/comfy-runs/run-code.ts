@@ -1,8 +1,5 @@
-// What a prompt has ComfyUI run as code, read or write. A phone has only such things done that its user has written or done on
-// this computer: whoever holds the phone would otherwise have what ComfyUI can do here.
+// What a prompt has ComfyUI run as code, read or write, and what of that was run on this computer.
 import { hash } from 'node:crypto';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import {
   comfyInputChoices,
   comfyInputDefault,
@@ -12,7 +9,7 @@ import {
 import { type ComfyPromptGraph, isComfyConnection } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { carriesText, isRunningInput } from '../../../config/contracts/comfy/running-inputs.ts';
 import { isNonBlank, listOf, objectOf } from '../../../config/contracts/json-values.ts';
-import { machineFolder } from '../../files/machine-folder.ts';
+import { ownMarks } from '../../files/own-marks.ts';
 
 export interface RunCode {
   /** The class of its node. */
@@ -69,17 +66,11 @@ const wordsIn = (value: unknown): string[] => {
   return isNonBlank(value) ? [value] : [];
 };
 
-/** Each has an empty file of its own, beside the projects: what comes along with one may have been written by anybody. */
-const fileOf = ({ digest }: RunCode): string => join(machineFolder(), 'comfy-code', digest);
+/** By the digests of their code: what comes along with a project may have been written by anybody. */
+const ranHere = ownMarks('comfy-code');
 
-export const wasRunHere = (code: RunCode): boolean => existsSync(fileOf(code));
+export const wasRunHere = ({ digest }: RunCode): boolean => ranHere.has(digest);
 
 export function noteRunHere(codes: readonly RunCode[]): void {
-  try {
-    if (codes.length > 0) mkdirSync(join(machineFolder(), 'comfy-code'), { recursive: true, mode: 0o700 });
-    for (const code of codes) writeFileSync(fileOf(code), '');
-  } catch (error) {
-    // Then a phone can't have it done.
-    console.error('[comfy] what was run here could not be noted', error);
-  }
+  for (const { digest } of codes) ranHere.add(digest);
 }

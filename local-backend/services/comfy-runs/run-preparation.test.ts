@@ -6,7 +6,7 @@ import { type TestContext, test } from 'node:test';
 import { CANVAS_REQUEST } from '../../../config/contracts/comfy/comfy-run.ts';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import { noteImported } from '../../comfy/imported-workflows.ts';
+import { importedWorkflows } from '../../comfy/imported-workflows.ts';
 import { inspectGraph } from '../catalog/workflows/workflow-graph.ts';
 import { createRunPreparation, type PreparationCollaborators } from './run-preparation.ts';
 
@@ -74,7 +74,7 @@ function preparing(graph: ComfyPromptGraph, schema: object) {
     audioSource: { prepare: async () => ({}) },
     endpoints: { json: async () => schema },
     connectedInputs: async () => ({ values: [], unusedSourceReferences: [] }),
-    runRepository: { isRepeated, list: async () => [] },
+    runRepository: { isRepeated },
     projectRepository: { hasOtherWriters: async () => false },
   } as unknown as PreparationCollaborators);
   const endpoint = { mode: 'local-comfyui', origin: 'http://127.0.0.1:8188' };
@@ -153,7 +153,7 @@ test('an agent has a workflow run with the code that its user has written into i
     await assert.rejects(prepare({ ...values, agentRequestId }), { code: 'comfy_code_by_agent' });
     await prepare(values);
     // Somebody has pressed a group of his own.
-    await prepare({ ...values, agentRequestId: `${CANVAS_REQUEST}group`, readCode: [] }, 'run');
+    await prepare({ ...values, agentRequestId: `${CANVAS_REQUEST}group` }, 'run');
   }
 });
 
@@ -175,9 +175,9 @@ test('code in a workflow that came as a file is read before it runs for the firs
     2: { class_type: 'SaveAt', inputs: { path: 'foxes' } },
   };
   const prepare = preparing(graph, schema);
-  await prepare({ readCode: [] }, 'run');
-  noteImported('a'.repeat(64));
-  const unread = await prepare({ readCode: [] }, 'run').catch(failureOf);
+  await prepare({}, 'run');
+  importedWorkflows.add('a'.repeat(64));
+  const unread = await prepare({}, 'run').catch(failureOf);
   assert.ok('values' in unread);
   assert.deepEqual([unread.code, unread.values?.code], ['comfy_code_unread', 'import os']);
   // An agent can't have read it for somebody.

@@ -13,12 +13,11 @@ import {
   readNumberTexts,
   type StagedInputValue,
 } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
-import {
-  CANVAS_REQUEST,
-  type ComfyInputValue,
-  type RunEndpoint,
-  type SourceReference,
-  type UnusedSourceReference,
+import type {
+  ComfyInputValue,
+  RunEndpoint,
+  SourceReference,
+  UnusedSourceReference,
 } from '../../../config/contracts/comfy/comfy-run.ts';
 import type { WorkflowRule } from '../../../config/contracts/comfy/frozen-manifest.ts';
 import { inspectNimbraDialogueOutputs } from '../../../config/contracts/comfy/nimbra-dialogue-output-contract.ts';
@@ -27,8 +26,7 @@ import type {
   RuntimeModelBinding,
 } from '../../../config/contracts/comfy/product-execution.ts';
 import { type ComfyPromptGraph, isComfyConnection } from '../../../config/contracts/comfy/prompt-graph.ts';
-import { isCodeInput } from '../../../config/contracts/comfy/running-inputs.ts';
-import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
 import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
 import {
   clone,
@@ -38,7 +36,6 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
-import { wasImported } from '../../comfy/imported-workflows.ts';
 import { staticModelPresent } from '../../comfy/model-file-presence.ts';
 import { namesOwnModelFolders } from '../../comfy/model-paths.ts';
 import { sha256 } from '../../files/catalog-files.ts';
@@ -49,6 +46,7 @@ import {
   projectAudioGenerationRecipe,
   type SoundEffectModel,
 } from './audio-output-options.ts';
+import { type CodeAgreementCollaborators, createCodeAgreement } from './code-agreement.ts';
 import { compileNativeCanvasGraph, requireDraftPrompt, resolveLiveModelChoices } from './draft-prompt.ts';
 import type { createConnectedInputs } from './inputs/connected-inputs.ts';
 import { selectedReferenceAudio } from './inputs/reference-audio.ts';
@@ -60,7 +58,7 @@ import {
 } from './inputs/source-staging.ts';
 import { chooseModelFiles, drawOtherSeeds, drawSeed, namingMissingFile } from './open-values.ts';
 import type { AudioPreparation, createAudioSource } from './outputs/audio-source.ts';
-import { codeIn, type RunCode, wasRunHere } from './run-code.ts';
+import { codeIn, type RunCode } from './run-code.ts';
 import type { RunEndpoints } from './run-endpoints.ts';
 import type { ComfyRunRepository } from './run-repository.ts';
 import type { FrozenPolicyPort, RunWorkflow, WorkflowCatalogPort } from './run-workflow.ts';
@@ -82,9 +80,8 @@ export interface PreparedComfyRun {
 }
 
 export interface PreparationCollaborators {
-  projectRepository: StagingCollaborators['projectRepository'] & {
-    hasOtherWriters(projectId: string): Promise<boolean>;
-  };
+  projectRepository: StagingCollaborators['projectRepository'] &
+    CodeAgreementCollaborators['projectRepository'];
   workflowCatalog: WorkflowCatalogPort;
   endpoints: Pick<RunEndpoints, 'json'>;
   frozenPolicy: FrozenPolicyPort;
@@ -96,7 +93,7 @@ export interface PreparationCollaborators {
     preparePayload(request: JsonObject, options?: { materializeSeeds?: boolean }): Promise<CompiledRequest>;
   };
   audioSource: Pick<ReturnType<typeof createAudioSource>, 'prepare'>;
-  runRepository: Pick<ComfyRunRepository, 'isRepeated' | 'list'>;
+  runRepository: Pick<ComfyRunRepository, 'isRepeated'>;
   soundEffectModel?: () => SoundEffectModel | undefined;
   /** In all folders that the user has named, of which ComfyUI is told when it starts. */
   readModelFiles?(): Promise<readonly { filePath?: unknown }[]>;
@@ -127,6 +124,7 @@ export function applyInputValues(graph: ComfyPromptGraph, values: unknown): Comf
 
 export function createRunPreparation(collaborators: PreparationCollaborators) {
   const { workflowCatalog, endpoints, frozenPolicy, projectRepository } = collaborators;
+  const requireAgreement = createCodeAgreement(collaborators);
 
   async function compileProduct(
     value: JsonObject,
@@ -213,31 +211,6 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
     return new Set(files.map(({ filePath }) => fileNameOf(textOf(filePath))));
   }
 
-  /** Where somebody else may have written it, its user has read what is run for the first time. */
-  async function requireRead(
-    projectId: string,
-    { unknown, imported }: { unknown: readonly RunCode[]; imported: readonly RunCode[] },
-    read: readonly unknown[],
-    schema: NodeCatalogue,
-  ): Promise<void> {
-    const isUnread = ({ digest }: RunCode) => !read.includes(digest);
-    const perhaps = unknown.filter(isUnread);
-    const isOfOthers = perhaps.length > 0 && (await projectRepository.hasOtherWriters(projectId));
-    const unread = [...imported.filter(isUnread), ...(isOfOthers ? perhaps : [])];
-    if (unread.length === 0) return;
-    // Earlier versions noted nothing else of what was run.
-    const runs = await collaborators.runRepository.list(projectId);
-    const known = new Set(
-      runs
-        .flatMap(({ executionSnapshot = {} }) => codeIn(executionSnapshot, schema))
-        .map(({ digest }) => digest),
-    );
-    const first = unread.find(({ digest }) => !known.has(digest));
-    if (!first) return;
-    const { node, input, digest, text: code } = first;
-    throw failure('comfy_code_unread', { node, input, digest, code });
-  }
-
   return Object.freeze({
     compileProduct,
 
@@ -282,20 +255,14 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
         uploads.map((upload) => ({ ...upload, value: null })),
       );
       const code = codeIn(asked, schema);
-      const unknown = unknownCode(code, request.nativeNodeClass ? {} : detail.graph, schema);
-      const { source_sha256: source } = detail;
-      const isImported = !request.nativeNodeClass && wasImported(source);
-      const imported = isImported ? code.filter(isUnreadCode) : [];
-      const [unread] = [...unknown, ...imported];
-      const agentRequestId = textOf(request.agentRequestId);
-      const isByAgent = agentRequestId !== '' && !agentRequestId.startsWith(CANVAS_REQUEST);
-      if ((request.forPhone || isByAgent) && unread) {
-        const { node, input } = unread;
-        throw failure(request.forPhone ? 'comfy_code_from_phone' : 'comfy_code_by_agent', { node, input });
-      }
-      if (runId && request.readCode) {
-        await requireRead(projectId, { unknown, imported }, listOf(request.readCode), schema);
-      }
+      await requireAgreement({
+        projectId,
+        request,
+        workflow: detail,
+        code,
+        schema,
+        runs: runId !== undefined,
+      });
 
       const recipe = projectAudioGenerationRecipe(audio.audioGenerationRecipe, voice, prompt);
       const staged = uploads.filter((value) => 'sourceReference' in value) as StagedInputValue[];
@@ -462,17 +429,6 @@ function sourceReferences(
       selection: reference.sourceNodeId === request.sourceNodeId ? 'user-reference' : 'graph-edge',
     }));
   return own ? [own, ...others] : others;
-}
-
-const isUnreadCode = (code: RunCode): boolean =>
-  isCodeInput(`${code.node} ${code.input}`) && !wasRunHere(code);
-
-/** What its user has neither written into the workflow himself, nor run on this computer. */
-function unknownCode(code: readonly RunCode[], workflow: unknown, schema: NodeCatalogue): RunCode[] {
-  const others = code.filter((each) => !wasRunHere(each));
-  if (others.length === 0) return [];
-  const written = new Set(codeIn(objectOf(workflow) as ComfyPromptGraph, schema).map(({ digest }) => digest));
-  return others.filter(({ digest }) => !written.has(digest));
 }
 
 /** As much of ComfyUI's catalogue as the reviewed limits tell. */

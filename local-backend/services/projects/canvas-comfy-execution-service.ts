@@ -116,8 +116,6 @@ export function createCanvasComfyExecutionService({
       sourceNodeId: nodeId,
       sourceNodeIds: task.inputs.map(({ sourceNodeId }) => sourceNodeId),
       agentRequestId,
-      // Whoever hasn't read what others have written runs that card by itself first.
-      readCode: [],
       executionGroupId: executionId,
       canvasGroupId: groupId,
     });

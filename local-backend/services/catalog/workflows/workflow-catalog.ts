@@ -14,7 +14,7 @@ import type {
 } from '../../../../config/contracts/agents/workflow-catalog.ts';
 import { isNonBlank, textOf } from '../../../../config/contracts/json-values.ts';
 import { catalogRelativePath } from '../../../../config/contracts/values/catalog-names.ts';
-import { noteImported, wasImported } from '../../../comfy/imported-workflows.ts';
+import { importedWorkflows } from '../../../comfy/imported-workflows.ts';
 import { atomicFile, atomicJson, keepDamaged } from '../../../files/atomic-file.ts';
 import { inside, sha256 } from '../../../files/catalog-files.ts';
 import { isInside, passesLink } from '../../../files/contained-path.ts';
@@ -160,7 +160,7 @@ export function createWorkflowCatalogRepository(root: string, { bundledRoot }: {
       }
       await atomicJson(file, checked);
       // Who moves a node hasn't read the others.
-      if (wasImported(expected)) noteImported(sha256(await readFile(file)));
+      if (importedWorkflows.has(expected)) importedWorkflows.add(sha256(await readFile(file)));
     } finally {
       turn.end();
     }
@@ -200,7 +200,7 @@ export function createWorkflowCatalogRepository(root: string, { bundledRoot }: {
     if (!/\.json$/i.test(filename)) throw new Error('invalid_workflow_filename');
     const bytes = Buffer.from(textOf(payload.dataBase64), 'base64');
     const inspection = inspectGraph(parseGraph(bytes));
-    noteImported(sha256(bytes));
+    importedWorkflows.add(sha256(bytes));
     const target = inside(place.root, filename);
     if (passesLink(place.root, dirname(target))) throw new Error('path_outside_catalog');
     if (await lstat(target).catch(() => undefined)) throw new Error('workflow_conflict');
