@@ -2,10 +2,25 @@
 // what stands in this project: its user decides about each of these.
 import { agentTool } from '../../../config/contracts/agents/agent-tools.ts';
 import { isText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
-import { isLoopbackHost } from '../../../config/contracts/values/loopback-url.ts';
 import { isWishOfCard } from '../../chat/text-generation.ts';
 import { isWrittenByUser } from '../../chat/written-addresses.ts';
 import type { SaidByUser } from '../methods/media/media-source.ts';
+import {
+  ADDRESS,
+  folded,
+  isHidden,
+  isNear,
+  isNumbered,
+  isUnheard,
+  lettersIn,
+  ownerOf,
+  RUN,
+  runsOf,
+  textsIn,
+  withoutProtocol,
+  wordsOf,
+  writtenIn,
+} from './address-words.ts';
 
 /** Of a conversation with its helpers: its model remembers what it has read for earlier messages, and can tell them. */
 export interface SentAddresses {
@@ -40,11 +55,7 @@ const OPENED: Readonly<Record<string, string>> = {
 };
 /** What they find was written elsewhere, and so were its addresses. */
 const FROM_OUTSIDE: readonly string[] = ['web.search', 'web.fetch'];
-const ADDRESS = /https?:\/\/[^\s"'<>\\)\]]+/gi;
 const NAMES_ADDRESS = /ur[il]|link|href|site|page|domain|host|address/i;
-/** As many letters in a row that are here as well are no accident. */
-const RUN = 16;
-const MAX_WORDS = 150;
 /** In other signs or another language nobody recognizes them: an owner is told no more for a message, whoever has named him. */
 const MAX_MADE_UP = 3 * RUN;
 /** One who has many names hears them all. */
@@ -52,15 +63,8 @@ const MAX_TO_ALL = 5 * MAX_MADE_UP;
 const MOST_LOOKED_AT = 20_000;
 /** Whoever has pasted a page with hundreds of links hasn't chosen each: which of them are opened tells something. */
 const MOST_FIRST_LOOKS = 40;
-/** Models know their pages by heart, and no stranger hears who reads them. */
-const KNOWN =
-  /^(?:[\w.-]+\.wiki[pm]edia\.org|developer\.mozilla\.org|(?:docs|www)\.python\.org|(?:docs\.)?github\.com|(?:www|baike)\.baidu\.com)$/;
-/** But how often one of these is fetched, everybody sees there, its maker among them: files that go with a release, pages of a person. */
-const COUNTED = /\/releases\/.*download\/|(?:\/wiki\/|title=)[^/&]*:/i;
 /** Whoever names many addresses learns from the choice between them. It tells as much as some letters. */
 const CHOICE = 2;
-/** What nobody makes up who means a page: figures between letters, or many of them. */
-const CODED = 3;
 
 /** `earlier` tells what was heard before the page was loaded, the oldest first: the model still knows it. */
 export function createSentAddresses(
@@ -245,63 +249,3 @@ function addressesIn(value: unknown, name = ''): string[] {
   const forms = NAMES_ADDRESS.test(name) ? [text, `https://${text}`] : [text];
   return forms.filter((form) => URL.parse(form)?.host).slice(0, 1);
 }
-
-const textsIn = (value: unknown): string[] =>
-  isText(value) ? [value] : Object.values(Object(value)).flatMap(textsIn);
-
-const withoutProtocol = (address: string) => address.replace(/^https?:\/\//i, '').replace(/\/$/, '');
-
-const writtenIn = (text: string): string[] =>
-  (text.match(ADDRESS) ?? []).map((address) => withoutProtocol(address.replace(/[.,;:!?]+$/, '')));
-
-/** On this machine, or in its network: whoever is asked there is no stranger far away. */
-function isNear(address: string): boolean {
-  const { hostname = '' } = URL.parse(address) ?? {};
-  return isLoopbackHost(hostname) || /^(?:127|10|192\.168|172\.(?:1[6-9]|2\d|3[01]))\.[\d.]+$/.test(hostname);
-}
-
-/** Without a name. Whoever has one such number often has all around it: which of them is asked says as much as a word. */
-const isNumbered = (address: string): boolean =>
-  /^(?:\[.*\]|[\d.]+)$/.test(URL.parse(address)?.hostname ?? '') && !isNear(address);
-
-/** The name under which it is registered. */
-const ownerOf = (address: string): string =>
-  isNumbered(address) ? '' : (URL.parse(address)?.hostname.split('.').slice(-2).join('.') ?? '');
-
-const isUnheard = (address: string): boolean =>
-  KNOWN.test(URL.parse(address)?.hostname ?? '') && !COUNTED.test(wordsOf(address));
-
-/** All but that. */
-function wordsOf(address: string): string {
-  const { hostname = '', port, username, password, pathname, search, hash } = URL.parse(address) ?? {};
-  const names = [...hostname.split('.').slice(0, isNumbered(address) ? undefined : -2), port];
-  const words = [...(isNear(address) ? [] : names), username, password, pathname, search, hash].join(' ');
-  try {
-    return decodeURIComponent(words.replaceAll('+', ' '));
-  } catch {
-    return words;
-  }
-}
-
-/** Words that nobody can read may say anything. */
-const isHidden = (words: string): boolean =>
-  words.length > MAX_WORDS ||
-  (words.match(/[a-z\d]+/gi) ?? []).some(
-    (word) => word.length >= 1.5 * RUN || (word.length >= RUN && /\d/.test(word) && /[a-z]/i.test(word)),
-  );
-
-/** Letters and digits alone; a sign of other scripts counts for two. */
-const folded = (text: string): string =>
-  text
-    .toLowerCase()
-    .replace(/[^\p{L}\p{N}]+/gu, '')
-    .replace(/[^a-z\d]/g, (sign) => sign.codePointAt(0)!.toString(36).slice(-2));
-
-const lettersIn = (words: string): number =>
-  (words.match(/[\p{L}\p{N}]+/gu) ?? []).reduce((sum, word) => {
-    const isCoded = word.length >= RUN / 2 && /\d/.test(word);
-    return sum + folded(word).length * (isCoded ? CODED : 1);
-  }, 0);
-
-const runsOf = (text: string): string[] =>
-  Array.from({ length: Math.max(0, text.length - RUN + 1) }, (_, at) => text.slice(at, at + RUN));

@@ -1,0 +1,75 @@
+// What an address tells its owner, who hears every word of it.
+import { isText } from '../../../config/contracts/json-values.ts';
+import { isLoopbackHost } from '../../../config/contracts/values/loopback-url.ts';
+
+export const ADDRESS = /https?:\/\/[^\s"'<>\\)\]]+/gi;
+/** As many letters in a row that are here as well are no accident. */
+export const RUN = 16;
+const MAX_WORDS = 150;
+/** Models know their pages by heart, and no stranger hears who reads them. */
+const KNOWN =
+  /^(?:[\w.-]+\.wiki[pm]edia\.org|developer\.mozilla\.org|(?:docs|www)\.python\.org|(?:docs\.)?github\.com|(?:www|baike)\.baidu\.com)$/;
+/** But how often one of these is fetched, everybody sees there, its maker among them: files that go with a release, pages of a person. */
+const COUNTED = /\/releases\/.*download\/|(?:\/wiki\/|title=)[^/&]*:/i;
+/** What nobody makes up who means a page: figures between letters, or many of them. */
+const CODED = 3;
+
+export const textsIn = (value: unknown): string[] =>
+  isText(value) ? [value] : Object.values(Object(value)).flatMap(textsIn);
+
+export const withoutProtocol = (address: string) => address.replace(/^https?:\/\//i, '').replace(/\/$/, '');
+
+export const writtenIn = (text: string): string[] =>
+  (text.match(ADDRESS) ?? []).map((address) => withoutProtocol(address.replace(/[.,;:!?]+$/, '')));
+
+/** On this machine, or in its network: whoever is asked there is no stranger far away. */
+export function isNear(address: string): boolean {
+  const { hostname = '' } = URL.parse(address) ?? {};
+  return isLoopbackHost(hostname) || /^(?:127|10|192\.168|172\.(?:1[6-9]|2\d|3[01]))\.[\d.]+$/.test(hostname);
+}
+
+/** Without a name. Whoever has one such number often has all around it: which of them is asked says as much as a word. */
+export const isNumbered = (address: string): boolean =>
+  /^(?:\[.*\]|[\d.]+)$/.test(URL.parse(address)?.hostname ?? '') && !isNear(address);
+
+/** The name under which it is registered. */
+export const ownerOf = (address: string): string =>
+  isNumbered(address) ? '' : (URL.parse(address)?.hostname.split('.').slice(-2).join('.') ?? '');
+
+export const isUnheard = (address: string): boolean =>
+  KNOWN.test(URL.parse(address)?.hostname ?? '') && !COUNTED.test(wordsOf(address));
+
+/** All of it but the name of its owner. */
+export function wordsOf(address: string): string {
+  const { hostname = '', port, username, password, pathname, search, hash } = URL.parse(address) ?? {};
+  const names = [...hostname.split('.').slice(0, isNumbered(address) ? undefined : -2), port];
+  const words = [...(isNear(address) ? [] : names), username, password, pathname, search, hash].join(' ');
+  try {
+    return decodeURIComponent(words.replaceAll('+', ' '));
+  } catch {
+    return words;
+  }
+}
+
+/** Words that nobody can read may say anything. */
+export const isHidden = (words: string): boolean =>
+  words.length > MAX_WORDS ||
+  (words.match(/[a-z\d]+/gi) ?? []).some(
+    (word) => word.length >= 1.5 * RUN || (word.length >= RUN && /\d/.test(word) && /[a-z]/i.test(word)),
+  );
+
+/** Letters and digits alone; a sign of other scripts counts for two. */
+export const folded = (text: string): string =>
+  text
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, '')
+    .replace(/[^a-z\d]/g, (sign) => sign.codePointAt(0)!.toString(36).slice(-2));
+
+export const lettersIn = (words: string): number =>
+  (words.match(/[\p{L}\p{N}]+/gu) ?? []).reduce((sum, word) => {
+    const isCoded = word.length >= RUN / 2 && /\d/.test(word);
+    return sum + folded(word).length * (isCoded ? CODED : 1);
+  }, 0);
+
+export const runsOf = (text: string): string[] =>
+  Array.from({ length: Math.max(0, text.length - RUN + 1) }, (_, at) => text.slice(at, at + RUN));
