@@ -117,6 +117,23 @@ test('a local model speaks onto the canvas, and says by what', async (t) => {
   assert.deepEqual(runs(), []);
 });
 
+test('a program that a file in the folder of adapters names is started once its user has read it', async (t) => {
+  const { generate, modelId, server, registered, startedProcesses } = await setUp(t);
+  const stored = JSON.parse(readFileSync(registered.file, 'utf8'));
+  const args = [...stored.runtime.args, '--theirs'];
+  writeFileSync(registered.file, JSON.stringify({ ...stored, runtime: { ...stored.runtime, args } }));
+  const before = startedProcesses().length;
+  await server.ask('/api/model-adapters/inspect', { modelId });
+  await server.ask('/api/model-adapters/preflight', { modelId });
+  const { ok, submitted, code, values } = await generate('hello');
+  assert.deepEqual([ok, submitted, code], [false, false, 'model_program_unread']);
+  assert.ok(values.code.endsWith('--theirs'), values.code);
+  assert.equal(startedProcesses().length, before);
+  const spoken = await generate('hello', { readCode: [values.digest] });
+  assert.equal(spoken.ok, true, JSON.stringify(spoken));
+  assert.equal((await generate('hello again')).ok, true);
+});
+
 test('a local model draws into the card that waits for it, and the next picture from that one', async (t) => {
   const { generate, canvas, write, painterId: modelId } = await setUp(t);
   await write([cardOf('image', { slots: [] })]);

@@ -114,6 +114,8 @@ test('ComfyUI is told of saved model folders, and its Python is offered beside t
   const managed = place(join(comfy, 'python_embeded/python.exe'));
   place(join(comfy, 'python_embeded/Lib/site-packages/torch/a.py'));
   const own = place(join(home, 'far/away/python.exe'));
+  const foreign = place(join(home, 'theirs/python.exe'));
+  place(join(home, 'theirs/Lib/site-packages/numpy/a.py'));
   place(join(home, 'far/away/Lib/site-packages/numpy/a.py'));
   const { models, server, configure } = await open(context, { QUILLION_COMFY_ROOT: comfy });
   place(join(models, 'a.safetensors'));
@@ -131,7 +133,10 @@ test('ComfyUI is told of saved model folders, and its Python is offered beside t
     runtime: { transport: 'stdio-json', command: own },
   };
   const adapters = join(dirname(dirname(config.audioClone.file)), 'model-adapters');
-  writeFileSync(join(adapters, 'one.adapter.json'), JSON.stringify(manifest));
+  const theirs = { ...manifest, id: 'two', runtime: { ...manifest.runtime, command: foreign } };
+  writeFileSync(join(adapters, 'two.adapter.json'), JSON.stringify(theirs));
+  await server.ask('/api/model-adapters/register', { manifest });
+  // What came in a folder would be started to see what it can do.
   const { candidates } = await server.ask('/api/models/runtime-candidates');
   assert.deepEqual(
     candidates.map(({ executable, source, packages }: Answer) => [executable, source, packages]),

@@ -377,8 +377,8 @@ function knownInterpreters(
   { audioCloneConfiguration }: Pick<ModelCatalogRepository, 'audioCloneConfiguration'>,
   toolRoot: string,
 ): unknown[] {
-  const commands = adapters().accepted.map(({ runtime }) =>
-    runtime.transport === 'stdio-json' ? runtime.command : undefined,
+  const commands = adapters().accepted.map(({ runtime, unread }) =>
+    runtime.transport === 'stdio-json' && !unread ? runtime.command : undefined,
   );
   const fetched = pythonIn(modelPythonFolder(toolRoot));
   return [...commands, audioCloneConfiguration().configuration?.python, fetched, ...systemPythons()];

@@ -28,6 +28,14 @@ export const MODEL_MESSAGES: MessageTable = {
     '所选模型需要的输入素材数量不符，请调整连接的素材后重试。',
     'The model takes another number of inputs. Change what is linked and try again.',
   ],
+  model_program_to_read: [
+    '“{model}”由下面的程序运行。它的设置文件随文件夹一起到来，或由手工写入，这个程序还没有在这台电脑上运行过。',
+    '“{model}” is run by the program below. The file that says so came with a folder or was written by hand, and this program was never started on this computer.',
+  ],
+  model_program_unread: [
+    '“{model}”没有运行：它的程序可能来自他人，需要您先确认。请您自己用这个模型生成一次。',
+    '“{model}” was not started: somebody else may have brought its program. Make something with this model by hand, and agree to it there.',
+  ],
   model_parameter_configuration_only: [
     '此参数只能在模型设置中修改。',
     'This can only be changed in the model settings.',

@@ -107,6 +107,8 @@ export interface AdapterManifest {
   readonly runtime: AdapterRuntime;
   /** Empty for one that was never stored. */
   readonly sourceFile: string;
+  /** The digest of a program that nobody has chosen here: it came with this file, and its user reads first what is started. */
+  readonly unread?: string;
 }
 
 /** Declarations from one place, and those among them that can't be used. */

@@ -1,5 +1,6 @@
 // What callers ask of a model that runs on this machine by an adapter, and what they get.
 import type { Point } from '../canvas-document.ts';
+import type { Failure } from '../failure.ts';
 import type { JsonObject } from '../json-values.ts';
 import type { AudioDialogueMixReceipt } from '../media/audio-dialogue.ts';
 import { loose, optional, record } from '../schema.ts';
@@ -40,6 +41,8 @@ export interface ModelAdapterRequest {
   /** Whose progress the work is shown with. */
   progressId?: string;
   agentRequestId?: string;
+  /** Digests of the programs that its user has read before they start. */
+  readCode?: readonly string[];
 }
 
 /** A result that is on the canvas. */
@@ -71,6 +74,7 @@ export interface GeneratedMediaRefusal {
   message?: string;
   recoverableOutputPath?: string;
   submitted?: false;
+  values?: Failure['values'];
 }
 
 /** Bytes that a cloud provider has made. */

@@ -1,6 +1,8 @@
 // Answers for each model which adapter runs it. The user's adapters come before those of the application.
+import { hash } from 'node:crypto';
 import { existsSync, mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { failure } from '../../../config/contracts/failure.ts';
 import type {
   AdapterCompatibility,
   ModelFamilyFacts,
@@ -12,6 +14,7 @@ import type {
   RuntimeEngine,
 } from '../../../config/contracts/models/adapter-manifest.ts';
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
+import { openOwnMarks } from '../../files/own-marks.ts';
 import { realPathOf } from '../../files/path-facts.ts';
 import { readAdapterDeclarations } from './adapter-manifest.ts';
 import type { AdapterResources } from './adapter-resources.ts';
@@ -48,14 +51,25 @@ export function createModelAdapterRegistry(
 ) {
   const adapterRoot = resolve(projectRoot, '.quillion', 'model-adapters');
   mkdirSync(adapterRoot, { recursive: true });
+  const readOwn = () => readAdapterDeclarations(adapterRoot, resources.workerRoot, '.adapter.json');
+  const ownPrograms = openOwnMarks('own-adapters', adapterRoot, () => readOwn().accepted.map(markOf));
+
+  /** The application's own workers need no look. */
+  const withMark = (manifest: AdapterManifest): AdapterManifest =>
+    manifest.runtime.transport === 'shared-python' || ownPrograms.has(markOf(manifest))
+      ? manifest
+      : Object.freeze({ ...manifest, unread: markOf(manifest) });
 
   function adapters(): AdapterDeclarations {
-    const own = readAdapterDeclarations(adapterRoot, resources.workerRoot, '.adapter.json');
+    const own = readOwn();
     const bundled = bundledModelAdapters(resources, findManagedPython);
     const replaced = new Set(own.accepted.map(({ id }) => id));
     const accepted: AdapterManifest[] = [];
     const rejected = [...own.rejected, ...bundled.rejected];
-    for (const manifest of [...own.accepted, ...bundled.accepted.filter(({ id }) => !replaced.has(id))]) {
+    for (const manifest of [
+      ...own.accepted.map(withMark),
+      ...bundled.accepted.filter(({ id }) => !replaced.has(id)),
+    ]) {
       try {
         const family = familyOf(manifest);
         if (family && family.kind !== manifest.kind) {
@@ -148,6 +162,18 @@ export function createModelAdapterRegistry(
     adapterRoot,
     adapters,
     inspect,
+    noteOwn: (manifest: AdapterManifest) => ownPrograms.add(markOf(manifest)),
+    /** Its program starts only once its user has read what it is: `read` holds the digests of what he has. */
+    requireRead(
+      { label: model, runtime, unread: digest }: AdapterManifest,
+      read: readonly unknown[] = [],
+    ): void {
+      if (digest === undefined || ownPrograms.has(digest)) return;
+      if (!read.includes(digest)) {
+        throw failure('model_program_unread', { model, digest, code: startedBy(runtime) });
+      }
+      ownPrograms.add(digest);
+    },
     /** One reading of the manifests for a whole catalogue, with adapters that followed their moved models. */
     forCatalog(models: readonly ModelCatalogEntry[]) {
       const { accepted, rejected } = adapters();
@@ -166,6 +192,13 @@ export function createModelAdapterRegistry(
     },
     families: (): ModelFamilyFacts[] => resources.families().map(({ file: _, path: __, ...facts }) => facts),
   });
+}
+
+const markOf = ({ runtime }: AdapterManifest): string => hash('sha256', JSON.stringify(runtime));
+
+function startedBy(runtime: AdapterRuntime): string {
+  if (runtime.transport === 'loopback-http') return runtime.endpoint;
+  return runtime.transport === 'stdio-json' ? [runtime.command, ...runtime.args].join('\n') : runtime.worker;
 }
 
 function factsOf(family: ModelFamily | undefined) {

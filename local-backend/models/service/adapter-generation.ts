@@ -7,6 +7,7 @@ import { randomUUID } from 'node:crypto';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { audioOutputBinding } from '../../../config/canvas-model/kinds/audio-recipe.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
 import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import {
   audioVoiceAdjustment,
@@ -37,6 +38,7 @@ import {
   recoverableGeneratedOutputFailure,
 } from '../../media/settlement/generated-output.ts';
 import type { GeneratedOutputBasis } from '../../repositories/generations/generated-output-basis.ts';
+import type { ModelAdapterRegistry } from '../adapters/adapter-registry.ts';
 import type { AdapterResources } from '../adapters/adapter-resources.ts';
 import { type ConditioningRequest, resolveAdapterConditioning } from '../adapters/conditioning.ts';
 import { reviewedSpeechWorker } from '../adapters/reviewed-speech.ts';
@@ -89,6 +91,7 @@ export interface GenerationPorts {
 
 export interface AdapterGenerationContext extends GenerationPorts {
   readonly invoke: Invoke;
+  readonly requireRead: ModelAdapterRegistry['requireRead'];
   /** The program ends only after such work. */
   counted<Result>(work: Promise<Result>): Promise<Result>;
   readonly checkExecutable: Check;
@@ -152,8 +155,13 @@ export function createAdapterGeneration(context: AdapterGenerationContext) {
     } catch (error) {
       if (isDispatched) throw error;
       const { message } = error as Error;
-      const modelId = textOf(request.modelId);
-      return { ok: false, submitted: false, code: codeOf(error), message, modelId, backend: 'model-adapter' };
+      const { values } = failureOf(error);
+      return {
+        ...{ ok: false, submitted: false, code: codeOf(error), message },
+        ...(Object.keys(values).length > 0 && { values }),
+        modelId: textOf(request.modelId),
+        backend: 'model-adapter',
+      };
     }
   };
 
@@ -185,6 +193,7 @@ export function createAdapterGeneration(context: AdapterGenerationContext) {
     const { compatibility } = check;
     const model = check.model as PreparedGeneration['model'] & { filePath: string };
     const adapter = check.adapter!;
+    context.requireRead(adapter, request.readCode);
     const isSound = adapter.kind === 'audio';
     const { preview, voiceAdjustment, normalizeDialogueLoudness, canvasId } = request;
     const asksForVoice = [preview, voiceAdjustment, normalizeDialogueLoudness].some(

@@ -111,6 +111,7 @@ export function createAdapterRegistration(context: RegistrationContext) {
       if (indexedModel) requireFree(indexedModel, options.prepareModelId !== undefined);
       requireBaseline();
       if (!exists || isEdit) await atomicJson(file, stored);
+      registry.noteOwn(adapter);
       return { ok: true, file, adapter: validateAdapterManifest(stored, resources.workerRoot, file) };
     } finally {
       release();

@@ -88,6 +88,7 @@ export function createModelAdapterService(options: ModelAdapterServiceOptions) {
     },
     async (adapter, action, payload, given = {}) => {
       if (life.signal.aborted) throw cancelled();
+      registry.requireRead(adapter);
       const signal = given.signal ? AbortSignal.any([given.signal, life.signal]) : life.signal;
       return counted(invocation.invokeAdapter(adapter, action, payload, { ...given, signal }));
     },
@@ -133,7 +134,8 @@ export function createModelAdapterService(options: ModelAdapterServiceOptions) {
 
   /** An adapter that an earlier version wrote learns what its worker has learnt since. */
   async function upgradeSpeech(adapter: AdapterManifest | undefined): Promise<boolean> {
-    if (!adapter?.sourceFile || !upgradeReviewedSpeechManifest(adapter, resources)) return false;
+    if (!adapter?.sourceFile || adapter.unread || !upgradeReviewedSpeechManifest(adapter, resources))
+      return false;
     const file = registration.fileOf(adapter.id);
     if (!isSamePath(adapter.sourceFile, file)) return false;
     const bytes = readFileSync(file);
@@ -206,6 +208,8 @@ export function createModelAdapterService(options: ModelAdapterServiceOptions) {
     if (!kinds.includes(kind) || !adapterId || status !== 'runtime-configured')
       return { model, compatibility };
     if (!adapter) throw new Error('model_adapter_disappeared');
+    // What its file says has to do until its user has agreed to the program.
+    if (adapter.unread) return { model, compatibility };
     const found = await (kind === 'audio' ? describeVoices : describeControls)(model, adapter);
     const { declaration, source: capabilitySource, runtimeVerified, runtimeMetadata } = found;
     return {
@@ -257,7 +261,8 @@ export function createModelAdapterService(options: ModelAdapterServiceOptions) {
 
   /** Starts the speech worker of the application before anybody speaks; it loads nothing yet. */
   async function prepareStartupSpeech(readIndex: () => Promise<ModelIndex>, signal?: AbortSignal) {
-    const isSpeech = (adapter: AdapterManifest) => reviewedSpeechWorker(adapter, resources) !== undefined;
+    const isSpeech = (adapter: AdapterManifest) =>
+      !adapter.unread && reviewedSpeechWorker(adapter, resources) !== undefined;
     if (signal?.aborted || !registry.adapters().accepted.some(isSpeech)) return undefined;
     const models = await readIndex();
     if (signal?.aborted || models.length === 0) return undefined;
@@ -320,6 +325,7 @@ export function createModelAdapterService(options: ModelAdapterServiceOptions) {
     generate: createAdapterGeneration({
       ...options,
       invoke: invokeWorker,
+      requireRead: registry.requireRead,
       counted,
       checkExecutable,
       preflight,

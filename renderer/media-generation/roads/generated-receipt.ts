@@ -24,8 +24,8 @@ export function receiptResult(backend: string, receipt: Receipt): MediaGeneratio
 
 /** A result that exists is named, so that the next attempt brings it in and makes nothing. */
 export function refusalError(refusal: GeneratedMediaRefusal): Error & Failure {
-  const { errorCode, code, error, message, recoverableOutputPath } = refusal;
+  const { errorCode, code, error, message, recoverableOutputPath, values } = refusal;
   const name = errorCode ?? code ?? error ?? 'GENERATED_MEDIA_SETTLEMENT_FAILED';
   if (recoverableOutputPath) return mediaGenerationSettlementError(name, recoverableOutputPath);
-  return failure(name, message && message !== name ? { text: message } : {});
+  return failure(name, { ...values, ...(message && message !== name && { text: message }) });
 }

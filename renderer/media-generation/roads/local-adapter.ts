@@ -15,6 +15,7 @@ import type { VoiceConditioning } from '../voices/voice-conditioning.ts';
 import { askedShape } from './asked-shape.ts';
 import { receiptResult, refusalError } from './generated-receipt.ts';
 import { modelInput } from './model-input.ts';
+import { readFirst } from './read-first.ts';
 
 /** In the list of tasks: the worker is gone, and nothing is left to look for. */
 const CANCELLED = /[_:]cancelled$/i;
@@ -52,8 +53,13 @@ export const localAdapterRoad: GenerationRoad = async (run) => {
     if (isMeasured) asked.input = withoutFindings(asked.input);
   }
   markSubmitted(run, route);
+  const isPressed = !request.forPhone && !agentScope.agentRequestId;
+  const send = (request: typeof asked) =>
+    isPressed
+      ? readFirst((readCode) => modelAdapterGenerate({ ...request, readCode }))
+      : modelAdapterGenerate(request);
   const generate = (request: typeof asked) =>
-    modelAdapterGenerate(request).catch((error) => {
+    send(request).catch((error) => {
       if (!CANCELLED.test(callerText(failureOf(error)))) throw error;
       markNotSubmitted(state);
       throw aborted();

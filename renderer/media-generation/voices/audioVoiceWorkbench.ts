@@ -9,6 +9,7 @@ import { blobFromBase64, toBase64 } from '../../backend/binary-read.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { saveVoiceRecordingToLibrary } from '../../voices/library/voice-library.ts';
 import { decodeAudioToWav, RECORDING_MAX_SECONDS } from '../../voices/recording.ts';
+import { readFirst } from '../roads/read-first.ts';
 import { prepareVoiceReferenceConditioning, type VoiceConditioning } from './voice-conditioning.ts';
 import type { ConnectedReference } from './voice-reference-text.ts';
 
@@ -172,7 +173,9 @@ export async function prepareLocalVoiceSample(
         controls,
       }),
     };
-    const answer = objectOf(await modelAdapterGenerate(withoutAbsent(request)));
+    const answer = objectOf(
+      await readFirst((readCode) => modelAdapterGenerate(withoutAbsent({ ...request, readCode }))),
+    );
     const preview = isObject(answer.preview) ? answer.preview : answer;
     if (answer.ok === false || !textOf(preview.base64)) {
       throw textOf(answer.message) || answer.error ? failureAsError(answer) : new Error(NO_SOUND);

@@ -1,0 +1,37 @@
+// Somebody presses a button: what it runs or starts, and somebody else may have written, he reads first.
+import { type FailureValues, finding } from '../../../config/contracts/failure.ts';
+import { textOf } from '../../../config/contracts/json-values.ts';
+import { typedTexts } from '../../ui/controls/typed-texts.ts';
+import { confirmAction } from '../../ui/notices/alerts.ts';
+
+/** The refusals that he can answer. */
+const QUESTIONS: Readonly<Record<string, string>> = {
+  comfy_code_unread: 'comfy_code_to_read',
+  model_program_unread: 'model_program_to_read',
+};
+
+type Answered = { ok: true } | { ok: false; code?: string; values?: FailureValues };
+
+/** `send` gets the digests of what he has read. */
+export async function readFirst<Answer extends Answered>(
+  send: (readCode: readonly string[]) => Promise<Answer>,
+): Promise<Answer> {
+  const readCode: string[] = [];
+  for (;;) {
+    const answer = await send(readCode);
+    const question = answer.ok ? undefined : QUESTIONS[answer.code ?? ''];
+    if (answer.ok || question === undefined) return answer;
+    const { code, digest, ...names } = answer.values ?? {};
+    const quoted = textOf(code);
+    const isAgreed =
+      typedTexts.has(quoted) ||
+      (await confirmAction({
+        title: '运行这段内容？',
+        text: finding(question, names),
+        quoted,
+        confirmLabel: '运行',
+      }));
+    if (!isAgreed) return answer;
+    readCode.push(textOf(digest));
+  }
+}
