@@ -80,12 +80,14 @@ test('one program hears all messages of a conversation, and another one goes on 
   assert.equal(compacted.error, '当前 CLI Provider 由宿主自行管理上下文压缩。');
 });
 
-test('a program that is open forgets a project that is deleted', async () => {
+test('a program that is open forgets what is deleted, a project or a conversation', async () => {
   const tell = (projectId: string, prompt: string) => say('chat_main', prompt, { projectId });
   for (const projectId of ['film', 'book']) await tell(projectId, 'a cat');
   assert.equal((await server.ask('/agent/forget', { projectId: 'film' })).ok, true);
   assert.equal(saidIn(await tell('film', 'a dog')), 'You said: a dog');
   assert.equal(saidIn(await tell('book', 'a dog')), 'You said: a cat, a dog');
+  assert.equal((await server.ask('/agent/forget', { threadKey: 'chat_main' })).ok, true);
+  assert.equal(saidIn(await tell('book', 'a bird')), 'You said: a bird');
 });
 
 test('a program that can’t be offered tools is told of each once, with what it takes', async () => {

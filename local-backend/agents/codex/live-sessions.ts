@@ -5,7 +5,12 @@ import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
 import type { ProcessTurnPlan } from '../drivers/provider-driver.ts';
 import { environmentFor } from '../providers/cli-command.ts';
 import type { CliProviderDiscovery } from '../providers/cli-discovery.ts';
-import type { BoundThread, ProviderConversations } from '../sessions/provider-conversations.ts';
+import {
+  type BoundThread,
+  type Deleted,
+  type ProviderConversations,
+  wasDeleted,
+} from '../sessions/provider-conversations.ts';
 import {
   type CodexAppServerSession,
   type CodexSessionOptions,
@@ -39,13 +44,14 @@ export interface CodexSessions {
   ): Promise<CodexLease | undefined>;
   /** Without a turn. Nothing is told of a conversation that Codex doesn't know. */
   readNativeContextUsage(thread: BoundThread, plan: ProcessTurnPlan): Promise<AgentContextUsage | undefined>;
-  /** Or only those of one project. */
-  closeAll(projectId?: string): Promise<void>;
+  /** Or only those of conversations that were deleted. */
+  closeAll(deleted?: Deleted): Promise<void>;
   /** Whether none is open. */
   isIdle(): boolean;
 }
 
 interface LiveSession {
+  readonly thread: BoundThread;
   readonly session: CodexAppServerSession;
   /** None, while the session was only opened to look at the conversation. */
   tools?: string;
@@ -110,7 +116,7 @@ export function createCodexSessions({
       dynamicTools: tools,
       onConversation: (id) => conversations.remember(thread, id, { toolFingerprint: fingerprint }),
     });
-    live.set(keyOf(thread, plan), { session, tools: fingerprint });
+    live.set(keyOf(thread, plan), { thread, session, tools: fingerprint });
     return session;
   }
 
@@ -133,7 +139,7 @@ export function createCodexSessions({
       if (conversations.find(thread)?.conversationId === conversationId) conversations.remember(thread, id);
     };
     const session = open(thread, plan, { conversationId, onConversation });
-    live.set(key, { session });
+    live.set(key, { thread, session });
     return session;
   }
 
@@ -200,9 +206,9 @@ export function createCodexSessions({
       }
     },
     isIdle: () => live.size === 0,
-    async closeAll(projectId) {
-      const ofProject = (key: string) => projectId === undefined || JSON.parse(key)[2] === projectId;
-      await Promise.all([...live.keys()].filter(ofProject).map(end));
+    async closeAll(deleted) {
+      const closing = [...live].filter(([, { thread }]) => !deleted || wasDeleted(thread, deleted));
+      await Promise.all(closing.map(([key]) => end(key)));
     },
   } satisfies CodexSessions);
 }

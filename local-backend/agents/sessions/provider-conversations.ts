@@ -42,6 +42,10 @@ export interface Deleted {
   projectId?: string;
 }
 
+export const wasDeleted = (thread: Deleted, { threadKey, projectId }: Deleted): boolean =>
+  (Boolean(threadKey) && thread.threadKey === threadKey) ||
+  (Boolean(projectId) && thread.projectId === projectId);
+
 const MAX_BINDINGS = 500;
 const THREAD_KEY = /^[A-Za-z0-9_-]{3,120}$/;
 
@@ -65,11 +69,11 @@ export function createProviderConversations(file: string): ProviderConversations
 
   return Object.freeze({
     find,
-    forget({ threadKey, projectId }: Deleted) {
+    forget(deleted: Deleted) {
       const all = Object.entries(read());
       const own = all.filter(([key]) => {
-        const [last, before] = key.split(':').reverse();
-        return (threadKey && last === threadKey) || (projectId && before === projectId);
+        const [threadKey = '', projectId = ''] = key.split(':').reverse();
+        return wasDeleted({ threadKey, projectId }, deleted);
       });
       if (own.length > 0) write(all.filter((entry) => !own.includes(entry)));
       return own.map(([, { conversationId }]) => conversationId);

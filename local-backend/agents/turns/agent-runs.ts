@@ -210,9 +210,7 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
     },
     async forget(deleted: Deleted) {
       // An open program would go on with what it knows.
-      if (deleted.projectId) {
-        await Promise.all([services.codex.closeAll(deleted.projectId), programs.closeAll(deleted.projectId)]);
-      }
+      await Promise.all([services.codex.closeAll(deleted), programs.closeAll(deleted)]);
       for (const conversationId of conversations.forget(deleted)) transcripts.remove(conversationId);
     },
     async endAll() {

@@ -10,7 +10,7 @@ import type { RunningChild } from '../../processes/child-process.ts';
 import { persistentTurnLine } from '../drivers/antigravity-driver.ts';
 import type { ProcessTurnPlan } from '../drivers/provider-driver.ts';
 import { providerFailureReceipt } from '../drivers/provider-failures.ts';
-import type { BoundThread } from '../sessions/provider-conversations.ts';
+import { type BoundThread, type Deleted, wasDeleted } from '../sessions/provider-conversations.ts';
 import { createProviderActivityDeadline } from './activity-deadline.ts';
 import { createTeller, type ProgramRun, type ProgramTurnServices, startProgram } from './program-turn.ts';
 import { isSignOfLife } from './program-words.ts';
@@ -18,8 +18,8 @@ import { isSignOfLife } from './program-words.ts';
 export interface ProgramSessions {
   /** The caller writes the closing event. */
   run(run: ProgramRun, thread: BoundThread, prompt: string, emit: Emit): Promise<void>;
-  /** Or only those of one project. */
-  closeAll(projectId?: string): Promise<void>;
+  /** Or only those of conversations that were deleted. */
+  closeAll(deleted?: Deleted): Promise<void>;
   isIdle(): boolean;
 }
 
@@ -30,6 +30,7 @@ interface Listener {
 }
 
 interface ProgramSession {
+  readonly thread: BoundThread;
   readonly child: RunningChild;
   /** What it was started with, beside the conversation. */
   readonly settings: string;
@@ -48,9 +49,9 @@ export function createProgramSessions({ adapter, programFolder }: ProgramTurnSer
   const ending = new Map<string, Promise<unknown>>();
   const busy = new Set<string>();
 
-  function open(key: string, plan: ProcessTurnPlan): ProgramSession {
+  function open(key: string, thread: BoundThread, plan: ProcessTurnPlan): ProgramSession {
     const child = startProgram(plan, programFolder);
-    const session: ProgramSession = { child, settings: settingsOf(plan) };
+    const session: ProgramSession = { thread, child, settings: settingsOf(plan) };
     const { stdin, stdout, stderr } = child.process;
     stdout?.setEncoding('utf8').on('data', (text: string) => session.listener?.output(text));
     stderr?.setEncoding('utf8').on('data', (text: string) => session.listener?.errors(text));
@@ -129,7 +130,7 @@ export function createProgramSessions({ adapter, programFolder }: ProgramTurnSer
         await ending.get(key);
         if (live.has(key) && live.get(key)?.settings !== settingsOf(plan)) await end(key);
         turn.signal.throwIfAborted();
-        await answer(live.get(key) ?? open(key, plan), run, prompt, emit);
+        await answer(live.get(key) ?? open(key, thread, plan), run, prompt, emit);
         if (isBackgroundThread(thread.threadKey, turn.requestId)) await end(key);
       } catch (error) {
         // One that has only refused its turn may go on with the next.
@@ -140,9 +141,9 @@ export function createProgramSessions({ adapter, programFolder }: ProgramTurnSer
       }
     },
     isIdle: () => live.size === 0,
-    async closeAll(projectId) {
-      const ofProject = (key: string) => projectId === undefined || JSON.parse(key)[2] === projectId;
-      await Promise.all([...live.keys()].filter(ofProject).map(end));
+    async closeAll(deleted) {
+      const closing = [...live].filter(([, { thread }]) => !deleted || wasDeleted(thread, deleted));
+      await Promise.all(closing.map(([key]) => end(key)));
     },
   } satisfies ProgramSessions);
 }
