@@ -152,26 +152,23 @@ export function createSkillCatalogService(
   }
 
   /** Whoever lists a newer version may have nothing to do with the copy that is here: its user may have written that himself. */
-  async function keptCopy(name: string): Promise<string | undefined> {
-    const own = join(userRoot, name);
-    if (!isSkillFolder(own)) return undefined;
+  async function keepCopy(name: string): Promise<string> {
     const keptIn = join(earlierRoot, `${new Date().toISOString().replaceAll(':', '-')} ${name}`);
-    await cp(own, keptIn, { recursive: true });
+    await cp(join(userRoot, name), keptIn, { recursive: true });
     return keptIn;
   }
 
   const install = (
     payload: SkillPackage,
-    replaceUser: boolean,
-    keepsUser = false,
+    { replaces = false, keeps = false }: { replaces?: boolean; keeps?: boolean },
   ): Promise<SkillImportResult> =>
     inTurn(async () => {
       const checked = checkedPackage(payload);
       const { name } = checked;
       const existing = await locate(name);
       const stands = await lstat(join(userRoot, name)).catch(() => undefined);
-      if (!replaceUser && (existing || stands)) throw new Error('skill_conflict');
-      const keptIn = keepsUser ? await keptCopy(name) : undefined;
+      if (!replaces && (existing || stands)) throw new Error('skill_conflict');
+      const keptIn = keeps && stands && (await keepCopy(name));
       const isUpdate = await placePackage(userRoot, checked);
       const skill = (await list()).find((entry) => entry.name === name)!;
       return { ok: true, action: isUpdate ? 'updated' : 'installed', skill, ...(keptIn && { keptIn }) };
@@ -204,9 +201,9 @@ export function createSkillCatalogService(
     toggle,
     files,
     content,
-    importPackage: (payload: SkillPackage) => install(payload, payload.replace === true),
+    importPackage: (payload: SkillPackage) => install(payload, { replaces: payload.replace === true }),
     /** Replaces the user's copy, which is kept elsewhere; the application's own stays under it. */
-    installMarketPackage: (payload: SkillPackage) => install(payload, true, true),
+    installMarketPackage: (payload: SkillPackage) => install(payload, { replaces: true, keeps: true }),
     remove,
     operations,
     saveOperations,
