@@ -12,7 +12,7 @@ import type { RecordedWrite, RevisionConflict } from '../../../config/contracts/
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import { readMeta } from '../database/meta-table.ts';
 import { removalOnFullDisk } from '../database/saved-write.ts';
-import { forgetInBackup } from '../portable/project-backups.ts';
+import { forgetInBackups } from '../portable/project-backups.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { recordedWrite, revisionConflict } from '../writes/revisioned-write.ts';
 import { unlessDamaged } from './conversation-checkpoints.ts';
@@ -180,7 +180,7 @@ function deleteConversation(store: ProjectStore, { conversationId: id, ...basis 
     if (!deleted.ok) return deleted;
   }
   store.payloadFiles.removeSession(id);
-  forgetInBackup(store, id);
+  forgetInBackups(store, id);
   cleanupDeletedSession(store, id, agentSessionIndex(store).defaultSessionId);
   const { revision } = requireSnapshot(store);
   return { ok: true, projectId: store.projectId, revision, deleted: true, idempotent: !isThere } as const;

@@ -17,7 +17,7 @@ import { hasControlCharacter, listOf, objectOf, parsedJson } from '../../../conf
 import type { BackupDirectory, ProjectBackup } from '../../../config/contracts/project-answers.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
 import { errorCode } from '../../files/error-code.ts';
-import { optionalBytes } from '../../files/optional-file.ts';
+import { optionalNames } from '../../files/optional-file.ts';
 import { isFile } from '../../files/path-facts.ts';
 import { DATABASE_NAME } from '../database/database-image.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
@@ -55,20 +55,19 @@ export function saveProjectBackup(
   });
 }
 
-const backupName = (projectId: string, count = 1) =>
-  `${projectId}-latest${count === 1 ? '' : `-${count}`}.fbos`;
+const BACKUP = /-latest(?:-\d+)?\.fbos$/;
 
 /** The first name under which no other project lies: one without a single card of this one's. */
 function freeName(directory: string, projectId: string, content: string): string {
-  let own: Set<unknown> | undefined;
+  const own = new Set(cardsIn(content));
   for (let count = 1; ; count += 1) {
-    const name = backupName(projectId, count);
+    const name = `${projectId}-latest${count === 1 ? '' : `-${count}`}.fbos`;
     const path = join(directory, name);
     const found = lstatSync(path, { throwIfNoEntry: false });
-    if (found && !found.isFile()) throw failure('project_backup_name_taken');
-    const before = found && cardsIn(readFileSync(path, 'utf8'));
-    own ??= before && new Set(cardsIn(content));
-    if (!before || before.length === 0 || before.some((id) => own!.has(id))) return name;
+    if (!found) return name;
+    if (!found.isFile()) throw failure('project_backup_name_taken');
+    const cards = cardsIn(readFileSync(path, 'utf8'));
+    if (cards.length === 0 || cards.some((id) => own.has(id))) return name;
   }
 }
 
@@ -79,22 +78,16 @@ function cardsIn(content: string): unknown[] {
 }
 
 /** A conversation that was deleted leaves the project's own backups as well; all else in them stays. */
-export function forgetInBackup({ projectId, projectDirectory }: ProjectStore, conversationId: string): void {
+export function forgetInBackups({ projectDirectory }: ProjectStore, conversationId: string): void {
   const folder = join(projectDirectory, USUAL_FOLDER);
-  for (let count = 1; ; count += 1) {
-    const path = join(folder, backupName(projectId, count));
-    const written = optionalBytes(path);
-    if (!written) return;
-    forgetIn(path, written, conversationId);
+  for (const name of optionalNames(folder).filter((each) => BACKUP.test(each))) {
+    const path = join(folder, name);
+    const file = objectOf(parsedJson(readFileSync(path, 'utf8')));
+    const summaries = listOf(file.chatSummaries);
+    const chatSummaries = summaries.filter((summary) => objectOf(summary).id !== conversationId);
+    if (chatSummaries.length < summaries.length)
+      replaceFileSync(path, JSON.stringify({ ...file, chatSummaries }));
   }
-}
-
-function forgetIn(path: string, written: Buffer, conversationId: string): void {
-  const file = parsedJson(written.toString('utf8'));
-  const summaries = listOf(objectOf(file).chatSummaries);
-  const chatSummaries = summaries.filter((summary) => objectOf(summary).id !== conversationId);
-  if (chatSummaries.length === summaries.length) return;
-  replaceFileSync(path, JSON.stringify({ ...objectOf(file), chatSummaries }));
 }
 
 /** Where backups of a project go. Without a choice, into the project itself; its folder is named once there is a project. */
