@@ -108,7 +108,7 @@ const METHODS: Readonly<Record<string, Method>> = {
     if (promptId === undefined) {
       return refused('SURFACE_SETTLEMENT_UNVERIFIED', 'queue acknowledgement omitted prompt identity');
     }
-    return { ok: true, data: { ...answer, historyRef: `comfy-prompt:${promptId}` } };
+    return { ok: true, data: { ...answer, promptId, historyRef: `comfy-prompt:${promptId}` } };
   },
 
   async 'workflow.interrupt'(_, editor, { signal }) {

@@ -73,7 +73,7 @@ export function createWorkflowMethods(host: EditorHost = NO_EDITORS): readonly A
             call,
             method === 'workflow.edit' ? basisOf : undefined,
           );
-          if (method === RUN) begun.add(data.promptId ?? data.prompt_id);
+          if (method === RUN) begun.add(data.promptId);
           const { graph } = data;
           // What a run answers besides can be long.
           const told = isObject(graph) && method !== 'workflow.edit' ? { ...data, graph: undefined } : data;
