@@ -15,13 +15,15 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { until } from '../journeys/until.ts';
 import { isProcessAlive } from '../local-backend/processes/process-alive.ts';
 import { type Answer, startTestServer, type TestServer } from './test-server.ts';
 
 const projectId = 'film';
+/** Where the desktop application keeps what is its own. */
+const userData = mkdtempSync(join(tmpdir(), 'fabrio-user-data-'));
 let server: TestServer;
 let folder: string;
 let grant: string;
@@ -29,7 +31,9 @@ let revision: number;
 let count = 0;
 
 before(async () => {
-  server = await startTestServer();
+  server = await startTestServer({
+    QUILLION_DESKTOP_CONFIGURATION_FILE: join(userData, 'desktop-preferences.json'),
+  });
   const initialDocument = { version: 10, title: 'Film', nodes: [], edges: [] };
   ({ revision } = await server.ask('/api/projects', { projectId, initialDocument }));
   const { authorization } = await server.ask('/workspace/authorization');
@@ -39,6 +43,7 @@ before(async () => {
 after(async () => {
   await server.stop();
   server.remove();
+  rmSync(userData, { recursive: true });
 });
 
 function readGrant(): void {
@@ -515,8 +520,8 @@ test('only the user’s own hand gives more room, and what he writes himself cou
   assert.equal(granted.authorization.fullAccess, true);
   const tokens = await ask('read', { path: server.credentialPath });
   assert.equal(tokens.code, 'WORKSPACE_PATH_PROTECTED');
-  for (const name of ['configuration-tool-session.json', 'compiled/page']) {
-    const { code } = await ask('read', { path: join(dirname(configurationPath), name) });
+  for (const name of ['configuration-tool-session.json', 'compiled/page', 'connector-credentials.json']) {
+    const { code } = await ask('read', { path: join(userData, name) });
     assert.equal(code, 'WORKSPACE_PATH_PROTECTED', name);
   }
   assert.equal((await ask('read', { path: '/etc/hostname' })).ok, true);

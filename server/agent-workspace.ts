@@ -34,21 +34,11 @@ export interface AgentWorkspace {
   close(): Promise<void>;
 }
 
-/** Beside its settings: who may change them, what it runs as it was compiled, its services with their keys, and its browser. */
-const OF_APPLICATION = [
-  'agent',
-  'browser-import-pairing.key',
-  'chromium',
-  'compiled',
-  'configuration-tool-session.json',
-  'media-providers',
-  'verified-updates',
-];
-
 export function createAgentWorkspace(options: AgentWorkspaceOptions): AgentWorkspace {
   const { dataRoot, projectsRoot, backend, authorizeGrant, env } = options;
   const own = join(dataRoot, '.quillion');
-  const configurationFile = env.QUILLION_DESKTOP_CONFIGURATION_FILE || join(own, DESKTOP_CONFIGURATION_FILE);
+  const desktopFile = env.QUILLION_DESKTOP_CONFIGURATION_FILE;
+  const configurationFile = desktopFile || join(own, DESKTOP_CONFIGURATION_FILE);
   const legacyFile = join(own, 'agent-authorization.json');
   const records = join(dirname(configurationFile), 'workspace-permission-audit');
   const comfyRoot = env.QUILLION_COMFY_ROOT;
@@ -58,11 +48,8 @@ export function createAgentWorkspace(options: AgentWorkspaceOptions): AgentWorks
     projectsRoot,
     ...(comfyRoot && existsSync(comfyRoot) && { comfyRoot }),
     guarded: [configurationFile, `${configurationFile}.lock`, legacyFile, records],
-    // Who reads them can speak for the user.
-    protectedRoots: [
-      machineFolder(),
-      ...OF_APPLICATION.map((name) => join(dirname(configurationFile), name)),
-    ],
+    // Who reads them can speak for the user. Beside its settings the application keeps keys, its browser, and what it runs.
+    protectedRoots: [machineFolder(), ...(desktopFile ? [dirname(desktopFile)] : [])],
     configuration: createWorkspaceAuthorizationConfiguration({ configurationFile, legacyFile, audit }),
     configurationPath: configurationFile,
     processNote: join(own, 'workspace-processes.json'),

@@ -19,7 +19,7 @@ export interface WorkspacePlaces {
   comfyRoot?: string;
   /** Files and folders that decide what an agent may do. */
   guarded?: readonly string[];
-  /** Closed to agents for reading, too. */
+  /** Closed to agents for reading, too, but for the projects where they lie in one. */
   protectedRoots?: readonly string[];
 }
 
@@ -67,7 +67,10 @@ export function createWorkspacePaths(places: WorkspacePlaces, readPolicy: () => 
   const [guarded, protectedRoots] = [byAnyName(places.guarded), byAnyName(places.protectedRoots)];
   const [dataRoot, projectsRoot] = [resolve(places.dataRoot), resolve(places.projectsRoot)];
 
-  const isProtected = (path: string) => protectedRoots.some((root) => isInside(root, path));
+  const isWorkWithin = (root: string, path: string) =>
+    [dataRoot, projectsRoot].some((own) => isInside(root, own) && isInside(own, path));
+  const isProtected = (path: string) =>
+    protectedRoots.some((root) => isInside(root, path) && !isWorkWithin(root, path));
 
   function scopeOf(projectId: unknown): WorkspaceScope {
     if (projectId === undefined || projectId === null) return { root: dataRoot };
