@@ -68,6 +68,7 @@ test('who opens a conversation in another browser takes no request out of the ha
     { pieces: [{ until: answer.promise }, ...pieces], finish: 'tool_calls' },
     { pieces: ['A card.'] },
     { pieces: ['Good morning.'] },
+    { pieces: ['Good night.'] },
   );
   await sayInChat(page, 'Add a card');
   await endpoint.request(1);
@@ -78,11 +79,15 @@ test('who opens a conversation in another browser takes no request out of the ha
   const other = await setup.open({ inPrivate: true });
   await openChat(other);
   await other.waitForSelector('::-p-text(另一个窗口正在使用这段对话)');
+  // What is sent here waits until the first window is done.
+  await sayInChat(other, '再见');
+  await other.waitForSelector('.chat-queue ::-p-text(再见)');
   answer.resolve();
   for (const each of [page, other]) {
     await seenInChat(each, 'A card.');
     await seenInChat(each, 'Good morning.');
+    await seenInChat(each, 'Good night.');
   }
-  assert.equal(endpoint.requests.length, 3);
+  assert.equal(endpoint.requests.length, 4);
   await other.waitForSelector('::-p-text(另一个窗口正在使用这段对话)', { hidden: true });
 });

@@ -3,7 +3,7 @@
 
 import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
 import type { AgentControllerRun } from '../../config/contracts/agents/controller-runs.ts';
-import { failure, finding } from '../../config/contracts/failure.ts';
+import { failure, failureOf, finding } from '../../config/contracts/failure.ts';
 import { mediaRouteChoicesStored } from '../settings/chosen-media-routes.ts';
 import type { AgentPlace } from './agent-place.ts';
 import { isGenerationQuestion } from './controller/confirmed-films.ts';
@@ -14,6 +14,7 @@ import { answerAtOnce } from './controller/plain-request.ts';
 import { isAnswerTo } from './controller/questions.ts';
 import { createRequestControls } from './controller/request-controls.ts';
 import type { ComposerSession } from './conversations/composer-session.ts';
+import { AT_WORK_ALREADY } from './conversations/conversation-lock.ts';
 import type { AgentConversationStore } from './conversations/conversation-store.ts';
 import { goOnAfterOthers } from './conversations/goal-after-others.ts';
 import type { PreparedMessage, WrittenMessage } from './conversations/message-preparation.ts';
@@ -150,9 +151,24 @@ export function createAnswering({ place, conversation, composer, owners, prepare
       await controls.control(command.control, chosen).catch(composer.report);
       return true;
     }
-    if (!(await isTakenAtWork(message, said, chosen, isNext)))
-      await sendNow(message, chosen, () => end(true));
+    if (await isTakenAtWork(message, said, chosen, isNext)) return true;
+    await sendNow(message, chosen, () => end(true)).catch((error) => {
+      if (!AT_WORK_ALREADY.includes(failureOf(error).code)) throw error;
+      // Another window is at work here. Once it is done the message goes, from whichever of them is first.
+      owners.sendWanted(conversation, wait(message, chosen, isNext));
+    });
     return true;
+  }
+
+  /** Answers its id in the line. */
+  function wait(message: WrittenMessage, chosen: ChosenProvider, isNext: boolean): string {
+    let id = '';
+    waiting.saveQueue((queue) => {
+      const line = queued(queue, waitingMessage(message, settingsNow(chosen)), isNext);
+      id = line.at(isNext ? 0 : -1)!.id;
+      return line;
+    });
+    return id;
   }
 
   /** Whether it belongs to what is under way, or waits for its end. */
@@ -180,7 +196,7 @@ export function createAnswering({ place, conversation, composer, owners, prepare
     const isAnswer = approval !== undefined && !approval.isDecided;
     const isTaken = (isNext || isAnswer) && (await heardAtOnce({ ...message, settings }));
     if (isTaken && isAnswer) actions.questions.withdraw();
-    if (!isTaken) waiting.saveQueue((queue) => queued(queue, waitingMessage(message, settings), isNext));
+    if (!isTaken) wait(message, chosen, isNext);
     return true;
   }
 

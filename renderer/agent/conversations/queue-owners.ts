@@ -8,10 +8,11 @@ import {
   type AgentQueuedMessage,
   allQueue,
   claimNextQueued,
-  headOfQueue,
+  claimQueued,
   holdPendingQueue,
   recoverClaimedQueue,
   settleClaimedQueue,
+  waitingIn,
 } from './message-queue.ts';
 
 export interface QueueOwner {
@@ -51,7 +52,7 @@ export interface QueueOwners {
   registerQueueOwner(owner: QueueOwner, ports: QueueOwnerPorts): () => void;
   /** Looks at every conversation: something has changed. */
   pump(): void;
-  /** The next one, also while nothing goes by itself: its user has sent it. */
+  /** In its turn, also while nothing goes by itself, or another window has put it aside: its user has sent it here. */
   sendWanted(conversation: AgentConversationStore, id: string): void;
   /** Whoever stops an answer means the message that is on its way, too. False where there is none. */
   cancelQueueClaim(conversation: AgentConversationStore): boolean;
@@ -65,7 +66,8 @@ interface Entry {
   /** One message at a time. */
   isHeld: boolean;
   claim: AgentQueuedMessage | undefined;
-  wanted?: string | undefined;
+  /** Ids. */
+  readonly wanted: Set<string>;
 }
 
 const keyOf = ({ projectId, conversation }: QueueOwner): string =>
@@ -110,9 +112,11 @@ export function createQueueOwners(isQuitting: () => boolean): QueueOwners {
     const { conversation } = owner;
     const known = conversation.state.getState().conversation;
     if (!known?.queue || known.status === 'closed' || ports.isBusy() || isQuitting()) return undefined;
-    const head = headOfQueue(allQueue(conversation));
-    const isWanted = head !== undefined && head.id === wanted;
-    if (known.automaticPaused === true && !isWanted) return undefined;
+    const isPaused = known.automaticPaused === true;
+    const head = waitingIn(allQueue(conversation)).find(
+      ({ id, manualOnly }) => wanted.has(id) || !(manualOnly || isPaused),
+    );
+    const isWanted = head !== undefined && wanted.has(head.id);
     return token && ports.canDispatch?.(isWanted) === false ? undefined : head;
   }
 
@@ -139,7 +143,7 @@ export function createQueueOwners(isQuitting: () => boolean): QueueOwners {
     // Another window may just have sent it, or wants it to wait.
     if (isOurs) await conversation.refresh();
     const next = isOurs ? nextOf(entry) : undefined;
-    const isWanted = next && next.id === entry.wanted;
+    const isWanted = next && entry.wanted.has(next.id);
     const isOwn = isWanted || (next && (await ports.isOwn(next).catch(() => undefined)));
     // Two windows that write at once may leave it unsaid whose it is. That is no reason to hold it.
     if (next && isOwn === undefined) await pause(AGAIN_MS);
@@ -154,15 +158,17 @@ export function createQueueOwners(isQuitting: () => boolean): QueueOwners {
       entry.isHeld = false;
       return pump();
     }
-    conversation.edit({ queue: claimNextQueued(allQueue(conversation), head.id, head.revision) });
+    const claimed = isWanted ? claimQueued : claimNextQueued;
+    conversation.edit({ queue: claimed(allQueue(conversation), head.id, head.revision) });
     const claim = allQueue(conversation).find(({ id }) => id === head.id)!;
-    Object.assign(entry, { claim, wanted: undefined });
+    entry.claim = claim;
     const problem = await ports.sendQueuedOwned(claim).then(
       () => undefined,
       (error: unknown) => error ?? failure('AGENT_SEND_FAILED'),
     );
     const outcome =
       problem === undefined ? 'accepted' : problem instanceof QueueOutcomeError ? problem.outcome : 'failed';
+    if (outcome !== 'returned') entry.wanted.delete(claim.id);
     settle(conversation, claim, outcome);
     entry.claim = undefined;
     entry.isHeld = false;
@@ -176,7 +182,8 @@ export function createQueueOwners(isQuitting: () => boolean): QueueOwners {
       const key = keyOf(owner);
       const known = entries.get(key);
       if (known && known.owner.canvasId !== owner.canvasId) throw failure('AGENT_QUEUE_OWNER_MISMATCH');
-      const entry = known ?? { owner, ports, token: undefined, isHeld: false, claim: undefined };
+      const nothing = { token: undefined, isHeld: false, claim: undefined, wanted: new Set<string>() };
+      const entry = known ?? { owner, ports, ...nothing };
       const token = {};
       Object.assign(entry, { owner, ports, token });
       entries.set(key, entry);
@@ -197,11 +204,12 @@ export function createQueueOwners(isQuitting: () => boolean): QueueOwners {
     pump,
     sendWanted(conversation, id) {
       const entry = entryOf(conversation);
-      if (entry) entry.wanted = id;
+      entry?.wanted.add(id);
       pump();
     },
     cancelQueueClaim(conversation) {
       const entry = entryOf(conversation);
+      entry?.wanted.clear();
       if (!entry?.claim) return false;
       settle(conversation, entry.claim, 'cancelled');
       return true;

@@ -204,6 +204,26 @@ test('what its user sends by hand goes also while nothing goes by itself', async
   assert.deepEqual(texts(), ['b', 'a']);
 });
 
+test('what was sent while another window was at work goes once that is done, though that has put it aside', async () => {
+  const { wait, sent, texts, waiting, conversation, owners, state } = line();
+  state.setState({ isElsewhere: true });
+  for (const text of ['a', 'b', 'c']) wait(text);
+  const [a, , c] = allQueue(conversation);
+  for (const { id } of [a!, c!]) owners.sendWanted(conversation, id);
+  waiting.saveQueue(holdPendingQueue);
+  await settled();
+  assert.deepEqual(texts(), []);
+  state.setState({ isElsewhere: false });
+  await settled();
+  assert.deepEqual(texts(), ['a']);
+
+  // Who stops an answer means the others, too.
+  owners.cancelQueueClaim(conversation);
+  sent[0]!.end(failure('AGENT_REQUEST_CANCELLED'));
+  await settled();
+  assert.deepEqual(texts(), ['a']);
+});
+
 test('what another window has sent meanwhile is not sent once more', async () => {
   const { wait, texts, queue, edit, conversation } = line();
   Object.assign(conversation, { refresh: async () => edit({ queue: allQueue(conversation).slice(1) }) });
