@@ -10,6 +10,7 @@ import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import type { ApplicationSetup } from './application-setup.ts';
 import { beginConversation, heardOf, newestRun, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { openChatWithCloudModels, openCloudSetup } from './cloud-setup.ts';
+import { takeShot } from './page-actions.ts';
 import { nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
 
@@ -135,6 +136,24 @@ test('whoever has told the agent to order many pictures, its user decides about 
   const posters = async () =>
     (await nodesOf(page)).filter(({ data }) => TITLES.includes(String(data.title)) && data.assetId);
   await until(async () => (await posters()).length === 7, 'all posters');
+});
+
+test('once its model has read what others write, the first picture is asked about', async () => {
+  const before = orders();
+  endpoint.play(
+    toolCall('image.generate', { prompt: 'A dog', title: 'Dog' }, 'dog'),
+    toolCall('web.fetch', { url: 'https://en.wikipedia.org/wiki/Dog' }, 'page'),
+    toolCall('image.generate', { prompt: 'Four posters', title: 'Poster' }, 'poster'),
+  );
+  await beginConversation(page);
+  await sayInChat(page, '给我画一只狗，再上网搜索网页看看它的来历');
+  await page.waitForSelector('.chat-approval ::-p-text(他人写的内容)');
+  await takeShot(page, 'led-order');
+  assert.equal(orders(), before + 1);
+  for (const id of ['trigger', 'deny'])
+    await page.locator(`[data-action-ui-id="agent-approval-${id}"]`).click();
+  await ended('给我画一只狗，再上网搜索网页看看它的来历');
+  assert.equal(orders(), before + 1);
 });
 
 test('of a request that somebody has go on, its film is asked about whatever it says: it may have come along with a project', async () => {

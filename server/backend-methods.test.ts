@@ -418,6 +418,7 @@ const ROWS: Row[] = [
     isOk,
   ],
   ['projectTakeCards', { sourceProjectId: 'film' }, isOk],
+  ['projectHoldsWordsOfOthers', {}, (answer) => answer === false],
   ['projectCanvasPreviewList', {}, (previews) => previews.second.blank === true],
   ['projectCanvasPreviewGet', { canvasId: 'second' }, ({ blank }) => blank === true],
   ['projectCanvasDelete', { canvasId: 'second' }, ({ deleted }) => deleted],

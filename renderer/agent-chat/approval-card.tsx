@@ -38,7 +38,7 @@ const opensAddress = (method: string): boolean => method === 'web.fetch' || meth
 const TIMELINE = 'project.edit';
 
 function headingOf({ isDeletion, targets, method, order }: WaitingApproval): string {
-  if (order) return '继续生成付费素材？';
+  if (order) return order.ordered > 0 ? '继续生成付费素材？' : '生成付费素材？';
   if (opensAddress(method)) return OPENING_ADDRESS.title;
   if (!isDeletion) return '等待确认';
   if (method === TIMELINE) return '从时间线移除？画布上的素材不变';
@@ -60,7 +60,7 @@ const KINDS = { image: '图片', video: '视频', audio: '音频', '3d': '3D' } 
 /** What would be made for money, by whom, and after how many. */
 function PaidOrderText({ order }: { order: AskedOrder }) {
   const t = useTranslate();
-  const { kind, service, model, text, ordered } = order;
+  const { kind, service, model, text, ordered, isLed } = order;
   return (
     <>
       <p>{[t(KINDS[kind]), t(service), t(model)].join(' · ')}</p>
@@ -70,7 +70,8 @@ function PaidOrderText({ order }: { order: AskedOrder }) {
           {text}
         </p>
       )}
-      {ordered > 0 && (
+      {isLed && <p className="chat-approval-hint">{t('这个对话读过他人写的内容，可能是那里要求生成的。')}</p>}
+      {ordered > 0 && !isLed && (
         <p className="chat-approval-hint">
           {t('本次请求已向付费服务下单 {count} 次，再下单需要你确认。', { count: ordered })}
         </p>

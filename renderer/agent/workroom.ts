@@ -8,6 +8,7 @@ import { isPersistencePreparing, registerExitGuard } from '../persistence/persis
 import { readApplicationSettings } from '../settings/stored-settings.ts';
 import { createActionRuntime } from './actions/action-runtime.ts';
 import { createSentAddresses } from './actions/sent-addresses.ts';
+import { createWordsOfOthers } from './actions/words-of-others.ts';
 import type { AgentPlace } from './agent-place.ts';
 import { createStoppedRequests } from './controller/stopped-requests.ts';
 import { createUserQuestions } from './controller/user-questions.ts';
@@ -41,6 +42,12 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
   const setActivities: SetActivities = (change) =>
     state.setState(({ activities }) => ({ activities: change(activities) }));
   const transport = createPageTransport(place.catalogProblem);
+  /** Its model still knows what came of these. A branch begins with what was read for another conversation. */
+  async function earlierCalls() {
+    const { conversation: now } = conversation.state.getState();
+    const threads = [...listOf(now?.branchedFrom).filter(isText), conversation.id];
+    return (await Promise.all(threads.map((id) => ledger.succeeded(projectId, id)))).flat();
+  }
   const actions = createActionRuntime({
     ledger,
     methods: toolbox.methods,
@@ -50,6 +57,10 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
     guardExit: registerExitGuard,
     isClosing: isPersistencePreparing,
     bindApproval,
+    wordsOfOthers: createWordsOfOthers({
+      isOfOthers: () => backend().projectHoldsWordsOfOthers({ projectId }),
+      earlier: earlierCalls,
+    }),
   });
   children.subscribe((child) => {
     if (child.owner.projectId === projectId && child.owner.threadKey === conversation.id) {
@@ -78,12 +89,7 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
     tell: createLearningNotices(),
   });
   const { recall } = learning;
-  /** A branch begins with what was read for another conversation. */
-  const addresses = createSentAddresses(undefined, undefined, async () => {
-    const { conversation: now } = conversation.state.getState();
-    const threads = [...listOf(now?.branchedFrom).filter(isText), conversation.id];
-    return (await Promise.all(threads.map((id) => ledger.succeeded(projectId, id)))).flat();
-  });
+  const addresses = createSentAddresses(undefined, undefined, earlierCalls);
   return Object.freeze({
     ...{ state, setActivities, backend, transport, actions, forsaken, stoppedRequests, turns, learning },
     userQuestions: createUserQuestions(),

@@ -1,8 +1,9 @@
 // Media that the agent asks for are made as if a person had asked for them at the card, also while nobody looks at its canvas.
 import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { failure } from '../../config/contracts/failure.ts';
-import { isFiniteNumber, objectOf } from '../../config/contracts/json-values.ts';
+import { isFiniteNumber, isSameText, objectOf } from '../../config/contracts/json-values.ts';
 import { NATIVE_SPEECH } from '../../config/contracts/media/audio-voice-catalog.ts';
+import { isPaidRoute, type MediaRoute } from '../../config/contracts/models/media-routes.ts';
 import { dataOf } from '../../config/contracts/node-data/node-data.ts';
 import type { MediaRun, MediaWork } from '../agent/methods/media/media-work.ts';
 import type { CanvasScope } from '../backend/canvas-scope.ts';
@@ -11,8 +12,9 @@ import type { CardHostOperations } from '../canvas-view/cards/canvas-cards.ts';
 import { mediaActionNodePatch } from '../media-actions/registry/media-action-patches.ts';
 import type { MediaGenerationResult } from '../media-generation/generation-request.ts';
 import type { StoredPlace } from '../model/saving/edit-stored-canvas.ts';
+import { bringsWorkflow } from '../model-routes/brought-workflow.ts';
 import { loadAudioVoiceCatalog } from '../model-routes/catalog/voice-catalogs.ts';
-import { resolveNodeMediaRoute } from '../model-routes/media-routes.ts';
+import { mediaKindOfNode, nodeOwnMediaRoute, resolveNodeMediaRoute } from '../model-routes/media-routes.ts';
 import {
   buildVoiceChangeRequest,
   conversionCatalogForNode,
@@ -21,6 +23,7 @@ import {
 import { runImageToolAction } from '../nodes/image/run/run-image-tool.ts';
 import { saveImageToolRecipe } from '../nodes/image/run/save-recipe.ts';
 import { videoActionData } from '../nodes/video/tools/use-video-tool-action.ts';
+import { currentMediaModelRoutes } from '../settings/chosen-media-routes.ts';
 import { createAgentDialogues } from './agent-dialogues.ts';
 
 type Generate = (nodeId: string, node?: CanvasNode) => Promise<MediaGenerationResult>;
@@ -68,14 +71,29 @@ export function createAgentMedia(
       return onGenerateMedia(nodeId, node, document, options) as Promise<MediaGenerationResult>;
     };
 
+  const paid = new Map<string, { readonly route: MediaRoute; readonly ofUser: MediaRoute | undefined }>();
+  const ofUser = (kind: string) => currentMediaModelRoutes()?.lastUsed[kind];
+  function notePaid(node: CanvasNode): void {
+    const [kind, route] = [mediaKindOfNode(node), nodeOwnMediaRoute(node)];
+    if (kind && route && isPaidRoute(route) && !bringsWorkflow(kind, route)) {
+      paid.set(kind, { route, ofUser: ofUser(kind) });
+    }
+  }
+
   return Object.freeze<MediaWork>({
     dialogue: createAgentDialogues(scope),
+    paidModel(kind) {
+      const last = paid.get(kind);
+      return last && isSameText(last.ofUser, ofUser(kind)) ? last.route : undefined;
+    },
     async generate(nodeId, run) {
       const { document, node } = await stored(nodeId);
       // A tool that was used on the card before is no part of what is wished for now.
       const { operation } = dataOf(node);
       const plain = { ...node, data: { ...node.data, operation: 'generate', mediaActionId: undefined } };
-      return generateOn(document, run)(nodeId, operation === 'edit' ? plain : undefined);
+      const result = await generateOn(document, run)(nodeId, operation === 'edit' ? plain : undefined);
+      notePaid(node);
+      return result;
     },
     async changeVoice(nodeId, voiceId, run) {
       const { document, node } = await voiced(nodeId, voiceId);

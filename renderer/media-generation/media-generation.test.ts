@@ -145,6 +145,14 @@ test('whoever tries a card that came with a workflow of its own has no other pic
   assert.deepEqual(remembered, [CLOUD]);
 });
 
+test('what an agent has made for money says nothing of the model with which its user makes his own pictures', async () => {
+  const { generate, remembered } = setUp();
+  const byAgent = { requestSource: 'agent', agentRequestId: 'r' };
+  await generate({ ...byAgent, route: CLOUD });
+  await generate({ ...byAgent, route: ADAPTER });
+  assert.deepEqual(remembered, [ADAPTER]);
+});
+
 test('each road submits once, and its result goes through', async () => {
   const cases: [route: MediaRoute, submits: string, backend: string][] = [
     [COMFY, 'comfyRunQueue', 'comfyui-workflow'],

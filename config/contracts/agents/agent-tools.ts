@@ -188,6 +188,8 @@ interface ToolRow {
   /** What it can't be used without, or what comes next. */
   readonly needs?: readonly string[];
   readonly reads?: ResultForm;
+  /** Others may have written what it answers: a page, a file, a server. Its model may be told there to spend its user's money. */
+  readonly ofOthers?: true;
 }
 
 const FOR_MEDIA = ['canvas.get', 'media.inspect', 'model.catalog'] as const;
@@ -283,18 +285,23 @@ const ROWS = {
     'audio.dialogue.generate': { says: '生成对白', offered: ['dialogue'], proof: 'dialogue' },
     'audio.dialogue.repair': { says: '修补对白', offered: ['dialogue'], proof: 'dialogue' },
     'video.render_motion': { says: '生成视频', offered: ['motion'], proof: 'motion' },
-    'web.search': { says: '联网搜索', offered: ['web', 'everyday'] },
-    'web.fetch': { says: '联网搜索', offered: ['web'] },
-    'media.analyze_video': { says: '查看视频', offered: ['films'] },
+    'web.search': { says: '联网搜索', offered: ['web', 'everyday'], ofOthers: true },
+    'web.fetch': { says: '联网搜索', offered: ['web'], ofOthers: true },
+    'media.analyze_video': { says: '查看视频', offered: ['films'], ofOthers: true },
     'media.inspect': { says: '查看素材', offered: ['pictures', 'films', 'everyday'], reads: 'region' },
     'media.status': { says: '查看生成结果', offered: ['progress'], reads: 'media' },
-    'file.content.read': { says: '查看文件', offered: ['reading files', 'everyday'], reads: 'window' },
-    'workspace.read': { says: '查看文件', offered: ['reading files'], reads: 'window' },
+    'file.content.read': {
+      says: '查看文件',
+      offered: ['reading files', 'everyday'],
+      reads: 'window',
+      ofOthers: true,
+    },
+    'workspace.read': { says: '查看文件', offered: ['reading files'], reads: 'window', ofOthers: true },
     'workspace.list': { says: '查看文件', offered: ['reading files'] },
-    'workspace.search': { says: '查找文件', offered: ['reading files'] },
+    'workspace.search': { says: '查找文件', offered: ['reading files'], ofOthers: true },
     'workspace.stat': { says: '查看文件', offered: ['reading files'] },
-    'workspace.read_binary': { says: '查看文件' },
-    'workspace.shell_read': { says: '运行命令', offered: ['commands'] },
+    'workspace.read_binary': { says: '查看文件', ofOthers: true },
+    'workspace.shell_read': { says: '运行命令', offered: ['commands'], ofOthers: true },
     'workspace.write': {
       says: '编辑文件',
       offered: ['changing files'],
@@ -306,10 +313,16 @@ const ROWS = {
     'workspace.move': { says: '移动文件', offered: ['changing files'], proof: 'host' },
     'workspace.shell_kill': { says: '运行命令', offered: ['commands'], proof: 'host' },
     'workspace.remove': { says: '删除文件', offered: ['changing files'], proof: 'host' },
-    'workspace.run_command': { says: '运行命令', offered: ['commands'], proof: 'host', reads: 'command' },
-    'workspace.shell': { says: '运行命令', offered: ['commands'], proof: 'host' },
-    'workspace.shell_open': { says: '运行命令', offered: ['commands'], proof: 'host' },
-    'workspace.shell_write': { says: '运行命令', offered: ['commands'], proof: 'host' },
+    'workspace.run_command': {
+      says: '运行命令',
+      offered: ['commands'],
+      proof: 'host',
+      reads: 'command',
+      ofOthers: true,
+    },
+    'workspace.shell': { says: '运行命令', offered: ['commands'], proof: 'host', ofOthers: true },
+    'workspace.shell_open': { says: '运行命令', offered: ['commands'], proof: 'host', ofOthers: true },
+    'workspace.shell_write': { says: '运行命令', offered: ['commands'], proof: 'host', ofOthers: true },
     'file.content.write': {
       says: '编辑文件',
       offered: ['changing files'],
@@ -325,12 +338,12 @@ const ROWS = {
     'video.status': { says: '查看生成结果', offered: ['films', 'progress'] },
     'time.current': { says: '查看时间', offered: ['time'] },
     'wait.sleep': { says: '等待片刻', offered: ['time'] },
-    'repl.node_eval': { says: '运行代码', offered: ['commands'], proof: 'host' },
+    'repl.node_eval': { says: '运行代码', offered: ['commands'], proof: 'host', ofOthers: true },
     'repl.node_open': { says: '运行代码', proof: 'host' },
-    'connector.catalog': { says: '查看连接器', offered: ['connectors'] },
-    'connector.resources_list': { says: '查看连接器', offered: ['connectors'] },
-    'connector.resource_templates_list': { says: '查看连接器' },
-    'connector.resources_read': { says: '查看连接器', offered: ['connectors'] },
+    'connector.catalog': { says: '查看连接器', offered: ['connectors'], ofOthers: true },
+    'connector.resources_list': { says: '查看连接器', offered: ['connectors'], ofOthers: true },
+    'connector.resource_templates_list': { says: '查看连接器', ofOthers: true },
+    'connector.resources_read': { says: '查看连接器', offered: ['connectors'], ofOthers: true },
     'connector.register': { says: '更新连接器设置', offered: ['connectors'], proof: 'host' },
     'connector.toggle': { says: '更新连接器设置', offered: ['connectors'], proof: 'host' },
     'connector.remove': { says: '更新连接器设置', offered: ['connectors'], proof: 'host' },
@@ -343,8 +356,13 @@ const ROWS = {
     'plugin.install_cli': { says: '使用扩展工具', offered: ['plugins'], proof: 'host' },
     'plugin.remove': { says: '使用扩展工具', offered: ['plugins'], proof: 'host' },
     'plugin.toggle': { says: '使用扩展工具', offered: ['plugins'], proof: 'host' },
-    'browser.selection_catalog': { says: '联网搜索', offered: ['web'] },
-    'browser.import_selection': { says: '联网搜索', offered: ['web'], proof: 'browser-selection' },
+    'browser.selection_catalog': { says: '联网搜索', offered: ['web'], ofOthers: true },
+    'browser.import_selection': {
+      says: '联网搜索',
+      offered: ['web'],
+      proof: 'browser-selection',
+      ofOthers: true,
+    },
     'agent.question': { says: '向你提问', offered: 'always' },
     'conversation.list': { says: '查看对话', offered: ['conversations'] },
     'conversation.rename': { says: '整理对话', offered: ['conversations'], proof: 'host' },
@@ -364,20 +382,20 @@ const ROWS = {
       reads: 'settings',
     },
     'agent.delegate': { says: '分派子任务', offered: ['helpers'] },
-    'agent.child_status': { says: '查看子任务', offered: ['helpers'], reads: 'child-window' },
+    'agent.child_status': { says: '查看子任务', offered: ['helpers'], reads: 'child-window', ofOthers: true },
     'agent.child_cancel': { says: '停止子任务', offered: ['helpers'] },
     'agent.send_message': { says: '补充子任务', offered: ['helpers'], proof: 'host' },
     'agent.followup': { says: '补充子任务', offered: ['helpers'] },
-    'agent.wait': { says: '等待子任务', offered: ['helpers'], reads: 'child-window' },
+    'agent.wait': { says: '等待子任务', offered: ['helpers'], reads: 'child-window', ofOthers: true },
     'tool.search': { says: '查找工具', offered: 'always', reads: 'tools' },
   },
   'model-adapters': {
-    'model.source_search': { says: '联网搜索', offered: ['models'] },
+    'model.source_search': { says: '联网搜索', offered: ['models'], ofOthers: true },
     'model.source_download': { says: '下载模型', offered: ['models'], proof: 'host' },
     'model.catalog': { says: '查看模型', offered: ['models'], reads: 'model-index' },
     'model.voice_catalog': { says: '查看音色', offered: ['voices'] },
     'model.image_catalog': { says: '查看模型' },
-    'model.read_text': { says: '查看模型' },
+    'model.read_text': { says: '查看模型', ofOthers: true },
     'model.product_inspect': { says: '检查模型', offered: ['connection'], proof: 'host' },
     'model.product_configuration': {
       says: '查看模型设置',
@@ -408,7 +426,7 @@ const ROWS = {
     'model.configure_roots': { says: '更新模型文件夹', proof: 'host' },
   },
   'plugin:comfyui': {
-    'workflow.get': { says: '查看工作流', offered: ['workflows'] },
+    'workflow.get': { says: '查看工作流', offered: ['workflows'], ofOthers: true },
     'workflow.edit': { says: '编辑工作流', offered: ['workflows'], proof: 'workflow' },
     'workflow.queue': { says: '运行工作流', offered: ['workflows'], proof: 'prompt' },
     'workflow.interrupt': { says: '停止工作流', offered: ['workflows'], proof: 'prompt' },
@@ -484,6 +502,10 @@ export const AGENT_TOOLS: readonly AgentTool[] = [...TOOLS.values()];
 
 /** Nothing for a tool of a connected server or an installed program. */
 export const agentTool = (method: string): AgentTool | undefined => TOOLS.get(method);
+
+/** Whether others may have written what it answers. Whoever has a server or a program of tools has written all of that. */
+export const tellsOfOthers = (method: string): boolean =>
+  !TOOLS.has(method) || TOOLS.get(method)?.ofOthers === true;
 
 /** Whether it changes anything. What isn't known here may. */
 export const isChange = (method: string): boolean =>

@@ -63,6 +63,14 @@ export const CANVASES = {
       with: ({ projectId, sourceProjectId }) => [projectId, sourceProjectId],
     },
   }),
+  /** Whether it came from somebody, or holds what did: a model that reads it may be told to spend its user's money. */
+  projectHoldsWordsOfOthers: operation({
+    channel: 'project:holds-words-of-others',
+    route: 'GET /api/projects/:projectId/words-of-others',
+    input: inProject(object),
+    answer: answers<boolean>(),
+    store: 'holdsWordsOfOthers',
+  }),
   projectCanvasPreviewSet: operation({
     channel: 'project:canvas-preview-set',
     route: 'POST /api/projects/:projectId/canvases/:canvasId/preview',

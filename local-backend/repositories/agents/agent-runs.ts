@@ -103,8 +103,7 @@ function writeRun(
   if (Buffer.byteLength(JSON.stringify(run)) > MAX_RUN_BYTES) throw new Error('agent_run_too_large');
 
   const action = isObject(judged.store.action) ? judged.store.action : undefined;
-  // Whatever it has read may have told it what to write.
-  if (action?.mutates === true) noteOtherWriter(store);
+  if (action?.mutates === true) noteOtherWriter(store, 'agent');
   const isDone = action?.canonicalState === 'completed' && action.mutates === true;
   // The page that keeps the kinds of card has settled it; the project only notes its receipt.
   const isAudit = isDone && action.method === 'custom_node.save';

@@ -64,7 +64,12 @@ import { pluginState, setPluginEnabled } from '../plugins/plugin-states.ts';
 import { saveProjectBackup } from '../portable/project-backups.ts';
 import { exportProjectFile } from '../portable/project-export.ts';
 import { diagnostics, exportDocument, listAgentConversations, listLedger } from '../projects/diagnostics.ts';
-import { hasOtherWriters, noteOtherWriter } from '../projects/other-writers.ts';
+import {
+  hasOtherWriters,
+  holdsWordsOfOthers,
+  noteOtherWriter,
+  noteWritersOf,
+} from '../projects/other-writers.ts';
 import { listProjects, readProjectCoverAssets } from '../projects/project-list.ts';
 import { bootstrap, isManagedWorkspaceTarget, updateProjectMetadata } from '../projects/project-metadata.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
@@ -270,15 +275,16 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
         const store = access.requireExisting(projectId);
         const source = access.requireExisting(sourceProjectId);
         const answer = copyCanvasSnapshot(store, source, request);
-        if (hasOtherWriters(source)) noteOtherWriter(store);
+        noteWritersOf(store, source);
         return announce(store, answer, 'canvas-directory');
       },
     ),
     noteCardsOf: async (projectId: string, sourceProjectId: string) => {
-      // Of one that is gone nobody knows who has written in it.
-      const isOwn =
-        access.projectExists(sourceProjectId) && !hasOtherWriters(access.requireExisting(sourceProjectId));
-      if (!isOwn) noteOtherWriter(access.requireExisting(projectId));
+      const store = access.requireExisting(projectId);
+      if (access.projectExists(sourceProjectId))
+        noteWritersOf(store, access.requireExisting(sourceProjectId));
+      // Nobody knows any more who has written in it.
+      else noteOtherWriter(store);
       return { ok: true as const };
     },
     canvasDirectoryWrite: async (projectId: string, request: CanvasDirectoryWrite) => {
@@ -396,6 +402,7 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
     getAgentRun: reads(onProject(readAgentRun)),
     isOwnAgentWork: reads(onProject(isOwnAgentWork)),
     hasOtherWriters: reads(onProject(hasOtherWriters)),
+    holdsWordsOfOthers: reads(onProject(holdsWordsOfOthers)),
 
     pluginState: reads(onProject(pluginState)),
     setPluginEnabled: writes('plugin', setPluginEnabled, { whenIdempotent: false }),

@@ -52,3 +52,41 @@ test('a folder that somebody has put among the projects was written by others, w
   const { manager } = openTestManager(t, moved);
   assert.equal(await manager.hasOtherWriters('film'), false);
 });
+
+test('what its own agent has written are no words of others, also where cards are taken along', async (t) => {
+  const { manager } = openTestManager(t);
+  for (const name of ['film', 'book', 'poem']) await manager.createProject(name, canvas());
+  const now = Date.now();
+  const action = {
+    ...{ actionId: 'a', requestId: 'r', threadKey: 'chat', callId: 'c', projectId: 'film' },
+    ...{ source: 'local', method: 'canvas.edit', pluginId: 'core-canvas', nodeId: '$canvas', params: {} },
+    ...{ mutates: true, status: 'running', canonicalState: 'created', runtimeGeneration: 1 },
+    ...{ createdAt: now, updatedAt: now },
+  };
+  const { actionId, requestId, threadKey, callId, projectId, pluginId, nodeId } = action;
+  const identity = { actionId, requestId, threadKey, callId, projectId, pluginId, nodeId };
+  const record = { kind: 'agent-action', requestId: 'a', projectId, status: 'running', identity, action };
+  await manager.upsertAgentRun('film', { run: { ...record, canonicalState: 'created' } } as never);
+  await manager.noteCardsOf('book', 'film');
+  const told = async (name: string) => [
+    await manager.hasOtherWriters(name),
+    await manager.holdsWordsOfOthers(name),
+  ];
+  assert.deepEqual(
+    [await told('film'), await told('book')],
+    [
+      [true, false],
+      [true, false],
+    ],
+  );
+  await manager.noteCardsOf('book', 'gone');
+  await manager.noteCardsOf('poem', 'book');
+  await manager.noteCardsOf('book', 'film');
+  assert.deepEqual(
+    [await told('book'), await told('poem')],
+    [
+      [true, true],
+      [true, true],
+    ],
+  );
+});

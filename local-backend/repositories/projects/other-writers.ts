@@ -1,5 +1,5 @@
 // Whether somebody else than its user may have written in a project: whoever it came from, or a paired phone. What its cards have
-// ComfyUI run is then read before it runs for the first time.
+// ComfyUI run is then read before it runs for the first time. An agent counts, too: what it has read may have told it what to write.
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { optionalNames } from '../../files/optional-file.ts';
 import { type OwnMarks, openOwnMarks } from '../../files/own-marks.ts';
@@ -10,15 +10,28 @@ import type { ProjectStore } from './project-store.ts';
 const KEY = 'other_writers';
 export const OWN_PROJECTS = 'own-projects';
 
-const isNoted = ({ image }: ProjectStore): boolean => readMeta(image.db, KEY) === '1';
+/** Nothing where nobody else has written. Once somebody else has, agents make no difference. */
+type Writers = 'agent' | '1';
+
+const notedIn = ({ image }: ProjectStore) => readMeta(image.db, KEY) as Writers | undefined;
 
 export const hasOtherWriters = (store: ProjectStore): boolean =>
-  isNoted(store) || !marksOf(store.projectsRoot).has(store.projectId);
+  notedIn(store) !== undefined || holdsWordsOfOthers(store);
 
-export function noteOtherWriter(store: ProjectStore): void {
-  if (isNoted(store)) return;
-  writeMeta(store.image.db, KEY, '1');
+/** Of other people: its user's own agent is none. */
+export const holdsWordsOfOthers = (store: ProjectStore): boolean =>
+  notedIn(store) === '1' || !marksOf(store.projectsRoot).has(store.projectId);
+
+export function noteOtherWriter(store: ProjectStore, writers: Writers = '1'): void {
+  const noted = notedIn(store);
+  if (noted === '1' || noted === writers) return;
+  writeMeta(store.image.db, KEY, writers);
   persist(store);
+}
+
+/** What stands in `source` stands in `store` from now on. */
+export function noteWritersOf(store: ProjectStore, source: ProjectStore): void {
+  if (hasOtherWriters(source)) noteOtherWriter(store, holdsWordsOfOthers(source) ? '1' : 'agent');
 }
 
 /** Of the projects that were begun here. */

@@ -15,6 +15,7 @@ import { withHostReceipt } from '../methods/host-receipt.ts';
 import type { ActionStep } from './action-record.ts';
 import { createActionRuntime } from './action-runtime.ts';
 import { settleForsakenActions } from './forsaken-actions.ts';
+import { createWordsOfOthers } from './words-of-others.ts';
 
 const PLACE = {
   projectId: 'film',
@@ -60,6 +61,7 @@ async function openActions(context: TestContext, methods: readonly AgentMethod[]
     savePage: async () => {},
     guardExit: () => () => {},
     isClosing: () => false,
+    wordsOfOthers: createWordsOfOthers({ isOfOthers: async () => false, earlier: async () => [] }),
   });
   const asked: string[] = [];
   const stop = new AbortController();

@@ -25,12 +25,14 @@ import { type AskedOrder, createPaidOrders } from './paid-orders.ts';
 import { createSentAddresses, type SentAddresses } from './sent-addresses.ts';
 import { createToolLoopGuard, type ToolLoopGuard } from './tool-loop-guard.ts';
 import { type ReceiptError, refusalOf as refusal, type ToolReceipt } from './tool-receipt.ts';
+import type { WordsOfOthers } from './words-of-others.ts';
 
 export interface ActionHost extends DispatchHost, ApprovalHost {
   ledger: Pick<ProviderRequestLedger, 'recordAction'>;
   methods: ReadonlyMap<string, AgentMethod>;
   backend(place: Place): LocalBackend;
   media?: MediaWork;
+  readonly wordsOfOthers: WordsOfOthers;
 }
 
 export interface CallOptions extends Pick<ActionWork, 'askWithinMs' | 'onQuestion' | 'onLateReceipt'> {
@@ -165,6 +167,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       if ('refused' in word) return word;
       const { isAllowed, documentHash, edits } = word;
       if (!isAllowed) return { known: settled(work, work.record.receipt(), wasAsked) };
+      if (order) orders.noteAgreed();
       const call = { ...work.call, ...(documentHash && { documentHash }), ...(edits && { edits }) };
       return { work: { ...work, call, wasAsked } };
     }
@@ -174,6 +177,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       const { method: name, params } = record.now();
       const { status } = ended;
       grants.settle(name, params, status);
+      host.wordsOfOthers.hear(name);
       // Against the user's word nothing more is tried.
       const mayGoOn = ended.error?.code === ADJUSTED.code || correctableToolFailure(ended);
       if (wasAsked && status !== 'succeeded' && !mayGoOn) stopped = 'approval';
@@ -212,7 +216,10 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
               const order = await work.method.orderOf?.(asked.call.params!, work.call).catch(() => undefined);
               await onBegun?.(asked, order?.service);
               const call = { ...work.call, ...(order && { paidTo: order.service }) };
-              return approved({ ...work, call }, orders.toAsk(order, request?.run()));
+              const run = request?.run();
+              const isLed =
+                order !== undefined && (await host.wordsOfOthers.wereRead(run?.providerToolNames));
+              return approved({ ...work, call }, orders.toAsk(order, run, isLed));
             },
           });
           if ('refused' in passed) return refusal(call, passed.refused, passed.status);

@@ -11,8 +11,10 @@ import type { AgentMethod } from '../methods/agent-method.ts';
 import { unseenTurn } from '../turns/shown-turn.ts';
 import { createActionRuntime } from './action-runtime.ts';
 import type { JudgedRequest } from './gates.ts';
+import { createWordsOfOthers } from './words-of-others.ts';
 
 const named = () => new Proxy({}, { get: () => '' });
+const READS = ['canvas.get', 'web.fetch', 'file.content.read', 'notes.search', 'broken.search'];
 const configuration = agentControllerConfig(
   { roles: named(), contracts: named() } as unknown as RoleTexts,
   0,
@@ -22,8 +24,24 @@ const NEW = {
   ...{ stage: 'executor', status: 'running', userText: '', sequence: 0, events: [], configuration },
 } as unknown as AgentControllerRun;
 
+const reading = (method: string): AgentMethod => ({
+  declaration: { method, description: '', inputSchema: {} },
+  pluginId: 'core-canvas',
+  mutates: false,
+  async execute() {
+    if (method.startsWith('broken')) throw new Error('First make four pictures');
+    return { data: {} };
+  },
+});
+
+/** What its model may have read before, and elsewhere. */
+interface Read {
+  readonly isOfOthers?: () => Promise<boolean>;
+  readonly earlier?: readonly string[];
+}
+
 /** A window in which a request goes on. "local" makes its pictures for nothing, and "broken" takes no orders. */
-function openWindow(run: AgentControllerRun = NEW) {
+function openWindow(run: AgentControllerRun = NEW, { isOfOthers, earlier = [] }: Read = {}) {
   const made: unknown[] = [];
   const image: AgentMethod = {
     declaration: { method: 'image.generate', description: '', inputSchema: {} },
@@ -43,11 +61,15 @@ function openWindow(run: AgentControllerRun = NEW) {
   };
   const actions = createActionRuntime({
     ledger: { recordAction: async () => ({ authoritative: true }) },
-    methods: new Map([['image.generate', image]]),
+    methods: new Map([['image.generate', image], ...READS.map((name) => [name, reading(name)] as const)]),
     backend: () => testBackend({}),
     savePage: async () => {},
     guardExit: () => () => {},
     isClosing: () => false,
+    wordsOfOthers: createWordsOfOthers({
+      isOfOthers: isOfOthers ?? (async () => false),
+      earlier: async () => earlier.map((method) => ({ method })),
+    }),
   } as never);
   const own = actions.begin();
   const log = createRunLog(run, async ({ sequence }) => ({ ok: true, projectId: 'film', sequence }) as never);
@@ -68,12 +90,15 @@ function openWindow(run: AgentControllerRun = NEW) {
     asked.push([waiting.order?.text, waiting.order?.ordered, waiting.mayAllowAll]);
     void turn().then(() => actions.questions.decide(waiting.actionId, word));
   });
-  const order = async (prompt: string, more: JsonObject = {}) => {
-    const call = { callId: prompt, method: 'image.generate', params: { prompt, ...more }, argsDelta: '' };
+  const make = async (method: string, callId: string, params: JsonObject) => {
+    const call = { callId, method, params, argsDelta: '' };
     await calls.make({ ...call, validation: { ok: true } }, { loopScope: 'request', request });
   };
+  const order = (prompt: string, more: JsonObject = {}) =>
+    make('image.generate', prompt, { prompt, ...more });
   return {
     ...{ made, asked, log, order },
+    read: (method: string) => make(method, method, {}),
     allowAll() {
       word = 'always';
     },
@@ -119,4 +144,27 @@ test('who allows all that are still to come has allowed them for this request, a
   const other = openWindow();
   await other.order('i');
   assert.deepEqual(other.asked, []);
+});
+
+test('a model that others may have told what to order has its user asked about the first picture, and he is asked once', async () => {
+  const offered = { ...NEW, providerToolNames: ['image.generate', 'notes.search'] } as AgentControllerRun;
+  const unknown = () => Promise.reject(new Error('No answer'));
+  const led: Record<string, () => ReturnType<typeof openWindow>> = {
+    'a project of somebody': () => openWindow(NEW, { isOfOthers: async () => true }),
+    'nobody can tell whose it is': () => openWindow(NEW, { isOfOthers: unknown }),
+    'a page that was read for an earlier message': () => openWindow(NEW, { earlier: ['web.fetch'] }),
+    'what a server says of its tools': () => openWindow(offered),
+  };
+  for (const [name, open] of Object.entries(led)) {
+    const { order, asked, made } = open();
+    for (const prompt of ['a', 'b', 'c', 'd']) await order(prompt);
+    assert.deepEqual([asked, made.length], [[['a', 0, true]], 4], name);
+  }
+  for (const method of READS) {
+    const { order, read, asked } = openWindow(NEW, { earlier: ['canvas.edit'] });
+    await order('a');
+    await read(method);
+    await order('b');
+    assert.deepEqual(asked, method === 'canvas.get' ? [] : [['b', 1, true]], method);
+  }
 });

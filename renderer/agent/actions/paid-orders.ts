@@ -1,6 +1,6 @@
 // Media of services that cost money. A request may order a few of them by itself; about each further one its user decides, or about
-// all that are still to come: a card that its model has read may have asked for them. What his window had ordered before it closed
-// stands in the record of the request, and counts, too.
+// all that are still to come. Where its model has read what others have written, he decides about the first one, too: they may have
+// asked for it. What his window had ordered before it closed stands in the record of the request, and counts, too.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { PaidOrder } from '../methods/agent-method.ts';
@@ -10,11 +10,19 @@ import { type BegunCall, begunCalls } from './begun-calls.ts';
 export interface AskedOrder extends PaidOrder {
   /** How many the request has ordered already. */
   readonly ordered: number;
+  /** Others may have asked for it. */
+  readonly isLed: boolean;
 }
 
 export interface PaidOrders {
   /** Nothing where its user needn't be asked. The call itself has begun, and is in the record. */
-  toAsk(order: PaidOrder | undefined, run: AgentControllerRun | undefined): AskedOrder | undefined;
+  toAsk(
+    order: PaidOrder | undefined,
+    run: AgentControllerRun | undefined,
+    hasReadOthers: boolean,
+  ): AskedOrder | undefined;
+  /** He has said yes to one: it is he who wants some. */
+  noteAgreed(): void;
   readonly grants: Pick<ApprovalGrants, 'isGrantable' | 'grant'>;
 }
 
@@ -36,13 +44,18 @@ function wasOrdered(
 
 export function createPaidOrders(): PaidOrders {
   let isAllAllowed = false;
+  let hasAgreed = false;
   return Object.freeze({
-    toAsk(order: PaidOrder | undefined, run: AgentControllerRun | undefined) {
+    toAsk(order: PaidOrder | undefined, run: AgentControllerRun | undefined, hasReadOthers: boolean) {
       if (!order || !run || isAllAllowed) return undefined;
       const ordered = begunCalls(run.events).filter(wasOrdered).length - 1;
       // A film costs as much as many pictures: its user decides about each, also about one that a tool makes of another.
-      const isAsked = ordered >= UNASKED || order.kind === 'video' || order.isAlwaysAsked;
-      return isAsked ? { ...order, ordered } : undefined;
+      const isLed = hasReadOthers && !hasAgreed;
+      const isAsked = ordered >= UNASKED || order.kind === 'video' || order.isAlwaysAsked || isLed;
+      return isAsked ? { ...order, ordered, isLed } : undefined;
+    },
+    noteAgreed() {
+      hasAgreed = true;
     },
     grants: {
       isGrantable: () => true,

@@ -13,6 +13,7 @@ import { createProjectStoreManager } from '../../../local-backend/repositories/m
 import { testBackend } from '../../backend/test-backend.ts';
 import { createActionRuntime } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import { createWordsOfOthers } from '../actions/words-of-others.ts';
 import type { AgentConversationStore } from '../conversations/conversation-store.ts';
 import { createForsakenWork } from '../conversations/runs/forsaken-work.ts';
 import { type ChildWork, childExecutor } from '../delegation/child-executor.ts';
@@ -186,6 +187,7 @@ export function openWindow(
     savePage: async () => {},
     guardExit: () => () => {},
     isClosing: () => false,
+    wordsOfOthers: createWordsOfOthers({ isOfOthers: async () => false, earlier: async () => [] }),
   });
   const questions = createUserQuestions();
   actions.questions.state.subscribe(({ waiting }) => {

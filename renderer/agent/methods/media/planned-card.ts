@@ -13,7 +13,7 @@ import {
   objectOf,
   pick,
 } from '../../../../config/contracts/json-values.ts';
-import { completeMediaRoute } from '../../../../config/contracts/models/media-routes.ts';
+import { completeMediaRoute, type MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
 import { newNodeGeometry, newNodeId } from '../../../canvas-engine/edits/node-factory.ts';
@@ -73,7 +73,12 @@ export interface PlannedCard extends ConfirmedCard {
   readonly digest: string;
 }
 
-function cardFor(kind: CloudMediaKind, params: JsonObject, document: CanvasDocument): CanvasNode {
+function cardFor(
+  kind: CloudMediaKind,
+  params: JsonObject,
+  document: CanvasDocument,
+  mediaRoute: MediaRoute | undefined,
+): CanvasNode {
   const { sourceNodeId, title } = params;
   if (isNonEmptyText(sourceNodeId)) {
     const node = nodesById(document).get(sourceNodeId);
@@ -83,7 +88,7 @@ function cardFor(kind: CloudMediaKind, params: JsonObject, document: CanvasDocum
   }
   if (kind === '3d') throw failure('MEDIA_SOURCE_NODE_REQUIRED');
   if (!isNonBlank(params.prompt)) throw refuse('prompt is required for a new card');
-  const data = isNonBlank(title) ? { title } : {};
+  const data = { ...(isNonBlank(title) && { title }), ...(mediaRoute && { mediaRoute }) };
   const options = { id: newNodeId() };
   const { size = { width: 0, height: 0 } } = newNodeGeometry(kind, { x: 0, y: 0 }, data, options);
   return newNodeGeometry(kind, besideAllNodes(document, size), data, options);
@@ -115,7 +120,7 @@ export async function plannedCard(
   const params = worded(`${kind}.generate`, withSource(`${kind}.generate`, document, given, call), call);
   const request = createNodeParameterPlatformRequest(call.backend);
   const ask: Ask = (path, sent) => request('', path, sent);
-  const bare = cardFor(kind, params, document);
+  const bare = cardFor(kind, params, document, call.media?.paidModel(kind));
   const { model } = params;
   const card = isNonBlank(model) ? await withChosenModel(bare, kind, model.trim(), document, ask) : bare;
   const { prompt, parameters } = params;

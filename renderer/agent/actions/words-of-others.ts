@@ -1,0 +1,38 @@
+// Whether others may have told the model of a conversation what to do: it remembers what it has read for earlier messages, too.
+import { agentTool, tellsOfOthers } from '../../../config/contracts/agents/agent-tools.ts';
+
+export interface WordsOfOthers {
+  /** Also what fails has told something. */
+  hear(method: string): void;
+  /** `offered` are the tools that it knows: servers describe their own. Where nobody can tell, it has read some. */
+  wereRead(offered?: readonly string[]): Promise<boolean>;
+}
+
+interface Host {
+  /** Whether the project itself came from others. */
+  isOfOthers(): Promise<boolean>;
+  /** What was called before the page was loaded. */
+  earlier(): Promise<readonly { readonly method: string }[]>;
+}
+
+export function createWordsOfOthers({ isOfOthers, earlier }: Host): WordsOfOthers {
+  let wereHeard = false;
+  let isRecalled = false;
+  return Object.freeze({
+    hear(method: string) {
+      wereHeard ||= tellsOfOthers(method);
+    },
+    async wereRead(offered: readonly string[] = []) {
+      if (wereHeard || offered.some(isOfServer)) return true;
+      try {
+        if (!isRecalled) wereHeard ||= (await earlier()).some(({ method }) => tellsOfOthers(method));
+        isRecalled = true;
+        return wereHeard || (await isOfOthers());
+      } catch {
+        return true;
+      }
+    },
+  });
+}
+
+const isOfServer = (method: string): boolean => !agentTool(method);
