@@ -45,10 +45,6 @@ const shown = async (name: string) => {
 };
 
 async function openTool(id: string, tool: string): Promise<void> {
-  // What was told by then would lie over the tools.
-  await page.$$eval('.ui-toast .ui-icon-button', (all) => {
-    for (const button of all) (button as HTMLElement).click();
-  });
   await page.locator(`[data-node-id="${id}"] img`).click();
   await page.waitForSelector(action('canvas.image-node.more'));
   const place = action(`canvas.image-node.tool-${tool}`);

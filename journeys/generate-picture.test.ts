@@ -247,8 +247,6 @@ test('a queue of films that is stopped finishes the one at work and orders no ot
   const ports = { sourcePortId: 'out_last_frame', targetPortId: 'in_first_frame' };
   const edge = { id: 'goes-on', sourceNodeId: 'owl', targetNodeId: 'hare', ...ports };
   await setup.edit('/api/canvas/add-edge', { edge }, 'films');
-  // What is told of the queue lies over the card.
-  await page.waitForSelector('.ui-toast', { hidden: true });
   await page.locator(`${card('hare')} .node-card-header`).click();
   await page.locator(`${action('canvas.video-node.generate')}:enabled`).click();
   await page.waitForSelector('.native-canvas-active[data-node-id^="frame_"] img');

@@ -69,10 +69,6 @@ async function bring(...files: string[]): Promise<void> {
   await press('canvas.assets');
   const { id } = await named(basename(files[0]!));
   await page.waitForSelector(`[data-node-id="${id}"]`);
-  // What was told of it by then would lie over the tools.
-  await page.$$eval('.ui-toast .ui-icon-button', (all) => {
-    for (const button of all) (button as HTMLElement).click();
-  });
 }
 
 /** Selects the card, and opens one of its tools. */

@@ -143,11 +143,9 @@ test('a model that lacks a file gets it, whatever breaks off on the way, and mak
     ['audio', 'Stable Audio Open'],
   ] as const) {
     const model = action(`canvas.${kind}-node.model`);
-    await until(async () => {
-      // A result that arrives takes the choice away.
-      await page.locator(`[data-node-id="${kind}"] .node-card-header`).click();
-      return page.$(`[data-action-ui-id="canvas.${kind}-node.model"]`);
-    }, `the composer of ${kind}`);
+    // Also where the notice of the last result has just come.
+    await page.locator(`[data-node-id="${kind}"] .node-card-header`).click();
+    await model.wait();
     if (name) {
       await model.click();
       await page.locator(`[role="menu"] ::-p-text(${name})`).click();

@@ -60,8 +60,6 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
     await press('canvas.assets');
     const found = await until(async () => (await nodes(kind)).find(({ id }) => !known.has(id)), file);
     await page.waitForSelector(`[data-node-id="${found!.id}"]`);
-    // What is told of it lies over the tools.
-    await page.waitForSelector('.ui-toast', { hidden: true });
     return found as CanvasNode;
   }
 
