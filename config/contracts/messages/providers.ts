@@ -94,8 +94,12 @@ export const PROVIDER_MESSAGES: MessageTable = {
   media_provider_task_id_missing: MAYBE_TAKEN,
   media_provider_response_invalid: MAYBE_TAKEN,
   media_provider_order_unconfirmed: [
-    '没有收到答复，{provider} 可能已接下任务并计费。再次生成前，请先到 {place} 查看。',
-    'No answer came: {provider} may have taken the order, and charge for it. Look at {place} before you order again.',
+    '没有收到结果，{provider} 可能已接下任务并计费。再次生成前，请先到 {place} 查看。',
+    'No result came: {provider} may have taken the order, and charge for it. Look at {place} before you order again.',
+  ],
+  media_provider_busy: [
+    '{provider} 现在太忙，没有接下任务。请稍后重试。',
+    '{provider} is too busy just now, and has not taken the order. Try again in a while.',
   ],
   media_provider_response_too_large: LOST,
   media_provider_completed_output_missing: LOST,

@@ -86,19 +86,22 @@ test('what was surely not taken leaves no record; of anything else it is said wh
   const provider = await openTestProvider(context, ({ body }, response) => {
     if (body.includes('refused')) answerJson(response, { error: 'no' }, 422);
     else if (body.includes('fault')) answerJson(response, { error: 'oh' }, 502);
+    else if (body.includes('busy')) answerJson(response, { error: { message: 'overloaded' } }, 503);
+    else if (body.includes('gateway')) response.writeHead(503).end('upstream reset');
     else response.destroy();
   });
   const orders = open(folder, provider);
   await assert.rejects(orders.submit(orderOf('a', { prompt: 'refused' })), /^Error: media_provider_http_422/);
   await assert.rejects(orders.submit({ ...orderOf('b'), providerId: 'runway', route: { modelId: 'none' } }));
+  await assert.rejects(orders.submit(orderOf('a', { prompt: 'busy' })), { code: 'media_provider_busy' });
   assert.deepEqual(await orders.list('film'), []);
   const unconfirmed = { code: 'media_provider_order_unconfirmed' };
-  for (const prompt of ['fault', 'lost']) {
+  for (const prompt of ['fault', 'lost', 'gateway']) {
     const request = orderOf(prompt, { prompt });
     await assert.rejects(orders.submit(request), unconfirmed);
     await assert.rejects(open(folder, provider).answer(request.order!), unconfirmed);
   }
-  assert.equal((await orders.list('film')).length, 2);
+  assert.equal((await orders.list('film')).length, 3);
   // A month later its card, or its project, is gone.
   context.mock.timers.enable({ apis: ['Date'], now: Date.now() + 31 * 24 * 3600 * 1000 });
   assert.deepEqual(await orders.list('film'), []);

@@ -35,6 +35,8 @@ const KEPT_MS = 30 * 24 * 3600 * 1000;
 const DOUBT_MS = 24 * 3600 * 1000;
 /** What a provider answers when it has taken nothing, or when the task has ended already. */
 const REFUSED = /^media_provider_(?:http_(?:3\d\d|4(?!08|99)\d\d)|rejected|access_denied|credential)/i;
+/** Says the service itself. What stands before it says so in plain text, and may have passed the order on. */
+const TOO_BUSY = /^media_provider_http_503:\{(?!"text":|\})/;
 const ENDED = /(?:^|: )MEDIA_PROVIDER_TASK_(?!ID_MISSING)\w+$/i;
 
 /** `listFormerIds` tells how a project was called before, as long as no other one is called so. */
@@ -77,9 +79,13 @@ export function createCloudOrders(
       return answer;
     } catch (error) {
       const { code } = failureOf(error);
-      const isOpen = hasLeft && !REFUSED.test(code) && !ENDED.test(messageOf(error));
+      const isBusy = TOO_BUSY.test(messageOf(error));
+      const isOpen = hasLeft && !isBusy && !REFUSED.test(code) && !ENDED.test(messageOf(error));
       if (isOpen) throw unconfirmed({ ...place, providerId, modelId: route.modelId }, error);
       if (place) await settle(place).catch(() => {});
+      if (isBusy) {
+        throw failure('media_provider_busy', { provider: mediaProviderName(providerId) }, { cause: error });
+      }
       throw error;
     }
   }
