@@ -1,18 +1,20 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { canvas } from '../../../../local-backend/repositories/database/test-project.ts';
 import { testBackend } from '../../../backend/test-backend.ts';
 import type { MethodCall } from '../agent-method.ts';
+import { orderOfCard } from './media-orders.ts';
 import { plannedCard } from './planned-card.ts';
 
 const POSTER = { source: 'user', executable: true, nodeTypes: ['KSampler', 'SaveImage'] };
-const backendWith = (workflows: object[]) =>
+const backendWith = (workflows: object[], nodes: CanvasNode[] = [], configuredProviderIds: string[] = []) =>
   testBackend({
-    projectOpen: async () => ({ document: canvas(), revision: 1 }),
+    projectOpen: async () => ({ document: canvas(...nodes), revision: 1 }),
     modelCatalog: async () => ({ models: [] }),
     workflowCatalog: async () => ({ workflows }),
     workflowDetail: async () => ({ graph: {} }),
-    mediaProviderSettings: async () => ({ configuredProviderIds: [] }),
+    mediaProviderSettings: async () => ({ configuredProviderIds }),
     codexImageCatalog: async () => ({ models: [] }),
     comfyConnectionRead: async () => ({}),
   });
@@ -39,4 +41,26 @@ test('a picture is made by the workflow that its card offers; among several it h
       mediaRoute: { source: 'local', providerId: 'comfyui', workflowId: 'poster' },
     });
   }
+});
+
+test('a card that cost nothing so far gets a paid model only when its user says so: he would pay with his next press', async () => {
+  const cardBy = (id: string, mediaRoute: object): CanvasNode => ({
+    ...{ id, type: 'image', position: { x: 0, y: 0 }, size: { width: 350, height: 300 } },
+    data: { prompt: 'A boat', slots: [], currentSlotIndex: 0, mediaRoute },
+  });
+  const cloud = { source: 'cloud', providerId: 'openai-image', modelId: 'gpt-image-2' };
+  const cards = [
+    cardBy('free', { source: 'local', providerId: 'comfyui', modelId: 'poster', workflowId: 'poster' }),
+    cardBy('paid', cloud),
+  ];
+  const backend = backendWith([{ ...POSTER, id: 'poster', title: 'My poster' }], cards, ['openai-image']);
+  const call = { place: { projectId: 'film', canvasId: 'film' }, backend } as unknown as MethodCall;
+  const asked = async (params: object) => {
+    const order = orderOfCard('image', await plannedCard('image', { model: 'gpt-image-2', ...params }, call));
+    return order && [order.service, order.isAlwaysAsked];
+  };
+  assert.deepEqual(await asked({ sourceNodeId: 'free' }), ['OpenAI', true]);
+  assert.deepEqual(await asked({ sourceNodeId: 'paid' }), ['OpenAI', false]);
+  assert.deepEqual(await asked({ prompt: 'Another boat' }), ['OpenAI', false]);
+  assert.equal(await asked({ sourceNodeId: 'free', model: undefined }), undefined);
 });

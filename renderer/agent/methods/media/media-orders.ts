@@ -13,11 +13,11 @@ import { mediaKindOfNode } from '../../../model-routes/media-routes.ts';
 import type { MethodCall, PaidOrder } from '../agent-method.ts';
 import type { PlannedCard } from './planned-card.ts';
 
-type Made = Pick<PlannedCard, 'node' | 'configuration' | 'digest'>;
+type Made = Pick<PlannedCard, 'node' | 'configuration' | 'becomesPaid' | 'digest'>;
 
 export function orderOfCard(
   kind: CloudMediaKind,
-  { node, configuration, digest }: Made,
+  { node, configuration, becomesPaid, digest }: Made,
 ): PaidOrder | undefined {
   const route = configuration.route as MediaRoute;
   if (!isPaidRoute(route)) return undefined;
@@ -27,7 +27,7 @@ export function orderOfCard(
     ...{ kind, model, digest },
     service: mediaProviderName(route.providerId),
     text: textOf(prompt) || textOf(text),
-    isAlwaysAsked: bringsWorkflow(kind, route),
+    isAlwaysAsked: becomesPaid || bringsWorkflow(kind, route),
   };
 }
 

@@ -6,6 +6,7 @@ import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/ca
 import type { CloudMediaKind } from '../../../../config/contracts/cloud-media/provider-protocol.ts';
 import { failure, messageOf } from '../../../../config/contracts/failure.ts';
 import {
+  equalJson,
   isNonBlank,
   isNonEmptyText,
   isText,
@@ -13,13 +14,21 @@ import {
   objectOf,
   pick,
 } from '../../../../config/contracts/json-values.ts';
-import { completeMediaRoute, type MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
+import {
+  completeMediaRoute,
+  isPaidRoute,
+  type MediaRoute,
+} from '../../../../config/contracts/models/media-routes.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
 import { newNodeGeometry, newNodeId } from '../../../canvas-engine/edits/node-factory.ts';
 import { type Translate, translateText } from '../../../i18n/translate.ts';
 import { collectConnectedMediaInputs } from '../../../media/connected-media-inputs.ts';
-import { mediaKindOfNode, nodeOwnMediaRoute } from '../../../model-routes/media-routes.ts';
+import {
+  mediaKindOfNode,
+  nodeOwnMediaRoute,
+  resolveNodeMediaRoute,
+} from '../../../model-routes/media-routes.ts';
 import {
   type Ask,
   nodeGenerationConfiguration,
@@ -69,6 +78,8 @@ export const withSource = (
 export interface PlannedCard extends ConfirmedCard {
   /** Its user has made it what it is, and nothing is to be changed. */
   readonly isSaved: boolean;
+  /** A card that is there already, and was made by another model so far: its user would pay with his next press. */
+  readonly becomesPaid: boolean;
   /** Of all that decides what will be made. */
   readonly digest: string;
 }
@@ -93,6 +104,8 @@ function cardFor(
   const { size = { width: 0, height: 0 } } = newNodeGeometry(kind, { x: 0, y: 0 }, data, options);
   return newNodeGeometry(kind, besideAllNodes(document, size), data, options);
 }
+
+const namedModel = ({ providerId, modelId }: Partial<MediaRoute>) => [providerId, modelId];
 
 /** As far as the model of the card knows them. */
 const knownSettings = ({ controls }: NodeParameterConfiguration, given: JsonObject): JsonObject =>
@@ -172,7 +185,11 @@ export async function plannedCard(
   ];
   const isSaved = !isNew && words === false && Object.keys(objectOf(parameters)).length === 0;
   const digest = sha256Hex(JSON.stringify(basis));
-  return { node, isNew, configuration, inputs, ...(bundle && { bundle }), isSaved, digest };
+  const former = isNew ? undefined : resolveNodeMediaRoute(bare, objectOf(document.settings), kind);
+  const isOther = former !== undefined && !equalJson(namedModel(former), namedModel(before.route));
+  const becomesPaid = isOther && isPaidRoute(before.route as MediaRoute);
+  const plan = { node, isNew, configuration, inputs, isSaved, becomesPaid, digest };
+  return { ...plan, ...(bundle && { bundle }) };
 }
 
 const MAX_NAMED = 60;

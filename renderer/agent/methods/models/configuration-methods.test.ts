@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { objectOf } from '../../../../config/contracts/json-values.ts';
+import { canvas } from '../../../../local-backend/repositories/database/test-project.ts';
+import { testBackend } from '../../../backend/test-backend.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { createConfigurationMethods } from './configuration-methods.ts';
 import { CONFIGURATION_WINDOW, validateConfigurationRequest } from './configuration-requests.ts';
@@ -103,4 +105,32 @@ test('a text of a workflow that another node of it runs is put to the user, and 
   assert.deepEqual(await asked('/1/inputs', { value: 'import os' }), ['/1/inputs {"value":"import os"}']);
   assert.equal(await asked('/4/inputs/text', 'a wolf'), false);
   assert.equal(await asked('/9/inputs/text', 'a wolf'), false);
+});
+
+test('a card for sounds that cost nothing so far gets the voice of a paid service only when its user says so', async () => {
+  const mediaRoute = { source: 'local', providerId: 'local-adapter', modelId: 'local:voice' };
+  const sound = { id: 'a', type: 'audio', position: { x: 0, y: 0 }, data: { text: 'Hello', mediaRoute } };
+  const backend = testBackend({
+    projectCanvasList: async () => ({ canvases: [], currentCanvasId: 'film' }),
+    projectOpen: async () => ({ document: canvas(sound as never), revision: 1 }),
+    modelCatalog: async () => ({ models: [] }),
+    workflowCatalog: async () => ({ workflows: [] }),
+    mediaProviderSettings: async () => ({ configuredProviderIds: ['elevenlabs'] }),
+    codexImageCatalog: async () => ({ models: [] }),
+    comfyConnectionRead: async () => ({}),
+    audioVoiceCatalog: async () => ({ voices: [] }),
+  });
+  const call = {
+    ...{ backend, actionId: 'action' },
+    place: { projectId: 'film', canvasId: 'film' },
+  } as unknown as MethodCall;
+  const [, read, update] = createConfigurationMethods();
+  const known = { resource: 'node', context: { nodeId: 'a' } };
+  const { snapshotRef } = objectOf((await read!.execute(known, call)).data);
+  const asked = (path: string, value: unknown) =>
+    update!.isAskedHere!({ ...known, snapshotRef, changes: [{ op: 'set', path, value }] }, call);
+  const paid = { providerId: 'elevenlabs', modelId: 'eleven_v3' };
+  assert.equal(await asked('/model', paid), true);
+  assert.equal(await asked('/model', { providerId: 'local-adapter', modelId: 'local:other' }), false);
+  assert.equal(await asked('/text', 'Good night'), false);
 });

@@ -1,6 +1,7 @@
 // The configuration of the whole application, read in windows and changed on what was read. A write that nobody can confirm is
 // told as such, and never made again by itself.
 import { trustChanges } from '../../../../config/contracts/agents/trust-changes.ts';
+import { mediaProviderIn } from '../../../../config/contracts/cloud-media/provider-catalog.ts';
 import { textsLedToRun } from '../../../../config/contracts/comfy/running-inputs.ts';
 import { applyConfigurationChanges } from '../../../../config/contracts/configuration/configuration-changes.ts';
 import { readConfigurationPointer } from '../../../../config/contracts/configuration/json-pointer.ts';
@@ -82,6 +83,12 @@ export function configurationWindow(state: ConfigurationState, params: JsonObjec
   };
 }
 
+/** Nothing where a card is made for nothing. */
+function paidModelOf(card: unknown): JsonObject | undefined {
+  const model = objectOf(objectOf(card).model);
+  return mediaProviderIn(textOf(model.providerId)) && model;
+}
+
 /** Each state that was read serves one write at most. */
 export function createConfigurationMethods(): readonly AgentMethod[] {
   const snapshots = new Map<string, ConfigurationState>();
@@ -142,12 +149,14 @@ export function createConfigurationMethods(): readonly AgentMethod[] {
         validateConfigurationRequest('configuration.update', params);
         return params;
       },
-      /** A harmless text of one node may be what another one runs. */
+      /** A harmless text of one node may be what another one runs; and who presses a card of his may have to pay for it then. */
       async isAskedHere({ resource, snapshotRef, changes }) {
         const { value } = snapshots.get(String(snapshotRef)) ?? {};
-        if (resource !== 'workflow' || value === undefined) return false;
+        const read = { workflow: textsLedToRun, node: paidModelOf }[resource as string];
+        if (!read || value === undefined) return false;
         try {
-          return !equalJson(textsLedToRun(value), textsLedToRun(applyConfigurationChanges(value, changes)));
+          const next = read(applyConfigurationChanges(value, changes));
+          return next !== undefined && !equalJson(read(value), next);
         } catch {
           // What is wrong with it is told by the call itself.
           return false;
