@@ -30,6 +30,9 @@ export function noteOwnRoot(projectsRoot: string): void {
   ownRoots(file).add(markOf(rootIn(file)));
 }
 
+/** Called first: the one that is set before anybody has kept marks counts as set here. */
+export const markPresentRoot = (projectsRoot: string): void => void ownRoots(managedRootFile(projectsRoot));
+
 const ownRoots = (file: string): OwnMarks => openOwnMarks('own-comfyui', file, () => [markOf(rootIn(file))]);
 const markOf = (root: string): string => hash('sha256', root);
 

@@ -6,6 +6,7 @@ import { probeComfy, releaseComfyModels } from '../../local-backend/comfy/comfy-
 import { createComfyPrewarm, type PrewarmCollaborators } from '../../local-backend/comfy/comfy-prewarm.ts';
 import {
   configuredManagedRoot,
+  markPresentRoot,
   readLaunchArgs,
   readManagedRoot,
 } from '../../local-backend/comfy/comfy-settings-files.ts';
@@ -146,8 +147,7 @@ export function createComfyServices(
   projectsRoot: string,
   known: Pick<ComfyKnowledge, 'readConnection'> & Partial<ComfyKnowledge>,
 ) {
-  // What is set when a server starts for the first time counts as its user's own; what comes later has to be.
-  readManagedRoot(projectsRoot);
+  markPresentRoot(projectsRoot);
   const knowledge: ComfyKnowledge = {
     managedRoot: () => startableRoot(readManagedRoot(projectsRoot)),
     launchArgs: () => readLaunchArgs(projectsRoot),
