@@ -89,8 +89,11 @@ export function usePopoverPlacement(
 
 /** What it holds may grow shorter while somebody points at it: an answer that ends, a name that comes. */
 function keepWidth(popup: HTMLElement | null): number | undefined {
-  if (popup) popup.style.minWidth = `${popup.offsetWidth}px`;
-  return popup?.offsetWidth;
+  if (!popup) return undefined;
+  const { offsetWidth } = popup;
+  // Read first and once: each scroll comes here, and after the change the page would be laid out anew.
+  popup.style.minWidth = `${offsetWidth}px`;
+  return offsetWidth;
 }
 
 /** Until it is placed, a popup is laid out where nobody sees it. */
