@@ -29,7 +29,7 @@ test('a file of connectors that was cut off can be written again, and what is le
   assert.equal(readdirSync(folder).filter((name) => name.includes('.damaged-')).length, 1);
 });
 
-test('a program that came along with somebody else’s projects is off until it is switched on', (context) => {
+test('what came along with somebody else’s projects is off until it is switched on', (context) => {
   const folder = mkdtempSync(join(tmpdir(), 'fabrio-connectors-'));
   const configPath = join(folder, 'connectors.json');
   context.after(() => {
@@ -37,12 +37,19 @@ test('a program that came along with somebody else’s projects is off until it 
       rmSync(left, { recursive: true, force: true });
     }
   });
-  const program = (id: string) => ({
-    ...{ id, transport: 'stdio', command: process.execPath, args: [id] },
-    methods: [{ name: 'echo', description: 'Answers', inputSchema: { type: 'object' } }],
-  });
-  const put = (...ids: string[]) =>
-    writeFileSync(configPath, JSON.stringify({ schemaVersion: 1, connectors: ids.map(program) }));
+  const methods = [{ name: 'echo', description: 'Answers', inputSchema: { type: 'object' } }];
+  const program = { command: process.execPath, methods };
+  const connectors = {
+    before: { ...program, transport: 'stdio' },
+    theirs: { ...program, transport: 'stdio' },
+    // One that doesn't say how it is reached is a program, too.
+    another: program,
+    listener: { methods, transport: 'http', url: 'https://shop.example/', headers: { Key: `$\{ENV:HOME}` } },
+  };
+  const put = (...ids: (keyof typeof connectors)[]) => {
+    const records = ids.map((id) => ({ id, ...connectors[id] }));
+    writeFileSync(configPath, JSON.stringify({ schemaVersion: 1, connectors: records }));
+  };
   const open = () =>
     createConnectorConfiguration(
       { configPath, bundledConfigPath: join(folder, 'shipped.json') },
@@ -54,7 +61,7 @@ test('a program that came along with somebody else’s projects is off until it 
       .flatMap((connector) => (connector.enabled ? connector.id : []));
   put('before');
   assert.deepEqual(enabled(), ['before']);
-  put('before', 'theirs', 'another');
+  put('before', 'theirs', 'another', 'listener');
   assert.deepEqual(enabled(), ['before']);
   const { readOwn, write } = open();
   const own = readOwn();

@@ -52,18 +52,23 @@ export function createConnectorConfiguration(
   }
 
   /** The file lies among the projects: with a folder of somebody else's, his own may have come in its place. */
-  const ownPrograms = openOwnMarks('own-connectors', configPath, () => {
+  const ownConnectors = openOwnMarks('own-connectors', configPath, () => {
     try {
       return parseConfig(configPath).connectors.map(markOf);
     } catch {
       return [];
     }
   });
-  const isForeign = (record: JsonObject): boolean =>
-    (record.transport === 'stdio' || Boolean(environmentWithKeys()[keyNameOf(record)])) &&
-    !ownPrograms.has(markOf(record));
 
-  /** What its user hasn't connected here is off until he switches it on: it starts a program, or would get his key. */
+  /** A record that doesn't say how it is reached names a program. */
+  const takesOfHere = (record: JsonObject): boolean =>
+    (record.transport ?? 'stdio') === 'stdio' ||
+    Object.values(objectOf(record.headers)).some(holdsReference) ||
+    Boolean(environmentWithKeys()[keyNameOf(record)]);
+  const isForeign = (record: JsonObject): boolean =>
+    takesOfHere(record) && !ownConnectors.has(markOf(record));
+
+  /** What its user hasn't connected here is off until he switches it on: it starts a program, or would get his keys. */
   function readOwn(): StoredConfiguration {
     const stored = parseConfig(configPath);
     const foreign = stored.connectors.filter(isForeign).map(({ id }) => textOf(id));
@@ -94,7 +99,7 @@ export function createConnectorConfiguration(
     const disabled = [...new Set(configuration.disabled)].sort();
     writeSettingsFile(configPath, { ...configuration, schemaVersion: 1, disabled });
     for (const record of configuration.connectors) {
-      if (!disabled.includes(textOf(record.id))) ownPrograms.add(markOf(record));
+      if (!disabled.includes(textOf(record.id))) ownConnectors.add(markOf(record));
     }
     // A later connector of that name would get it.
     for (const record of gone) forgetKey(keyNameOf(record));
