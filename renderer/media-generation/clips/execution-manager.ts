@@ -29,6 +29,19 @@ export interface ExecutionManagerOptions {
   generate(scope: CanvasScope, clip: Clip, document: CanvasDocument, run: ClipOfRun): Promise<unknown>;
 }
 
+interface ClipToRun {
+  readonly projectId: string;
+  readonly document: CanvasDocument;
+  readonly clip: Clip;
+  /** Of the clip that it goes on from. */
+  readonly tailFrame: ClipTailFrame | undefined;
+  /** What an earlier window has begun. */
+  readonly pending: PendingClipRun | undefined;
+  /** The server has heard of it. */
+  readonly isSubmitted: boolean;
+  readonly forPhone: boolean | undefined;
+}
+
 const UNKNOWN = ['outcome-unknown', 'submitted'];
 const FRUITLESS: readonly string[] = ['unknown', 'failed', 'cancelling', 'cancelled'];
 
@@ -89,21 +102,15 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
   }
 
   async function runClip(
-    document: CanvasDocument,
-    clip: Clip,
+    { projectId, document, clip, tailFrame, isSubmitted, forPhone, ...known }: ClipToRun,
     onClipUpdate: NodeUpdate,
-    previousTailFrame: ClipTailFrame | undefined,
-    projectId: string,
-    known: PendingClipRun | undefined,
-    isSubmitted: boolean,
-    forPhone?: boolean,
   ): Promise<ClipOutputs> {
     const { canonicalCanvasId: canvasId } = document;
     const scope = { projectId, ...(canvasId && { canvasId }) };
     const backend = options.backendOf(scope);
-    let pending = known;
+    let { pending } = known;
     try {
-      const node = isSubmitted ? clip : await clipForRun(backend, document, clip, previousTailFrame);
+      const node = isSubmitted ? clip : await clipForRun(backend, document, clip, tailFrame);
       pending ??= await begin(projectId, canvasId, clip.id);
       const { taskId, runId } = pending;
       await onClipUpdate(clip.id, {
@@ -114,7 +121,7 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
         generationFailure: undefined,
         pendingClipRun: { runId, taskId },
       });
-      const tail = previousTailFrame && { tail: tailReference(previousTailFrame) };
+      const tail = tailFrame && { tail: tailReference(tailFrame) };
       if (isSubmitted && backend) await followNodeRun(backend, scope, clip, runId, clip.id);
       else
         await options.generate(scope, node, document, {
@@ -182,8 +189,8 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
       // What is under way was begun with its frame.
       const isBegun = previousTailFrame !== undefined || isSubmitted;
       const before = isBegun ? undefined : clipPredecessors(document, clipId).get(clipId);
-      const tail = previousTailFrame ?? (before && (await madeBefore({ projectId }, before))?.tailFrame);
-      return runClip(document, clip, onClipUpdate, tail, projectId, pending, isSubmitted, forPhone);
+      const tailFrame = previousTailFrame ?? (before && (await madeBefore({ projectId }, before))?.tailFrame);
+      return runClip({ projectId, document, clip, tailFrame, pending, isSubmitted, forPhone }, onClipUpdate);
     })();
     underWay.set(key, made);
     try {
