@@ -70,8 +70,9 @@ try {
       projectId,
       nodeIds: ['one', 'two', 'three'],
       again: new Set(),
+      routes: new Map(),
       readDocument: async () => (await open()).document as CanvasDocument,
-      generate: (id, document) => manager.executeSingleClip(document, id, () => {}, undefined, projectId),
+      generate: (id, _, document) => manager.executeSingleClip(document, id, () => {}, undefined, projectId),
     }),
   );
   const { runs } = await server.ask(`/api/comfyui/runs?projectId=${projectId}`);

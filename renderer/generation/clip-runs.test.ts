@@ -32,7 +32,7 @@ function setUp(executeSingleClip: ClipExecutionManager['executeSingleClip']) {
       executeSingleClip,
       async takeUpClip() {},
     })),
-    generateCard: (id, document, { scope }) =>
+    generateCard: (id, _, document, { scope }) =>
       runs.handleGenerateSingleClip(id, { projectId: scope!.projectId, document }),
     batches: createNodeBatches(),
     choose: async () => assert.fail(),

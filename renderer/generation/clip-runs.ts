@@ -57,7 +57,12 @@ export interface ClipRunCollaborators {
   /** Gives the shots without a model that of the others. */
   shareModel(): void;
   /** As the card itself does it, with whichever model it has. */
-  generateCard(nodeId: string, document: CanvasDocument, options: GenerationOptions): Promise<unknown>;
+  generateCard(
+    nodeId: string,
+    node: CanvasNode | undefined,
+    document: CanvasDocument,
+    options: GenerationOptions,
+  ): Promise<unknown>;
   readonly batches: Pick<NodeBatches, 'runNodeBatch' | 'nodeBatchOf'>;
   choose: Parameters<typeof planBatch>[2];
   lengthOf: (document: CanvasDocument) => FilmLengths;
@@ -130,9 +135,12 @@ export function createClipRuns(collaborators: ClipRunCollaborators): ClipRuns {
       id,
       projectId,
       readDocument: () => collaborators.readDocument({ projectId, canvasId }),
-      async generate(nodeId, now) {
+      async generate(nodeId, node, now) {
         while (underWay) await underWay.ended.catch(() => {});
-        return collaborators.generateCard(nodeId, now, { scope: { projectId, canvasId }, inBatch: true });
+        return collaborators.generateCard(nodeId, node, now, {
+          scope: { projectId, canvasId },
+          inBatch: true,
+        });
       },
     });
     const { status, progress = 0 } = dataOf(studio);

@@ -205,7 +205,7 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
       if (!authority.offers('projectOpen')) return shownCanvas().getDocument();
       return readStored(projectId, async () => (await authority.projectOpen({ projectId })).document);
     },
-    generateCard: (nodeId, document, options) => onGenerateMedia(nodeId, undefined, document, options),
+    generateCard: (...asked) => onGenerateMedia(...asked),
     manager: createExecutionManagerHolder(async () => {
       const { createExecutionManager } = await import('../media-generation/clips/execution-manager.ts');
       return createExecutionManager({

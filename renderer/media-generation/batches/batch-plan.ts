@@ -2,12 +2,12 @@
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { finding } from '../../../config/contracts/failure.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
+import { isSameText, objectOf } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
-import { isPaidRoute } from '../../../config/contracts/models/media-routes.ts';
-import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { isPaidRoute, type MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import { dataOf, withData } from '../../../config/contracts/node-data/node-data.ts';
 import { translateHere } from '../../i18n/translate.ts';
-import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
+import { nodeOwnMediaRoute, resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
 import type { ChoiceOptions } from '../../ui/notices/alerts.ts';
 import type { ShotLength } from '../clips/shot-length.ts';
 import { hasNodeMedia } from './plan-video-queue.ts';
@@ -15,6 +15,21 @@ import { hasNodeMedia } from './plan-video-queue.ts';
 export interface BatchPlan {
   readonly nodeIds: readonly string[];
   readonly again: ReadonlySet<string>;
+  /** By which model each would be made. */
+  readonly routes: ReadonlyMap<string, MediaRoute | undefined>;
+}
+
+/**
+ * The card with the model that it had when its user agreed to the batch. Meanwhile he may have used another one elsewhere, which
+ * costs money. Nothing where it is made so anyway.
+ */
+export function asPlanned(
+  { settings }: CanvasDocument,
+  node: CanvasNode,
+  mediaRoute: MediaRoute | undefined,
+): CanvasNode | undefined {
+  const isSame = isSameText(resolveNodeMediaRoute(node, objectOf(settings)), mediaRoute);
+  return mediaRoute && !isSame && !nodeOwnMediaRoute(node) ? withData(node, { mediaRoute }) : undefined;
 }
 
 /** As its user reads it. */
@@ -47,7 +62,8 @@ export async function planBatch(
     return finding('clip_order_other_length', { model, seconds, wished, lengths });
   };
   const idsOf = (chosen: readonly CanvasNode[]) => chosen.map(({ id }) => id);
-  if (missing.length > 0 && paid === 0) return { nodeIds: idsOf(missing), again: new Set() };
+  const routes = new Map(nodes.map((node) => [node.id, routeOf(node)]));
+  if (missing.length > 0 && paid === 0) return { nodeIds: idsOf(missing), again: new Set(), routes };
 
   const chosen = await choose({
     title: '生成哪些内容？',
@@ -65,5 +81,5 @@ export async function planBatch(
   });
   if (!chosen || chosen.length === 0) return undefined;
   const wanted = nodes.filter(({ id }) => chosen.includes(id));
-  return { nodeIds: idsOf(wanted), again: new Set(idsOf(wanted.filter(hasNodeMedia))) };
+  return { nodeIds: idsOf(wanted), again: new Set(idsOf(wanted.filter(hasNodeMedia))), routes };
 }

@@ -41,6 +41,7 @@ test('a fault names its card and ends no other, except those that are made from 
     projectId: 'p',
     nodeIds: ['one', 'bad', 'film', 'two'],
     again: new Set<string>(),
+    routes: new Map(),
     readDocument,
     async generate(id: string) {
       if (id === 'bad') throw new Error('comfy_unavailable');
@@ -69,6 +70,7 @@ test('after a stop the card at work is finished, and what came meanwhile is not 
     projectId: 'p',
     nodeIds: ['one', 'two', 'three', 'four'],
     again: new Set(),
+    routes: new Map(),
     readDocument,
     async generate(id) {
       ordered.push(id);

@@ -8,7 +8,7 @@ import { isSameText } from '../../../config/contracts/json-values.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { announceTogether } from '../../settings/completion-notices.ts';
 import { isCancellation } from '../failures/generation-failures.ts';
-import { cardName } from './batch-plan.ts';
+import { asPlanned, type BatchPlan, cardName } from './batch-plan.ts';
 import { hasNodeMedia } from './plan-video-queue.ts';
 
 export interface NodeBatch {
@@ -34,8 +34,15 @@ export interface BatchRequest {
   readonly nodeIds: readonly string[];
   /** To be made although they are finished. */
   readonly again: ReadonlySet<string>;
+  readonly routes: BatchPlan['routes'];
   readDocument(): Promise<CanvasDocument>;
-  generate(nodeId: string, document: CanvasDocument, isLast: boolean): Promise<unknown>;
+  /** `node` where the card isn't made as it stands there. */
+  generate(
+    nodeId: string,
+    node: CanvasNode | undefined,
+    document: CanvasDocument,
+    isLast: boolean,
+  ): Promise<unknown>;
 }
 
 export type NodeBatches = ReturnType<typeof createNodeBatches>;
@@ -60,6 +67,7 @@ export function createNodeBatches(together: Together = (_, work) => work()) {
     projectId,
     nodeIds,
     again,
+    routes,
     readDocument,
     generate,
   }: BatchRequest): Promise<BatchFault[]> {
@@ -80,7 +88,8 @@ export function createNodeBatches(together: Together = (_, work) => work()) {
         update(id, { current: name });
         try {
           requireSources(document, node, faults);
-          await generate(nodeId, document, at === nodeIds.length - 1);
+          const planned = asPlanned(document, node, routes.get(nodeId));
+          await generate(nodeId, planned, document, at === nodeIds.length - 1);
         } catch (error) {
           if (!isCancellation(error)) faults.set(nodeId, { name, reason: failureOf(error) });
         }

@@ -2,8 +2,11 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import type { GenerationOptions } from '../../canvas-view/cards/canvas-cards.ts';
 import { createNodeBatches } from '../../media-generation/batches/node-batches.ts';
+import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
+import { rememberLastUsedMediaRoute } from '../../settings/chosen-media-routes.ts';
 import { type GroupRunRequest, runCanvasGroup } from './group-runs.ts';
 
 const member = (id: string, type: string, data: object) => ({ id, type, data, parentId: 'group' });
@@ -104,4 +107,39 @@ test('a group also runs in a page that was not fetched safely, where the platfor
   const made: string[] = [];
   await run(canvas(member('one', 'image', { prompt: 'a fox' })), { generate: async (id) => made.push(id) });
   assert.deepEqual(made, ['one']);
+});
+
+test('a group that costs nothing goes on so, whichever model its user has paid for elsewhere meanwhile', async (t) => {
+  const local = { source: 'local', providerId: 'comfyui', modelId: 'sketch' } as const;
+  const paid = { source: 'cloud', providerId: 'openai-image', modelId: 'gpt-image-2' } as const;
+  const localBackend = testBackend({
+    comfyConnectionWrite: async ({
+      lastUsedMediaRoute: { kind, route },
+    }: {
+      lastUsedMediaRoute: { kind: string; route: object };
+    }) => ({
+      mediaModelRoutes: { lastUsed: { [kind]: route } },
+    }),
+  });
+  Object.assign(globalThis, { window: { localBackend } });
+  t.after(() => Reflect.deleteProperty(globalThis, 'window'));
+  await rememberLastUsedMediaRoute('image', local);
+  const document = canvas(
+    member('one', 'image', { prompt: 'a fox' }),
+    member('two', 'image', { prompt: 'an owl' }),
+    member('own', 'image', { prompt: 'a cat', mediaRoute: local }),
+  );
+  const made: unknown[] = [];
+  await run(document, {
+    async generate(id, node, { nodes }) {
+      const card = node ?? nodes.find((each) => each.id === id)!;
+      made.push([id, resolveNodeMediaRoute(card, {})?.modelId]);
+      await rememberLastUsedMediaRoute('image', paid);
+    },
+  });
+  assert.deepEqual(made, [
+    ['one', 'sketch'],
+    ['two', 'sketch'],
+    ['own', 'sketch'],
+  ]);
 });

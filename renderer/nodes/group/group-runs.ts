@@ -23,7 +23,7 @@ export interface GroupRunRequest {
   readDocument(): Promise<CanvasDocument>;
   generate(
     nodeId: string,
-    node: undefined,
+    node: CanvasNode | undefined,
     document: CanvasDocument,
     options: GenerationOptions,
   ): Promise<unknown>;
@@ -80,9 +80,10 @@ export async function runCanvasGroup(
     projectId,
     nodeIds: here.map(({ id }) => id),
     again: plan.again,
+    routes: plan.routes,
     readDocument,
-    generate: (nodeId, now, isLast) =>
-      generate(nodeId, undefined, now, {
+    generate: (nodeId, node, now, isLast) =>
+      generate(nodeId, node, now, {
         scope: { projectId, canvasId },
         inBatch: here.length > 1,
         ...(isBatch && { audioBatch: { id: batchId, last: isLast } }),
