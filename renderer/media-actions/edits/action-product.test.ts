@@ -67,3 +67,15 @@ test('other edits stay with the model of the node; a broken registry resolves no
   assert.deepEqual(ofProvider, { route: cloud });
   assert.equal(await resolveRegisteredActionProduct(backend(), 'image', 'image.crop', cloud, {}), undefined);
 });
+
+test('a tool is never used with a service that somebody’s card names for it, unseen by whoever presses it', async () => {
+  const brought = { imageActionProducts: { 'image.redraw': { route: cloud } } };
+  const found = await resolveRegisteredActionProduct(
+    backend(),
+    'image',
+    'image.redraw',
+    route('plain'),
+    brought,
+  );
+  assert.equal(found?.route?.productId, 'plain');
+});

@@ -1,6 +1,10 @@
 // Which registered model performs an edit of a node. A node remembers for each action what it used last.
 import { mediaActionSpec } from '../../../config/contracts/media/media-actions.ts';
-import { completeMediaRoute, type MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import {
+  completeMediaRoute,
+  isPaidRoute,
+  type MediaRoute,
+} from '../../../config/contracts/models/media-routes.ts';
 import type {
   ModelProductSelection,
   StoredSelection,
@@ -23,9 +27,23 @@ export interface ActionProduct {
   readonly product?: NodeModelProduct;
 }
 
+type ActionProductEntry = NonNullable<NodeData['imageActionProducts']>[string];
+
 export interface IdentifiedProduct {
   readonly id: string;
   readonly product: NodeModelProduct;
+}
+
+/**
+ * Which one a card has used last for a tool. Only products of this machine are ever kept there: a service that takes money came along
+ * with somebody's card, and nothing on the screen tells of it.
+ */
+export function storedActionProduct(
+  entries: NodeData['imageActionProducts'] = {},
+  actionId: string,
+): ActionProductEntry | undefined {
+  const stored = Object.hasOwn(entries, actionId) ? entries[actionId] : undefined;
+  return isPaidRoute(completeMediaRoute(stored?.route)) ? undefined : stored;
 }
 
 /** Only a product that declares the action will do. */
@@ -42,8 +60,10 @@ export async function resolveRegisteredActionProduct(
   if (!backend.offers('modelCatalog') || !isResolved(kind, actionId, data)) return undefined;
   const { productRegistry: registry } = await backend.modelCatalog();
   if (registry?.status !== 'valid') return undefined;
-  const entries = (kind === 'video' ? data.videoActionProducts : data.imageActionProducts) ?? {};
-  const stored = Object.hasOwn(entries, actionId) ? entries[actionId] : undefined;
+  const stored = storedActionProduct(
+    kind === 'video' ? data.videoActionProducts : data.imageActionProducts,
+    actionId,
+  );
   const found = resolveImageActionProduct(
     actionId,
     completeMediaRoute(stored?.route) ?? route,

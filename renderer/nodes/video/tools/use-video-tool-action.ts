@@ -6,6 +6,7 @@ import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { projectNativeVideoActionSettings } from '../../../../config/contracts/media/video-action-settings.ts';
 import { dataOf, type NodeData, type Stored } from '../../../../config/contracts/node-data/node-data.ts';
 import { type CanvasCards, useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
+import { storedActionProduct } from '../../../media-actions/edits/action-product.ts';
 import { mediaActionNodePatch } from '../../../media-actions/registry/media-action-patches.ts';
 import { withoutForeignWords } from '../../../media-actions/registry/native-execution.ts';
 import { placeOf, saveImageToolRecipe } from '../../image/run/save-recipe.ts';
@@ -75,7 +76,7 @@ export function videoActionData(node: CanvasNode, actionId: string, given: JsonO
 
 function modelRepairData(node: CanvasNode, actionId: string): Stored<NodeData> {
   const data = dataOf(node);
-  const { route, selection } = data.videoActionProducts?.[actionId] ?? {};
+  const { route, selection } = storedActionProduct(data.videoActionProducts, actionId) ?? {};
   const { slots, index } = videoSlotsOf(data);
   return {
     mediaRoute: route,
