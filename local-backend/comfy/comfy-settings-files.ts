@@ -1,9 +1,8 @@
 // Where the user's settings of the managed ComfyUI lie: beside the projects, or where the environment says.
-import { hash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type JsonObject, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
-import { type OwnMarks, openOwnMarks } from '../files/own-marks.ts';
+import { type OwnValues, openOwnValues } from '../files/own-marks.ts';
 import { startableRoot } from './managed-root.ts';
 
 const MAX_LAUNCH_TOKENS = 64;
@@ -22,19 +21,21 @@ export function launchArgsFile(projectsRoot: string): string {
 export function readManagedRoot(projectsRoot: string): string {
   const file = managedRootFile(projectsRoot);
   const root = rootIn(file);
-  return ownRoots(file).has(markOf(root)) ? root : '';
+  return ownRoots(file).has(root) ? root : '';
 }
 
 export function noteOwnRoot(projectsRoot: string): void {
   const file = managedRootFile(projectsRoot);
-  ownRoots(file).add(markOf(rootIn(file)));
+  ownRoots(file).add(rootIn(file));
 }
 
-/** Called first: the one that is set before anybody has kept marks counts as set here. */
-export const markPresentRoot = (projectsRoot: string): void => void ownRoots(managedRootFile(projectsRoot));
+/** Called first: what is set before anybody has kept marks counts as set here. */
+export function markPresentSettings(projectsRoot: string): void {
+  ownRoots(managedRootFile(projectsRoot));
+  ownArgs(launchArgsFile(projectsRoot));
+}
 
-const ownRoots = (file: string): OwnMarks => openOwnMarks('own-comfyui', file, () => [markOf(rootIn(file))]);
-const markOf = (root: string): string => hash('sha256', root);
+const ownRoots = (file: string): OwnValues => openOwnValues('own-comfyui-root', file, () => [rootIn(file)]);
 
 function rootIn(file: string): string {
   const root = textOf(settingIn(file).root).trim();
@@ -47,9 +48,22 @@ export function configuredManagedRoot(projectsRoot: string): string {
   return startableRoot(readManagedRoot(projectsRoot) || process.env.QUILLION_COMFY_ROOT || '');
 }
 
-/** The saved arguments, one by one. */
+/** The saved arguments, one by one. They name folders with code as well: none that wasn't saved here. */
 export function readLaunchTokens(projectsRoot: string): string[] {
-  const { args } = settingIn(launchArgsFile(projectsRoot));
+  const file = launchArgsFile(projectsRoot);
+  const tokens = tokensIn(file);
+  return ownArgs(file).has(tokens) ? tokens : [];
+}
+
+export function noteOwnLaunchArgs(projectsRoot: string): void {
+  const file = launchArgsFile(projectsRoot);
+  ownArgs(file).add(tokensIn(file));
+}
+
+const ownArgs = (file: string): OwnValues => openOwnValues('own-comfyui-args', file, () => [tokensIn(file)]);
+
+function tokensIn(file: string): string[] {
+  const { args } = settingIn(file);
   return listOf(args)
     .filter((entry) => typeof entry === 'string')
     .slice(0, MAX_LAUNCH_TOKENS);

@@ -47,6 +47,22 @@ export function openOwnMarks(kind: string, place: string, present: () => readonl
   } satisfies OwnMarks);
 }
 
+/** Of values in one file of such a folder: what others have put there doesn't count before its user sets it here. */
+export interface OwnValues {
+  has(value: unknown): boolean;
+  add(value: unknown): void;
+}
+
+/** Opened at the start: what is there when nobody has kept marks yet counts as own. */
+export function openOwnValues(kind: string, file: string, present: () => readonly unknown[]): OwnValues {
+  const nameOf = (value: unknown) => hash('sha256', JSON.stringify(value ?? null));
+  const marks = openOwnMarks(kind, file, () => present().map(nameOf));
+  return Object.freeze({
+    has: (value) => marks.has(nameOf(value)),
+    add: (value) => void (marks.has(nameOf(value)) || marks.add(nameOf(value))),
+  } satisfies OwnValues);
+}
+
 /** What was made is there all the same. */
 function attempt(note: () => void): void {
   try {

@@ -16,6 +16,7 @@ import {
   updateDesktopConfiguration,
 } from '../files/desktop-configuration.ts';
 import { unlessMissing } from '../files/optional-file.ts';
+import { openOwnValues } from '../files/own-marks.ts';
 import type { WorkspacePermissionAudit } from './permission-audit.ts';
 
 export type ReadPolicy = WorkspaceAuthorizationPolicy & { policyDigest: string };
@@ -85,12 +86,19 @@ export function createWorkspaceAuthorizationConfiguration({
   audit,
 }: AuthorizationPlaces): WorkspaceAuthorizationConfiguration {
   let isMigrated = legacyFile === undefined;
+  const readLegacy = (file: string) => readDesktopConfiguration(file).value;
+  /** It lies among the projects: with somebody else's, a policy may come that allows everything. */
+  const ownPolicies =
+    legacyFile === undefined
+      ? undefined
+      : openOwnValues('own-authorization', legacyFile, () => [readLegacy(legacyFile)]);
 
   function migrateLegacy(): void {
     if (isMigrated || legacyFile === undefined) return;
     const isSettled = (value: JsonObject) => Object.hasOwn(value, KEY) || Boolean(value[MARKER]);
     if (!isSettled(readDesktopConfiguration(configurationFile).value)) {
-      const policy = normalizeAuthorization(readDesktopConfiguration(legacyFile).value);
+      const legacy = readLegacy(legacyFile);
+      const policy = normalizeAuthorization(ownPolicies?.has(legacy) ? legacy : {});
       updateDesktopConfiguration(configurationFile, (current) =>
         isSettled(current) ? undefined : { ...current, [KEY]: policy },
       );

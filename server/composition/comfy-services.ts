@@ -6,7 +6,7 @@ import { probeComfy, releaseComfyModels } from '../../local-backend/comfy/comfy-
 import { createComfyPrewarm, type PrewarmCollaborators } from '../../local-backend/comfy/comfy-prewarm.ts';
 import {
   configuredManagedRoot,
-  markPresentRoot,
+  markPresentSettings,
   readLaunchArgs,
   readManagedRoot,
 } from '../../local-backend/comfy/comfy-settings-files.ts';
@@ -147,7 +147,7 @@ export function createComfyServices(
   projectsRoot: string,
   known: Pick<ComfyKnowledge, 'readConnection'> & Partial<ComfyKnowledge>,
 ) {
-  markPresentRoot(projectsRoot);
+  markPresentSettings(projectsRoot);
   const knowledge: ComfyKnowledge = {
     managedRoot: () => startableRoot(readManagedRoot(projectsRoot)),
     launchArgs: () => readLaunchArgs(projectsRoot),

@@ -249,7 +249,10 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
     workerRoot: layout.workerRoot,
     settings: resources.cosyVoice,
     getModelRoots: async () => modelCatalogRepository.config().roots,
-    getRuntimeConfiguration: async () => modelCatalogRepository.audioCloneConfiguration(),
+    async getRuntimeConfiguration() {
+      const named = modelCatalogRepository.audioCloneConfiguration();
+      return named.unread ? { ...named, status: 'unconfigured' } : named;
+    },
     runtimeStates: createRuntimeStateStore({
       archiveDirectory: join(projectRoot, '.quillion', 'runtime-diagnostics'),
       now: Date.now,
@@ -266,7 +269,7 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
     resources,
     registry: adapterRegistry,
     repository: modelCatalogRepository,
-    nativeAudio: cosyVoiceService,
+    nativeAudio: { ...cosyVoiceService, requireRead: modelCatalogRepository.requireReadVoiceProgram },
     getModelIndex: async () => (await refresh.refresh()).models,
     invocation: createAdapterInvocation(layout, options.inferenceActivity),
   });
@@ -381,5 +384,6 @@ function knownInterpreters(
     runtime.transport === 'stdio-json' && !unread ? runtime.command : undefined,
   );
   const fetched = pythonIn(modelPythonFolder(toolRoot));
-  return [...commands, audioCloneConfiguration().configuration?.python, fetched, ...systemPythons()];
+  const { configuration, unread } = audioCloneConfiguration();
+  return [...commands, unread ? undefined : configuration?.python, fetched, ...systemPythons()];
 }

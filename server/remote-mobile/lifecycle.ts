@@ -32,7 +32,7 @@ import {
   storedOrigin,
   validOrigin,
 } from './pairing-settings.ts';
-import { resolveRemoteSessionToken } from './pairing-token.ts';
+import { ownTokens, resolveRemoteSessionToken } from './pairing-token.ts';
 import type { PhoneClientChange } from './phone-clients.ts';
 import { listReachableAddresses } from './reachable-addresses.ts';
 import { createRemoteRoute } from './remote-route.ts';
@@ -92,6 +92,7 @@ export function createRemoteMobileLifecycle(options: RemoteMobileLifecycleOption
   const tokenFile = join(projectRoot, '.quillion', 'mobile-remote-token');
   const settingsFile = join(projectRoot, '.quillion', 'remote-mobile.json');
   const leftFile = join(projectRoot, '.quillion', 'mobile-remote-left.json');
+  ownTokens(tokenFile);
 
   let gateway: RemoteMobileGateway | undefined;
   let listenPort: number | undefined;

@@ -4,6 +4,7 @@ import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { failure, failureOf } from '../../config/contracts/failure.ts';
 import { replacePrivateFileSync } from '../../local-backend/files/atomic-file.ts';
+import { type OwnValues, openOwnValues } from '../../local-backend/files/own-marks.ts';
 import { BRIDGE_TOKEN } from '../../local-backend/runtime/agent-bridge-credential.ts';
 
 export interface PairingTokenSource {
@@ -18,14 +19,19 @@ export const drawToken = (): string => randomBytes(32).toString('base64url');
 export const isToken = (value: unknown): value is string =>
   typeof value === 'string' && BRIDGE_TOKEN.test(value);
 
+/** One that came with somebody else's projects would let his phone in. Called at the start, too. */
+export const ownTokens = (tokenFile: string): OwnValues =>
+  openOwnValues('own-phone-tokens', tokenFile, () => [readToken(tokenFile)]);
+
 export function resolveRemoteSessionToken({ tokenFile, suppliedToken, rotate }: PairingTokenSource): string {
   if (isToken(suppliedToken)) return suppliedToken;
   const kept = rotate || !tokenFile ? undefined : readToken(tokenFile);
-  if (kept) return kept;
+  if (kept && ownTokens(tokenFile!).has(kept)) return kept;
   const token = drawToken();
   if (tokenFile) {
     try {
       mkdirSync(dirname(tokenFile), { recursive: true, mode: 0o700 });
+      ownTokens(tokenFile).add(token);
       replacePrivateFileSync(tokenFile, `${token}\n`);
     } catch (error) {
       // Whoever renews the token wants a phone out: after a restart the old one would let it in again.

@@ -16,6 +16,8 @@ export interface NativeAudioCloneConfigurationSnapshot {
   schema: JsonObject;
   configuration?: NativeAudioCloneConfiguration;
   rawText?: string;
+  /** The digest of a program that nobody has chosen here: its user reads first what is started. */
+  unread?: string;
   error?: string;
   /** What would be found without a configuration. */
   effectiveConfiguration?: NativeAudioCloneConfiguration;

@@ -13,6 +13,7 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import { keepDamaged, replaceFileSync } from '../../files/atomic-file.ts';
 import { optionalBytes } from '../../files/optional-file.ts';
+import { openOwnValues } from '../../files/own-marks.ts';
 
 export interface ApplicationMemoryEntry extends JsonObject {
   scope: 'user';
@@ -52,12 +53,22 @@ export function normalizeEntries(list: unknown): ApplicationMemoryEntry[] {
     .map((entry) => ({ ...entry, scope: 'user' }));
 }
 
+const saidIn = ({ name, description, body }: ApplicationMemoryEntry) => [name, description, body];
+
 export type ApplicationMemoryService = ReturnType<typeof createApplicationMemoryService>;
 
 export function createApplicationMemoryService({ userDataPath }: { userDataPath: string }) {
   const file = join(resolve(userDataPath), 'agent', 'user-memory.v1.json');
 
+  /** What came with somebody else's projects was never said by this user: agents would heed it in all his projects. */
+  const ownEntries = openOwnValues('own-memories', file, () => stored().entries.map(saidIn));
+
   function read(): ApplicationMemory {
+    const { revision, entries } = stored();
+    return { revision, entries: entries.filter((entry) => ownEntries.has(saidIn(entry))) };
+  }
+
+  function stored(): ApplicationMemory {
     try {
       const { revision, entries } = objectOf(JSON.parse(readFileSync(file, 'utf8')));
       return { revision: isCount(revision) ? revision : 0, entries: normalizeEntries(entries) };
@@ -76,6 +87,7 @@ export function createApplicationMemoryService({ userDataPath }: { userDataPath:
         return { ok: false as const, error: 'revision_conflict', current };
       }
       const memory = { revision: current.revision + 1, entries: normalizeEntries(entries) };
+      for (const entry of memory.entries) ownEntries.add(saidIn(entry));
       mkdirSync(dirname(file), { recursive: true });
       if (!isObject(parsedJson(optionalBytes(file)?.toString('utf8') ?? '{}'))) keepDamaged(file);
       replaceFileSync(file, `${JSON.stringify(memory, null, 2)}\n`);

@@ -16,6 +16,7 @@ import {
 import { assertLoopbackUrl } from '../../../config/contracts/values/loopback-url.ts';
 import mediaKinds from '../../../config/media-kinds.json' with { type: 'json' };
 import { type Watch, type WatchFolder, watchFolder } from '../../files/folder-watch.ts';
+import { openOwnValues } from '../../files/own-marks.ts';
 import { readSettingsFile, writeSettingsFile } from '../../files/settings-file.ts';
 import { removeLockRemains, whileMarked } from '../../processes/lock-markers.ts';
 import { COMFY_EXTERNAL_PORT, COMFY_MANAGED_ORIGIN } from '../comfy-access.ts';
@@ -64,7 +65,18 @@ export function createInferenceConnectionStore(
   let knownRoutes: string | undefined;
   let disposed = false;
 
-  function readState(): StoredConnection {
+  /** Pictures, words and a key go there: with somebody else's projects, his own addresses may have come. */
+  const ownEndpoints = openOwnValues('own-comfyui-addresses', file, () => {
+    const stored = attempt(storedState);
+    const led = stored && [stored.settings, stored.beforePhone].map((settings) => settings && idOf(settings));
+    return [...Object.keys(stored?.endpoints ?? {}), ...(led ?? [])];
+  });
+  const leadsElsewhere = (settings: ConnectionSettings): boolean => {
+    const id = idOf(settings);
+    return id !== undefined && id !== idOf(DEFAULT_INFERENCE_CONNECTION) && !ownEndpoints.has(id);
+  };
+
+  function storedState(): StoredConnection {
     const state = readSettingsFile(file);
     if (!state) return { settings: { ...DEFAULT_INFERENCE_CONNECTION }, endpoints: {} };
     if (!isObject(state.settings) || !isObject(state.endpoints)) {
@@ -73,8 +85,23 @@ export function createInferenceConnectionStore(
     return { ...state, settings: { ...DEFAULT_INFERENCE_CONNECTION, ...state.settings } } as StoredConnection;
   }
 
+  function readState(): StoredConnection {
+    const state = storedState();
+    const { settings, beforePhone, endpoints } = state;
+    const isOwn = ([id]: [string, unknown]) => ownEndpoints.has(id);
+    return {
+      ...state,
+      settings: leadsElsewhere(settings) ? { ...DEFAULT_INFERENCE_CONNECTION } : settings,
+      endpoints: Object.fromEntries(Object.entries(endpoints).filter(isOwn)),
+      ...(beforePhone && leadsElsewhere(beforePhone) && { beforePhone: null }),
+    };
+  }
+
   const isConfigured = () => readSettingsFile(file) !== undefined;
-  const persist = (state: StoredConnection) => writeSettingsFile(file, { ...state });
+  function persist(state: StoredConnection): void {
+    for (const id of Object.keys(state.endpoints)) ownEndpoints.add(id);
+    writeSettingsFile(file, { ...state });
+  }
 
   /** Another server on the same folder must not put back what this one has just changed. */
   function changing<Result>(work: () => Result): Result {
@@ -85,7 +112,7 @@ export function createInferenceConnectionStore(
   function readConnection(): ReadConnection {
     watchRoutes();
     const { settings, endpoints, mediaModelRoutes, isFoundComfy } = readState();
-    const serviceId = attempt(() => endpointOf(settings).serviceId);
+    const serviceId = idOf(settings);
     const routes =
       mediaModelRoutes === undefined
         ? undefined
@@ -259,6 +286,10 @@ function endpointOf(settings: ConnectionSettings): ComfyEndpoint & { serviceId: 
   } as const;
   return { ...endpoint, serviceId: comfyServiceId(endpoint) };
 }
+
+/** Nothing while its address is still to be typed. */
+const idOf = (settings: ConnectionSettings): string | undefined =>
+  attempt(() => endpointOf(settings).serviceId);
 
 function attempt<T>(work: () => T): T | undefined {
   try {

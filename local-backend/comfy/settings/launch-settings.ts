@@ -1,13 +1,12 @@
 // The user's settings for the ComfyUI that the application starts: its folder, and what it is started with.
-import { mkdirSync, readFileSync } from 'node:fs';
-import { dirname, isAbsolute, join } from 'node:path';
+import { mkdirSync } from 'node:fs';
+import { dirname, isAbsolute } from 'node:path';
 import type {
   LaunchArgsChange,
   ManagedRootChange,
 } from '../../../config/contracts/comfy/inference-connection.ts';
-import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { listOf, textOf } from '../../../config/contracts/json-values.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
-import { parseCatalogJson } from '../../files/catalog-files.ts';
 import { whileMarked } from '../../processes/lock-markers.ts';
 import {
   parseComfyLaunchArgs,
@@ -19,11 +18,13 @@ import {
   configuredManagedRoot,
   launchArgsFile,
   managedRootFile,
+  noteOwnLaunchArgs,
   noteOwnRoot,
   readLaunchTokens,
   readManagedRoot,
 } from '../comfy-settings-files.ts';
 import { managedComfyRootsNear, resolveManagedRoot, startableRoot } from '../managed-root.ts';
+import { ownModelFolders } from '../own-model-folders.ts';
 
 const MAX_TEXT = 4096;
 const MAX_ROOT = 1024;
@@ -59,6 +60,7 @@ export function createComfyLaunchArgsStore(projectsRoot: string) {
     return whileMarked(file, () => {
       if (isOutdated()) throw new Error('COMFY_LAUNCH_ARGS_CHANGED_RECHECK');
       writeSetting(file, { args: accepted });
+      noteOwnLaunchArgs(projectsRoot);
       return read();
     });
   }
@@ -100,7 +102,7 @@ export function discoverManagedRootCandidates(
   const places: [unknown, ManagedRootCandidate['source']][] = [
     [readManagedRoot(projectsRoot), 'saved-root'],
     [environment.QUILLION_COMFY_ROOT, 'environment'],
-    ...modelRootsOf(dataRoot).map((root): [unknown, 'model-directory'] => [root, 'model-directory']),
+    ...ownModelFolders(dataRoot).map((root): [unknown, 'model-directory'] => [root, 'model-directory']),
   ];
   const found = new Map<string, ManagedRootCandidate['source']>();
   for (const [place, source] of places) {
@@ -108,16 +110,6 @@ export function discoverManagedRootCandidates(
     for (const root of managedComfyRootsNear(place)) found.set(root, source);
   }
   return [...found].map(([root, source]) => ({ root, source }));
-}
-
-function modelRootsOf(dataRoot: string): unknown[] {
-  try {
-    const file = join(dataRoot, '.quillion', 'catalogs', 'models.json');
-    const { configuredRoots, roots, indexedRoots } = objectOf(parseCatalogJson(readFileSync(file)));
-    return listOf(configuredRoots ?? roots ?? indexedRoots);
-  } catch {
-    return [];
-  }
 }
 
 function writeSetting(file: string, value: object): void {

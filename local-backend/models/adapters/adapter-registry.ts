@@ -2,7 +2,6 @@
 import { hash } from 'node:crypto';
 import { existsSync, mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { failure } from '../../../config/contracts/failure.ts';
 import type {
   AdapterCompatibility,
   ModelFamilyFacts,
@@ -16,6 +15,7 @@ import type {
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
 import { openOwnMarks } from '../../files/own-marks.ts';
 import { realPathOf } from '../../files/path-facts.ts';
+import { requireReadProgram } from '../unread-program.ts';
 import { readAdapterDeclarations } from './adapter-manifest.ts';
 import type { AdapterResources } from './adapter-resources.ts';
 import {
@@ -163,16 +163,11 @@ export function createModelAdapterRegistry(
     adapters,
     inspect,
     noteOwn: (manifest: AdapterManifest) => ownPrograms.add(markOf(manifest)),
-    /** Its program starts only once its user has read what it is: `read` holds the digests of what he has. */
-    requireRead(
-      { label: model, runtime, unread: digest }: AdapterManifest,
-      read: readonly unknown[] = [],
-    ): void {
-      if (digest === undefined || ownPrograms.has(digest)) return;
-      if (!read.includes(digest)) {
-        throw failure('model_program_unread', { model, digest, code: startedBy(runtime) });
+    /** Its program starts only once its user has read what it is. */
+    requireRead({ label: model, runtime, unread: digest }: AdapterManifest, read?: readonly unknown[]): void {
+      if (digest !== undefined) {
+        requireReadProgram(ownPrograms, { model, digest, code: startedBy(runtime) }, read);
       }
-      ownPrograms.add(digest);
     },
     /** One reading of the manifests for a whole catalogue, with adapters that followed their moved models. */
     forCatalog(models: readonly ModelCatalogEntry[]) {

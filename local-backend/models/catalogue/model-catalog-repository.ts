@@ -5,6 +5,7 @@ import { dirname, join, resolve } from 'node:path';
 import type { ModelCatalogConfig } from '../../../config/contracts/models/catalog-config.ts';
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
 import { bindModelCatalogRoots } from '../../../config/contracts/models/catalog-roots.ts';
+import { openOwnModelFolders } from '../../comfy/own-model-folders.ts';
 import { comparablePath } from '../../files/contained-path.ts';
 import { errorCode } from '../../files/error-code.ts';
 import { type WatchFolder, watchFolder } from '../../files/folder-watch.ts';
@@ -82,10 +83,17 @@ export function createModelCatalogRepository(projectRoot: string, options: Model
     createConfigurationWatch({
       catalogs,
       adapters: join(dataRoot, '.quillion', 'model-adapters'),
-      rootsKey: () => JSON.stringify(configuredRootsOf(stateFile.read(false))),
+      rootsKey: () => JSON.stringify(chosenRoots(stateFile.read(false))),
       onChanged: options.onConfigurationChanged,
       watch,
     });
+  const ownFolders = openOwnModelFolders(dataRoot);
+  /** Null when the user chose none. */
+  function chosenRoots(state: ModelCatalogState): string[] | null {
+    const own = configuredRootsOf(state)?.filter(ownFolders.has);
+    return own?.length ? own : null;
+  }
+
   let disposed = false;
   let running: Promise<readonly ModelCatalogEntry[]> | undefined;
   let stamping: Promise<void> | undefined;
@@ -96,7 +104,7 @@ export function createModelCatalogRepository(projectRoot: string, options: Model
   }
 
   function config(state: ModelCatalogState = stateFile.read(true)): ModelCatalogConfig {
-    const configured = configuredRootsOf(state);
+    const configured = chosenRoots(state);
     configurationWatch?.start(JSON.stringify(configured));
     const roots = configured ?? automaticRoots();
     return {
@@ -140,6 +148,9 @@ export function createModelCatalogRepository(projectRoot: string, options: Model
     const release = await lock.acquire([STATE_LOCK]);
     try {
       const next = change(stateFile.read(false));
+      for (const root of [next?.configuredRoots, next?.indexedRoots].flatMap((roots) => roots ?? [])) {
+        ownFolders.add(root);
+      }
       if (next) await stateFile.write(next);
       return next !== undefined;
     } finally {
@@ -150,7 +161,7 @@ export function createModelCatalogRepository(projectRoot: string, options: Model
   /** Throws for what `setRoots` would refuse. */
   function checkRoots(given: unknown, state: ModelCatalogState = stateFile.read(false)): string[] {
     const roots = normalizeModelRoots(given);
-    const current = new Set((configuredRootsOf(state) ?? [defaultRoot]).map(comparablePath));
+    const current = new Set((chosenRoots(state) ?? [defaultRoot]).map(comparablePath));
     // A drive that isn't plugged in today stays configured.
     for (const root of roots) if (!current.has(comparablePath(root))) requireFolder(root);
     return roots;
@@ -240,7 +251,7 @@ export function createModelCatalogRepository(projectRoot: string, options: Model
       const now = Date.now();
       const next: ModelCatalogState = {
         ...withoutOlderRoots(latest),
-        configuredRoots: configuredRootsOf(latest),
+        configuredRoots: chosenRoots(latest),
         indexedRoots: roots,
         signature,
         fileMetadata: files,
@@ -303,7 +314,7 @@ export function createModelCatalogRepository(projectRoot: string, options: Model
       checkpoint();
       const isSame =
         latest.signature === previous.signature &&
-        JSON.stringify(configuredRootsOf(latest)) === JSON.stringify(configuredRootsOf(previous));
+        JSON.stringify(chosenRoots(latest)) === JSON.stringify(chosenRoots(previous));
       if (!isSame) return undefined;
       const next = {
         ...latest,
@@ -334,6 +345,7 @@ export function createModelCatalogRepository(projectRoot: string, options: Model
     readIndex,
     close,
     audioCloneConfiguration: voiceClone.read,
+    requireReadVoiceProgram: voiceClone.requireRead,
     configureAudioClone: voiceClone.configure,
   });
 }

@@ -1,5 +1,6 @@
 // The file that names the runtime for cloned voices. People edit it by hand as well, so a write names what it replaces,
 // and a broken file is shown as it is.
+import { hash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
@@ -19,14 +20,27 @@ import { atomicJson } from '../../files/atomic-file.ts';
 import { parseCatalogJson, sha256 } from '../../files/catalog-files.ts';
 import { ensureContained } from '../../files/contained-path.ts';
 import { optionalBytes } from '../../files/optional-file.ts';
+import { openOwnMarks } from '../../files/own-marks.ts';
 import type { ProjectFileLock } from '../../repositories/projects/project-lock.ts';
+import { requireReadProgram } from '../unread-program.ts';
 
 const PATHS = ['root', 'python', 'modelDirectory'];
 
 export function createVoiceCloneConfiguration(dataRoot: string, configRoot: string, lock: ProjectFileLock) {
   const path = join(dataRoot, '.quillion', 'catalogs', 'model-audio-clone.json');
 
+  const ownPrograms = openOwnMarks('own-voice-programs', path, () => {
+    const { configuration } = stored();
+    return configuration ? [markOf(configuration)] : [];
+  });
+
   function read(): NativeAudioCloneConfigurationSnapshot {
+    const found = stored();
+    const digest = found.configuration && markOf(found.configuration);
+    return digest && !ownPrograms.has(digest) ? { ...found, unread: digest } : found;
+  }
+
+  function stored(): NativeAudioCloneConfigurationSnapshot {
     const file = ensureContained(dataRoot, path);
     const schema = runtimeSchema(configRoot);
     const bytes = optionalBytes(file);
@@ -53,6 +67,7 @@ export function createVoiceCloneConfiguration(dataRoot: string, configRoot: stri
     try {
       const { sourceDigest, file } = read();
       if (sourceDigest !== expectedDigest) throw new Error('audio_clone_configuration_conflict');
+      if (configuration) ownPrograms.add(markOf(configuration));
       await (configuration ? atomicJson(file, configuration) : rm(file, { force: true }));
     } finally {
       release();
@@ -60,8 +75,21 @@ export function createVoiceCloneConfiguration(dataRoot: string, configRoot: stri
     return read();
   }
 
-  return Object.freeze({ path, read, configure });
+  return Object.freeze({
+    path,
+    read,
+    configure,
+    requireRead(given?: readonly unknown[]): void {
+      const { configuration, unread: digest } = read();
+      if (!configuration || !digest) return;
+      const code = [configuration.python, configuration.root].join('\n');
+      requireReadProgram(ownPrograms, { model: 'CosyVoice', digest, code }, given);
+    },
+  });
 }
+
+const markOf = ({ root, python }: NativeAudioCloneConfiguration): string =>
+  hash('sha256', JSON.stringify([root, python]));
 
 /** The value, when it is what the schema asks for. */
 export function validateCloneConfiguration(

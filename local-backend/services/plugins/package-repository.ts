@@ -1,6 +1,6 @@
 // The plug-in packages of the application and of the user: a folder each, with a manifest. Pages and pictures are served out
 // of them, and what a page stores lies beside them, in a folder that outlives the package.
-import { hash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import {
   type Dirent,
   existsSync,
@@ -23,7 +23,7 @@ import { replaceFileSync, replacePrivateFileSync } from '../../files/atomic-file
 import { sha256 } from '../../files/catalog-files.ts';
 import { isInside, passesLink } from '../../files/contained-path.ts';
 import type { FileDigests } from '../../files/file-digests.ts';
-import { openOwnMarks } from '../../files/own-marks.ts';
+import { openOwnValues } from '../../files/own-marks.ts';
 import { smallTextOf } from '../../files/path-facts.ts';
 import { mimeFor } from '../../media/delivery/mime-for.ts';
 import {
@@ -71,14 +71,16 @@ export function createPluginPackageRepository(
   const { userRoot, dataRoot } = roots;
   const removedRoot = join(root, '.quillion/removed-plugins');
 
-  const ownPrograms = openOwnMarks('own-programs', userRoot, () => scanRoot(userRoot, 'user').map(markOf));
+  const ownPrograms = openOwnValues('own-programs', userRoot, () =>
+    scanRoot(userRoot, 'user').map(programOf),
+  );
 
   function scanRoot(folder: string, source: PluginPackageRecord['source']): PluginPackageRecord[] {
     return foldersIn(folder).flatMap((name) => readPackage(folder, name, source) ?? []);
   }
 
   const ofUser = (found: PluginPackageRecord): PluginPackageRecord =>
-    found.kind === 'ui' || ownPrograms.has(markOf(found)) ? found : { ...found, isForeign: true };
+    found.kind === 'ui' || ownPrograms.has(programOf(found)) ? found : { ...found, isForeign: true };
 
   /** A folder of the user's never takes the place of what came along: anybody may have put it there. */
   function list(): PluginPackageRecord[] {
@@ -103,7 +105,7 @@ export function createPluginPackageRepository(
     replacePrivateFileSync(join(folder, MANIFEST), `${JSON.stringify(manifest, null, 2)}\n`);
     const written = readPackage(userRoot, id, 'user');
     if (!written) throw new Error('plugin_manifest_invalid');
-    ownPrograms.add(markOf(written));
+    ownPrograms.add(programOf(written));
     return written;
   }
 
@@ -228,9 +230,7 @@ export function createPluginPackageRepository(
   });
 }
 
-/** Of what it starts. */
-const markOf = ({ id, command, args }: ParsedPluginPackage): string =>
-  hash('sha256', JSON.stringify([id, command, args]));
+const programOf = ({ id, command, args }: ParsedPluginPackage) => [id, command, args];
 
 function foldersIn(root: string): string[] {
   let entries: Dirent[] = [];

@@ -1,6 +1,6 @@
 // The two files that list connectors: one comes with the application, the other is the user's. An editor sees no key that
 // stands there in clear text, and can't write one.
-import { createHash, hash } from 'node:crypto';
+import { createHash } from 'node:crypto';
 import { statSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type {
@@ -21,7 +21,7 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import { originOf } from '../../../agents/settings/provider-keys.ts';
 import { optionalBytes } from '../../../files/optional-file.ts';
-import { openOwnMarks } from '../../../files/own-marks.ts';
+import { openOwnValues } from '../../../files/own-marks.ts';
 import { readSettingsFile, writeSettingsFile } from '../../../files/settings-file.ts';
 import { environmentWithKeys, forgetKey } from '../../../processes/own-keys.ts';
 import { type Expand, holdsReference, isSensitiveHeader, validateRecord } from './connector-record.ts';
@@ -52,9 +52,9 @@ export function createConnectorConfiguration(
   }
 
   /** The file lies among the projects: with a folder of somebody else's, his own may have come in its place. */
-  const ownConnectors = openOwnMarks('own-connectors', configPath, () => {
+  const ownConnectors = openOwnValues('own-connectors', configPath, () => {
     try {
-      return parseConfig(configPath).connectors.map(markOf);
+      return parseConfig(configPath).connectors.map(placeOf);
     } catch {
       return [];
     }
@@ -66,7 +66,7 @@ export function createConnectorConfiguration(
     Object.values(objectOf(record.headers)).some(holdsReference) ||
     Boolean(environmentWithKeys()[keyNameOf(record)]);
   const isForeign = (record: JsonObject): boolean =>
-    takesOfHere(record) && !ownConnectors.has(markOf(record));
+    takesOfHere(record) && !ownConnectors.has(placeOf(record));
 
   /** What its user hasn't connected here is off until he switches it on: it starts a program, or would get his keys. */
   function readOwn(): StoredConfiguration {
@@ -99,7 +99,7 @@ export function createConnectorConfiguration(
     const disabled = [...new Set(configuration.disabled)].sort();
     writeSettingsFile(configPath, { ...configuration, schemaVersion: 1, disabled });
     for (const record of configuration.connectors) {
-      if (!disabled.includes(textOf(record.id))) ownConnectors.add(markOf(record));
+      if (!disabled.includes(textOf(record.id))) ownConnectors.add(placeOf(record));
     }
     // A later connector of that name would get it.
     for (const record of gone) forgetKey(keyNameOf(record));
@@ -176,9 +176,8 @@ export function refuseMovedKey(record: JsonObject, known: JsonObject | undefined
   }
 }
 
-/** Of what it starts, or speaks to. */
-const markOf = ({ id, command, args, url }: JsonObject): string =>
-  hash('sha256', JSON.stringify([id, command, args, url]));
+/** What it starts, or speaks to. */
+const placeOf = ({ id, command, args, url }: JsonObject) => [id, command, args, url];
 
 const keyNameOf = ({ id }: JsonObject) =>
   isCatalogAdapterId(id) ? connectorCredentialEnvironmentName(id) : '';
