@@ -417,7 +417,7 @@ const ROWS: Row[] = [
     { canvasId: 'second', preview: { blank: true, revision: 1, capturedAt: 1 } },
     isOk,
   ],
-  ['projectTakeCards', { sourceProjectId: 'film' }, isOk],
+  ['projectNoteCardsOf', { sourceProjectId: 'film' }, isOk],
   ['projectHoldsWordsOfOthers', {}, (answer) => answer === false],
   ['projectCanvasPreviewList', {}, (previews) => previews.second.blank === true],
   ['projectCanvasPreviewGet', { canvasId: 'second' }, ({ blank }) => blank === true],

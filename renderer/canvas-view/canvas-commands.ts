@@ -166,7 +166,7 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
   /** Somebody else may have written there what they run: the store has to know before anybody can press them. */
   async function pasteForeign(sourceProjectId: string, copied: CanvasClipboard): Promise<void> {
     try {
-      await getLocalBackend().projectTakeCards({ projectId: editing.projectId, sourceProjectId });
+      await getLocalBackend().projectNoteCardsOf({ projectId: editing.projectId, sourceProjectId });
       commands.keep(pasteFrom(copied));
     } catch (error) {
       void showAlert(finding('nodes_clone_failed', { reason: failureOf(error) }));

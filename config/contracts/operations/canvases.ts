@@ -53,9 +53,9 @@ export const CANVASES = {
     store: 'moveCanvas',
   }),
   /** Told before cards of another project are pasted: what it has of others, this one has then too. */
-  projectTakeCards: operation({
-    channel: 'project:take-cards',
-    route: 'POST /api/projects/:projectId/take-cards',
+  projectNoteCardsOf: operation({
+    channel: 'project:note-cards-of',
+    route: 'POST /api/projects/:projectId/note-cards-of',
     input: inProject(record({ sourceProjectId: textLike(PROJECT_ID) })),
     answer: answers<{ ok: true }>(),
     store: {
