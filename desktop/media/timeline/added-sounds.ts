@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
-import { numberWithin } from '../../../local-backend/media/recipes/filter-text.ts';
+import { delayed, numberWithin } from '../../../local-backend/media/recipes/filter-text.ts';
 import { MONO_TO_STEREO } from '../../../local-backend/media/timeline/clip-sound.ts';
 import type { MediaTools } from '../media-tools.ts';
 import { AAC, FAST_START } from './film-form.ts';
@@ -35,7 +35,7 @@ export async function mixAudioTracks(
       ...audioTempoFilters(speed, reverse),
       ...(isMono ? [MONO_TO_STEREO] : []),
       `volume=${volume.toFixed(3)}`,
-      `adelay=${startMs}:all=1`,
+      delayed(startMs),
       'aresample=48000',
     ];
     return `[${index + 1}:a]${chain.join(',')}[a${index + 1}]`;
@@ -62,7 +62,7 @@ async function readSound(given: unknown, index: number, tools: MediaTools): Prom
   return heard.map(({ channels }) => ({
     ...cut,
     isMono: channels === 1,
-    startMs: Math.round(Math.max(0, finite(clip.startTime)) * 1000),
+    startMs: Math.max(0, finite(clip.startTime)) * 1000,
     volume: numberWithin(finite(clip.volume, 1), 0, LOUDEST),
   }));
 }
