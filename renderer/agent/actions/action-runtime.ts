@@ -137,7 +137,8 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       const record = createActionRecord(host.ledger, newAction(place, method, asked.callId, params, nodeId));
       const { media } = host;
       const more = { ...(media && { media }), ...(said && { said }), ...(helper && { helper }) };
-      const call = { place, actionId: record.now().actionId, signal, backend, ...more };
+      const hasReadOthers = () => host.wordsOfOthers.wereRead();
+      const call = { place, actionId: record.now().actionId, signal, backend, hasReadOthers, ...more };
       return { method, record, call, ...options, ...(agreedTo !== undefined && { agreedTo }) };
     }
 

@@ -34,6 +34,8 @@ export interface MethodCall {
   readonly helper?: ChildExecutor;
   /** The canvas as it stood when the call was allowed: another one is not what the user agreed to. */
   readonly documentHash?: string;
+  /** Whether others may have told its model to make it. */
+  hasReadOthers?(): Promise<boolean>;
   /** The service that may be paid for it. */
   readonly paidTo?: string;
   /** What the user has chosen when he agreed. */

@@ -15,6 +15,7 @@ import {
   textOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
+import { isPaidRoute, type MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
@@ -141,6 +142,7 @@ export function createNodeParameterConfiguration({
         snapshot: id,
         context: withoutAbsent({ ...context, canvasName, nodeName, modelLabel, modeLabel }),
         message: '已读取节点当前参数',
+        isPaid: isPaidRoute(configuration.route as MediaRoute),
       };
     },
 

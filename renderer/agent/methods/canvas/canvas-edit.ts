@@ -17,6 +17,7 @@ import {
   where,
 } from '../../../../config/contracts/schema.ts';
 import type { MethodCall } from '../agent-method.ts';
+import { dearerCards } from '../media/dearer-cards.ts';
 import { mediaBindingFor } from '../media/media-binding.ts';
 import { ownMethod } from '../method-rows.ts';
 import { ADDED_KINDS, applyCanvasOperations } from './apply-operations.ts';
@@ -45,15 +46,21 @@ const OPERATION = record({
 });
 const PARAMETERS = closed({ operations: list(OPERATION, 1, 200), validateOnly: optional(flag) });
 type Wanted = Of<typeof PARAMETERS>;
-async function previewOf(params: Wanted, call: MethodCall) {
+
+async function changedCanvas({ operations }: Wanted, call: MethodCall) {
   const { document } = await openCanvas(call);
   requireUnlocked(document);
-  const bind = await mediaBindingFor(params.operations, call);
-  const changed = applyCanvasOperations(document, params.operations, bind);
+  const bind = await mediaBindingFor(operations, call);
+  return { document, changed: applyCanvasOperations(document, operations, bind) };
+}
+
+async function previewOf(params: Wanted, call: MethodCall) {
+  const { document, changed } = await changedCanvas(params, call);
   const changes = changesBetween(document, changed);
+  const dearer = (await call.hasReadOthers?.()) ? await dearerCards(document, changed, call) : [];
   return {
     data: { status: 'validation_only', validateOnly: true, persisted: false, ...changes },
-    targets: [...trustChanges('canvas.edit', params), ...targetsOf(document, changed, changes)],
+    targets: [...trustChanges('canvas.edit', params), ...dearer, ...targetsOf(document, changed, changes)],
     documentHash: await hashOf(document, call),
   };
 }
@@ -87,6 +94,16 @@ export const canvasEdit = ownMethod({
   description: `Change the open canvas by an ordered list of operations, all of them or none: addNode {node: {id, type, title, text}, sourceNodeIds}, updateNode {nodeId, data}, moveNode {nodeId, position}, resizeNode {nodeId, size}, setParent {nodeId, parentId}, deleteNode {nodeId} (a group goes with its cards, unless setParent null takes them out before), addEdge {edge: {id, sourceNodeId, targetNodeId}}, deleteEdge {edgeId}. A new card without a position gets a free place beside the one that it is linked with. Where an id stands, "$0" is the one that operation 0 has made. Node types: ${ADDED_KINDS.join(', ')} (a shot, which comes last in its story; its text is its prompt); editors are added with plugin.instantiate. Cards show text as it is written, without Markdown. The user is asked about each deletion; what you have just added yourself is taken back by canvas.history, without a question. With validateOnly nothing is written.`,
   parameters: PARAMETERS,
   preview: previewOf,
+  async isAskedHere(params, call) {
+    if (params.validateOnly === true || !(await call.hasReadOthers?.())) return false;
+    try {
+      const { document, changed } = await changedCanvas(params as Wanted, call);
+      return (await dearerCards(document, changed, call)).length > 0;
+    } catch {
+      // What is wrong with it is told by the call itself.
+      return false;
+    }
+  },
   async execute(params, call) {
     if (params.validateOnly === true) return { data: (await previewOf(params, call)).data };
     const bind = await mediaBindingFor(params.operations, call);

@@ -24,6 +24,7 @@ import {
   wholeBetween,
 } from '../../../../config/contracts/schema.ts';
 import type { AgentMethod } from '../agent-method.ts';
+import { dearerSettings } from '../media/dearer-cards.ts';
 import { changing, reading } from '../method-rows.ts';
 import {
   CONFIGURATION_RESOURCES,
@@ -150,13 +151,17 @@ export function createConfigurationMethods(): readonly AgentMethod[] {
         return params;
       },
       /** A harmless text of one node may be what another one runs; and who presses a card of his may have to pay for it then. */
-      async isAskedHere({ resource, snapshotRef, changes }) {
-        const { value } = snapshots.get(String(snapshotRef)) ?? {};
+      async isAskedHere({ resource, snapshotRef, changes }, { hasReadOthers }) {
+        const { value, schema, isPaid } = snapshots.get(String(snapshotRef)) ?? {};
         const read = { workflow: textsLedToRun, node: paidModelOf }[resource as string];
         if (!read || value === undefined) return false;
         try {
-          const next = read(applyConfigurationChanges(value, changes));
-          return next !== undefined && !equalJson(read(value), next);
+          const changed = applyConfigurationChanges(value, changes);
+          const next = read(changed);
+          if (next !== undefined && !equalJson(read(value), next)) return true;
+          const isDearer =
+            isPaid === true && dearerSettings(schema, objectOf(value), objectOf(changed)).length > 0;
+          return isDearer && (await hasReadOthers?.()) === true;
         } catch {
           // What is wrong with it is told by the call itself.
           return false;

@@ -33,6 +33,8 @@ export interface ConfigurationState {
   readonly baselineProtection: string;
   readonly protectedPaths: readonly string[];
   readonly writableKeys?: readonly string[];
+  /** A card that a service makes for money. */
+  readonly isPaid?: boolean;
   /** Writes on this very state. */
   update(changes: readonly unknown[]): Promise<JsonObject>;
 }
@@ -140,13 +142,14 @@ async function readCard(context: JsonObject, call: MethodCall): Promise<Configur
     request: createNodeParameterPlatformRequest(call.backend),
   });
   const where = placeOf(context, call);
-  const { value, schema, snapshot } = await cards.load('', where);
+  const { value, schema, snapshot, isPaid } = await cards.load('', where);
   return {
     snapshotRef: snapshot,
     resource: 'node',
     context: where,
     value,
     schema,
+    isPaid,
     readOnly: false,
     baselineProtection: 'original-domain-cas',
     protectedPaths: [],

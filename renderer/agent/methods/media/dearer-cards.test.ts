@@ -1,0 +1,59 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import { objectOf } from '../../../../config/contracts/json-values.ts';
+import { canvas } from '../../../../local-backend/repositories/database/test-project.ts';
+import { testBackend } from '../../../backend/test-backend.ts';
+import type { MethodCall } from '../agent-method.ts';
+import { canvasEdit } from '../canvas/canvas-edit.ts';
+import { createConfigurationMethods } from '../models/configuration-methods.ts';
+
+const film = (id: string, mediaRoute: object): CanvasNode => ({
+  ...{ id, type: 'video', position: { x: 0, y: 0 }, size: { width: 400, height: 300 } },
+  data: { title: 'Fox', prompt: 'The fox runs', duration: 5, durationSeconds: 5, mediaRoute },
+});
+const backend = testBackend({
+  projectCanvasList: async () => ({ canvases: [], currentCanvasId: 'film' }),
+  projectOpen: async () => ({
+    document: canvas(
+      film('paid', { source: 'cloud', providerId: 'runway', modelId: 'gen4_turbo' }),
+      film('free', { source: 'local', providerId: 'local-adapter', modelId: 'local:film' }),
+    ),
+    revision: 1,
+  }),
+  modelCatalog: async () => ({ models: [] }),
+  workflowCatalog: async () => ({ workflows: [] }),
+  mediaProviderSettings: async () => ({ configuredProviderIds: ['runway'] }),
+  codexImageCatalog: async () => ({ models: [] }),
+  comfyConnectionRead: async () => ({}),
+});
+const callOf = (isLed: boolean) => {
+  const place = { projectId: 'film', canvasId: 'film' };
+  return { place, backend, actionId: 'a', hasReadOthers: async () => isLed } as unknown as MethodCall;
+};
+
+test('an agent that others may lead makes no film of its user’s dearer unseen', async () => {
+  const asked = async (data: object, nodeId = 'paid', isLed = true) => {
+    const params = { operations: [{ op: 'updateNode', nodeId, data }] };
+    const isAsked = await canvasEdit.isAskedHere!(params, callOf(isLed));
+    const { targets = [] } = await canvasEdit.preview!(params, callOf(isLed));
+    return isAsked && targets.map(({ title }) => title);
+  };
+  assert.deepEqual(await asked({ duration: 10, durationSeconds: 10 }), ['Fox · 时长 5 → 10']);
+  assert.equal(await asked({ duration: 2, durationSeconds: 2 }), false);
+  assert.equal(await asked({ prompt: 'The fox sleeps', title: 'Sleep' }), false);
+  assert.equal(await asked({ duration: 10, durationSeconds: 10 }, 'free'), false);
+  assert.equal(await asked({ duration: 10, durationSeconds: 10 }, 'paid', false), false);
+
+  const [, read, update] = createConfigurationMethods();
+  for (const [nodeId, isLed, expected] of [
+    ['paid', true, true],
+    ['paid', false, false],
+    ['free', true, false],
+  ] as const) {
+    const known = { resource: 'node', context: { nodeId } };
+    const { snapshotRef } = objectOf((await read!.execute(known, callOf(isLed))).data);
+    const params = { ...known, snapshotRef, changes: [{ op: 'set', path: '/duration', value: 10 }] };
+    assert.equal(await update!.isAskedHere!(params, callOf(isLed)), expected, `${nodeId} ${isLed}`);
+  }
+});

@@ -1,0 +1,59 @@
+// Cards for which their user may have to pay more with his next press. Nobody here knows prices: of what a paid model lets one set,
+// all but a smaller number may be dearer. He is asked only where others may have told the agent to do it.
+import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
+import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
+import {
+  isFiniteNumber,
+  isSameText,
+  type JsonObject,
+  objectOf,
+  textOf,
+} from '../../../../config/contracts/json-values.ts';
+import { isPaidRoute } from '../../../../config/contracts/models/media-routes.ts';
+import { translateHere } from '../../../i18n/translate.ts';
+import { resolveNodeMediaRoute } from '../../../model-routes/media-routes.ts';
+import { nodeGenerationConfiguration } from '../../../model-routes/node-parameters/node-configuration.ts';
+import { schemaFor } from '../../../model-routes/node-parameters/parameter-schema.ts';
+import { createNodeParameterPlatformRequest } from '../../../model-routes/node-parameters/platform-request.ts';
+import type { ApprovalTarget, MethodCall } from '../agent-method.ts';
+import { tellingTitle } from '../canvas/card-in-brief.ts';
+
+/** As its user reads them. What is only written costs the same. */
+export function dearerSettings(schema: unknown, before: JsonObject, after: JsonObject): string[] {
+  const { properties } = objectOf(schema);
+  return Object.entries(objectOf(properties)).flatMap(([name, declared]) => {
+    const { type, enum: choices, title } = objectOf(declared);
+    const [was, is] = [before[name], after[name]];
+    const isWritten = type === 'string' && choices === undefined;
+    const isLess = isFiniteNumber(was) && isFiniteNumber(is) && is < was;
+    return isWritten || isLess || is === undefined || isSameText(was, is)
+      ? []
+      : [
+          `${translateHere(textOf(title) || name)} ${[was, is].map((value) => JSON.stringify(value) ?? '–').join(' → ')}`,
+        ];
+  });
+}
+
+export async function dearerCards(
+  before: CanvasDocument,
+  after: CanvasDocument,
+  { backend }: MethodCall,
+): Promise<ApprovalTarget[]> {
+  const known = nodesById(before);
+  const request = createNodeParameterPlatformRequest(backend);
+  const settingsOf = (document: CanvasDocument, node: CanvasDocument['nodes'][number]) =>
+    nodeGenerationConfiguration((path, sent) => request('', path, sent), document, node);
+  const found = await Promise.all(
+    after.nodes.map(async (node) => {
+      const former = known.get(node.id);
+      if (!former || former.data === node.data) return [];
+      if (!isPaidRoute(resolveNodeMediaRoute(node, objectOf(after.settings)))) return [];
+      const [was, is] = await Promise.all([settingsOf(before, former), settingsOf(after, node)]);
+      const dearer = dearerSettings(schemaFor(is), was.value, is.value);
+      return dearer.length > 0
+        ? [{ id: `dearer-${node.id}`, title: [tellingTitle(node), ...dearer].join(' · ') }]
+        : [];
+    }),
+  );
+  return found.flat();
+}
