@@ -8,6 +8,7 @@ import type { JsonObject } from '../config/contracts/json-values.ts';
 import type { LocalInferenceSnapshot } from '../config/contracts/models/inference-activity.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
+import { MODEL_CATALOG_CHANGED_EVENT } from '../renderer/settings/model-catalog-event.ts';
 import { textToImage } from '../server/test-comfy-canvas.ts';
 import { type ComfyFolder, comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { installCosyVoice } from '../stand-ins/voice-runtimes/voice-runtimes.ts';
@@ -172,6 +173,25 @@ test('after a restart the picture is there, what was made meanwhile too, and so 
   await page.waitForSelector(`${action('canvas.image-node.model')} ::-p-text(ComfyUI: picture from words)`);
   await until(async () => (await dataOf('owl')).status === 'ready', 'what was made meanwhile');
   assert.equal((await stored()).length, 2);
+  await page.close();
+});
+
+test('a workflow that comes while the models are open moves none of them from under the pointer', async () => {
+  const page = await showBoard();
+  await page.locator(`${action('canvas.image-node.model')}:enabled`).click();
+  const menu = await page.waitForSelector('.composer-models[data-motion-state="open"]');
+  const places = () =>
+    menu!.$$eval('[role^="menuitem"]', (rows) =>
+      Object.fromEntries(rows.map((row) => [row.textContent, row.getBoundingClientRect().top])),
+    );
+  const before = await places();
+  const dataBase64 = Buffer.from(JSON.stringify(textToImage())).toString('base64');
+  await setup.request('/api/comfyui/workflows/import', { filename: 'a-first.json', dataBase64 });
+  await page.evaluate((name) => dispatchEvent(new Event(name)), MODEL_CATALOG_CHANGED_EVENT);
+  await menu!.waitForSelector('::-p-text(a-first)');
+  await takeShot(page, 'late-model');
+  const after = await places();
+  assert.deepEqual({ ...after, ...before }, after);
   await page.close();
 });
 

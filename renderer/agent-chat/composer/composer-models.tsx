@@ -16,6 +16,7 @@ import { showToast } from '../../ui/notices/toasts.ts';
 import { moveInMenu } from '../../ui/surfaces/menu.tsx';
 import { MenuRow, type MenuRowProps } from '../../ui/surfaces/menu-row.tsx';
 import { Popover } from '../../ui/surfaces/popover.tsx';
+import { useRowsInPlace } from '../../ui/surfaces/rows-in-place.ts';
 import { openSettings } from '../../ui/text/said-text.tsx';
 import { agentModelPresentation, shortenModelLabel } from '../agent-models.ts';
 import './composer-models.css';
@@ -118,6 +119,7 @@ type Row = MenuRowProps & { id: string };
 
 function ModelRows({ label, rows, settings }: { label: string; rows: readonly Row[]; settings: Row }) {
   const t = useTranslate();
+  const placed = useRowsInPlace(rows.length > 0, rows);
   return (
     <div
       role="menu"
@@ -126,9 +128,7 @@ function ModelRows({ label, rows, settings }: { label: string; rows: readonly Ro
       aria-label={t(label)}
       onKeyDown={moveInMenu}
     >
-      {rows.map(({ id, ...row }) => (
-        <MenuRow key={id} {...row} />
-      ))}
+      {placed.map((row) => row !== '-' && <MenuRow {...row} key={row.id} />)}
       {rows.length === 0 && <p>{t('还没有可用的模型')}</p>}
       <hr className="ui-menu-line" />
       <MenuRow {...settings} />

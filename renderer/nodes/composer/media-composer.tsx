@@ -19,6 +19,7 @@ import { useCopyFeedback } from '../../ui/notices/copy-feedback.ts';
 import { Menu, type MenuEntry } from '../../ui/surfaces/menu.tsx';
 import { Popover } from '../../ui/surfaces/popover.tsx';
 import type { PopoverSide } from '../../ui/surfaces/popover-placement.ts';
+import { useRowsInPlace } from '../../ui/surfaces/rows-in-place.ts';
 import { CompactCardContext } from './compact-card-scope.ts';
 import { ComposerCounterTools } from './composer-counter-tools.tsx';
 import { ComposerPromptInput } from './composer-prompt-input.tsx';
@@ -222,6 +223,10 @@ function ModelChoice({ actionId, isOpen, onOpen, ...props }: ModelChoiceProps) {
   const isCompact = useContext(CompactCardContext);
   const trigger = useRef<HTMLButtonElement>(null);
   const close = () => onOpen(false);
+  const entries = useRowsInPlace(isOpen, [
+    ...modelEntries(modelOptions, modelId, onModelChange),
+    ...(isCompact ? [] : waysToMoreModels(kind)),
+  ]);
   const modelLabel = isReadingModels && modelId === '' ? '正在读取模型…' : props.modelLabel;
   const surface = {
     open: isOpen,
@@ -245,14 +250,7 @@ function ModelChoice({ actionId, isOpen, onOpen, ...props }: ModelChoiceProps) {
       {renderModelMenu ? (
         <Popover {...surface}>{renderModelMenu(close)}</Popover>
       ) : (
-        <Menu
-          {...surface}
-          className="composer-models"
-          entries={[
-            ...modelEntries(modelOptions, modelId, onModelChange),
-            ...(isCompact ? [] : waysToMoreModels(kind)),
-          ]}
-        />
+        <Menu {...surface} className="composer-models" entries={entries} />
       )}
     </>
   );

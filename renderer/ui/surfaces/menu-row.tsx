@@ -15,6 +15,8 @@ export interface MenuRowProps {
   /** The keys that do the same. */
   shortcut?: string;
   disabled?: boolean;
+  /** It came while its list was open. */
+  isLate?: boolean;
   danger?: boolean;
   /** Given: the row is one of several choices, and marked when true. */
   checked?: boolean;
@@ -37,6 +39,7 @@ export function MenuRow({
   swatch,
   shortcut,
   disabled,
+  isLate,
   danger,
   checked,
   testId,
@@ -55,6 +58,7 @@ export function MenuRow({
       aria-checked={checked}
       disabled={disabled}
       data-initial-focus={checked ? '' : undefined}
+      data-late={isLate || undefined}
       data-testid={testId}
       data-action-ui-id={actionId}
       onPointerMove={(event) => focusQuietly(event.currentTarget)}
