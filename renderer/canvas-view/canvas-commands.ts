@@ -2,19 +2,15 @@
 
 import { nodesById } from '../../config/canvas-model/document/document-index.ts';
 import { canvasModeOf, nodeBoxSize, nodePosition } from '../../config/canvas-model/geometry/node-geometry.ts';
-import { copyShift, findNearestFreePosition } from '../../config/canvas-model/geometry/node-placement.ts';
+import { findNearestFreePosition } from '../../config/canvas-model/geometry/node-placement.ts';
 import { findGroupAtPoint } from '../../config/canvas-model/groups/nodes-at-point.ts';
 import { nodeKind } from '../../config/canvas-model/kinds/kinds.ts';
 import { emptyMediaUploadKind } from '../../config/canvas-model/kinds/media-references.ts';
 import { replaceableEmptyMediaNode } from '../../config/canvas-model/kinds/replaceable-media-node.ts';
 import type { CanvasNode, Point, Size } from '../../config/contracts/canvas-document.ts';
-import { RUN_BY_COMFY } from '../../config/contracts/comfy/running-inputs.ts';
 import { DRAWING_ANIMATION_PRESET, defaultDrawingScene } from '../../config/contracts/drawingAnimation.ts';
-import { failureOf, finding } from '../../config/contracts/failure.ts';
-import { MAX_CLONES } from '../../config/contracts/limits.ts';
+import { failureOf } from '../../config/contracts/failure.ts';
 import { dataOf, withData } from '../../config/contracts/node-data/node-data.ts';
-import { getLocalBackend } from '../backend/local-backend.ts';
-import type { CanvasEngine } from '../canvas-engine/canvas-engine.ts';
 import {
   canvasScreenSize,
   createAddNode,
@@ -22,47 +18,32 @@ import {
   nodeAfterLink,
   placeNodeInViewport,
 } from '../canvas-engine/edits/add-node.ts';
-import {
-  type CanvasClipboard,
-  copyNodes,
-  type KeptClipboard,
-  outermostIds,
-  pastedNodes,
-  withoutAssets,
-} from '../canvas-engine/edits/canvas-clipboard.ts';
-import type { CanvasEdits } from '../canvas-engine/edits/canvas-edits.ts';
 import { type AnchorPicture, anchorPictures } from '../canvas-engine/edits/lore-anchor-draft.ts';
 import { newNodeGeometry } from '../canvas-engine/edits/node-factory.ts';
 import { wholeNodeLink } from '../canvas-engine/gestures/connect-nodes.ts';
 import { findNodeAtPoint } from '../canvas-engine/gestures/point-queries.ts';
 import { prepareThumbnails } from '../media/thumbnails/thumbnails-of-files.ts';
-import type { CanvasEditing } from '../model/canvas-editing.ts';
 import { filesAt, filmForShot, kindOfFile, roomFor } from '../model/importing/imported-files.ts';
 import { damagedPictures, filmLength, mediaSizes } from '../model/importing/media-sizes.ts';
 import { pageTitle } from '../model/importing/page-title.ts';
 import { BLANK_VIEWPORT } from '../model/viewport/canvas-camera.ts';
 import { clientToCanvasPoint } from '../model/viewport/viewport-math.ts';
-import { showAlert } from '../ui/notices/alerts.ts';
 import { showToast } from '../ui/notices/toasts.ts';
 import type { MenuEntry } from '../ui/surfaces/menu.tsx';
 import { placeAsset, placeAssetOfNode } from './assets/place-asset.ts';
 import { tellImport } from './assets/tell-import.ts';
 import { fillNode } from './assets/use-media-upload.tsx';
+import { type CardCopies, type CardCopiesHost, createCardCopies } from './card-copies.ts';
 import type { FindKindView } from './cards/node-kind-view.ts';
 import { addMenuEntries, connectMenuEntries } from './tools/add-menu.ts';
 import type { OpenCanvasMenu } from './tools/canvas-menu.tsx';
 
-export interface CanvasCommandHost {
-  editing: CanvasEditing;
+export interface CanvasCommandHost extends CardCopiesHost {
   viewOf: FindKindView;
-  edits: CanvasEdits;
-  isLocked(): boolean;
-  clipboard: KeptClipboard;
   /** What the menu offers for this one node alone. */
   entriesOf?(node: CanvasNode): MenuEntry[];
   /** What may follow a node beside the kinds of the catalogue. */
   entriesAfter?(node: CanvasNode): MenuEntry[];
-  engine(): CanvasEngine | null;
   container(): Element | null;
   showMenu(menu: OpenCanvasMenu): void;
   fitToAll(): void;
@@ -72,13 +53,8 @@ export interface CanvasCommandHost {
   askForAnchor(request: { nodeId: string; pictures: AnchorPicture[] }): void;
 }
 
-export interface CanvasCommands {
+export interface CanvasCommands extends CardCopies {
   addNode: HandleAddNode;
-  cloneNodes(ids: readonly string[]): void;
-  copy(): CanvasClipboard | null;
-  cut(): CanvasClipboard | null;
-  keep(payload: CanvasClipboard | null): void;
-  paste(): void;
   /** Groups the selected nodes; a new group asks for its name. */
   groupSelection(): void;
   undo(): void;
@@ -106,11 +82,6 @@ export interface CanvasCommands {
 const DRAWING_GAP = 80;
 /** From the front, the side and behind. */
 const ANCHOR_VIEWS = 3;
-const MAX_ID_STEM = 80;
-
-/** A copy of a copy is named after the first node, or the names would grow beyond their limit. */
-const cloneNodeId = (id: string, time: number, index: number): string =>
-  `${id.replace(/_clone_\d+.*$/, '').slice(0, MAX_ID_STEM)}_clone_${time}_${index}`;
 
 function isToDescribe(node: CanvasNode): boolean {
   const { media, showsGenerations } = nodeKind(node.type) ?? {};
@@ -156,45 +127,6 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
     engine()?.freePlace(editing.getDocument(), size, isDescribed) ??
     placeNodeInViewport(editing.getDocument(), size, viewport(), canvasScreenSize());
 
-  function pasteFrom(copied: CanvasClipboard): CanvasClipboard {
-    const copy = pastedNodes(copied, editing.getDocument(), viewport(), canvasScreenSize());
-    const ids = outermostIds(copy);
-    if (edits.addNodes(copy.nodes, copy.edges, ids)) engine()?.showAll(ids);
-    return copy;
-  }
-
-  /** Somebody else may have written there what they run: the store has to know before anybody can press them. */
-  async function pasteForeign(sourceProjectId: string, copied: CanvasClipboard): Promise<void> {
-    try {
-      await getLocalBackend().projectNoteCardsOf({ projectId: editing.projectId, sourceProjectId });
-      commands.keep(pasteFrom(copied));
-    } catch (error) {
-      void showAlert(finding('nodes_clone_failed', { reason: failureOf(error) }));
-    }
-  }
-
-  /** The store copies along what it keeps for a node beside the canvas. */
-  async function cloneStored(
-    copied: CanvasClipboard,
-    clone: NonNullable<CanvasEditing['cloneNodes']>,
-  ): Promise<void> {
-    const time = Date.now();
-    const clones = copied.nodes.map(({ id }, index) => ({
-      sourceNodeId: id,
-      cloneNodeId: cloneNodeId(id, time, index),
-    }));
-    try {
-      await clone(clones, copyShift(editing.getDocument(), copied.nodes));
-      const chosen = new Set(outermostIds(copied));
-      const ids = clones.flatMap((each) => (chosen.has(each.sourceNodeId) ? each.cloneNodeId : []));
-      editing.setSelection(ids);
-      engine()?.showAll(ids);
-    } catch (error) {
-      const code = clones.length === 1 ? 'node_clone_failed' : 'nodes_clone_failed';
-      void showAlert(finding(code, { reason: failureOf(error) }));
-    }
-  }
-
   async function step(move: () => Promise<boolean>, nothing: string): Promise<void> {
     if (isLocked()) return;
     try {
@@ -205,48 +137,13 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
   }
 
   const commands: CanvasCommands = {
+    ...createCardCopies(host, viewport),
     addNode: createAddNode({
       document: editing.getDocument,
       viewport,
       addNode: add,
       freePlace: (node) => freePlace(node.size, isToDescribe(node)),
     }),
-    cloneNodes(ids) {
-      const copied = isLocked() ? null : copyNodes(editing.getDocument(), ids);
-      if (!copied) return;
-      const { cloneNodes } = editing;
-      if (!cloneNodes || copied.nodes.length > MAX_CLONES) pasteFrom(copied);
-      else void cloneStored(copied, cloneNodes);
-    },
-    copy: () => copyNodes(editing.getDocument(), editing.getSelection()),
-    cut() {
-      const cut = commands.copy();
-      if (cut) edits.deleteNodes(editing.getSelection());
-      return cut;
-    },
-    keep(payload) {
-      if (payload) clipboard.current = { projectId: editing.projectId, copied: payload };
-    },
-    paste() {
-      if (!clipboard.current || isLocked()) return;
-      const { projectId, copied } = clipboard.current;
-      const portable = projectId === editing.projectId ? copied : withoutAssets(copied);
-      const left = copied.nodes.length - portable.nodes.length;
-      if (left > 0) {
-        showToast(
-          portable.nodes.length === 0
-            ? '这些节点使用另一个项目的素材，不能粘贴到这里。'
-            : '使用另一个项目素材的节点没有粘贴。',
-          { tone: 'error' },
-        );
-      }
-      if (projectId !== editing.projectId && runsInComfy(portable)) {
-        void pasteForeign(projectId, portable);
-        return;
-      }
-      // The next copy goes beside this one.
-      if (portable.nodes.length > 0) commands.keep(pasteFrom(portable));
-    },
     groupSelection() {
       const before = nodesById(editing.getDocument());
       editing.groupSelectedNodes();
@@ -420,6 +317,3 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
   }
   return Object.freeze(commands);
 }
-
-const runsInComfy = ({ nodes }: CanvasClipboard): boolean =>
-  nodes.some(({ data }) => RUN_BY_COMFY.some((name) => Object.hasOwn(data, name)));
