@@ -21,20 +21,18 @@ import { failure, failureOf, messageOf } from '../../../../config/contracts/fail
 import {
   isFiniteNumber,
   isObject,
-  isSameText,
   isText,
   type JsonObject,
   listOf,
   objectOf,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
-import { completeMediaRoute } from '../../../../config/contracts/models/media-routes.ts';
 import { dataNamesOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { customNodeRegistry } from '../../../canvas-engine/custom-nodes/custom-node-registry.ts';
-import { bringsWorkflowText } from '../media/running-values.ts';
 import { withOwnWords } from './canvas-additions.ts';
 import { type CanvasOperation, planCanvasOperations } from './canvas-operations.ts';
 import { declaredNodeData } from './declared-node-data.ts';
+import { keptOnCard } from './kept-members.ts';
 import { withShotTimes } from './shot-times.ts';
 
 /** The canvas while the list is carried out. Nodes are looked up for each operation, so they stay in one map. */
@@ -158,7 +156,7 @@ const APPLIERS: Readonly<Record<string, Applier>> = {
     const written = objectOf(node.data);
     const issue =
       unknownMembers(node.type, written) ??
-      keptElsewhere(written) ??
+      keptOnCard(written) ??
       strangeColour(node.type, written) ??
       audioDialogueDataIssue(node.type, written);
     if (issue) return issue;
@@ -172,7 +170,7 @@ const APPLIERS: Readonly<Record<string, Applier>> = {
     const data = withOwnWords(node, given);
     const issue =
       unknownMembers(node.type, data, node.data) ??
-      keptElsewhere(data, node.data) ??
+      keptOnCard(data, node.data) ??
       strangeColour(node.type, data) ??
       audioDialogueDataIssue(node.type, data);
     if (issue) return issue;
@@ -249,45 +247,6 @@ const strangeColour = (type: string, { color }: JsonObject): string | undefined 
   type !== 'group' || color === undefined || isGroupColour(color)
     ? undefined
     : `a group has no color "${color}": it is ${GROUP_COLOURS.map(({ name }) => name).join(', ')}, or any other as "#rrggbb"`;
-
-/** A page fetches its pictures from where it was saved, and what an editor keeps may be a workflow: that does more than cards show. */
-const KEPT: Readonly<Record<string, string>> = {
-  webPage: 'webPage says where a page was saved from, and stays as it is',
-  legacyPluginState:
-    'legacyPluginState belongs to the editor of the card: change it with the tools of that editor',
-};
-
-const OF_WORKFLOW =
-  'texts that the nodes of a workflow take are set by configuration.update with resource "node", or by the parameters of the tool that makes the medium';
-
-const OF_SERVICE =
-  'mediaRoute brings a workflow that a cloud service would run with all that the card gives it, and which one that is only the user chooses: leave it out, or name one of his models by the parameter model of the tool that makes the medium';
-
-/** Anybody publishes such workflows there, and what their nodes do with words and pictures only their makers know. */
-const bringsCloudWorkflow = ({ mediaRoute }: JsonObject, stored: JsonObject): boolean =>
-  objectOf(mediaRoute).workflowApi !== undefined && !isSameText(mediaRoute, stored.mediaRoute);
-
-const OF_CARD =
-  'a card keeps the model that it is made with: name another one by the parameter model of the tool that makes the medium';
-
-/** It would go on with the one that was used last, for which its user may have to pay. */
-function losesModel(data: JsonObject, stored: JsonObject): boolean {
-  const hasRoute = (card: JsonObject) => completeMediaRoute(card.mediaRoute) !== undefined;
-  const hasProduct = (card: JsonObject) => isText(objectOf(card.mediaProductSelection).productId);
-  return (
-    (data.mediaRoute !== undefined && hasRoute(stored) && !hasRoute(data)) ||
-    (data.mediaProductSelection !== undefined && hasProduct(stored) && !hasProduct(data))
-  );
-}
-
-function keptElsewhere(data: JsonObject, stored: JsonObject = {}): string | undefined {
-  if (losesModel(data, stored)) return OF_CARD;
-  if (bringsWorkflowText(data, stored)) return OF_WORKFLOW;
-  if (bringsCloudWorkflow(data, stored)) return OF_SERVICE;
-  return Object.keys(KEPT)
-    .filter((name) => data[name] !== undefined && !isSameText(data[name], stored[name]))
-    .map((name) => KEPT[name])[0];
-}
 
 /** They are checked with the declaration of a kind, and with the drawing. */
 const isDeclared = (name: string) => name.startsWith('customNode') || name === 'drawingLayerEdits';
