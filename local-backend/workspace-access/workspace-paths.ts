@@ -19,7 +19,7 @@ export interface WorkspacePlaces {
   comfyRoot?: string;
   /** Files and folders that decide what an agent may do. */
   guarded?: readonly string[];
-  /** Closed to agents for reading, too, but for the projects where they lie in one. */
+  /** Closed to agents for reading, too, but for the projects and the ComfyUI that lie in one. */
   protectedRoots?: readonly string[];
 }
 
@@ -68,7 +68,7 @@ export function createWorkspacePaths(places: WorkspacePlaces, readPolicy: () => 
   const [dataRoot, projectsRoot] = [resolve(places.dataRoot), resolve(places.projectsRoot)];
 
   const isWorkWithin = (root: string, path: string) =>
-    [dataRoot, projectsRoot].some((own) => isInside(root, own) && isInside(own, path));
+    [dataRoot, projectsRoot, comfyRoot].some((own) => own && isInside(root, own) && isInside(own, path));
   const isProtected = (path: string) =>
     protectedRoots.some((root) => isInside(root, path) && !isWorkWithin(root, path));
 
