@@ -62,8 +62,9 @@ export function createDownloadsStore(
   }
 
   /** What was asked for before the change may be answered without it. */
-  async function changed(): Promise<void> {
+  async function changed(begunId?: string): Promise<void> {
     await reading;
+    if (begunId !== undefined) begun.add(begunId);
     await refresh();
   }
 
@@ -80,9 +81,7 @@ export function createDownloadsStore(
     },
     async start(id) {
       await backend.downloadStart({ id, licenseAccepted: true });
-      await reading;
-      begun.add(id);
-      await refresh();
+      await changed(id);
     },
     async discard(id) {
       await backend.downloadDiscard({ id });
