@@ -1,6 +1,6 @@
 import type { LucideIcon } from 'lucide-react';
 import { ArrowUp, ChevronDown } from 'lucide-react';
-import { type ReactNode, type Ref, useContext, useEffect, useRef, useState } from 'react';
+import { type ReactNode, type Ref, useContext, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import {
@@ -25,6 +25,7 @@ import { ComposerCounterTools } from './composer-counter-tools.tsx';
 import { ComposerPromptInput } from './composer-prompt-input.tsx';
 import { MediaInputExpandButton } from './media-input-expand-button.tsx';
 import { SEND_SHORTCUT } from './send-shortcut.ts';
+import { useEarlyOrder } from './use-early-order.ts';
 import './composer.css';
 
 export type ComposerModelOption = Pick<
@@ -96,21 +97,12 @@ export function MediaComposer(props: MediaComposerProps) {
     hasModelMenu &&
     !(disabled || busy || props.isReadingModels);
   const [isChoosingModel, setChoosingModel] = useState(false);
-  /** The words that were ordered by the keys before the models were read: made once they are, unless their user writes on. */
-  const [early, setEarly] = useState<string>();
-  const isEarly = props.isReadingModels === true && cannotSend && !(disabled || busy);
-  const order = lacksModel
-    ? () => setChoosingModel(true)
-    : isEarly
-      ? () => setEarly(prompt)
-      : cannotSend
-        ? undefined
-        : props.onSend;
-  useEffect(() => {
-    if (early === undefined || isEarly) return;
-    setEarly(undefined);
-    if (early === prompt) order?.();
-  });
+  const send = cannotSend ? undefined : props.onSend;
+  const order = useEarlyOrder(
+    prompt,
+    props.isReadingModels === true && cannotSend && !(disabled || busy),
+    lacksModel ? () => setChoosingModel(true) : send,
+  );
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset is for a form's own fields
     <div
