@@ -25,6 +25,7 @@ import { ensureContained } from '../../files/contained-path.ts';
 import { isAccessError } from '../../files/error-code.ts';
 import { optionalNames } from '../../files/optional-file.ts';
 import { ProjectPayloadFiles } from '../agents/project-payload-files.ts';
+import { noteUnknownWriter, signWritten } from '../projects/own-signature.ts';
 import { buildProjectSidecar, SCHEMA_VERSION, writeProjectSidecar } from '../projects/project-sidecar.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { ProjectDatabase } from './engine.ts';
@@ -53,6 +54,7 @@ export function persist(store: ProjectStore): void {
     throw new Error('project_database_changed_during_write');
   }
   const hasSnapshot = image.db.get('SELECT 1 FROM snapshots WHERE id = 1') !== undefined;
+  signWritten(image.db);
   const bytes = image.db.serialize();
   image.db.examine(bytes, (db) => {
     verifyStructure(db, projectId);
@@ -116,7 +118,9 @@ export function reloadIfStale(store: ProjectStore): void {
   if (image.persistedSignature !== null) {
     if (signature === null) throw new Error('project_not_found');
     if (signature === image.persistedSignature) return;
-    replaceDatabase(store, openSoundDatabase(readFileSync(databasePath), store.projectId));
+    const db = openSoundDatabase(readFileSync(databasePath), store.projectId);
+    noteUnknownWriter(db, () => false);
+    replaceDatabase(store, db);
   }
   image.persistedSignature = signature;
 }

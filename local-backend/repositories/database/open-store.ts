@@ -8,6 +8,8 @@ import { ProjectPayloadFiles } from '../agents/project-payload-files.ts';
 import { completeCanvasDeletions } from '../canvases/canvas-directory-repair.ts';
 import { createStoredDocuments } from '../canvases/stored-documents.ts';
 import { removeAbandonedImports, removeAbandonedUploads } from '../imports/staged-content.ts';
+import { openOwnProjects } from '../projects/own-projects.ts';
+import { noteUnknownWriter } from '../projects/own-signature.ts';
 import { lastSavedRevision } from '../projects/project-sidecar.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { completeMove } from '../relocation/complete-move.ts';
@@ -55,7 +57,14 @@ export function openProjectStore(projectsRoot: string, projectId: string): Proje
   try {
     if (openingBytes) requireKnownVersion(db);
     createStoreSchema(db);
-    bringUpToDate(store, openingBytes, damage);
+    let isFromBefore = false;
+    const isKnown = () => {
+      isFromBefore = openOwnProjects(projectsRoot).has(projectId);
+      return isFromBefore;
+    };
+    if (openingBytes) noteUnknownWriter(db, isKnown);
+    const isSigned = bringUpToDate(store, openingBytes, damage);
+    if (isFromBefore && isSigned) openOwnProjects(projectsRoot).forget(projectId);
     store.image.db.forgetImage();
   } catch (error) {
     closeProjectStore(store);
@@ -76,8 +85,8 @@ function isSaved(store: ProjectStore, wasCurrent: boolean): boolean {
   }
 }
 
-/** The save comes after all migrations: nothing of one that failed reaches the file. */
-function bringUpToDate(store: ProjectStore, openingBytes: Uint8Array | undefined, damage?: string): void {
+/** The save comes after all migrations: nothing of one that failed reaches the file. Answers whether there was one. */
+function bringUpToDate(store: ProjectStore, openingBytes: Uint8Array | undefined, damage?: string): boolean {
   createCanvasSnapshotSchema(store.image.db);
   const wasCurrent = isCurrentVersion(store.image.db);
   const { payloadMigrationNeeded } = migrateSchema(store);
@@ -87,7 +96,7 @@ function bringUpToDate(store: ProjectStore, openingBytes: Uint8Array | undefined
   if (damage !== undefined) continueFromCopy(store, lastSavedRevision(store.projectDirectory), damage);
   reconcileDeletedSessions(store);
   markJournalsPending(store);
-  if (!isSaved(store, wasCurrent)) return;
+  if (!isSaved(store, wasCurrent)) return false;
   completeCanvasDeletions(store);
   for (const id of deletedSessionIds(store.image.db)) store.payloadFiles.removeSession(id);
   mkdirSync(store.assetDirectory, { recursive: true });
@@ -95,6 +104,7 @@ function bringUpToDate(store: ProjectStore, openingBytes: Uint8Array | undefined
   deleteRemovedFiles(store);
   removeAbandonedImports(store.assetDirectory);
   removeAbandonedUploads(join(store.projectDirectory, 'staging'));
+  return true;
 }
 
 function markJournalsPending({ image, payloadFiles }: ProjectStore): void {

@@ -15,7 +15,7 @@ import { optionalNames } from '../../files/optional-file.ts';
 import { stampOf } from '../../files/path-facts.ts';
 import { ARCHIVES, UNFINISHED_ARCHIVE } from '../archives/archive-format.ts';
 import { readSnapshotRevision } from '../database/database-image.ts';
-import { forgetMark } from '../projects/other-writers.ts';
+import { openOwnProjects } from '../projects/own-projects.ts';
 import type { ProjectAccess } from './project-access.ts';
 
 /** The folder of a deleted project until its last file is gone, or one in which an arrival was cut short. */
@@ -47,7 +47,7 @@ export async function deleteProject(
     renameSyncWithSharingRetry(directory, remains);
     flushNames(projectsRoot);
     raiseFence(access.fencePath(projectId), projectId);
-    forgetMark(projectsRoot, projectId);
+    openOwnProjects(projectsRoot).forget(projectId);
     await removeRemains(remains);
     return {
       ok: true,

@@ -6,7 +6,7 @@ import { rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { flushNames, renameSyncWithSharingRetry, writeFlushedFileSync } from '../../files/atomic-file.ts';
-import { markBegunHere, noteOtherWriter } from '../projects/other-writers.ts';
+import { noteOtherWriter } from '../projects/other-writers.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import type { ProjectAccess } from './project-access.ts';
 
@@ -54,8 +54,8 @@ export async function installProject<Answer>(
       flushNames(projectsRoot);
       try {
         const store = access.get(projectId, { allowMaintenance: true });
-        if (arrival === 'create') markBegunHere(projectsRoot, projectId);
-        else noteOtherWriter(store);
+        // What comes back from an archive tells by its signature whose it is.
+        if (arrival === 'import') noteOtherWriter(store);
         return open(store);
       } catch (error) {
         access.discard(projectId);

@@ -14,7 +14,6 @@ import {
 import { assertNothingGenerated } from '../canvases/canvas-lifecycle.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import { movedDatabase, persist } from '../database/database-image.ts';
-import { moveMark } from '../projects/other-writers.ts';
 import { prepareCanvasFilesMove } from '../relocation/canvas-files-move.ts';
 import { completeMove, imageMovedFrom, noteMovedFrom } from '../relocation/complete-move.ts';
 import type { ProjectRelocation } from '../relocation/database-paths.ts';
@@ -46,7 +45,6 @@ export function moveProject(access: ProjectAccess, projectId: string, given: str
       const store = access.get(nextProjectId, { allowMaintenance: true });
       const { revision } = requireSnapshot(store);
       discardFile(movedDatabase(target, projectId));
-      moveMark(access.projectsRoot, projectId, nextProjectId);
       const { assetDirectory } = store;
       return { ok: true, projectId: nextProjectId, previousProjectId: projectId, revision, assetDirectory };
     } catch (error) {

@@ -4,7 +4,7 @@ import { basename, join } from 'node:path';
 import { DEFAULT_PROJECT_ID, requireProjectId } from '../../../config/contracts/identifiers.ts';
 import { databaseFile, reloadIfStale } from '../database/database-image.ts';
 import { closeProjectStore, openProjectStore } from '../database/open-store.ts';
-import { markBegunHere, markPresentProjects } from '../projects/other-writers.ts';
+import { openOwnProjects } from '../projects/own-projects.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { formerFolder, relocateProject } from '../relocation/relocate-project.ts';
 
@@ -34,7 +34,7 @@ export interface ProjectAccess {
 }
 
 export function createProjectAccess(projectsRoot: string): ProjectAccess {
-  markPresentProjects(projectsRoot);
+  openOwnProjects(projectsRoot);
   const stores = new Map<string, ProjectStore>();
   const maintenance = new Set<string>();
 
@@ -91,9 +91,7 @@ export function createProjectAccess(projectsRoot: string): ProjectAccess {
 }
 
 function openedWhereItLies(projectsRoot: string, projectId: string): ProjectStore {
-  const isNew = databaseFile(join(projectsRoot, projectId)) === undefined;
   const store = openProjectStore(projectsRoot, projectId);
-  if (isNew) markBegunHere(projectsRoot, projectId);
   const source = formerFolder(store);
   if (source === undefined) return store;
   closeProjectStore(store);

@@ -10,7 +10,7 @@ import {
   renameSyncWithSharingRetry,
   writeFlushedFileSync,
 } from '../../files/atomic-file.ts';
-import { forgetMark } from '../projects/other-writers.ts';
+import { openOwnProjects } from '../projects/own-projects.ts';
 import type { ProjectAccess } from './project-access.ts';
 
 const QUARANTINE_ROOT_SEGMENT = '_quarantine';
@@ -56,7 +56,7 @@ export function quarantineProject(access: ProjectAccess, projectId: string): Pro
       throw error;
     }
     flushNames(access.projectsRoot);
-    forgetMark(access.projectsRoot, projectId);
+    openOwnProjects(access.projectsRoot).forget(projectId);
     return { ok: true, ...receipt };
   } finally {
     access.maintenance.delete(projectId);

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
-import { cpSync, renameSync } from 'node:fs';
+import { cpSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { canvas, textNode } from '../database/test-project.ts';
-import { openTestManager } from '../manager/test-film.ts';
+import { openTestManager, type TestManager } from '../manager/test-film.ts';
 
 test('a project knows whether others may have written what ComfyUI runs for it', async (t) => {
   const { manager } = openTestManager(t);
@@ -31,11 +32,29 @@ test('a project knows whether others may have written what ComfyUI runs for it',
   assert.equal(await manager.hasOtherWriters(projectId), true);
 });
 
+/** Whatever is written meanwhile is written on another machine. */
+async function elsewhere<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+  const { HOME, LOCALAPPDATA } = process.env;
+  const home = mkdtempSync(join(tmpdir(), 'fabrio-elsewhere-'));
+  Object.assign(process.env, { HOME: home, LOCALAPPDATA: home });
+  try {
+    return await work();
+  } finally {
+    Object.assign(process.env, { HOME, ...(LOCALAPPDATA !== undefined && { LOCALAPPDATA }) });
+    rmSync(home, { recursive: true });
+  }
+}
+
 test('a folder that somebody has put among the projects was written by others, whatever it says itself', async (t) => {
   const [theirs, here] = [openTestManager(t), openTestManager(t)];
-  await theirs.manager.createProject('film', canvas(textNode('a')));
-  await theirs.manager.flush('film');
-  cpSync(join(theirs.root, 'film'), join(here.root, 'film'), { recursive: true });
+  const copied = { recursive: true, force: true };
+  const writeElsewhere = (name: string) =>
+    elsewhere(async () => {
+      await theirs.manager.createProject(name, canvas(textNode('a')));
+      await theirs.manager.flush(name);
+    });
+  await writeElsewhere('film');
+  cpSync(join(theirs.root, 'film'), join(here.root, 'film'), copied);
   assert.equal(await here.manager.hasOtherWriters('film'), true);
 
   await here.manager.createProject('book', canvas());
@@ -46,12 +65,50 @@ test('a folder that somebody has put among the projects was written by others, w
   assert.equal(await here.manager.hasOtherWriters('novel'), false);
   await here.manager.noteCardsOf('novel', 'film');
   assert.equal(await here.manager.hasOtherWriters('novel'), true);
-  // It began in a program that kept no marks yet.
-  const moved = `${theirs.root}-moved`;
-  renameSync(theirs.root, moved);
-  const { manager } = openTestManager(t, moved);
-  assert.equal(await manager.hasOtherWriters('film'), false);
+
+  // It was there before this machine has signed anything in that place.
+  const before = `${theirs.root}-before`;
+  renameSync(theirs.root, before);
+  for (let times = 0; times < 2; times += 1) {
+    const { manager } = openTestManager(t, before);
+    assert.equal(await manager.hasOtherWriters('film'), false);
+  }
 });
+
+test('a project that comes back from somebody is his, also under its name; one’s own stays so wherever it was', async (t) => {
+  const here = openTestManager(t);
+  const away = mkdtempSync(join(tmpdir(), 'fabrio-away-'));
+  t.after(() => rmSync(away, { recursive: true }));
+  const copied = { recursive: true };
+  const [film, copy] = [join(here.root, 'film'), join(away, 'film')];
+  const isTheirs = () => here.manager.hasOtherWriters('film');
+  await here.manager.createProject('film', canvas(textNode('a')));
+  await here.manager.flush('film');
+  cpSync(film, copy, copied);
+
+  // A backup of one's own, put back while the project is open and after more was written.
+  await here.manager.editCanvas('film', await moved(here.manager, 7));
+  rmSync(film, { recursive: true });
+  cpSync(copy, film, copied);
+  assert.equal(await isTheirs(), false);
+
+  await elsewhere(async () => {
+    const theirs = openTestManager(t, away);
+    await theirs.manager.editCanvas('film', await moved(theirs.manager, 9));
+    await theirs.manager.flush('film');
+  });
+  rmSync(film, { recursive: true });
+  cpSync(copy, film, copied);
+  assert.equal(await isTheirs(), true);
+  await here.manager.flush('film');
+  assert.equal(await openTestManager(t, here.root).manager.hasOtherWriters('film'), true);
+});
+
+async function moved(manager: TestManager, x: number) {
+  const { revision: expectedRevision } = await manager.openProject('film');
+  const request = { nodeId: 'a', patch: { position: { x, y: 0 } }, expectedRevision };
+  return { edit: 'updateNode' as const, request };
+}
 
 test('what its own agent has written are no words of others, also where cards are taken along', async (t) => {
   const { manager } = openTestManager(t);

@@ -11,6 +11,7 @@ import {
   verifyForOpening,
 } from '../database/database-image.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
+import { isWrittenHere, signWritten } from '../projects/own-signature.ts';
 import { type ProjectRelocation, rewriteProjectDatabasePaths } from './database-paths.ts';
 
 /** `storage` is the folder in which the project's payload files lie now. */
@@ -25,9 +26,11 @@ export function relocatedImage(
   try {
     const payloadFiles = new ProjectPayloadFiles(storage);
     db.payloadFiles = payloadFiles;
+    const isOwn = isWrittenHere(db);
     db.transaction(() => {
       rewriteProjectDatabasePaths(db, payloadFiles, relocation);
       finish(db);
+      if (isOwn) signWritten(db);
     });
     image = db.serialize();
     payloadFiles.flush();

@@ -1,0 +1,78 @@
+// By its signature a project is known as written on this machine, wherever its folder has been meanwhile: one that comes back from
+// somebody who has changed it holds other canvases. The signature stands in the database itself, so that no crash parts the two, and
+// copies and backups keep theirs. Its key never leaves the machine.
+import { createHmac, randomBytes, randomUUID } from 'node:crypto';
+import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { machineFolder } from '../../files/machine-folder.ts';
+import type { ProjectDatabase } from '../database/engine.ts';
+import { readMeta, writeMeta } from '../database/meta-table.ts';
+
+const SIGNATURE = 'written_here';
+/** Who else has written in a project. */
+export const OTHER_WRITERS = 'other_writers';
+
+/** Before each save. What others have written stays theirs. */
+export function signWritten(db: ProjectDatabase): void {
+  if (readMeta(db, OTHER_WRITERS) === '1') return;
+  const signature = signatureFor(db);
+  if (signature && readMeta(db, SIGNATURE) !== signature) writeMeta(db, SIGNATURE, signature);
+}
+
+/** Where no key can be kept, nobody is asked about everything. */
+export function isWrittenHere(db: ProjectDatabase): boolean {
+  const signature = signatureFor(db);
+  return signature === undefined || readMeta(db, SIGNATURE) === signature;
+}
+
+/** Of what was just read from the disk. `isKnown` tells of one that was begun here before there were signatures. */
+export function noteUnknownWriter(db: ProjectDatabase, isKnown: () => boolean): void {
+  if (!isWrittenHere(db) && !isKnown()) writeMeta(db, OTHER_WRITERS, '1');
+}
+
+/** Canvases stand there by the digests of their files, and with them what an undo brings back. */
+function signatureFor(db: ProjectDatabase): string | undefined {
+  const key = ownKey();
+  if (!key) return undefined;
+  const shown = db.get('SELECT document_json FROM snapshots WHERE id = 1');
+  const hasCanvases = db.get("SELECT 1 FROM sqlite_master WHERE name = 'canvas_snapshots'");
+  const canvases = hasCanvases
+    ? db.all(
+        'SELECT canvas_id, document_json, past_json, future_json FROM canvas_snapshots ORDER BY canvas_id',
+      )
+    : [];
+  const content = [readMeta(db, OTHER_WRITERS) ?? '', shown ?? null, canvases];
+  return createHmac('sha256', key).update(JSON.stringify(content)).digest('hex');
+}
+
+/** Read once: a save does nothing more with the disk than it has to. */
+const keys = new Map<string, Buffer>();
+
+function ownKey(): Buffer | undefined {
+  const file = join(machineFolder(), 'project-signatures.key');
+  const key = keys.get(file) ?? keyIn(file) ?? drawnKey(file);
+  if (key) keys.set(file, key);
+  return key;
+}
+
+function keyIn(file: string): Buffer | undefined {
+  try {
+    return readFileSync(file);
+  } catch {
+    return undefined;
+  }
+}
+
+/** For the first project of this machine. */
+function drawnKey(file: string): Buffer | undefined {
+  const unfinished = `${file}-${randomUUID()}`;
+  try {
+    mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+    writeFileSync(unfinished, randomBytes(32), { mode: 0o600, flush: true });
+    linkSync(unfinished, file);
+  } catch {
+    // Another process was first: its key stays. Or none can be kept.
+  }
+  rmSync(unfinished, { force: true });
+  return keyIn(file);
+}
