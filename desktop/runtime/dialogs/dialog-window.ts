@@ -74,7 +74,7 @@ export async function askInWindow<Result>(
     // From here on the page knows when it is seen.
     await page.setBackgroundThrottling(true);
     await window.show();
-    await giveKeyboard(window);
+    void giveKeyboard(window);
   });
 
   let dialog: AppWindow | undefined;
@@ -96,14 +96,15 @@ export async function askInWindow<Result>(
   }
 }
 
-/** On a busy machine the window can be in front and its page without the keyboard: no key would ever answer it. */
+/**
+ * On a busy machine the window can be in front and its page without the keyboard: no key would ever answer it. Once the page has
+ * had it, whoever goes to another program stays there.
+ */
 async function giveKeyboard(window: AppWindow): Promise<void> {
-  let looksInRow = 0;
-  for (let looks = 0; looks < 10 && looksInRow < 3; looks += 1) {
+  for (let looks = 0; looks < 10; looks += 1) {
     await sleep(LOOK_MS);
-    if (window.destroyed) return;
-    looksInRow = window.focused ? looksInRow + 1 : 0;
-    if (!window.focused) await window.focus();
+    if (window.destroyed || window.focused) return;
+    await window.focus();
   }
 }
 
