@@ -21,6 +21,7 @@ import { isInside, passesLink } from '../../../files/contained-path.ts';
 import { errorCode } from '../../../files/error-code.ts';
 import { createSerialWork } from '../../../processes/serial-work.ts';
 import { createTurns } from '../../../processes/turns.ts';
+import { openOwnWorkflowFolders, openOwnWorkflows } from './own-workflows.ts';
 import { SHIPPED_WORKFLOWS } from './shipped-workflows.ts';
 import { inspectGraph, MAX_WORKFLOW_BYTES, parseGraph } from './workflow-graph.ts';
 import { createWorkflowCatalogIndex } from './workflow-index.ts';
@@ -59,11 +60,13 @@ export function createWorkflowCatalogRepository(root: string, { bundledRoot }: {
     resolve(root, '.quillion/catalogs/workflows-index.json'),
     summarize,
   );
+  const written = openOwnWorkflows(own.root);
+  const ownFolders = openOwnWorkflowFolders(stateFile);
   const inTurn = createSerialWork();
   const turns = createTurns();
 
   function rootsOf(state: WorkflowCatalogState | undefined): WorkflowRoot[] {
-    const added = (state?.directories ?? []).map((path): WorkflowRoot => {
+    const added = (state?.directories ?? []).filter(ownFolders.has).map((path): WorkflowRoot => {
       const folder = resolve(path);
       return { root: folder, source: 'user', key: directoryKey(folder) };
     });
@@ -128,13 +131,15 @@ export function createWorkflowCatalogRepository(root: string, { bundledRoot }: {
   }
 
   async function detail(givenId: string, includeGraph = false): Promise<WorkflowDetail> {
-    const { id, file, source } = await required(givenId);
+    const { id, file, source, root } = await required(givenId);
     const bytes = await readFile(file);
     const graph = parseGraph(bytes);
+    const digest = sha256(bytes);
+    if (root === own.root && !written.has(digest)) importedWorkflows.add(digest);
     const state = await readCatalogState(stateFile);
     return {
       ...factsOf(id, source, file, state),
-      source_sha256: sha256(bytes),
+      source_sha256: digest,
       ...inspectGraph(graph),
       ...(includeGraph && { graph }),
     };
@@ -160,7 +165,8 @@ export function createWorkflowCatalogRepository(root: string, { bundledRoot }: {
       }
       await atomicJson(file, checked);
       // Who moves a node hasn't read the others.
-      if (importedWorkflows.has(expected)) importedWorkflows.add(sha256(await readFile(file)));
+      const isRead = !importedWorkflows.has(expected);
+      (isRead ? written : importedWorkflows).add(sha256(await readFile(file)));
     } finally {
       turn.end();
     }
@@ -246,6 +252,7 @@ export function createWorkflowCatalogRepository(root: string, { bundledRoot }: {
       if ([own.root, ...state.directories].some((known) => isSameFolder(known, folder))) {
         throw new Error('workflow_directory_duplicate');
       }
+      ownFolders.add(folder);
       state.directories.push(folder);
     });
     return directories();
