@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -47,4 +47,26 @@ test('what its user has written is kept when a market updates a skill of that na
   const { keptIn } = await skills.installMarketPackage(saying('theirs'));
   assert.match((await skills.content({ name: 'draw', path: 'SKILL.md' })).content, /theirs$/);
   assert.match(readFileSync(join(keptIn!, 'SKILL.md'), 'utf8'), /mine$/);
+});
+
+test('a skill that came with somebody else’s projects tells agents nothing until it is switched on', async (t) => {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-skills-'));
+  t.after(() => rmSync(root, { recursive: true }));
+  const [userRoot, bundledRoot] = [join(root, '.quillion/skills'), join(root, 'bundled')];
+  const put = (folder: string, name: string) => {
+    mkdirSync(join(folder, name), { recursive: true });
+    writeFileSync(join(folder, name, 'SKILL.md'), `---\nname: ${name}\n---\n`);
+  };
+  const open = () =>
+    createSkillCatalogService(root, { bundledRoot, presentationFile: join(root, 'none.json') });
+  const enabled = async () =>
+    (await open().list()).map(({ name, source, enabled: isOn }) => [name, source, isOn]);
+  put(userRoot, 'before');
+  put(bundledRoot, 'draw');
+  open();
+  for (const name of ['draw', 'theirs']) put(userRoot, name);
+  const shipped = ['draw', 'bundled', true];
+  assert.deepEqual(await enabled(), [['before', 'user', true], shipped, ['theirs', 'user', false]]);
+  await open().toggle({ name: 'theirs', enabled: true });
+  assert.deepEqual(await enabled(), [['before', 'user', true], shipped, ['theirs', 'user', true]]);
 });

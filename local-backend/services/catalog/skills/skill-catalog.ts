@@ -25,6 +25,8 @@ import { catalogName, catalogRelativePath } from '../../../../config/contracts/v
 import { atomicJson, keepDamaged, readJson } from '../../../files/atomic-file.ts';
 import { inside, sha256 } from '../../../files/catalog-files.ts';
 import { isInside } from '../../../files/contained-path.ts';
+import { optionalNames } from '../../../files/optional-file.ts';
+import { openOwnValues } from '../../../files/own-marks.ts';
 import { createSerialWork } from '../../../processes/serial-work.ts';
 import { checkedPackage, placePackage, recoverInterruptedUpdates, removePackage } from './skill-import.ts';
 import { isSkillFolder, readSkillCatalogIndex, type SkillRoot } from './skill-index.ts';
@@ -54,6 +56,10 @@ export function createSkillCatalogService(
   const indexFile = resolve(root, '.quillion/catalogs/skill-index.json');
   // Reading a list, changing it and writing it back is one step for all callers.
   const inTurn = createSerialWork();
+  /** By their names. What came with somebody else's projects tells agents nothing until its user switches it on. */
+  const ownSkills = openOwnValues('own-skills', userRoot, () => optionalNames(userRoot));
+  const isForeign = ({ source }: { source: string }, name: string) =>
+    source === 'user' && !ownSkills.has(name);
   let recovered: Promise<void> | undefined;
 
   async function readState(): Promise<JsonObject> {
@@ -82,13 +88,16 @@ export function createSkillCatalogService(
     ]);
     const disabled = listOf(state.disabled);
     const winners = new Map<string, (typeof skills)[number]>();
-    for (const skill of skills) if (!winners.has(skill.name)) winners.set(skill.name, skill);
+    for (const skill of skills) {
+      const before = winners.get(skill.name);
+      if (!before || isForeign(before, skill.name)) winners.set(skill.name, skill);
+    }
     const { compare } = new Intl.Collator();
     return [...winners.values()]
       .map((skill) => ({
         ...skill,
         ...(appearances.get(skill.name) ?? appearanceOf({ name: skill.name })),
-        enabled: !disabled.includes(skill.name),
+        enabled: !disabled.includes(skill.name) && !isForeign(skill, skill.name),
       }))
       .sort((one, other) => compare(one.name, other.name));
   }
@@ -96,9 +105,10 @@ export function createSkillCatalogService(
   async function locate(givenName: unknown): Promise<LocatedSkill | undefined> {
     await ready();
     const name = catalogName(givenName);
-    return roots
+    const found = roots
       .map((place) => ({ ...place, dir: join(place.root, name) }))
-      .find(({ dir }) => isSkillFolder(dir));
+      .filter(({ dir }) => isSkillFolder(dir));
+    return found.find((place) => !isForeign(place, name)) ?? found[0];
   }
 
   async function required(name: unknown): Promise<LocatedSkill> {
@@ -110,6 +120,7 @@ export function createSkillCatalogService(
   async function toggle({ name: given, enabled }: SkillSwitch) {
     const name = catalogName(given);
     await required(name);
+    if (enabled === true) ownSkills.add(name);
     await changeState(({ disabled }) => ({ disabled: withMember(disabled, name, enabled !== true) }));
     return { name, enabled: enabled === true };
   }
@@ -169,6 +180,7 @@ export function createSkillCatalogService(
       const stands = await lstat(join(userRoot, name)).catch(() => undefined);
       if (!replaces && (existing || stands)) throw new Error('skill_conflict');
       const keptIn = keeps && stands && (await keepCopy(name));
+      ownSkills.add(name);
       const isUpdate = await placePackage(userRoot, checked);
       const skill = (await list()).find((entry) => entry.name === name)!;
       return { ok: true, action: isUpdate ? 'updated' : 'installed', skill, ...(keptIn && { keptIn }) };
