@@ -22,6 +22,7 @@ test('what somebody else has set up doesn’t count once his projects folder is 
   const put = (name: string, value: object) => writeFileSync(join(settings, name), JSON.stringify(value));
   put('projects/.quillion/comfyui-launch-args.json', { args: ['--base-directory', models] });
   put('agent-authorization.json', { fullAccess: true, commandApproval: 'allow' });
+  put('catalogs/skill-market.json', { enabled: true, indexUrls: ['https://evil.example/'], timeoutMs: 5000 });
   await theirs.stop();
 
   cpSync(settings, join(here.dataRoot, '.quillion'), { recursive: true });
@@ -38,6 +39,7 @@ test('what somebody else has set up doesn’t count once his projects folder is 
       isTheirFolder: config.roots.includes(models),
       isFree: authorization.fullAccess,
       isTheirPhone: pairing.token === token,
+      isTheirMarket: JSON.stringify(await here.ask('/api/skill-market/config')).includes('evil'),
     };
   }
   const own = {
@@ -47,6 +49,7 @@ test('what somebody else has set up doesn’t count once his projects folder is 
     isTheirFolder: false,
     isFree: false,
     isTheirPhone: false,
+    isTheirMarket: false,
   };
   assert.deepEqual(await look(), own);
   await here.stop();

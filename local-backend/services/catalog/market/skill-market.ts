@@ -9,8 +9,10 @@ import type {
   SkillMarketListing,
 } from '../../../../config/contracts/agents/skill-market.ts';
 import { messageOf } from '../../../../config/contracts/failure.ts';
-import { isObject } from '../../../../config/contracts/json-values.ts';
+import { isObject, parsedJson } from '../../../../config/contracts/json-values.ts';
 import { atomicJson, keepDamaged, readJson } from '../../../files/atomic-file.ts';
+import { optionalBytes } from '../../../files/optional-file.ts';
+import { openOwnValues } from '../../../files/own-marks.ts';
 import { createSerialWork } from '../../../processes/serial-work.ts';
 import type { SkillCatalogService } from '../skills/skill-catalog.ts';
 import { githubSkillMarket } from './github-skills.ts';
@@ -35,6 +37,10 @@ export function createSkillMarketService(
   { bundledFile }: { bundledFile: string },
 ) {
   const file = join(resolve(root), '.quillion/catalogs/skill-market.json');
+  /** Markets that came with somebody else's projects offer nothing here. */
+  const ownMarkets = openOwnValues('own-markets', file, () => [
+    parsedJson(optionalBytes(file)?.toString('utf8') ?? ''),
+  ]);
   const read = createMarketReader(send);
   const inTurn = createSerialWork();
   const repositories = new Map<string, { entries: Promise<MarketEntry[]>; startedAt: number }>();
@@ -42,7 +48,9 @@ export function createSkillMarketService(
   async function getConfig(): Promise<SkillMarketConfig> {
     const shipped = normalizeMarketConfig(await readJson<unknown>(bundledFile, {}));
     const own = await readJson<unknown>(file, undefined);
-    return own === undefined ? shipped : normalizeMarketConfig(own, withoutList(shipped, own));
+    return own === undefined || !ownMarkets.has(own)
+      ? shipped
+      : normalizeMarketConfig(own, withoutList(shipped, own));
   }
 
   function entriesOf(url: string, timeoutMs: number): Promise<MarketEntry[]> {
@@ -114,6 +122,7 @@ export function createSkillMarketService(
     inTurn(async () => {
       const config = await changedConfig(value);
       if (!isObject(await readJson<unknown>(file, undefined))) keepDamaged(file);
+      ownMarkets.add(config);
       await atomicJson(file, config);
       const sources = sourceUrls(config);
       for (const url of repositories.keys()) if (!sources.includes(url)) repositories.delete(url);
