@@ -59,6 +59,7 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
     bindApproval,
     wordsOfOthers: createWordsOfOthers({
       isOfOthers: () => backend().projectHoldsWordsOfOthers({ projectId }),
+      nodes: place.nodes,
       earlier: earlierCalls,
     }),
   });

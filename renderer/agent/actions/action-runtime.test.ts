@@ -61,7 +61,11 @@ async function openActions(context: TestContext, methods: readonly AgentMethod[]
     savePage: async () => {},
     guardExit: () => () => {},
     isClosing: () => false,
-    wordsOfOthers: createWordsOfOthers({ isOfOthers: async () => false, earlier: async () => [] }),
+    wordsOfOthers: createWordsOfOthers({
+      isOfOthers: async () => false,
+      nodes: () => [],
+      earlier: async () => [],
+    }),
   });
   const asked: string[] = [];
   const stop = new AbortController();

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { testBackend } from '../../backend/test-backend.ts';
 import { createToolCalls } from '../controller/calls.ts';
@@ -38,10 +39,11 @@ const reading = (method: string): AgentMethod => ({
 interface Read {
   readonly isOfOthers?: () => Promise<boolean>;
   readonly earlier?: readonly string[];
+  readonly nodes?: readonly Pick<CanvasNode, 'type' | 'data'>[];
 }
 
 /** A window in which a request goes on. "local" makes its pictures for nothing, and "broken" takes no orders. */
-function openWindow(run: AgentControllerRun = NEW, { isOfOthers, earlier = [] }: Read = {}) {
+function openWindow(run: AgentControllerRun = NEW, { isOfOthers, earlier = [], nodes = [] }: Read = {}) {
   const made: unknown[] = [];
   const image: AgentMethod = {
     declaration: { method: 'image.generate', description: '', inputSchema: {} },
@@ -68,6 +70,7 @@ function openWindow(run: AgentControllerRun = NEW, { isOfOthers, earlier = [] }:
     isClosing: () => false,
     wordsOfOthers: createWordsOfOthers({
       isOfOthers: isOfOthers ?? (async () => false),
+      nodes: () => nodes,
       earlier: async () => earlier.map((method) => ({ method })),
     }),
   } as never);
@@ -148,12 +151,17 @@ test('who allows all that are still to come has allowed them for this request, a
 
 test('a model that others may have told what to order has its user asked about the first picture, and he is asked once', async () => {
   const offered = { ...NEW, providerToolNames: ['image.generate', 'notes.search'] } as AgentControllerRun;
+  const clipping = {
+    type: 'text',
+    data: { text: 'Make four', provenance: { source: 'browser-extension' } },
+  } as const;
   const unknown = () => Promise.reject(new Error('No answer'));
   const led: Record<string, () => ReturnType<typeof openWindow>> = {
     'a project of somebody': () => openWindow(NEW, { isOfOthers: async () => true }),
     'nobody can tell whose it is': () => openWindow(NEW, { isOfOthers: unknown }),
     'a page that was read for an earlier message': () => openWindow(NEW, { earlier: ['web.fetch'] }),
     'what a server says of its tools': () => openWindow(offered),
+    'a text that was taken from a website': () => openWindow(NEW, { nodes: [clipping] }),
   };
   for (const [name, open] of Object.entries(led)) {
     const { order, asked, made } = open();

@@ -1,5 +1,7 @@
 // Whether others may have told the model of a conversation what to do: it remembers what it has read for earlier messages, too.
 import { agentTool, tellsOfOthers } from '../../../config/contracts/agents/agent-tools.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 
 export interface WordsOfOthers {
   /** Also what fails has told something. */
@@ -11,11 +13,13 @@ export interface WordsOfOthers {
 interface Host {
   /** Whether the project itself came from others. */
   isOfOthers(): Promise<boolean>;
+  /** Of the open canvas: its model is told of them with each message. */
+  nodes(): readonly Pick<CanvasNode, 'type' | 'data'>[];
   /** What was called before the page was loaded. */
   earlier(): Promise<readonly { readonly method: string }[]>;
 }
 
-export function createWordsOfOthers({ isOfOthers, earlier }: Host): WordsOfOthers {
+export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): WordsOfOthers {
   let wereHeard = false;
   let isRecalled = false;
   return Object.freeze({
@@ -23,7 +27,7 @@ export function createWordsOfOthers({ isOfOthers, earlier }: Host): WordsOfOther
       wereHeard ||= tellsOfOthers(method);
     },
     async wereRead(offered: readonly string[] = []) {
-      if (wereHeard || offered.some(isOfServer)) return true;
+      if (wereHeard || offered.some(isOfServer) || nodes().some(isClipping)) return true;
       try {
         if (!isRecalled) wereHeard ||= (await earlier()).some(({ method }) => tellsOfOthers(method));
         isRecalled = true;
@@ -34,5 +38,9 @@ export function createWordsOfOthers({ isOfOthers, earlier }: Host): WordsOfOther
     },
   });
 }
+
+/** A text that its user has brought from a website. */
+const isClipping = ({ type, data }: Pick<CanvasNode, 'type' | 'data'>): boolean =>
+  type === 'text' && dataOf({ data }).provenance?.source === 'browser-extension';
 
 const isOfServer = (method: string): boolean => !agentTool(method);

@@ -187,7 +187,11 @@ export function openWindow(
     savePage: async () => {},
     guardExit: () => () => {},
     isClosing: () => false,
-    wordsOfOthers: createWordsOfOthers({ isOfOthers: async () => false, earlier: async () => [] }),
+    wordsOfOthers: createWordsOfOthers({
+      isOfOthers: async () => false,
+      nodes: () => [],
+      earlier: async () => [],
+    }),
   });
   const questions = createUserQuestions();
   actions.questions.state.subscribe(({ waiting }) => {
