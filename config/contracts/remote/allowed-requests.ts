@@ -25,6 +25,7 @@ export const ALLOWED_REQUESTS: readonly AllowedRequest[] = Object.freeze([
     '/api/projects/<project>/canvases',
     '/api/projects/<project>/read-models',
     '/api/projects/<project>/diagnostics',
+    '/api/projects/<project>/words-of-others',
     '/api/canvas',
     '/api/media/local-inference/activity',
     '/api/remote-mobile/node-action-result',
