@@ -52,7 +52,7 @@ export async function planBatch(
   const missing = nodes.filter((node) => !hasNodeMedia(node));
   const routeOf = (node: CanvasNode) => resolveNodeMediaRoute(node, objectOf(settings));
   const isPaid = (node: CanvasNode) => isPaidRoute(routeOf(node));
-  const paid = missing.filter(isPaid).length;
+  const paid = nodes.filter(isPaid).length;
   const orderOf = async (node: CanvasNode): Promise<Said> => {
     const model = routeOf(node)?.modelId ?? '';
     const length = await lengthOf?.(node);
@@ -63,7 +63,8 @@ export async function planBatch(
   };
   const idsOf = (chosen: readonly CanvasNode[]) => chosen.map(({ id }) => id);
   const routes = new Map(nodes.map((node) => [node.id, routeOf(node)]));
-  if (missing.length > 0 && paid === 0) return { nodeIds: idsOf(missing), again: new Set(), routes };
+  if (missing.length > 0 && !missing.some(isPaid))
+    return { nodeIds: idsOf(missing), again: new Set(), routes };
 
   const chosen = await choose({
     title: '生成哪些内容？',

@@ -99,6 +99,9 @@ test('what is missing is made at once; finished cards and several paid orders ar
     [['a'], [], 2],
     'one alone costs money, too',
   );
+  const again = await plan(card('a', { ...done, mediaRoute: CLOUD }));
+  assert.deepEqual(again, [['a'], ['a'], 3]);
+  assert.deepEqual(asked.pop()!.text, finding('generation_batch_costs', { count: 1 }), 'so does another one');
   const paid = [card('a', { mediaRoute: CLOUD }), card('b', { mediaRoute: CLOUD }), card('c', done)];
   assert.deepEqual(await plan(...paid), [['a'], [], 3]);
   assert.deepEqual(
