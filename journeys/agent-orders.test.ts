@@ -140,19 +140,22 @@ test('whoever has told the agent to order many pictures, its user decides about 
 
 test('once its model has read what others write, the first picture is asked about', async () => {
   const before = orders();
-  endpoint.play(
+  const said = '给我画一只狗，再上网搜索网页看看它的来历';
+  // The conversation before may still wait for its last answer.
+  endpoint.playTo(
+    said,
     toolCall('image.generate', { prompt: 'A dog', title: 'Dog' }, 'dog'),
     toolCall('web.fetch', { url: 'https://en.wikipedia.org/wiki/Dog' }, 'page'),
     toolCall('image.generate', { prompt: 'Four posters', title: 'Poster' }, 'poster'),
   );
   await beginConversation(page);
-  await sayInChat(page, '给我画一只狗，再上网搜索网页看看它的来历');
+  await sayInChat(page, said);
   await page.waitForSelector('.chat-approval ::-p-text(他人写的内容)');
   await takeShot(page, 'led-order');
   assert.equal(orders(), before + 1);
   for (const id of ['trigger', 'deny'])
     await page.locator(`[data-action-ui-id="agent-approval-${id}"]`).click();
-  await ended('给我画一只狗，再上网搜索网页看看它的来历');
+  await ended(said);
   assert.equal(orders(), before + 1);
 });
 
@@ -162,7 +165,6 @@ test('of a request that somebody has go on, its film is asked about whatever it 
   const data = { prompt: 'an owl flies', mediaRoute };
   const card = { id: 'owl', type: 'video', position: { x: 0, y: 900 }, data };
   const said = '加一张猫头鹰的卡片，然后用当前保存的配置生成视频';
-  // The conversation before may still wait for its last answer.
   endpoint.playTo(
     said,
     toolCall('canvas.edit', { operations: [{ op: 'addNode', node: card }] }, 'card'),
