@@ -354,6 +354,12 @@ test('what a local model makes lands only on the canvas that it was asked on', a
   await page.waitForSelector(`${card('fox')} img`);
   assert.deepEqual([await assets(), (await stored(projectId)).length], [1, 2]);
 
+  // Of two at work, each comes to its card by itself: the page has to be done with the first one.
+  const claim = { projectId, canvasId: projectId, nodeId: 'fox', holder: 'test' };
+  await until(async () => {
+    const answer = await setup.request('/api/media/generation-claim', claim);
+    return (answer as { ok?: boolean }).ok;
+  }, 'the end of the first one');
   await begin(page, 'owl');
   const { position } = (await stored(projectId)).find(({ id }) => id === 'fox')!;
   for (const place of [{ x: position.x - 100, y: 50 }, position]) {

@@ -174,22 +174,23 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       const isElsewhere = () => editing.canvasId !== canvasId || editing.getSelection() !== selected;
       // The view may move while their sizes are read, and another canvas be opened.
       const droppedAt = client && toCanvas(client);
-      const media = await mediaSizes(files);
-      const room = roomFor(files, media);
-      // One file lies where it was let go; nobody can see beforehand how much room many take.
-      const at = !droppedAt
-        ? commands.freePlace(room)
-        : files.length > 1
-          ? findNearestFreePosition(editing.getDocument(), droppedAt, room)
-          : droppedAt;
-      const titles = await Promise.all(files.map(pageTitle));
-      const imported = filesAt(files, at, Date.now(), media).map((item, index) => {
-        const label = titles[index];
-        return label ? { ...item, label } : item;
-      });
+      let media: Awaited<ReturnType<typeof mediaSizes>> = [];
       const placements = await tellImport(
         files.length,
         async () => {
+          media = await mediaSizes(files);
+          const room = roomFor(files, media);
+          // One file lies where it was let go; nobody can see beforehand how much room many take.
+          const at = !droppedAt
+            ? commands.freePlace(room)
+            : files.length > 1
+              ? findNearestFreePosition(editing.getDocument(), droppedAt, room)
+              : droppedAt;
+          const titles = await Promise.all(files.map(pageTitle));
+          const imported = filesAt(files, at, Date.now(), media).map((item, index) => {
+            const label = titles[index];
+            return label ? { ...item, label } : item;
+          });
           await prepareThumbnails(editing.projectId, imported);
           // Cards that come near first would read their files whole, and all have to wait for that.
           if (!isElsewhere()) engine()?.showBox({ ...at, ...room });
@@ -222,8 +223,9 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       const isForShot = files.length === 1 && under?.type === 'clip' && kindOfFile(file!) === 'video';
       const { importFiles, canvasId } = editing;
       if (isForShot && importFiles && !isLocked()) {
-        const film = filmForShot(under, file!, await filmLength(file!));
-        await tellImport(1, () => importFiles([film], canvasId));
+        await tellImport(1, async () =>
+          importFiles([filmForShot(under, file!, await filmLength(file!))], canvasId),
+        );
       } else if (!isForNode) await commands.importFiles(files, client);
       else if (!isLocked()) await fillNode(editing, under.id, kind, file!);
     },

@@ -1,12 +1,13 @@
 import type { AssetPlacement } from '../../../config/contracts/asset-operations.ts';
 import { failureOf, finding } from '../../../config/contracts/failure.ts';
 import { firstNames, type ImportOutcome, refusedFiles } from '../../model/importing/import-batches.ts';
+import { withExitGuard } from '../../persistence/persistence-registry.ts';
 import { showAlert } from '../../ui/notices/alerts.ts';
 import { showToast, tellWhenLong } from '../../ui/notices/toasts.ts';
 
 /**
  * Tells the user of files that are taken in, and what became of them; `findDamaged` names those that nobody can look at.
- * Answers which nodes they got.
+ * Answers which nodes they got. Meanwhile the window doesn't close: it alone has the files.
  */
 export async function tellImport(
   count: number,
@@ -15,7 +16,7 @@ export async function tellImport(
 ): Promise<readonly AssetPlacement[]> {
   const noticed = tellWhenLong(finding('assets_importing', { count }));
   try {
-    const { placements, refused } = await take();
+    const { placements, refused } = await withExitGuard(take, 'window_work_under_way')();
     // Nobody waits for his pictures until each of them was looked at.
     void findDamaged().then((damaged) => {
       const count = placements.length;
