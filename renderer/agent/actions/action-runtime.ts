@@ -25,6 +25,7 @@ import { type AskedOrder, createPaidOrders } from './paid-orders.ts';
 import { createSentAddresses, type SentAddresses } from './sent-addresses.ts';
 import { createToolLoopGuard, type ToolLoopGuard } from './tool-loop-guard.ts';
 import { type ReceiptError, refusalOf as refusal, type ToolReceipt } from './tool-receipt.ts';
+import { createWishedMedia } from './wished-media.ts';
 import type { WordsOfOthers } from './words-of-others.ts';
 
 export interface ActionHost extends DispatchHost, ApprovalHost {
@@ -86,6 +87,7 @@ const LEAST_WAIT_MS = 1000;
 export function createActionRuntime(host: ActionHost): ActionRuntime {
   const questions = createApprovalQuestions();
   const underWay = new Set<string>();
+  const wishedMedia = createWishedMedia();
   /** The action that its user thinks about, or that is being done since he has agreed. One at a time in a conversation. */
   let askedAbout: string | undefined;
 
@@ -111,7 +113,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
   ): RequestActions {
     const guard = createToolLoopGuard();
     const grants = createApprovalGrants();
-    const orders = createPaidOrders();
+    const orders = createPaidOrders(wishedMedia(said));
     const repeated = new Set<string>();
     const changed = new Set<string>();
     let stopped: ReturnType<RequestActions['stopped']>;
@@ -168,7 +170,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       if ('refused' in word) return word;
       const { isAllowed, documentHash, edits } = word;
       if (!isAllowed) return { known: settled(work, work.record.receipt(), wasAsked) };
-      if (order) orders.noteAgreed();
+      if (order) orders.noteAgreed(order);
       const call = { ...work.call, ...(documentHash && { documentHash }), ...(edits && { edits }) };
       return { work: { ...work, call, wasAsked } };
     }

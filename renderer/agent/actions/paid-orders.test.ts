@@ -40,10 +40,15 @@ interface Read {
   readonly isOfOthers?: () => Promise<boolean>;
   readonly earlier?: readonly string[];
   readonly nodes?: readonly Pick<CanvasNode, 'type' | 'data'>[];
+  /** By its user. */
+  readonly said?: string;
 }
 
 /** A window in which a request goes on. "local" makes its pictures for nothing, and "broken" takes no orders. */
-function openWindow(run: AgentControllerRun = NEW, { isOfOthers, earlier = [], nodes = [] }: Read = {}) {
+function openWindow(
+  run: AgentControllerRun = NEW,
+  { isOfOthers, earlier = [], nodes = [], said: userText = '' }: Read = {},
+) {
   const made: unknown[] = [];
   const image: AgentMethod = {
     declaration: { method: 'image.generate', description: '', inputSchema: {} },
@@ -74,7 +79,7 @@ function openWindow(run: AgentControllerRun = NEW, { isOfOthers, earlier = [], n
       earlier: async () => earlier.map((method) => ({ method })),
     }),
   } as never);
-  const own = actions.begin();
+  const own = actions.begin(undefined, { userText, providerPrompt: userText });
   const log = createRunLog(run, async ({ sequence }) => ({ ok: true, projectId: 'film', sequence }) as never);
   const tools = { isVisible: () => true, noteResult() {} } as never;
   const { signal } = new AbortController();
@@ -168,6 +173,10 @@ test('a model that others may have told what to order has its user asked about t
     for (const prompt of ['a', 'b', 'c', 'd']) await order(prompt);
     assert.deepEqual([asked, made.length], [[['a', 0, true]], 4], name);
   }
+  const said = 'See what the lighthouse looks like, and draw it';
+  const { order, asked } = openWindow(NEW, { earlier: ['web.fetch'], said });
+  for (const prompt of ['a', 'b', 'c']) await order(prompt);
+  assert.deepEqual(asked, [['b', 1, true]], 'the one that he has asked for himself');
   for (const method of READS) {
     const { order, read, asked } = openWindow(NEW, { earlier: ['canvas.edit'] });
     await order('a');

@@ -1,11 +1,12 @@
 // Media of services that cost money. A request may order a few of them by itself; about each further one its user decides, or about
-// all that are still to come. Where its model has read what others have written, he decides about the first one, too: they may have
-// asked for it. What his window had ordered before it closed stands in the record of the request, and counts, too.
+// all that are still to come. Where its model has read what others have written, he decides about each that he hasn't asked for in his
+// own words: they may have. What his window had ordered before it closed stands in the record of the request, and counts, too.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { PaidOrder } from '../methods/agent-method.ts';
 import type { ApprovalGrants } from './approval-grants.ts';
 import { type BegunCall, begunCalls } from './begun-calls.ts';
+import type { WishedMedia } from './wished-media.ts';
 
 export interface AskedOrder extends PaidOrder {
   /** How many the request has ordered already. */
@@ -22,7 +23,7 @@ export interface PaidOrders {
     hasReadOthers: boolean,
   ): AskedOrder | undefined;
   /** He has said yes to one: it is he who wants some. */
-  noteAgreed(): void;
+  noteAgreed(order: PaidOrder): void;
   readonly grants: Pick<ApprovalGrants, 'isGrantable' | 'grant'>;
 }
 
@@ -42,7 +43,7 @@ function wasOrdered(
   return heard.status === 'succeeded' || heard.status === 'outcome-unknown';
 }
 
-export function createPaidOrders(): PaidOrders {
+export function createPaidOrders(wished: Pick<WishedMedia, 'most' | 'noteMade'>): PaidOrders {
   let isAllAllowed = false;
   let hasAgreed = false;
   return Object.freeze({
@@ -50,12 +51,14 @@ export function createPaidOrders(): PaidOrders {
       if (!order || !run || isAllAllowed) return undefined;
       const ordered = begunCalls(run.events).filter(wasOrdered).length - 1;
       // A film costs as much as many pictures: its user decides about each, also about one that a tool makes of another.
-      const isLed = hasReadOthers && !hasAgreed;
+      const isLed = hasReadOthers && !hasAgreed && ordered >= wished.most(order.kind);
       const isAsked = ordered >= UNASKED || order.kind === 'video' || order.isAlwaysAsked || isLed;
+      if (!isAsked) wished.noteMade(order.kind);
       return isAsked ? { ...order, ordered, isLed } : undefined;
     },
-    noteAgreed() {
+    noteAgreed({ kind }: PaidOrder) {
       hasAgreed = true;
+      wished.noteMade(kind);
     },
     grants: {
       isGrantable: () => true,

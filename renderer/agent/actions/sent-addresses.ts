@@ -2,9 +2,8 @@
 // what stands in this project: its user decides about each of these.
 import { agentTool } from '../../../config/contracts/agents/agent-tools.ts';
 import { isText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
-import { isWishOfCard } from '../../chat/text-generation.ts';
 import { isWrittenByUser } from '../../chat/written-addresses.ts';
-import type { SaidByUser } from '../methods/media/media-source.ts';
+import { ownWordsIn, type SaidByUser } from '../methods/media/media-source.ts';
 import {
   ADDRESS,
   folded,
@@ -128,9 +127,10 @@ export function createSentAddresses(
     if (!isFromOutside) readText(text);
   }
 
-  function begin({ userText, providerPrompt, isTakenUp }: SaidByUser, known: readonly string[] = []): void {
-    if (!isTakenUp && !isWishOfCard(userText)) own.push(userText);
-    for (const text of [providerPrompt, ...known]) readText(text);
+  function begin(said: SaidByUser, known: readonly string[] = []): void {
+    const words = ownWordsIn(said);
+    if (words) own.push(words);
+    for (const text of [said.providerPrompt, ...known]) readText(text);
     madeUp.clear();
     madeUpForAll = 0;
     opened.clear();

@@ -27,22 +27,26 @@ const backend = testBackend({
   codexImageCatalog: async () => ({ models: [] }),
   comfyConnectionRead: async () => ({}),
 });
-const callOf = (isLed: boolean) => {
+const callOf = (isLed: boolean, userText = '') => {
   const place = { projectId: 'film', canvasId: 'film' };
-  return { place, backend, actionId: 'a', hasReadOthers: async () => isLed } as unknown as MethodCall;
+  const said = { userText, providerPrompt: '' };
+  return { place, backend, actionId: 'a', hasReadOthers: async () => isLed, said } as unknown as MethodCall;
 };
 
 test('an agent that others may lead makes no film of its user’s dearer unseen', async () => {
-  const asked = async (data: object, nodeId = 'paid', isLed = true) => {
+  const asked = async (data: object, nodeId = 'paid', isLed = true, said = '') => {
     const params = { operations: [{ op: 'updateNode', nodeId, data }] };
-    const isAsked = await canvasEdit.isAskedHere!(params, callOf(isLed));
-    const { targets = [] } = await canvasEdit.preview!(params, callOf(isLed));
+    const isAsked = await canvasEdit.isAskedHere!(params, callOf(isLed, said));
+    const { targets = [] } = await canvasEdit.preview!(params, callOf(isLed, said));
     return isAsked && targets.map(({ title }) => title);
   };
   assert.deepEqual(await asked({ duration: 10, durationSeconds: 10 }), ['Fox · 时长 5 → 10']);
   assert.equal(await asked({ duration: 2, durationSeconds: 2 }), false);
   assert.equal(await asked({ prompt: 'The fox sleeps', title: 'Sleep' }), false);
   assert.equal(await asked({ duration: 10, durationSeconds: 10 }, 'free'), false);
+  for (const said of ['Make it 10s long', '改成10秒'])
+    assert.equal(await asked({ duration: 10, durationSeconds: 10 }, 'paid', true, said), false);
+  assert.ok(await asked({ duration: 10, durationSeconds: 10 }, 'paid', true, 'Make 100 of them'));
   assert.equal(await asked({ duration: 10, durationSeconds: 10 }, 'paid', false), false);
 
   const [, read, update] = createConfigurationMethods();

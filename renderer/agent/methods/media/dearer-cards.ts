@@ -1,5 +1,6 @@
 // Cards for which their user may have to pay more with his next press. Nobody here knows prices: of what a paid model lets one set,
-// all but a smaller number may be dearer. He is asked only where others may have told the agent to do it.
+// all but a smaller number may be dearer. He is asked only where others may have told the agent to do it, and not about what he has
+// said himself: "make it 10 seconds".
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import {
@@ -17,16 +18,21 @@ import { schemaFor } from '../../../model-routes/node-parameters/parameter-schem
 import { createNodeParameterPlatformRequest } from '../../../model-routes/node-parameters/platform-request.ts';
 import type { ApprovalTarget, MethodCall } from '../agent-method.ts';
 import { tellingTitle } from '../canvas/card-in-brief.ts';
+import { ownWordsIn } from './media-source.ts';
 
-/** As its user reads them. What is only written costs the same. */
-export function dearerSettings(schema: unknown, before: JsonObject, after: JsonObject): string[] {
+/** As a word or a number of its own. */
+const isSaid = (value: unknown, words: string): boolean =>
+  new RegExp(`(?<![a-z\\d.])${RegExp.escape(String(value))}(?!\\.?\\d)`, 'iu').test(words);
+
+/** As its user reads them. What is only written costs the same. `words` are his own. */
+export function dearerSettings(schema: unknown, before: JsonObject, after: JsonObject, words = ''): string[] {
   const { properties } = objectOf(schema);
   return Object.entries(objectOf(properties)).flatMap(([name, declared]) => {
     const { type, enum: choices, title } = objectOf(declared);
     const [was, is] = [before[name], after[name]];
     const isWritten = type === 'string' && choices === undefined;
     const isLess = isFiniteNumber(was) && isFiniteNumber(is) && is < was;
-    return isWritten || isLess || is === undefined || isSameText(was, is)
+    return isWritten || isLess || is === undefined || isSameText(was, is) || isSaid(is, words)
       ? []
       : [
           `${translateHere(textOf(title) || name)} ${[was, is].map((value) => JSON.stringify(value) ?? '–').join(' → ')}`,
@@ -37,7 +43,7 @@ export function dearerSettings(schema: unknown, before: JsonObject, after: JsonO
 export async function dearerCards(
   before: CanvasDocument,
   after: CanvasDocument,
-  { backend }: MethodCall,
+  { backend, said }: MethodCall,
 ): Promise<ApprovalTarget[]> {
   const known = nodesById(before);
   const request = createNodeParameterPlatformRequest(backend);
@@ -49,7 +55,7 @@ export async function dearerCards(
       if (!former || former.data === node.data) return [];
       if (!isPaidRoute(resolveNodeMediaRoute(node, objectOf(after.settings)))) return [];
       const [was, is] = await Promise.all([settingsOf(before, former), settingsOf(after, node)]);
-      const dearer = dearerSettings(schemaFor(is), was.value, is.value);
+      const dearer = dearerSettings(schemaFor(is), was.value, is.value, ownWordsIn(said));
       return dearer.length > 0
         ? [{ id: `dearer-${node.id}`, title: [tellingTitle(node), ...dearer].join(' · ') }]
         : [];

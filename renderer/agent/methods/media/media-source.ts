@@ -9,6 +9,7 @@ import { failure } from '../../../../config/contracts/failure.ts';
 import { isNonEmptyText, type JsonObject } from '../../../../config/contracts/json-values.ts';
 import { mediaActionSpec } from '../../../../config/contracts/media/media-actions.ts';
 import { dataOf, type NodeData } from '../../../../config/contracts/node-data/node-data.ts';
+import { isWishOfCard } from '../../../chat/text-generation.ts';
 import { mediaKindOfNode } from '../../../model-routes/media-routes.ts';
 import { parseProjectReferencesAppendix } from '../../conversations/provider-prompt.ts';
 import { checkComposerReferences } from '../../conversations/references/reference-checks.ts';
@@ -22,6 +23,10 @@ export interface SaidByUser {
   /** With the list of what he has pointed at. */
   readonly providerPrompt: string;
 }
+
+/** Only what he has written himself: a card, and a request that came along with a project, speak in his name. */
+export const ownWordsIn = (said: Omit<SaidByUser, 'providerPrompt'> | undefined): string =>
+  !said || said.isTakenUp || isWishOfCard(said.userText) ? '' : said.userText;
 
 const CALLED =
   /(?:调用|使用|通过|用|\b(?:invoke|call|use)\b)\s*((?:image|video|audio)\.(?:generate|edit|voice_change))/gi;

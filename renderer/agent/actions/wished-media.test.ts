@@ -1,0 +1,29 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { CARD_REQUESTS } from '../../chat/text-generation.ts';
+import { createWishedMedia } from './wished-media.ts';
+
+const said = (userText: string, isTakenUp = false) => ({ userText, providerPrompt: userText, isTakenUp });
+
+test('so many media are a user’s own wish as he has said himself', () => {
+  const cases: readonly (readonly [string, number])[] = [
+    ['Search the web for what the lighthouse looks like, and draw it', 1],
+    ['上网查一下这座灯塔，画出来', 1],
+    ['Look up that castle and make three pictures of it', Number.POSITIVE_INFINITY],
+    ['查一下这座城堡，画三张', Number.POSITIVE_INFINITY],
+    ['hello', 0],
+    ['这个网页说了什么？', 0],
+    [`${Object.values(CARD_REQUESTS)[0]} draw it`, 0],
+  ];
+  for (const [text, most] of cases) assert.equal(createWishedMedia()(said(text)).most('image'), most, text);
+  assert.equal(createWishedMedia()(said('draw it', true)).most('image'), 0, 'a request that came along');
+  assert.equal(createWishedMedia()().most('image'), 0, 'a helper');
+});
+
+test('after a picture, the next message may only say what is to be different', () => {
+  const wished = createWishedMedia();
+  wished(said('draw a boat')).noteMade('image');
+  const next = wished(said('now in blue'));
+  assert.deepEqual([next.most('image'), next.most('audio')], [1, 0]);
+  assert.equal(wished(said('thank you')).most('image'), 0, 'nothing was made for the one before');
+});
