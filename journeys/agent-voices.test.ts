@@ -14,7 +14,6 @@ import { chooseStandIn, heardOf, isCalled, openChat, sayInChat, seenInChat, tool
 import { removeFolder } from './remove-folder.ts';
 import { changeCanvas, nodesOf } from './stored-edit.ts';
 
-const TIMEOUT = { timeout: 180_000 };
 const SPOKEN = 'Good evening my friend the house by the lake is very quiet tonight';
 const endpoint = await startChatEndpoint();
 const folder = mkdtempSync(join(tmpdir(), 'fabrio-voices-'));
@@ -42,7 +41,7 @@ const resultOf = (callId: string) => {
   return JSON.parse(heard.result);
 };
 
-test('a text is spoken, and said again in another voice', TIMEOUT, async () => {
+test('a text is spoken, and said again in another voice', async () => {
   const recording = join(folder, 'friend.wav');
   const voice = `flite=voice=slt:text='${SPOKEN}'`;
   execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', voice, '-ar', '24000', '-bitexact', recording]);
@@ -147,7 +146,7 @@ test('a text is spoken, and said again in another voice', TIMEOUT, async () => {
   assert.notEqual(resultOf('changed').nodeId, sourceNodeId);
 });
 
-test('a dialogue is written, spoken by its roles, and mended', TIMEOUT, async () => {
+test('a dialogue is written, spoken by its roles, and mended', async () => {
   await changeCanvas(page, () => ({ nodes: [], edges: [] }));
   const node = { id: 'talk', type: 'audio', position: { x: 0, y: 0 }, title: 'Talk' };
   const stolen = { ...node, data: { url: 'file:///etc/hostname', status: 'ready' } };

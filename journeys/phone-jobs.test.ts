@@ -130,7 +130,7 @@ test('a sound is made, heard and kept from the phone, unless it has changed on t
   );
 });
 
-test('a voice is heard on the phone before it speaks a whole text', { timeout: 180_000 }, async () => {
+test('a voice is heard on the phone before it speaks a whole text', async () => {
   const sample = await hand.evaluate(
     (payload) => {
       const command = { projectId: 'default', action: 'voice-audition', payload };

@@ -17,7 +17,6 @@ import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } fro
 import { action, card, fileDialog, takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
-const TIMEOUT = { timeout: 180_000 };
 const PROJECT = 'sounds';
 /** What the microphone hears again and again. */
 const SPOKEN = 'Good evening my friend the house by the lake is very quiet tonight and the moon is up';
@@ -77,7 +76,7 @@ async function showNode(id: string, viewport?: Viewport): Promise<Page> {
 }
 const click = async (page: Page, id: string) => page.locator(`${action(id)}:enabled`).click();
 
-test('a recorded sentence becomes the voice of a text', TIMEOUT, async () => {
+test('a recorded sentence becomes the voice of a text', async () => {
   const page = await showNode('letter', { width: 800, height: 600 });
   await click(page, 'canvas.audio-node.model');
   await click(page, 'canvas.composer.model');
@@ -130,7 +129,7 @@ test('a recorded sentence becomes the voice of a text', TIMEOUT, async () => {
   await page.close();
 });
 
-test('what a model does not support is named, and put right by one press', TIMEOUT, async () => {
+test('what a model does not support is named, and put right by one press', async () => {
   const page = await showNode('hurried');
   await page.waitForSelector('::-p-text(can’t speak at this speed)');
   await takeShot(page, 'unsupported');
@@ -140,7 +139,7 @@ test('what a model does not support is named, and put right by one press', TIMEO
   await page.close();
 });
 
-test('rain and a door are made without a model, and each cut of them gets a node', TIMEOUT, async () => {
+test('rain and a door are made without a model, and each cut of them gets a node', async () => {
   const page = await showNode('evening');
   await page.locator(`${card('evening')} ${action('canvas.audio-node.create-effect')}`).click();
   await (await page.waitForSelector(action('canvas.audio-node.sound-description')))!.type(
@@ -167,7 +166,7 @@ test('rain and a door are made without a model, and each cut of them gets a node
   await page.close();
 });
 
-test('a voice that was removed elsewhere does not come back', TIMEOUT, async () => {
+test('a voice that was removed elsewhere does not come back', async () => {
   const directory = join(speech.root, 'voices');
   const update = (entries: object[]) =>
     setup.request('/api/media/voice-library', { action: 'replace-directory', directory, entries });
@@ -188,7 +187,7 @@ test('a voice that was removed elsewhere does not come back', TIMEOUT, async () 
   await after.close();
 });
 
-test('who speaks in a sound can be kept as a voice', TIMEOUT, async () => {
+test('who speaks in a sound can be kept as a voice', async () => {
   const page = await showNode('hurried');
   const chooser = await fileDialog(page, () =>
     page.locator(`${card('hurried')} ${action('canvas.placeholder-upload')}`).click(),
@@ -205,7 +204,7 @@ test('who speaks in a sound can be kept as a voice', TIMEOUT, async () => {
   await page.close();
 });
 
-test('a sound of the library is credited, and comes onto the card', TIMEOUT, async () => {
+test('a sound of the library is credited, and comes onto the card', async () => {
   const file = ['-f', 'lavfi', '-i', 'anoisesrc=duration=2', '-f', 'ogg', '-'];
   const ogg = execFileSync('ffmpeg', ['-v', 'error', ...file]);
   const place = { position: { x: 0, y: 0 }, size: { width: 350, height: 240 } };
@@ -237,52 +236,48 @@ test('a sound of the library is credited, and comes onto the card', TIMEOUT, asy
   await page.close();
 });
 
-test(
-  'the agent has a role speak in the voice of a recording that is linked to the card',
-  TIMEOUT,
-  async () => {
-    const endpoint = await startChatEndpoint();
-    after(() => endpoint.close());
-    const sourcePath = join(ears.root, 'friend.wav');
-    const voice = `flite=voice=slt:text='${SPOKEN}'`;
-    execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', voice, '-ar', '24000', sourcePath]);
-    const place = (id: string, x: number) => ({ id, type: 'audio', position: { x, y: 600 } });
-    const size = { width: 350, height: 240 };
-    const item = { kind: 'audio', nodeId: 'friend', sourcePath, position: { x: 0, y: 600 } };
-    const talk = { ...place('talk', 450), size, data: { title: 'Talk', status: 'idle', duration: 0 } };
-    const ports = { sourcePortId: 'canvas-source', targetPortId: 'canvas-target' };
-    const edge = { id: 'voice', sourceNodeId: 'friend', targetNodeId: 'talk', ...ports };
-    for (const [path, change] of [
-      ['/api/assets/import', item],
-      ['/api/canvas/add-node', { node: talk }],
-      ['/api/canvas/add-edge', { edge }],
-    ] as const) {
-      assert.partialDeepStrictEqual(await setup.edit(path, change, PROJECT), { ok: true }, path);
-    }
-    const page = await setup.open({ search: `?project=${PROJECT}` });
-    await chooseStandIn(page, endpoint);
-    await openChat(page);
-    const told = (callId: string) => {
-      const heard = heardOf(endpoint, callId);
-      assert.ok(heard.ok, JSON.stringify(heard));
-      return JSON.parse(heard.result);
-    };
-    const call = async (said: string, name: string, expectedBasis: string, members: object) => {
-      const params = { sourceNodeId: 'talk', expectedBasis, ...members };
-      endpoint.play(toolCall(`audio.dialogue.${name}`, params, said), { pieces: [`Heard: ${said}`] });
-      await sayInChat(page, said);
-      await seenInChat(page, `Heard: ${said}`);
-      return told(said);
-    };
-    const line = { id: 'one', roleId: 'friend', text: 'Good morning.', direction: '', pauseMs: 0 };
-    const roles = [{ id: 'friend', name: 'Friend', voiceId: 'connected' }];
-    const document = { modelId: 'local:cosyvoice', roles, lines: [line] };
-    const { basis } = await call('准备多角色对白配音', 'generate', '0'.repeat(64), { validateOnly: true });
-    const written = await call('写一句对白，一个角色', 'save', basis, { document });
-    const spoken = await call('把对白配音生成出来', 'generate', written.basis, { lineIds: ['one'] });
-    assert.deepEqual([spoken.spokenLineIds, spoken.problem], [['one'], undefined]);
-    const { prompt_text, text } = speech.requests().at(-1)!;
-    assert.equal(text, 'Good morning.');
-    assert.match(String(prompt_text), /lake is very quiet/);
-  },
-);
+test('the agent has a role speak in the voice of a recording that is linked to the card', async () => {
+  const endpoint = await startChatEndpoint();
+  after(() => endpoint.close());
+  const sourcePath = join(ears.root, 'friend.wav');
+  const voice = `flite=voice=slt:text='${SPOKEN}'`;
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', voice, '-ar', '24000', sourcePath]);
+  const place = (id: string, x: number) => ({ id, type: 'audio', position: { x, y: 600 } });
+  const size = { width: 350, height: 240 };
+  const item = { kind: 'audio', nodeId: 'friend', sourcePath, position: { x: 0, y: 600 } };
+  const talk = { ...place('talk', 450), size, data: { title: 'Talk', status: 'idle', duration: 0 } };
+  const ports = { sourcePortId: 'canvas-source', targetPortId: 'canvas-target' };
+  const edge = { id: 'voice', sourceNodeId: 'friend', targetNodeId: 'talk', ...ports };
+  for (const [path, change] of [
+    ['/api/assets/import', item],
+    ['/api/canvas/add-node', { node: talk }],
+    ['/api/canvas/add-edge', { edge }],
+  ] as const) {
+    assert.partialDeepStrictEqual(await setup.edit(path, change, PROJECT), { ok: true }, path);
+  }
+  const page = await setup.open({ search: `?project=${PROJECT}` });
+  await chooseStandIn(page, endpoint);
+  await openChat(page);
+  const told = (callId: string) => {
+    const heard = heardOf(endpoint, callId);
+    assert.ok(heard.ok, JSON.stringify(heard));
+    return JSON.parse(heard.result);
+  };
+  const call = async (said: string, name: string, expectedBasis: string, members: object) => {
+    const params = { sourceNodeId: 'talk', expectedBasis, ...members };
+    endpoint.play(toolCall(`audio.dialogue.${name}`, params, said), { pieces: [`Heard: ${said}`] });
+    await sayInChat(page, said);
+    await seenInChat(page, `Heard: ${said}`);
+    return told(said);
+  };
+  const line = { id: 'one', roleId: 'friend', text: 'Good morning.', direction: '', pauseMs: 0 };
+  const roles = [{ id: 'friend', name: 'Friend', voiceId: 'connected' }];
+  const document = { modelId: 'local:cosyvoice', roles, lines: [line] };
+  const { basis } = await call('准备多角色对白配音', 'generate', '0'.repeat(64), { validateOnly: true });
+  const written = await call('写一句对白，一个角色', 'save', basis, { document });
+  const spoken = await call('把对白配音生成出来', 'generate', written.basis, { lineIds: ['one'] });
+  assert.deepEqual([spoken.spokenLineIds, spoken.problem], [['one'], undefined]);
+  const { prompt_text, text } = speech.requests().at(-1)!;
+  assert.equal(text, 'Good morning.');
+  assert.match(String(prompt_text), /lake is very quiet/);
+});
