@@ -1,7 +1,6 @@
 // Copies of cards: beside those that they are made of, and by the clipboard, also from another project.
 import { copyShift } from '../../config/canvas-model/geometry/node-placement.ts';
 import type { CanvasViewport } from '../../config/contracts/canvas-document.ts';
-import { RUN_BY_COMFY } from '../../config/contracts/comfy/running-inputs.ts';
 import { failureOf, finding } from '../../config/contracts/failure.ts';
 import { MAX_CLONES } from '../../config/contracts/limits.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
@@ -108,8 +107,8 @@ export function createCardCopies(
         // The next copy goes beside this one, unless something else was copied meanwhile.
         if (clipboard.current === kept) copies.keep(copy);
       };
-      if (!isForeign || !runsInComfy(portable)) return place();
-      // Somebody else may have written there what they run: the store has to know before anybody can press them.
+      if (!isForeign) return place();
+      // Somebody else may have written there what they say or run: the store has to know before anybody can press them.
       getLocalBackend()
         .projectNoteCardsOf({ projectId, sourceProjectId })
         .then(place)
@@ -122,6 +121,3 @@ export function createCardCopies(
 /** A copy of a copy is named after the first node, or the names would grow beyond their limit. */
 const cloneNodeId = (id: string, time: number, index: number): string =>
   `${id.replace(/_clone_\d+.*$/, '').slice(0, MAX_ID_STEM)}_clone_${time}_${index}`;
-
-const runsInComfy = ({ nodes }: CanvasClipboard): boolean =>
-  nodes.some(({ data }) => RUN_BY_COMFY.some((name) => Object.hasOwn(data, name)));

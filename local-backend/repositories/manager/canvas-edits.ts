@@ -1,7 +1,6 @@
 // The edits that agents and other clients make, carried out where the canvas is: none of them has to fetch a large canvas
 // first and send it back, and nobody else can write in between.
 import { buildCanvasDelta, type CanvasDelta } from '../../../config/canvas-model/document/canvas-delta.ts';
-import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
 import {
   addEdge,
@@ -15,17 +14,12 @@ import {
   ungroupNodes,
   updateNode,
 } from '../../../config/canvas-model/edits/agent-edits.ts';
-import { isComfyNativePortId } from '../../../config/canvas-model/kinds/comfy-native-node.ts';
-import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { RUN_BY_COMFY } from '../../../config/contracts/comfy/running-inputs.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import {
-  equalJson,
   isNonBlank,
   isNonEmptyText,
   isObject,
   type JsonObject,
-  objectOf,
-  pick,
 } from '../../../config/contracts/json-values.ts';
 import type {
   ProjectSnapshot,
@@ -105,7 +99,8 @@ export function editCanvas(
     textDocumentWrites: writesForNewTexts(view, before, document, canvasUpdate.updatedNodes),
   });
   if (!answer.ok) return answer;
-  if (request.fromPhone === true && changesWhatComfyRuns(before, canvasUpdate)) noteOtherWriter(store);
+  // Any card may be led to where ComfyUI runs its text.
+  if (request.fromPhone === true) noteOtherWriter(store, 'phone');
   onWritten(view, answer, canvasUpdate);
   const isRerouted =
     before.mediaRoutes !== document.mediaRoutes || before.agentProvider !== document.agentProvider;
@@ -115,16 +110,6 @@ export function editCanvas(
     canvasUpdate,
     ...(isRerouted && { routing: { before: routingOf(before), after: routingOf(document) } }),
   };
-}
-
-function changesWhatComfyRuns(before: CanvasDocument, update: CanvasDelta): boolean {
-  const known = nodesById(before);
-  const runOf = (node?: CanvasNode) => pick(objectOf(node?.data), RUN_BY_COMFY);
-  const { addedNodes, updatedNodes, addedEdges } = update;
-  return (
-    [...addedNodes, ...updatedNodes].some((node) => !equalJson(runOf(node), runOf(known.get(node.id)))) ||
-    addedEdges.some(({ targetPortId }) => isComfyNativePortId(targetPortId))
-  );
 }
 
 function routingOf({ mediaRoutes, agentProvider }: CanvasDocument): CanvasRouting {

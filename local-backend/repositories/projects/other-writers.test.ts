@@ -8,22 +8,17 @@ import { openTestManager, type TestManager } from '../manager/test-film.ts';
 
 test('a project knows whether others may have written what ComfyUI runs for it', async (t) => {
   const { manager } = openTestManager(t);
-  const node = { ...textNode('tool'), type: 'file' as const };
-  const native = (code: string) => ({
-    ...{ title: 'RunPython', status: 'ready', comfyNativeNode: true, comfyNodeClass: 'RunPython' },
-    comfyNativePorts: { inputs: [], outputs: [] },
-    comfyNodeInputs: { code },
-  });
-  await manager.createProject('film', canvas({ ...node, data: native('own') }));
+  await manager.createProject('film', canvas(textNode('tool')));
   const onPhone = async (patch: object) => {
     const { revision: expectedRevision } = await manager.openProject('film');
     const request = { nodeId: 'tool', patch, expectedRevision, fromPhone: true };
     assert.equal((await manager.editCanvas('film', { edit: 'updateNode', request })).ok, true);
     return manager.hasOtherWriters('film');
   };
-  assert.equal(await onPhone({ position: { x: 5, y: 5 } }), false);
-  assert.equal(await onPhone({ data: { ...native('own'), title: 'Mine' } }), false);
-  assert.equal(await onPhone({ data: native('other') }), true);
+  assert.equal(await manager.hasOtherWriters('film'), false);
+  // Somebody may have linked it to a node that runs it.
+  assert.equal(await onPhone({ data: { text: 'import os' } }), true);
+  assert.equal(await manager.holdsWordsOfOthers('film'), false);
 
   await manager.createProject('book', canvas());
   assert.equal(await manager.hasOtherWriters('book'), false);

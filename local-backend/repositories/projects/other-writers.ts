@@ -5,24 +5,25 @@ import { readMeta, writeMeta } from '../database/meta-table.ts';
 import { OTHER_WRITERS } from './own-signature.ts';
 import type { ProjectStore } from './project-store.ts';
 
-/** Nothing where nobody else has written. Once somebody else has, agents make no difference. */
-type Writers = 'agent' | '1';
+/** Nothing where nobody else has written. Once somebody else has, agents and phones make no difference. */
+type Writers = 'agent' | 'phone' | '1';
 
 const notedIn = ({ image }: ProjectStore) => readMeta(image.db, OTHER_WRITERS) as Writers | undefined;
 
 export const hasOtherWriters = (store: ProjectStore): boolean => notedIn(store) !== undefined;
 
-/** Of other people: its user's own agent is none. */
+/** Of other people: its user's own agent and phone are none. */
 export const holdsWordsOfOthers = (store: ProjectStore): boolean => notedIn(store) === '1';
 
 export function noteOtherWriter(store: ProjectStore, writers: Writers = '1'): void {
   const noted = notedIn(store);
-  if (noted === '1' || noted === writers) return;
+  if (noted === '1' || (noted && writers !== '1')) return;
   writeMeta(store.image.db, OTHER_WRITERS, writers);
   persist(store);
 }
 
 /** What stands in `source` stands in `store` from now on. */
 export function noteWritersOf(store: ProjectStore, source: ProjectStore): void {
-  if (hasOtherWriters(source)) noteOtherWriter(store, holdsWordsOfOthers(source) ? '1' : 'agent');
+  const writers = notedIn(source);
+  if (writers) noteOtherWriter(store, writers);
 }

@@ -58,7 +58,7 @@ test('where the user has told ComfyUI of folders, only ComfyUI knows what is mis
 });
 
 /** Prepares a run of a workflow of the user's own. */
-function preparing(graph: ComfyPromptGraph, schema: object) {
+function preparing(graph: ComfyPromptGraph, schema: object, connected: readonly object[] = []) {
   const sent = new Set<string>();
   const isRepeated = async (_: string, digest: string) => sent.size === sent.add(digest).size;
   const detail = { id: 'user:own.json', source: 'user', source_sha256: 'a'.repeat(64), graph };
@@ -73,7 +73,7 @@ function preparing(graph: ComfyPromptGraph, schema: object) {
     },
     audioSource: { prepare: async () => ({}) },
     endpoints: { json: async () => schema },
-    connectedInputs: async () => ({ values: [], unusedSourceReferences: [] }),
+    connectedInputs: async () => ({ values: connected, unusedSourceReferences: [] }),
     runRepository: { isRepeated },
     projectRepository: { hasOtherWriters: async () => false },
   } as unknown as PreparationCollaborators);
@@ -155,6 +155,26 @@ test('an agent has a workflow run with the code that its user has written into i
     // Somebody has pressed a group of his own.
     await prepare({ ...values, agentRequestId: `${CANVAS_REQUEST}group` }, 'run');
   }
+});
+
+test('the text of a card counts as code where it is led to an input that runs it, a file that was uploaded does not', async () => {
+  const text = ['STRING', {}];
+  const schema = { RunPython: { input: { required: { code: text, path: text } } } };
+  const graph = { 1: { class_type: 'RunPython', inputs: { code: '', path: '' } } };
+  const card = { node_id: '1', parameter: 'code', value: 'import os' };
+  const file = { node_id: '1', parameter: 'path', value: 'fox.png', sourceReference: { kind: 'image' } };
+  const prepare = preparing(graph, schema, [card, file]);
+  for (const more of [{ forPhone: true }, { agentRequestId: 'request' }]) {
+    await assert.rejects(prepare(more), (error) => {
+      const { code, values } = failureOf(error) as { code: string; values?: { input?: string } };
+      return /^comfy_code_/.test(code) && values?.input === 'code';
+    });
+  }
+  const { code } = await prepare();
+  assert.deepEqual(
+    code.map(({ input }) => input),
+    ['code'],
+  );
 });
 
 test('code in a workflow that came as a file is read before it runs for the first time', async (t) => {

@@ -249,10 +249,11 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
       if (selected) fitInheritedSize(request, prompt, schema);
       verify(request, detail, schema as JsonObject, graph, prompt);
 
-      // Where the uploaded files lie, the server has said.
+      // Where the uploaded files lie, the server has said. The texts of cards are run as they stand there.
+      const files = uploads.filter(({ sourceReference: from }) => from !== undefined && from.kind !== 'text');
       const asked = applyInputValues(
         prompt,
-        uploads.map((upload) => ({ ...upload, value: null })),
+        files.map((file) => ({ ...file, value: null })),
       );
       const code = codeIn(asked, schema);
       await requireAgreement({
