@@ -8,7 +8,8 @@ import { openTestManager, type TestManager } from '../manager/test-film.ts';
 
 test('a project knows whether others may have written what ComfyUI runs for it', async (t) => {
   const { manager } = openTestManager(t);
-  await manager.createProject('film', canvas(textNode('tool')));
+  const tool = textNode('tool');
+  await manager.createProject('film', canvas(tool));
   const onPhone = async (patch: object) => {
     const { revision: expectedRevision } = await manager.openProject('film');
     const request = { nodeId: 'tool', patch, expectedRevision, fromPhone: true };
@@ -17,7 +18,7 @@ test('a project knows whether others may have written what ComfyUI runs for it',
   };
   assert.equal(await manager.hasOtherWriters('film'), false);
   // Somebody may have linked it to a node that runs it.
-  assert.equal(await onPhone({ data: { text: 'import os' } }), true);
+  assert.equal(await onPhone({ data: { ...tool.data, text: 'import os' } }), true);
   assert.equal(await manager.holdsWordsOfOthers('film'), false);
 
   await manager.createProject('book', canvas());
