@@ -6,7 +6,7 @@ import { rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { flushNames, renameSyncWithSharingRetry, writeFlushedFileSync } from '../../files/atomic-file.ts';
-import { noteOtherWriter } from '../projects/other-writers.ts';
+import { noteOtherWriter, type Writers } from '../projects/other-writers.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import type { ProjectAccess } from './project-access.ts';
 
@@ -17,6 +17,8 @@ interface Arrival<Answer> {
   projectId: string;
   /** Only an archive brings a deleted id back. */
   arrival: 'create' | 'import' | 'restore';
+  /** Who may have written in it besides its user, where it doesn't know that itself. */
+  writers?: Writers | undefined;
   /** Fills the folder, which is empty and lies in `site` under the project's id. */
   build(directory: string, site: string): void | Promise<void>;
   /** Looks at the project where it will be used. When this fails, the project goes again. */
@@ -26,7 +28,7 @@ interface Arrival<Answer> {
 /** The caller holds the project's lock. */
 export async function installProject<Answer>(
   access: ProjectAccess,
-  { projectId, arrival, build, open }: Arrival<Answer>,
+  { projectId, arrival, writers, build, open }: Arrival<Answer>,
 ): Promise<Answer> {
   const { projectsRoot, maintenance } = access;
   const directory = resolve(access.projectDirectory(projectId));
@@ -55,7 +57,7 @@ export async function installProject<Answer>(
       try {
         const store = access.get(projectId, { allowMaintenance: true });
         // What comes back from an archive tells by its signature whose it is.
-        if (arrival === 'import') noteOtherWriter(store);
+        if (writers) noteOtherWriter(store, writers);
         return open(store);
       } catch (error) {
         access.discard(projectId);

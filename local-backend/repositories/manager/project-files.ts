@@ -6,6 +6,7 @@ import { closeProjectStore, openProjectStore } from '../database/open-store.ts';
 import { resolveBackupDirectory } from '../portable/project-backups.ts';
 import { parseProjectFile } from '../portable/project-file-codec.ts';
 import { fillFromProjectFile, type ImportedCanvases } from '../portable/project-import.ts';
+import { writersOfFile } from '../projects/own-signature.ts';
 import { type HoldProject, installProject } from './install-project.ts';
 import { bootstrappedProject } from './open-project.ts';
 import type { ProjectAccess } from './project-access.ts';
@@ -25,6 +26,7 @@ export async function importProjectFile(
     return await installProject(access, {
       projectId,
       arrival: 'import',
+      writers: writersOfFile(String(input.content)),
       async build(_, site) {
         const store = openProjectStore(site, projectId);
         try {

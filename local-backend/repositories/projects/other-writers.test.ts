@@ -23,9 +23,28 @@ test('a project knows whether others may have written what ComfyUI runs for it',
 
   await manager.createProject('book', canvas());
   assert.equal(await manager.hasOtherWriters('book'), false);
-  const { content } = await manager.exportProjectFile('book', {});
-  const { projectId } = await manager.importProjectFile({ content });
-  assert.equal(await manager.hasOtherWriters(projectId), true);
+});
+
+test('a backup, or another file of a project, is one’s own until somebody has changed it', async (t) => {
+  const { manager } = openTestManager(t);
+  const fileOf = async (name: string) => (await manager.exportProjectFile(name, {})).content;
+  const isTheirs = async (content: string) =>
+    manager.hasOtherWriters((await manager.importProjectFile({ content })).projectId);
+  await manager.createProject('book', canvas(textNode('a')));
+  const own = await fileOf('book');
+  assert.equal(await isTheirs(own), false);
+  assert.equal(await isTheirs(own.replace('"title"', '"title" ')), true);
+  assert.equal(await isTheirs(own.replace(/,"writtenHere".*$/, '}')), true);
+
+  const theirs = await elsewhere(async () => {
+    const other = openTestManager(t).manager;
+    await other.createProject('film', canvas());
+    return (await other.exportProjectFile('film', {})).content;
+  });
+  assert.equal(await isTheirs(theirs), true);
+  await manager.createProject('poem', canvas());
+  await manager.noteCardsOf('poem', 'gone');
+  assert.equal(await isTheirs(await fileOf('poem')), true, 'cards of somebody were pasted there');
 });
 
 /** Whatever is written meanwhile is written on another machine. */

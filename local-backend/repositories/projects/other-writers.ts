@@ -6,7 +6,7 @@ import { OTHER_WRITERS } from './own-signature.ts';
 import type { ProjectStore } from './project-store.ts';
 
 /** Nothing where nobody else has written. Once somebody else has, agents and phones make no difference. */
-type Writers = 'agent' | 'phone' | '1';
+export type Writers = 'agent' | 'phone' | '1';
 
 const notedIn = ({ image }: ProjectStore) => readMeta(image.db, OTHER_WRITERS) as Writers | undefined;
 

@@ -30,6 +30,32 @@ export function noteUnknownWriter(db: ProjectDatabase, isKnown: () => boolean): 
   if (!isWrittenHere(db) && !isKnown()) writeMeta(db, OTHER_WRITERS, '1');
 }
 
+const MOST_AT_END = 100;
+const IN_FILE = /,"writtenHere":"([\da-f]{64})"\}$/;
+/** Of a file, when it was written. */
+const WRITERS = [undefined, 'agent', 'phone'] as const;
+const fileSignature = (key: Buffer, content: string, writers: string | undefined): string =>
+  createHmac('sha256', key)
+    .update(`${writers ?? ''}\n${content}`)
+    .digest('hex');
+
+/** A project file, and so a backup, is known by its own signature when it comes back. */
+export function signedFile(db: ProjectDatabase, content: string): string {
+  const noted = readMeta(db, OTHER_WRITERS);
+  const key = WRITERS.some((writers) => writers === noted) && ownKey();
+  return key ? `${content.slice(0, -1)},"writtenHere":"${fileSignature(key, content, noted)}"}` : content;
+}
+
+/** Who has written in it besides its user; nothing where nobody has. */
+export function writersOfFile(file: string): 'agent' | 'phone' | '1' | undefined {
+  const [end = '', signature] = IN_FILE.exec(file.slice(-MOST_AT_END)) ?? [];
+  const content = `${file.slice(0, file.length - end.length)}}`;
+  const key = signature === undefined ? undefined : ownKey();
+  const isBy = (writers: string | undefined) => key && fileSignature(key, content, writers) === signature;
+  if (!WRITERS.some(isBy)) return '1';
+  return WRITERS.find(isBy);
+}
+
 /** Canvases stand there by the digests of their files, and with them what an undo brings back. */
 function signatureFor(db: ProjectDatabase): string | undefined {
   const key = ownKey();
