@@ -20,10 +20,12 @@ export const isCodeInput = (name: string): boolean => RUNS_CODE.test(inWords(nam
 const OF_NODES = ['class_type', 'type'];
 const SLOTS = ['inputs', 'outputs'];
 const WIDGETS = ['widgets_values', 'widgetValues'];
-const OF_TEXTS: readonly unknown[] = ['STRING', '*'];
+const WITHOUT_TEXTS =
+  /^(?:IMAGE|MASK|LATENT|MODEL|CLIP|CLIP_VISION|CLIP_VISION_OUTPUT|VAE|CONDITIONING|CONTROL_NET|STYLE_MODEL|UPSCALE_MODEL|LORA_MODEL|AUDIO|VIDEO|MESH|NOISE|SAMPLER|SIGMAS|GUIDER|INT|FLOAT|BOOLEAN)$/;
 
-/** By what an output of a node says of itself. */
-export const carriesText = (type: unknown): boolean => OF_TEXTS.includes(type);
+/** By what an output of a node says of itself. Packs of nodes have types of their own for what is a text after all. */
+export const carriesText = (type: unknown): boolean =>
+  type !== undefined && !WITHOUT_TEXTS.test(String(type));
 
 const IN_LIST = /^(?:\d+|-)$/;
 

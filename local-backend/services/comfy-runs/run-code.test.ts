@@ -9,6 +9,7 @@ import { codeIn, noteRunHere, wasRunHere } from './run-code.ts';
 const text = ['STRING', {}];
 const CATALOGUE = {
   Words: { input: { required: { value: text } }, output: ['STRING'] },
+  Snippet: { input: { required: { value: text } }, output: ['PY_SOURCE'] },
   Joined: { input: { required: { one: text, other: text } }, output: ['STRING'] },
   CLIPTextEncode: { input: { required: { text } }, output: ['CONDITIONING'] },
   RunPython: {
@@ -33,6 +34,14 @@ test('what ComfyUI runs as code, and where it reads and writes, is found in a pr
     [
       { 1: node('Words', { value: 'import os' }), 2: node('RunPython', { code: ['1', 0] }) },
       ['RunPython.code'],
+    ],
+    [
+      { 1: node('Snippet', { value: 'import os' }), 2: node('RunPython', { code: ['1', 0] }) },
+      ['RunPython.code'],
+    ],
+    [
+      { 1: node('CLIPTextEncode', { text: 'a fox' }), 2: node('SaveAt', { path: 'there', image: ['1', 0] }) },
+      [],
     ],
     [{ 1: node('RunPython', { code: { text: ['import os'] } }) }, ['RunPython.code']],
     [{ 1: node('RunPython', { code: ['1', 0] }) }, []],
