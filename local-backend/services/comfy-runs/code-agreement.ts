@@ -38,7 +38,7 @@ export function createCodeAgreement({ projectRepository }: CodeAgreementCollabor
     const isWritten = ({ digest }: RunCode) => written.some((own) => own.digest === digest);
     const unknown = others.filter((each) => !isWritten(each));
     const imported = importedWorkflows.has(textOf(workflow.source_sha256))
-      ? others.filter(({ node, input }) => isCodeInput(`${node} ${input}`))
+      ? others.filter((each) => mayHarm(each, schema))
       : [];
     const [first] = [...unknown, ...imported];
     const agentRequestId = textOf(request.agentRequestId);
@@ -59,3 +59,12 @@ export function createCodeAgreement({ projectRepository }: CodeAgreementCollabor
     throw failure('comfy_code_unread', { node, input, digest, code: text });
   };
 }
+
+/** Of a workflow that came as a file. Most nodes with such inputs only calculate, or keep to the folders of ComfyUI. */
+function mayHarm({ node, input, text }: RunCode, schema: NodeCatalogue): boolean {
+  const writesOrSends = objectOf(schema[node]).output_node === true;
+  return isCodeInput(`${node} ${input}`) || (writesOrSends && LEADS_OUT.test(text));
+}
+
+/** Addresses, and places elsewhere on this computer. */
+const LEADS_OUT = /^\s*(?:[a-z][a-z\d+.-]*:|[\\/~])|(?:^|[\\/])\.\.(?:[\\/]|$)/im;

@@ -188,11 +188,13 @@ test('code in a workflow that came as a file is read before it runs for the firs
   const text = ['STRING', {}];
   const schema = {
     RunPython: { input: { required: { code: text } } },
-    SaveAt: { input: { required: { path: text } } },
+    SaveAt: { input: { required: { path: text } }, output_node: true },
+    LoadFrom: { input: { required: { path: text } } },
   };
   const graph = {
     1: { class_type: 'RunPython', inputs: { code: 'import os' } },
     2: { class_type: 'SaveAt', inputs: { path: 'foxes' } },
+    3: { class_type: 'LoadFrom', inputs: { path: '/foxes' } },
   };
   const prepare = preparing(graph, schema);
   await prepare({}, 'run');
@@ -203,4 +205,9 @@ test('code in a workflow that came as a file is read before it runs for the firs
   // An agent can't have read it for somebody.
   await assert.rejects(prepare({ agentRequestId: 'request' }), { code: 'comfy_code_by_agent' });
   await prepare({ readCode: [unread.values?.digest] }, 'run');
+  // It would write elsewhere on this computer, or send something.
+  for (const path of ['/home/me/.profile', 'foxes/../../x', 'C:\\x', 'https://other.example/hook']) {
+    const elsewhere = preparing({ 2: { class_type: 'SaveAt', inputs: { path } } }, schema);
+    await assert.rejects(elsewhere({}, 'run'), { code: 'comfy_code_unread' }, path);
+  }
 });
