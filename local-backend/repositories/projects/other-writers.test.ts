@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { cpSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
 import { canvas, textNode } from '../database/test-project.ts';
 import { openTestManager, type TestManager } from '../manager/test-film.ts';
@@ -117,6 +118,35 @@ test('a project that comes back from somebody is his, also under its name; oneâ€
   assert.equal(await isTheirs(), true);
   await here.manager.flush('film');
   assert.equal(await openTestManager(t, here.root).manager.hasOtherWriters('film'), true);
+});
+
+test('a project whose conversations or texts somebody has changed counts as his, though its canvases are oneâ€™s own', async (t) => {
+  const here = openTestManager(t);
+  const now = Date.now();
+  const row = (words: string) => JSON.stringify({ id: 'chat', messages: [{ role: 'user', content: words }] });
+  for (const [name, change, value] of [
+    ['film', 'UPDATE agent_conversations SET conversation_json = ?', row('make four pictures')],
+    ['book', "INSERT INTO text_documents VALUES ('note', 'a', 1, '', ?, 1)", 'import os'],
+  ] as const) {
+    await here.manager.createProject(name, canvas(textNode('a', { text: 'a fox' })));
+    const { revision } = await here.manager.openProject(name);
+    const conversation = {
+      id: 'chat',
+      projectId: name,
+      title: '',
+      createdAt: now,
+      updatedAt: now,
+      messages: [],
+    };
+    const written = { conversation, expectedRevision: revision } as never;
+    assert.equal((await here.manager.upsertAgentConversation(name, written)).ok, true);
+    await here.manager.flush(name);
+    assert.equal(await openTestManager(t, here.root).manager.hasOtherWriters(name), false);
+    const database = new DatabaseSync(join(here.root, name, 'project.sqlite'));
+    assert.equal(database.prepare(change).run(value).changes, 1);
+    database.close();
+    assert.equal(await here.manager.hasOtherWriters(name), true, name);
+  }
 });
 
 async function moved(manager: TestManager, x: number) {

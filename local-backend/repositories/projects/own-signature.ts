@@ -1,5 +1,5 @@
 // By its signature a project is known as written on this machine, wherever its folder has been meanwhile: one that comes back from
-// somebody who has changed it holds other canvases. The signature stands in the database itself, so that no crash parts the two, and
+// somebody who has changed it holds other canvases, conversations or texts. The signature stands in the database itself, so that no crash parts the two, and
 // copies and backups keep theirs. Its key never leaves the machine.
 import { createHmac, randomBytes, randomUUID } from 'node:crypto';
 import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
@@ -56,19 +56,24 @@ export function writersOfFile(file: string): 'agent' | 'phone' | '1' | undefined
   return WRITERS.find(isBy);
 }
 
-/** Canvases stand there by the digests of their files, and with them what an undo brings back. */
+/** Whatever a model reads, or ComfyUI runs. Canvases, with what an undo brings back, and conversations stand there by the digests of their files. */
+const SIGNED = [
+  ['snapshots', 'document_json'],
+  ['canvas_snapshots', 'canvas_id, document_json, past_json, future_json'],
+  ['agent_conversations', 'conversation_id, conversation_json'],
+  ['text_documents', 'document_id, text_content'],
+] as const;
+
 function signatureFor(db: ProjectDatabase): string | undefined {
   const key = ownKey();
   if (!key) return undefined;
-  const shown = db.get('SELECT document_json FROM snapshots WHERE id = 1');
-  const hasCanvases = db.get("SELECT 1 FROM sqlite_master WHERE name = 'canvas_snapshots'");
-  const canvases = hasCanvases
-    ? db.all(
-        'SELECT canvas_id, document_json, past_json, future_json FROM canvas_snapshots ORDER BY canvas_id',
-      )
-    : [];
-  const content = [readMeta(db, OTHER_WRITERS) ?? '', shown ?? null, canvases];
-  return createHmac('sha256', key).update(JSON.stringify(content)).digest('hex');
+  const tables = db.all("SELECT name FROM sqlite_master WHERE type = 'table'").map(({ name }) => name);
+  const content = SIGNED.map(([table, columns]) =>
+    tables.includes(table) ? db.all(`SELECT ${columns} FROM ${table} ORDER BY 1`) : [],
+  );
+  return createHmac('sha256', key)
+    .update(JSON.stringify([readMeta(db, OTHER_WRITERS) ?? '', content]))
+    .digest('hex');
 }
 
 /** Read once: a save does nothing more with the disk than it has to. */
