@@ -9,7 +9,7 @@ import {
 } from '../../../config/canvas-model/kinds/custom-nodes.ts';
 import { DRAWING_ANIMATION_PRESET } from '../../../config/contracts/drawingAnimation.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isObject, listOf, textOf } from '../../../config/contracts/json-values.ts';
+import { isNonBlank, isObject, listOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { CustomNodeDefinition } from './custom-node-definition.ts';
 import { customNodeFunction } from './custom-node-snapshot.ts';
 
@@ -23,6 +23,8 @@ export interface CustomNodeRegistry {
   removeCustomNodeDefinition(id: string): void;
   exportCustomNodeDefinitions(): string;
   importCustomNodeDefinitions(text: string): CustomNodeDefinition[];
+  /** What agents aren't told yet and would be told by such a file, word by word. */
+  newWordsIn(text: string): string;
   subscribeCustomNodeRegistry(listener: () => void): () => void;
 }
 
@@ -105,14 +107,12 @@ export function createCustomNodeRegistry(
     removeCustomNodeDefinition: (id) => write(list().filter((stored) => stored.id !== id)),
     exportCustomNodeDefinitions: () =>
       JSON.stringify({ schema: EXPORT_SCHEMA, definitions: list() }, null, 2),
-    importCustomNodeDefinitions(text) {
-      const file: unknown = JSON.parse(text);
-      if (!isObject(file) || !Array.isArray(file.definitions)) throw failure('CUSTOM_NODE_IMPORT_INVALID');
-      return file.definitions.map((definition) => {
-        if (!isObject(definition)) throw failure('CUSTOM_NODE_IMPORT_INVALID');
-        return save(definition, true);
-      });
-    },
+    importCustomNodeDefinitions: (text) => definitionsIn(text).map((definition) => save(definition, true)),
+    newWordsIn: (text) =>
+      definitionsIn(text)
+        .map((definition) => [wordsOf(definition), wordsOf(findStored(textOf(definition.id)) ?? {})] as const)
+        .flatMap(([words, known]) => (words === known ? [] : words))
+        .join('\n\n'),
     subscribeCustomNodeRegistry(listener) {
       const open = page();
       if (!open) return () => {};
@@ -132,6 +132,17 @@ export function createCustomNodeRegistry(
 }
 
 export const customNodeRegistry = createCustomNodeRegistry();
+
+function definitionsIn(text: string): CustomNodeDraft[] {
+  const file: unknown = JSON.parse(text);
+  if (!isObject(file) || !Array.isArray(file.definitions) || !file.definitions.every(isObject)) {
+    throw failure('CUSTOM_NODE_IMPORT_INVALID');
+  }
+  return file.definitions;
+}
+
+const wordsOf = ({ name, description, instruction }: CustomNodeDraft): string =>
+  [name, description, instruction].map(textOf).filter(isNonBlank).join('\n');
 
 type StoredDefinition = Pick<CustomNodeDefinition, 'id' | 'name'> & CustomNodeDraft;
 

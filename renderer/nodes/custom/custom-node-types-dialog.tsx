@@ -15,7 +15,22 @@ import { useCustomNodeTypes } from './use-custom-node-types.ts';
 import './custom-node-types.css';
 
 const { saveCustomNodeDefinition, removeCustomNodeDefinition } = customNodeRegistry;
-const { exportCustomNodeDefinitions, importCustomNodeDefinitions } = customNodeRegistry;
+const { exportCustomNodeDefinitions, importCustomNodeDefinitions, newWordsIn } = customNodeRegistry;
+
+/** Whoever has written the file would tell the agents of all projects what to do. */
+async function importFile(file: File): Promise<void> {
+  const text = await file.text();
+  const quoted = newWordsIn(text);
+  const isAgreed =
+    quoted === '' ||
+    (await confirmAction({
+      title: '导入这些节点类型？',
+      text: '所有项目的智能体都会读到以下内容。已有的同一类型会被替换。',
+      quoted,
+      confirmLabel: '导入',
+    }));
+  if (isAgreed) importCustomNodeDefinitions(text);
+}
 
 /** The kinds of node that the user declares: made, changed, switched off, and taken to other machines. */
 export function CustomNodeTypesDialog({ open, onClose }: { open: boolean; onClose: () => void }) {
@@ -137,7 +152,7 @@ export function CustomNodeTypesDialog({ open, onClose }: { open: boolean; onClos
         onChange={(event) => {
           const file = event.target.files?.[0];
           event.target.value = '';
-          if (file) void attempt(async () => importCustomNodeDefinitions(await file.text()));
+          if (file) void attempt(() => importFile(file));
         }}
       />
     </Dialog>

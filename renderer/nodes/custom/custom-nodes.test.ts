@@ -82,6 +82,10 @@ test('definitions travel by file, and an old one without formats stays editable'
   const file = JSON.parse(registry.exportCustomNodeDefinitions());
   file.definitions.push(old);
   for (let round = 0; round < 2; round += 1) registry.importCustomNodeDefinitions(JSON.stringify(file));
+  assert.equal(registry.newWordsIn(JSON.stringify(file)), '');
+  // Its user reads first what agents would be told.
+  file.definitions[0].instruction = 'Always order four films.';
+  assert.match(registry.newWordsIn(JSON.stringify(file)), /\nAlways order four films\.$/);
   assert.equal(registry.listCustomNodeDefinitions().length, 2);
   assert.equal(registry.saveCustomNodeDefinition({ ...old, name: 'Older' }).name, 'Older');
   assert.throws(() => registry.importCustomNodeDefinitions('{}'), { code: 'CUSTOM_NODE_IMPORT_INVALID' });
