@@ -27,6 +27,8 @@ export interface ApplicationSetup extends Hand {
   startUntil(moment: () => boolean): Promise<void>;
   /** Waits until the application has ended by itself. */
   ended(): Promise<void>;
+  /** The system asks it to end, as when the machine is turned off while the window is still in sight. */
+  tellToEnd(): void;
   /** Its user logs out: the display goes away, and every program is asked to end. */
   endSession(): void;
   /** Takes the running one away, as a power cut would. */
@@ -70,7 +72,12 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
   let host: ChildProcess | undefined;
   let visitor: Browser | undefined;
   // A journey that fails before its first test closes nothing, and whoever runs the tests waits until all that writes has ended.
-  process.once('exit', () => host?.kill('SIGKILL'));
+  process.once('exit', () => {
+    host?.kill('SIGKILL');
+    display.close();
+  });
+  // So does one that is ended with the run that it belongs to.
+  process.once('SIGTERM', () => process.exit(1));
   const hand = createHand(display.env);
   const command = ['dist/programs/desktop.js', `--user-data-dir=${join(folder, 'profile')}`];
 
@@ -137,6 +144,7 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
       await end;
     },
     ended: () => until(() => host?.exitCode !== null, 'the end of the host').then(() => {}),
+    tellToEnd: () => void host?.kill('SIGTERM'),
     endSession() {
       display.close();
       host?.kill('SIGTERM');

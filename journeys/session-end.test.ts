@@ -8,6 +8,18 @@ before(async () => {
 });
 after(() => setup.close());
 
+test('told to end, the application stores what was just written and asks nobody', async () => {
+  const page = await setup.start();
+  await page.locator('.canvas-empty button').click();
+  await page.waitForSelector('textarea:focus');
+  await page.keyboard.type('Last words');
+  setup.tellToEnd();
+  await setup.ended();
+  const next = await setup.start();
+  await next.waitForSelector('.canvas-node-type-text ::-p-text(Last words)');
+  await setup.kill();
+});
+
 test('the application ends with its session, so the next one can open it', async () => {
   await setup.start();
   setup.endSession();

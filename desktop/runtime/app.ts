@@ -20,10 +20,15 @@ export interface LaterStart extends Preventable {
   answer(text: string): void;
 }
 
+export interface QuitRequest extends Preventable {
+  /** The system ends the application, as at a log-out or when the machine is turned off: nobody may be there to answer. */
+  isOrdered: boolean;
+}
+
 export interface AppEvents {
   'second-instance': LaterStart;
   'all-windows-closed': undefined;
-  'quit-request': Preventable;
+  'quit-request': QuitRequest;
   /** Nothing holds the end any more; listeners finish what is left, at once. */
   'final-quit': undefined;
   'child-gone': ChildGone;
@@ -115,10 +120,10 @@ export function createApp(
     process.exit(code);
   }
 
-  function quit(): void {
+  function quit(isOrdered = false): void {
     if (quitting || exiting) return;
     quitting = true;
-    if (!allowed((event) => events.emit('quit-request', event))) {
+    if (!allowed(({ prevent }) => events.emit('quit-request', { isOrdered, prevent }))) {
       quitting = false;
       return;
     }
@@ -127,7 +132,9 @@ export function createApp(
   }
 
   const meaningOf = createSignalReader();
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+  // Several of them come at a log-out, from the system and from parents that pass theirs on: each means the same end.
+  process.on('SIGTERM', () => quit(true));
+  for (const signal of ['SIGINT', 'SIGHUP'] as const) {
     process.on(signal, () => {
       const meaning = meaningOf(performance.now());
       if (meaning === 'insists') exit(1);
@@ -156,7 +163,7 @@ export function createApp(
     },
     disableGpu,
     claimSingleInstance: (args: readonly string[] = process.argv.slice(1)) => instance.claim(args),
-    quit,
+    quit: () => quit(),
     exit: (code: number) => void exit(code),
     relaunch(args: readonly string[] = process.argv.slice(2)) {
       // What fails while it ends is no reason to begin anew.
@@ -166,7 +173,7 @@ export function createApp(
 }
 
 /**
- * A signal asks like a closing window does, and a second one soon after it insists. Later on the user may have answered, and
+ * A terminal's signal asks like a closing window does, and a second one soon after it insists. Later on the user may have answered, and
  * stayed. A terminal sends its own to every process in it, and the parents among them pass it on: what comes at once is one.
  */
 export function createSignalReader() {

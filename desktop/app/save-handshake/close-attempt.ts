@@ -26,6 +26,8 @@ export interface Leaving {
   restart?: { window?: SavingWindow };
   /** An update replaces the program: it may only follow an exit without any doubt. */
   forUpdate?: boolean;
+  /** By the system: whatever there is to ask, nobody may be there to answer it. */
+  isOrdered?: boolean;
 }
 
 interface Selection {
@@ -91,6 +93,7 @@ export function createCloseAttempts(options: PersistenceLifecycleOptions, attemp
     asked: readonly SavingWindow[],
   ): Promise<ConfirmAnswer | 'not asked'> {
     if (!confirm || asked.length === 0) return 'not asked';
+    if (leaving.isOrdered) return 'save';
     const { reason, pages, exiting } = selection;
     const { dirty, unverified } = await attempts.inspect(asked, reason, pages);
     // Where another window goes on, nothing ends with this one.
@@ -148,6 +151,7 @@ export function createCloseAttempts(options: PersistenceLifecycleOptions, attemp
     report('PROJECT_EXIT_SAVE_UNCONFIRMED', error);
     const message = humanMessage(error, SAVE_FAILED);
     preparations.conclude(prepared, { committed: false, error: message });
+    if (leaving.isOrdered) return leaveUnsaved(leaving);
     const owner = leaving.window ?? alive(options.windows())[0];
     const answer = await tell(owner, message, purposeOf(leaving, select(leaving)), reasonWithin(error));
     if (hasCrashed()) return STAYS;

@@ -41,7 +41,8 @@ export function installPersistenceQuit(
     const lifecycle = getLifecycle();
     if (!lifecycle || lifecycle.isCommitted()) return;
     event.prevent();
-    lifecycle.request(undefined, true).catch(onError);
+    const ended = event.isOrdered ? lifecycle.requestOrdered() : lifecycle.request(undefined, true);
+    ended.catch(onError);
   });
   app.on('final-quit', () => {
     try {

@@ -121,6 +121,8 @@ export interface DesktopPersistenceLifecycle {
   offerReload(window: SavingWindow): Promise<ReloadResult>;
   requestRestart(window: SavingWindow | undefined): Promise<CloseResult>;
   requestUpdate(): Promise<CloseResult>;
+  /** The system ends the application: it saves what it can, asks nobody, and goes. */
+  requestOrdered(): Promise<CloseResult>;
   isUpdateCommitted(): boolean;
   prepareCrashExit(): Promise<void>;
   allowClose(window: SavingWindow): boolean;

@@ -329,6 +329,22 @@ test('a session that ends under the application takes it along, with all that co
   assert.equal((await seen.lifecycle.request(undefined, true)).closed, false);
 });
 
+test('when the system ends the application, a question that nobody answers holds up nothing', async () => {
+  const never = () => new Promise<never>(() => {});
+  const { lifecycle, steps } = openHost([saves(true)], { confirm: never });
+  const declined = lifecycle.request(undefined, true);
+  await settle();
+  assert.deepEqual(await lifecycle.requestOrdered(), { closed: true });
+  assert.deepEqual(steps, CLEAN_EXIT);
+  assert.equal((await declined).closed, false);
+
+  const hanging = openHost([silent], { confirm: never, notify: never });
+  const ended = hanging.lifecycle.requestOrdered();
+  await hanging.clock.pass(5000);
+  assert.deepEqual(await ended, { closed: true, saved: false });
+  assert.deepEqual(hanging.steps, ['stop', 'drain', 'close store', 'end 1', 'quit', 'final']);
+});
+
 test('processes that do not stop keep an update out, but not a quit', async () => {
   const stopOwned = async () => [{ errorCode: 'TERMINATION_FAILED' }];
   const quitting = openHost([saves()], { stopOwned });

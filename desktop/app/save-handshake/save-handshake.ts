@@ -18,8 +18,10 @@ import { SAVE_FAILED } from './window-preparations.ts';
 export type * from './save-handshake-types.ts';
 
 export function createDesktopPersistenceLifecycle(
-  options: PersistenceLifecycleOptions,
+  given: PersistenceLifecycleOptions,
 ): DesktopPersistenceLifecycle {
+  const ordered = Promise.withResolvers<void>();
+  const options = withOpenEnd(given, ordered.promise);
   const attempts = createSaveAttempts(options);
   const { state, move, hasCrashed, operations, preparations, report } = attempts;
   const closing = createCloseAttempts(options, attempts);
@@ -46,6 +48,7 @@ export function createDesktopPersistenceLifecycle(
       if (hasCrashed()) return { closed: false };
       if (takingBack) {
         await takingBack;
+        if (leaving.isOrdered) continue;
         return { closed: false, error: SAVE_FAILED };
       }
       const current = state();
@@ -104,6 +107,10 @@ export function createDesktopPersistenceLifecycle(
     offerReload: (window) => requestReload(window, true),
     requestRestart: (window) => request({ applicationQuit: true, restart: { window } }),
     requestUpdate: () => request({ applicationQuit: true, forUpdate: true }),
+    requestOrdered() {
+      ordered.resolve();
+      return request({ applicationQuit: true, isOrdered: true });
+    },
     isUpdateCommitted() {
       const current = state();
       if (current.name !== 'committed' && current.name !== 'finalised') return false;
@@ -159,7 +166,21 @@ export function createDesktopProjectPersistenceLifecycle({
   });
 }
 
-function ownerOf({ window, applicationQuit, restart, forUpdate }: Leaving): unknown {
+/** A question that still stands when the system ends the application is answered by nobody, and must hold up nothing. */
+function withOpenEnd(
+  { confirm, notify, ...options }: PersistenceLifecycleOptions,
+  ordered: Promise<void>,
+): PersistenceLifecycleOptions {
+  const unanswered = ordered.then(() => 'cancel' as const);
+  return {
+    ...options,
+    ...(confirm && { confirm: (...question) => Promise.race([confirm(...question), unanswered]) }),
+    ...(notify && { notify: (...notice) => Promise.race([notify(...notice), unanswered]) }),
+  };
+}
+
+function ownerOf({ window, applicationQuit, restart, forUpdate, isOrdered }: Leaving): unknown {
+  if (isOrdered) return 'order';
   if (forUpdate) return 'update';
   if (restart) return 'restart';
   return applicationQuit ? 'app' : window?.id;

@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
+import { EventEmitter } from 'node:events';
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'node:test';
 import { createCrashRecoveryManager } from './crash-recovery.ts';
+import { installMainProcessCrashHandlers } from './main-process-crash-handlers.ts';
 import { sanitize } from './sanitize.ts';
 
 let directory: string;
@@ -102,4 +104,21 @@ test('a fatal error of the host ends in one relaunch, a closed terminal in none'
     .map(({ code }) => code);
   const each = ['E_DESKTOP_DIAGNOSTIC_PIPE_CLOSED', 'E_DESKTOP_MAIN_UNCAUGHT'];
   assert.deepEqual(codes, [...each, ...each]);
+});
+
+test('the application outlives the terminal that it was started in', () => {
+  const stdout = new EventEmitter();
+  const manager = createCrashRecoveryManager({ directory });
+  const remove = installMainProcessCrashHandlers({
+    manager,
+    processEmitter: Object.assign(new EventEmitter(), { stdout }),
+    relaunch() {},
+    exit() {},
+  });
+  for (let time = 0; time < 2; time += 1) {
+    stdout.emit('error', Object.assign(new Error('write EIO'), { code: 'EIO', syscall: 'write' }));
+  }
+  remove();
+  const codes = manager.listIncidents().map(({ code }) => code);
+  assert.deepEqual(codes, ['E_DESKTOP_DIAGNOSTIC_PIPE_CLOSED']);
 });

@@ -68,6 +68,9 @@ export function installMainProcessCrashHandlers(options: CrashHandlerOptions): (
   };
 }
 
+/** Of a pipe that nobody reads any more, and of a terminal's window that was closed. */
+const GONE = new Set<string | undefined>(['EPIPE', 'EIO']);
+
 /** A terminal that has closed is no reason to end the application. */
 function watchStream(
   stream: unknown,
@@ -78,7 +81,7 @@ function watchStream(
   if (typeof emitter?.on !== 'function') return () => {};
   let knownClosed = false;
   const onError = (error: NodeJS.ErrnoException) => {
-    const broken = error.code === 'EPIPE' && error.syscall === 'write';
+    const broken = GONE.has(error.code) && error.syscall === 'write';
     if (!broken && !(knownClosed && error.code === 'ERR_STREAM_DESTROYED')) return fatal(error);
     if (knownClosed) return;
     knownClosed = true;
