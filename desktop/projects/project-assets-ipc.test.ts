@@ -145,7 +145,9 @@ test('an asset goes to another project; a name that is taken there is the person
       folder,
     );
   const assetId = await bring('one', 'a.txt');
+  await projectStore.noteCardsOf(projectId, 'gone');
   const first = await copy({ label: 'a.txt' });
+  assert.equal(await projectStore.holdsWordsOfOthers('sequel'), true, 'its description comes along');
   assert.deepEqual([first.ok, first.label, first.conflictStrategy], [true, 'a.txt', undefined]);
   const taken = await copy({});
   assert.deepEqual(
