@@ -27,6 +27,7 @@ import {
 } from '../release/crashes/main-process-crash-handlers.ts';
 import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
 import type { DesktopPreferences } from '../shared/desktop-preferences.ts';
+import { askWhoseFolder } from '../storage/folder-from-elsewhere.ts';
 import { openStorageFolders, openTemporaryFolders, type StorageFolders } from '../storage/storage-roots.ts';
 import { loadAgentProfileBundle } from './agent-profile-bundle.ts';
 import { importUrls } from './browser-import/protocol-lifecycle.ts';
@@ -78,6 +79,7 @@ export async function initializeDesktopApplicationServices(
     ? await openTemporaryFolders(options.temporaryFolder)
     : await openStorageFolders(runtime, args, options.reader);
   const projectsRoot = services.storage.projects.root;
+  await askWhoseFolder(runtime, options.reader, projectsRoot);
   services.projectsRoot = projectsRoot;
   services.agentBridgePort = await selectAgentBridgePort(options.initialBridgePort);
   services.resourceLayout = createApplicationResourceLayout(projectsRoot, app.path('app'));

@@ -1,9 +1,11 @@
 // What was made, chosen or run here is noted outside of all folders that people copy and hand on, as an empty file for each name:
 // whoever hands over such a folder has written all that is in it.
 import { hash, randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { isInside } from './contained-path.ts';
 import { machineFolder } from './machine-folder.ts';
+import { optionalBytes, optionalNames } from './optional-file.ts';
 
 export interface OwnMarks {
   has(name: string): boolean;
@@ -36,7 +38,7 @@ export const ownMarksFolder = (kind: string, place: string): string =>
 /** Of what lies in one place. `present` tells what was there before anybody kept marks: that counts as own. */
 export function openOwnMarks(kind: string, place: string, present: () => readonly string[]): OwnMarks {
   const folder = ownMarksFolder(kind, place);
-  if (!existsSync(folder)) keepFirst(folder, present);
+  if (!existsSync(folder)) keepFirst(folder, place, present);
   const marks = ownMarks(kindIn(kind, place));
   // Where nothing can be noted, nobody is asked about everything.
   const isKept = () => existsSync(folder);
@@ -72,11 +74,26 @@ function attempt(note: () => void): void {
   }
 }
 
-function keepFirst(folder: string, present: () => readonly string[]): void {
+/** All that lies within that folder counts as own again, as it does when nobody has kept marks yet. */
+export function forgetMarksWithin(root: string): void {
+  for (const kind of optionalNames(machineFolder())) {
+    for (const name of kind.startsWith('own-') ? optionalNames(join(machineFolder(), kind)) : []) {
+      const folder = join(machineFolder(), kind, name);
+      const place = lstatSync(folder).isDirectory() && optionalBytes(join(folder, PLACE))?.toString();
+      if (place && isInside(root, place)) rmSync(folder, { recursive: true });
+    }
+  }
+}
+
+/** In which the marks of a place say which one it is. */
+const PLACE = '.place';
+
+function keepFirst(folder: string, place: string, present: () => readonly string[]): void {
   const unfinished = `${folder}-${randomUUID()}`;
   try {
     mkdirSync(unfinished, { recursive: true, mode: 0o700 });
     for (const name of present()) writeFileSync(join(unfinished, name), '');
+    writeFileSync(join(unfinished, PLACE), place);
     renameSync(unfinished, folder);
   } catch {
     // Another process was first, or nothing can be noted here.

@@ -160,7 +160,7 @@ test('a deleted project is gone for every process that still has it open', async
   assert.deepEqual(answer.ok && [answer.permanent, answer.revision], [true, 1]);
   await assert.rejects(other.flush('film'), /^Error: project_not_found$/);
   await assert.rejects(manager.createProject('film', canvas()), /^Error: project_not_found$/);
-  assert.deepEqual(readdirSync(root), ['.locks']);
+  assert.deepEqual(readdirSync(root), ['.locks', '.quillion']);
 });
 
 test('a deleted project whose folder somebody put back opens after the next start', async (context) => {

@@ -9,7 +9,7 @@ import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canva
 import { ownMarksFolder } from '../../files/own-marks.ts';
 import { attachProjectCanvasStore } from '../canvases/canvas-collection.ts';
 import { canvas, textNode } from '../database/test-project.ts';
-import { OWN_PROJECTS } from '../projects/own-projects.ts';
+import { OWN_PROJECTS } from '../projects/known-folder.ts';
 import { createProjectStoreManager } from './manager.ts';
 
 export const PICTURE = Buffer.from(

@@ -2,11 +2,11 @@
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { optionalNames } from '../../files/optional-file.ts';
 import { type OwnMarks, openOwnMarks } from '../../files/own-marks.ts';
-
-export const OWN_PROJECTS = 'own-projects';
+import { OWN_PROJECTS, signFolder } from './known-folder.ts';
 
 /** Opened first, when somebody else's can't have come yet. */
 export const openOwnProjects = (projectsRoot: string): OwnMarks =>
-  openOwnMarks(OWN_PROJECTS, projectsRoot, () =>
-    optionalNames(projectsRoot).filter((name) => PROJECT_ID.test(name)),
-  );
+  openOwnMarks(OWN_PROJECTS, projectsRoot, () => {
+    signFolder(projectsRoot);
+    return optionalNames(projectsRoot).filter((name) => PROJECT_ID.test(name));
+  });

@@ -79,7 +79,7 @@ function signatureFor(db: ProjectDatabase): string | undefined {
 /** Read once: a save does nothing more with the disk than it has to. */
 const keys = new Map<string, Buffer>();
 
-function ownKey(): Buffer | undefined {
+export function ownKey(): Buffer | undefined {
   const file = join(machineFolder(), 'project-signatures.key');
   const key = keys.get(file) ?? keyIn(file) ?? drawnKey(file);
   if (key) keys.set(file, key);

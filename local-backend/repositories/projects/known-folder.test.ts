@@ -1,0 +1,47 @@
+import assert from 'node:assert/strict';
+import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { openOwnMarks, openOwnValues } from '../../files/own-marks.ts';
+import { isFolderKnown, signFolder, takeFolderAsOwn } from './known-folder.ts';
+import { openOwnProjects } from './own-projects.ts';
+
+test('a projects folder from another computer is asked about once, and is its user’s own when he says so', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'fabrio-computers-'));
+  const { HOME, LOCALAPPDATA } = process.env;
+  const sitAt = (computer: string) => {
+    const home = join(folder, computer);
+    Object.assign(process.env, { HOME: home, LOCALAPPDATA: home });
+    return join(home, 'projects');
+  };
+  t.after(() => {
+    Object.assign(process.env, { HOME, ...(LOCALAPPDATA !== undefined && { LOCALAPPDATA }) });
+    rmSync(folder, { recursive: true });
+  });
+  const old = sitAt('old');
+  mkdirSync(join(old, 'film'), { recursive: true });
+  assert.ok(isFolderKnown(old), 'the first start');
+  openOwnProjects(old);
+  assert.ok(isFolderKnown(old));
+
+  const here = sitAt('new');
+  const tools = () => openOwnValues('own-tools', join(here, 'tools.json'), () => ['hammer']);
+  openOwnProjects(here);
+  openOwnValues('own-tools', join(here, 'tools.json'), () => []);
+  openOwnMarks('own-tools', '/elsewhere', () => ['saw']);
+  cpSync(old, here, { recursive: true, force: true });
+  assert.ok(!isFolderKnown(here));
+  signFolder(here);
+  assert.deepEqual([isFolderKnown(here), tools().has('hammer')], [true, false], 'not all is his');
+
+  cpSync(old, here, { recursive: true, force: true });
+  takeFolderAsOwn(here);
+  assert.deepEqual([isFolderKnown(here), tools().has('hammer')], [true, true]);
+  assert.ok(openOwnProjects(here).has('film'));
+  assert.ok(openOwnMarks('own-tools', '/elsewhere', () => []).has('saw'));
+
+  rmSync(here, { recursive: true });
+  mkdirSync(here);
+  assert.ok(isFolderKnown(here), 'he begins anew');
+});

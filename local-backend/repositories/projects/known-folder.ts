@@ -1,0 +1,43 @@
+// Whether the folder of all projects was last worked in here. People bring theirs along from another computer, or put a copy back: then
+// all that was set up in it counts as theirs again, once they have said so. Somebody else's, unpacked there, looks just the same.
+import { createHmac, hash } from 'node:crypto';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { optionalBytes, optionalNames } from '../../files/optional-file.ts';
+import { forgetMarksWithin, ownMarksFolder } from '../../files/own-marks.ts';
+import { ownKey } from './own-signature.ts';
+
+export const OWN_PROJECTS = 'own-projects';
+
+const signFile = (projectsRoot: string) => join(projectsRoot, '.quillion', 'last-worked-in');
+
+function signFor(projectsRoot: string): string | undefined {
+  const key = ownKey();
+  return key && createHmac('sha256', key).update(hash('sha256', projectsRoot)).digest('hex');
+}
+
+/** From now on it is known here. Where that can't be noted, its user is asked once more. */
+export function signFolder(projectsRoot: string): void {
+  const [file, sign] = [signFile(projectsRoot), signFor(projectsRoot)];
+  if (!sign) return;
+  try {
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, sign);
+  } catch (error) {
+    console.error('[projects] the folder could not be signed', error);
+  }
+}
+
+/** At the very first start nobody has kept marks of it yet: all that is there is its user's. An empty one begins anew. */
+export function isFolderKnown(projectsRoot: string): boolean {
+  if (!existsSync(ownMarksFolder(OWN_PROJECTS, projectsRoot))) return true;
+  if (optionalNames(projectsRoot).length === 0) takeFolderAsOwn(projectsRoot);
+  const sign = signFor(projectsRoot);
+  return sign === undefined || optionalBytes(signFile(projectsRoot))?.toString() === sign;
+}
+
+/** Before anything in it is opened. */
+export function takeFolderAsOwn(projectsRoot: string): void {
+  forgetMarksWithin(projectsRoot);
+  signFolder(projectsRoot);
+}
