@@ -16,7 +16,6 @@ import type {
 import { PAIRING_ROUTE } from '../../config/contracts/remote/remote-mobile-status.ts';
 import { holds } from '../../config/contracts/schema.ts';
 import { isLoopbackHost } from '../../config/contracts/values/loopback-url.ts';
-import { atomicJson } from '../../local-backend/files/atomic-file.ts';
 import { errorCode } from '../../local-backend/files/error-code.ts';
 import { createSerialWork } from '../../local-backend/processes/serial-work.ts';
 import { createRemoteMobileGateway, type RemoteMobileGateway } from './gateway.ts';
@@ -31,6 +30,7 @@ import {
   readPairingSettings,
   storedOrigin,
   validOrigin,
+  writePairingSettings,
 } from './pairing-settings.ts';
 import { ownTokens, resolveRemoteSessionToken } from './pairing-token.ts';
 import type { PhoneClientChange } from './phone-clients.ts';
@@ -262,7 +262,7 @@ export function createRemoteMobileLifecycle(options: RemoteMobileLifecycleOption
       await stopRemote();
     }
     if (isChange) {
-      await atomicJson(settingsFile, {
+      await writePairingSettings(settingsFile, {
         ...settings,
         ...(natpierceDirectory !== undefined && { natpierceDirectory: inspection?.directory }),
         ...(overlayOrigin !== undefined && { overlayOrigin: overlay }),

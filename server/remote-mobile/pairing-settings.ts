@@ -4,7 +4,9 @@ import { failure } from '../../config/contracts/failure.ts';
 import { isObject } from '../../config/contracts/json-values.ts';
 import type { NatpierceInspection } from '../../config/contracts/remote/remote-mobile-status.ts';
 import { type Of, optional, read, record, text } from '../../config/contracts/schema.ts';
+import { atomicJson } from '../../local-backend/files/atomic-file.ts';
 import { optionalBytes } from '../../local-backend/files/optional-file.ts';
+import { type OwnValues, openOwnValues } from '../../local-backend/files/own-marks.ts';
 import { isFile } from '../../local-backend/files/path-facts.ts';
 
 const REMOTE_MOBILE_SETTINGS = record({
@@ -15,8 +17,29 @@ export type RemoteMobileSettings = Of<typeof REMOTE_MOBILE_SETTINGS>;
 
 const NATPIERCE_FILES = ['natpierce.exe', 'natpierce.dll', 'network.dll'];
 
+/** The address gets the token of the phone, and the program is started: neither counts where it came with somebody else's projects. */
+const ownWays = (path: string): OwnValues =>
+  openOwnValues('own-pairing-ways', path, () => {
+    try {
+      return Object.values(writtenIn(path));
+    } catch {
+      return [];
+    }
+  });
+
 /** What is not there yet is empty. A damaged file fails the call that would write it anew. */
 export function readPairingSettings(path: string): RemoteMobileSettings {
+  const own = ownWays(path);
+  return Object.fromEntries(Object.entries(writtenIn(path)).filter(([, value]) => own.has(value)));
+}
+
+export async function writePairingSettings(path: string, settings: RemoteMobileSettings): Promise<void> {
+  const own = ownWays(path);
+  for (const value of Object.values(settings)) own.add(value);
+  await atomicJson(path, settings);
+}
+
+function writtenIn(path: string): RemoteMobileSettings {
   const written = optionalBytes(path)?.toString('utf8');
   if (written === undefined) return {};
   const found: unknown = JSON.parse(written.replace(/^\uFEFF/, ''));
