@@ -5,7 +5,6 @@ import type { PromotedOutput } from '../../../config/contracts/comfy/comfy-run.t
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { GenerationOperation } from '../../../config/contracts/models/generation-operations.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
-import { graphControlKeys } from '../../media-actions/workflows/workflow-bindings.ts';
 import {
   boundedAnswer,
   cloudTaskOf,
@@ -14,7 +13,6 @@ import {
   type QueryMediaGeneration,
 } from './cloud-answers.ts';
 import { cloudInput } from './cloud-input.ts';
-import { comfyRunRequest } from './comfy-run-request.ts';
 import { connectedInputs } from './product-run.ts';
 import { promotedResult } from './promoted-result.ts';
 import { foundInputValues, framesOf, reviewedInputValues } from './workflow-input-values.ts';
