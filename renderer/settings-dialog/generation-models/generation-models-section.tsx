@@ -103,10 +103,11 @@ export function GenerationModelsSection() {
           />
         </SettingsRow>
       </SettingsGroup>
-      <MissingModelsSection kind={kind} options={options} />
-      <ModelFoldersSection />
-      {kind === 'audio' && <VoiceRuntimesSection />}
-      <ModelProductJsonSettings products={catalog.productRegistry?.products ?? []} />
+      <MissingModelsSection kind={kind} options={catalog.sourcesReady ? options : undefined}>
+        <ModelFoldersSection />
+        {kind === 'audio' && <VoiceRuntimesSection />}
+        <ModelProductJsonSettings products={catalog.productRegistry?.products ?? []} />
+      </MissingModelsSection>
     </div>
   );
 }

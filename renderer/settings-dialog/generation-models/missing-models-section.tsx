@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { type DownloadOffer, modelDownloadId } from '../../../config/contracts/downloads/download-offer.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
@@ -15,15 +15,35 @@ const TOOLS: Partial<Record<CloudMediaKind, readonly string[]>> = {
 };
 const NONE: readonly string[] = [];
 
+interface MissingModelsProps {
+  kind: CloudMediaKind;
+  /** Nothing until they are read. */
+  options: readonly GenerationModelOption[] | undefined;
+  /** What stands below comes once this is known: it would move from under the pointer. */
+  children: ReactNode;
+}
+
 /** What could work on this machine as well, once its files are here. */
-export function MissingModelsSection({
-  kind,
-  options,
-}: {
+export function MissingModelsSection({ kind, options, children }: MissingModelsProps) {
+  const tools = useMissingTools(TOOLS[kind] ?? NONE);
+  const isKnown = options !== undefined && tools !== undefined;
+  const [wasKnown, setWasKnown] = useState(isKnown);
+  if (isKnown && !wasKnown) setWasKnown(true);
+  return (
+    <>
+      <MissingModels kind={kind} options={options ?? []} tools={tools ?? []} />
+      {(isKnown || wasKnown) && children}
+    </>
+  );
+}
+
+interface MissingRows {
   kind: CloudMediaKind;
   options: readonly GenerationModelOption[];
-}) {
-  const tools = useMissingTools(TOOLS[kind] ?? NONE);
+  tools: readonly DownloadOffer[];
+}
+
+function MissingModels({ kind, options, tools }: MissingRows) {
   const models = options.filter((each) => each.category === kind && each.missingBytes);
   if (!getLocalBackend().offers('downloadOffer') || models.length + tools.length === 0) return null;
   return (
@@ -43,14 +63,14 @@ export function MissingModelsSection({
   );
 }
 
-/** Asked anew when something has come. */
-function useMissingTools(ids: readonly string[]): readonly DownloadOffer[] {
-  const [offers, setOffers] = useState<readonly DownloadOffer[]>([]);
+/** Asked anew when something has come. Nothing until there is an answer. */
+function useMissingTools(ids: readonly string[]): readonly DownloadOffer[] | undefined {
+  const [offers, setOffers] = useState<readonly DownloadOffer[]>();
   const done = useDownloads().filter(({ id, state }) => ids.includes(id) && state === 'done').length;
   // biome-ignore lint/correctness/useExhaustiveDependencies: a download that ends changes the answer
   useEffect(() => {
     let isWanted = true;
-    setOffers([]);
+    setOffers(undefined);
     const offerOf = async (id: string) => getLocalBackend().downloadOffer({ id });
     Promise.all(ids.map((id) => offerOf(id).catch(() => undefined))).then(
       (found) =>

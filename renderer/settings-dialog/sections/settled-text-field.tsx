@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import { TextField, type TextFieldProps } from '../../ui/controls/field.tsx';
 import { useUnsavedWork } from '../settings-context.tsx';
 
@@ -9,17 +9,17 @@ type Props = Omit<TextFieldProps, 'onValueChange' | 'onBlur' | 'onEnter'> & {
 /** Takes effect when it is left: half an address is none. */
 export function SettledTextField({ value, onSettle, ...field }: Props) {
   const [text, setText] = useState(value);
-  /** Gives way to another value; what is being typed does not, however late that one is read. */
-  const settled = useRef(value);
-  useEffect(() => {
-    const before = settled.current;
-    settled.current = value;
-    setText((shown) => (shown === before ? value : shown));
-  }, [value]);
+  const [settled, setSettled] = useState({ value, text: value });
+  // What was settled gives way to another value; what is being typed does not, however late that one is read. At once: between the
+  // two it would count as typed.
+  if (value !== settled.value) {
+    setSettled({ value, text: value });
+    if (text === settled.text) setText(value);
+  }
   const isUnsaved = () => text.trim() !== value;
   const settle = () => {
     if (!isUnsaved()) return;
-    settled.current = text;
+    setSettled({ value, text });
     onSettle(text.trim());
   };
   const leave = useUnsavedWork({
