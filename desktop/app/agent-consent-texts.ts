@@ -8,24 +8,28 @@ import {
   widensRules,
 } from '../../config/contracts/agents/workspace-command-policy.ts';
 import { isObject, type JsonObject, listOf, objectOf } from '../../config/contracts/json-values.ts';
+import type { Sentence } from '../../config/contracts/messages/message-table.ts';
 import { withVisibleOrder } from '../../config/contracts/values/visible-order.ts';
+
+/** In the language of whoever reads it. */
+export type Said = (...sentence: Sentence) => string;
 
 const SECRET_NAME = /secret|password|token|credential|key/i;
 const LINE_BREAK = /\r\n|[\n\r\v\f\u0085\u2028\u2029]/;
 
 /** The command as it would run, but for the values of secret variables. */
-export function commandDetail(route: string, body: JsonObject): string {
+export function commandDetail(route: string, body: JsonObject, said: Said): string {
   const rows: [label: string, value: unknown][] = [
-    ['操作', route],
-    ['工程', body.projectId || '默认工作区'],
-    ['工作目录', body.cwd || '工程目录'],
-    ['会话 ID', body.sessionId],
-    ['命令', body.command],
-    ['参数', body.args],
-    ['脚本', body.script],
-    ['输入', body.stdin ?? body.input ?? body.text],
-    ['目标路径', body.paths ?? body.path],
-    ['环境变量', isObject(body.env) ? withoutSecrets(body.env) : undefined],
+    [said('操作', 'Action'), route],
+    [said('工程', 'Project'), body.projectId || said('默认工作区', 'the usual workspace')],
+    [said('工作目录', 'Folder'), body.cwd || said('工程目录', 'that of the project')],
+    [said('会话 ID', 'Session'), body.sessionId],
+    [said('命令', 'Command'), body.command],
+    [said('参数', 'Arguments'), body.args],
+    [said('脚本', 'Script'), body.script],
+    [said('输入', 'Input'), body.stdin ?? body.input ?? body.text],
+    [said('目标路径', 'Paths'), body.paths ?? body.path],
+    [said('环境变量', 'Variables'), isObject(body.env) ? withoutSecrets(body.env, said) : undefined],
   ];
   return rows
     .filter(([, value]) => value !== undefined && value !== null && value !== '')
@@ -37,6 +41,7 @@ export function commandDetail(route: string, body: JsonObject): string {
 export function wideningOf(
   current: JsonObject,
   change: JsonObject & { fullAccess: boolean; authorizedRoots: string[] },
+  said: Said,
 ): { message: string; detail: string } | undefined {
   const wantsAll = change.fullAccess && current.fullAccess !== true;
   const knownRoots = listOf(current.authorizedRoots);
@@ -47,34 +52,64 @@ export function wideningOf(
   const hasWiderRules = widensRules(before.rules, after.rules);
   if (!wantsAll && roots.length === 0 && !isLooser && !hasWiderRules) return undefined;
   const message = wantsAll
-    ? '允许 Agent 使用完整本机访问权限？'
+    ? said(
+        '允许 Agent 使用完整本机访问权限？',
+        'Let agents read, change and run everything that you can on this computer?',
+      )
     : roots.length > 0
-      ? '允许 Agent 访问新增的目录？'
-      : '允许 Agent 以更宽松的规则执行本机操作？';
+      ? said('允许 Agent 访问新增的目录？', 'Let agents read and change the files here?')
+      : said(
+          '允许 Agent 以更宽松的规则执行本机操作？',
+          'Ask less often before agents run something on this computer?',
+        );
+  const approval = ({ commandApproval }: typeof before) =>
+    said(APPROVAL_NAMES[commandApproval], APPROVALS_IN_ENGLISH[commandApproval]);
   const detail = [
     ...roots.map(shown),
-    ...(isLooser
-      ? [`命令审批 ${APPROVAL_NAMES[before.commandApproval]} → ${APPROVAL_NAMES[after.commandApproval]}`]
-      : []),
-    ...(hasWiderRules ? changedRules(before.rules, after.rules) : []),
+    ...(isLooser ? [`${said('命令审批', 'Commands:')} ${approval(before)} → ${approval(after)}`] : []),
+    ...(hasWiderRules ? changedRules(before.rules, after.rules, said) : []),
   ];
   return { message, detail: detail.join('\n') };
 }
 
-const EFFECT_NAMES = { allow: '允许', ask: '询问', deny: '禁止' };
-const ACTION_NAMES = { '*': '任何操作', shell: '命令', external_directory: '工程外目录', delete: '删除' };
+const APPROVALS_IN_ENGLISH = {
+  ask: 'always ask',
+  workspace: 'allowed within the workspace',
+  allow: 'all allowed',
+} as const;
+const EFFECT_NAMES: Readonly<Record<WorkspacePermissionRule['effect'], Sentence>> = {
+  allow: ['允许', 'Allow'],
+  ask: ['询问', 'Ask about'],
+  deny: ['禁止', 'Forbid'],
+};
+const ACTION_NAMES: Readonly<Record<WorkspacePermissionRule['action'], Sentence>> = {
+  '*': ['任何操作', 'everything'],
+  shell: ['命令', 'commands'],
+  external_directory: ['工程外目录', 'folders outside of the project'],
+  delete: ['删除', 'deleting'],
+};
 
-function changedRules(before: WorkspacePermissionRule[], after: WorkspacePermissionRule[]): string[] {
-  const lines = (rules: WorkspacePermissionRule[]) => rules.map(ruleText);
+function changedRules(
+  before: WorkspacePermissionRule[],
+  after: WorkspacePermissionRule[],
+  said: Said,
+): string[] {
+  const lines = (rules: WorkspacePermissionRule[]) => rules.map((rule) => ruleText(rule, said));
   const [old, next] = [lines(before), lines(after)];
-  const added = next.filter((line) => !old.includes(line)).map((line) => `新增规则 ${line}`);
-  const removed = old.filter((line) => !next.includes(line)).map((line) => `移除规则 ${line}`);
-  return added.length + removed.length > 0 ? [...added, ...removed] : ['规则顺序已更改'];
+  const added = next
+    .filter((line) => !old.includes(line))
+    .map((line) => `${said('新增规则', 'New rule:')} ${line}`);
+  const removed = old
+    .filter((line) => !next.includes(line))
+    .map((line) => `${said('移除规则', 'Gone:')} ${line}`);
+  return added.length + removed.length > 0
+    ? [...added, ...removed]
+    : [said('规则顺序已更改', 'The rules are in another order')];
 }
 
-function ruleText({ action, resource, effect, projectId }: WorkspacePermissionRule): string {
-  const scope = projectId ? `（工程 ${projectId}）` : '';
-  return `${EFFECT_NAMES[effect]} ${ACTION_NAMES[action]}${scope} ${shown(resource)}`;
+function ruleText({ action, resource, effect, projectId }: WorkspacePermissionRule, said: Said): string {
+  const scope = projectId ? said(`（工程 ${projectId}）`, ` (project ${projectId})`) : '';
+  return `${said(...EFFECT_NAMES[effect])} ${said(...ACTION_NAMES[action])}${scope} ${shown(resource)}`;
 }
 
 /** A line break in a value must not begin what looks like another row. */
@@ -83,9 +118,9 @@ function shown(value: unknown): string {
   return withVisibleOrder(text).split(LINE_BREAK).join('\n│ ');
 }
 
-function withoutSecrets(env: JsonObject): JsonObject {
+function withoutSecrets(env: JsonObject, said: Said): JsonObject {
   const entries = Object.entries(objectOf(env));
   return Object.fromEntries(
-    entries.map(([name, value]) => [name, SECRET_NAME.test(name) ? '[已隐藏]' : value]),
+    entries.map(([name, value]) => [name, SECRET_NAME.test(name) ? said('[已隐藏]', '[hidden]') : value]),
   );
 }

@@ -5,7 +5,7 @@ import { type AgentBridgeIpcCollaborators, registerDesktopAgentBridgeIpc } from 
 
 type Handler = (sender: unknown, payload: unknown) => Promise<unknown>;
 const handlers = new Map<string, Handler>();
-const window = { destroyed: false };
+const window = { destroyed: false, language: 'zh-CN' };
 const asked: MessageOptions[] = [];
 const sent: [string, ...unknown[]][] = [];
 let answer = 1;
@@ -120,6 +120,24 @@ test('agents get more room only with the user’s word', async () => {
     else await changed;
     assert.equal(asked.length, asks ? 1 : 0, JSON.stringify(change));
   }
+});
+
+test('whoever reads English is asked in English', async (t) => {
+  t.after(() => Object.assign(window, { language: 'zh-CN' }));
+  Object.assign(window, { language: 'en' });
+  const body = { command: 'ls', env: { KEY: 'k' } };
+  await assert.rejects(call('approve-workspace-command', { pathname: '/workspace/shell', body })!);
+  const rules = [{ action: 'delete', resource: '*', effect: 'allow', projectId: 'film' }];
+  for (const change of [
+    { fullAccess: true },
+    { authorizedRoots: ['/b'] },
+    { commandApproval: 'workspace', rules },
+  ])
+    await assert.rejects(
+      call('workspace-authorization', { fullAccess: false, authorizedRoots: [], ...change })!,
+    );
+  assert.equal(asked.length, 4);
+  assert.doesNotMatch(JSON.stringify(asked), /\p{Script=Han}/u);
 });
 
 test('changes are compared one after the other', async () => {

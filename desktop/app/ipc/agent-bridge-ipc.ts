@@ -8,7 +8,8 @@ import { failure, thrown } from '../../../config/contracts/failure.ts';
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
 import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { AppWindow, Dialogs, IpcRegistry, Sender } from '../../runtime/desktop-runtime.ts';
-import { commandDetail, wideningOf } from '../agent-consent-texts.ts';
+import { commandDetail, type Said, wideningOf } from '../agent-consent-texts.ts';
+import { saidOver } from '../dialog-texts.ts';
 import type { AgentBridgeRequestAuthority } from '../server-process/server-requests.ts';
 
 export interface AgentBridgeIpcCollaborators {
@@ -33,6 +34,10 @@ export function registerDesktopAgentBridgeIpc(collaborators: AgentBridgeIpcColla
       throw new Error('AGENT_BRIDGE_WORKSPACE_WINDOW_REQUIRED');
     }
   };
+  const saidTo =
+    (window: AppWindow): Said =>
+    (...sentence) =>
+      saidOver(window, sentence);
   /** Refusing is what Enter and closing the box do. */
   const isConfirmed = async (
     window: AppWindow,
@@ -42,7 +47,7 @@ export function registerDesktopAgentBridgeIpc(collaborators: AgentBridgeIpcColla
     (await dialogs.message(window, {
       type: 'warning',
       ...texts,
-      buttons: [confirm, '取消'],
+      buttons: [confirm, saidTo(window)('取消', 'Cancel')],
       defaultId: 1,
       cancelId: 1,
     })) === 0;
@@ -61,12 +66,13 @@ export function registerDesktopAgentBridgeIpc(collaborators: AgentBridgeIpcColla
     const { effect, reason } = objectOf(await requests.inspectWorkspacePermission(target));
     if (effect === 'deny') throw failure('WORKSPACE_COMMAND_DENIED', reason ? { text: String(reason) } : {});
     if (effect !== 'allow') {
+      const said = saidTo(sender.window);
       const texts = {
-        title: 'Agent 本机命令',
-        message: '批准这一次本机操作？',
-        detail: commandDetail(route, body),
+        title: said('Agent 本机命令', 'Agent on this computer'),
+        message: said('批准这一次本机操作？', 'Let the agent do this once on your computer?'),
+        detail: commandDetail(route, body, said),
       };
-      if (!(await isConfirmed(sender.window, '批准', texts))) {
+      if (!(await isConfirmed(sender.window, said('批准', 'Allow once'), texts))) {
         await requests.rejectDesktopWorkspacePermission(target);
         throw failure('WORKSPACE_COMMAND_NOT_APPROVED');
       }
@@ -80,8 +86,10 @@ export function registerDesktopAgentBridgeIpc(collaborators: AgentBridgeIpcColla
     assertWorkspace(sender);
     if (!isChange(change)) throw new Error('WORKSPACE_AUTHORIZATION_INVALID');
     const current = objectOf(objectOf(await requests.invoke('/workspace/authorization')).authorization);
-    const widening = wideningOf(current, change);
-    if (widening && !(await isConfirmed(sender.window, '允许', { title: 'Fabrio本机访问', ...widening }))) {
+    const said = saidTo(sender.window);
+    const widening = wideningOf(current, change, said);
+    const title = said('Fabrio本机访问', 'Access to this computer');
+    if (widening && !(await isConfirmed(sender.window, said('允许', 'Allow'), { title, ...widening }))) {
       throw failure('WORKSPACE_ACCESS_UNCHANGED');
     }
     assertWorkspace(sender);
