@@ -12,6 +12,7 @@ import type {
 } from '../../../config/contracts/media/voice-library.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
 import { comparablePath, ensureContained, isSamePath } from '../../files/contained-path.ts';
+import { openOwnValues } from '../../files/own-marks.ts';
 import { isFile } from '../../files/path-facts.ts';
 import { ProjectDatabase } from '../database/engine.ts';
 import { PayloadFiles } from '../database/payload-files.ts';
@@ -53,6 +54,7 @@ const SCHEMA = `
 export function createVoiceDatabase(dataRoot: string) {
   const folder = join(dataRoot, '.quillion', 'voices');
   const file = join(folder, 'voices.sqlite');
+  const ownFolders = openOwnValues('own-voice-folders', file, () => foldersIn(file));
   let payloads: PayloadFiles | undefined;
   let lock: ProjectFileLock | undefined;
   let cached: Cached | undefined;
@@ -190,11 +192,15 @@ export function createVoiceDatabase(dataRoot: string) {
       return known ? clone(known) : inTurn(() => clone(current()?.snapshot ?? readAll()));
     },
 
-    /** Needs no record of a voice, so it answers also when one is damaged. */
+    /**
+     * Needs no record of a voice, so it answers also when one is damaged. Programs are looked for there and started: a library that
+     * came with somebody else's projects names none.
+     */
     async conversionRoots(): Promise<VoiceConversionRoots> {
-      const known = current() ?? (await inTurn(() => current() ?? read()));
-      return clone(known.roots);
+      const { roots, updatedAt } = (current() ?? (await inTurn(() => current() ?? read()))).roots;
+      return { roots: roots.filter(ownFolders.has), updatedAt };
     },
+    noteOwnFolder: ownFolders.add,
 
     /** The library after the change, with what that answered. */
     write: (change: (rows: VoiceRows) => JsonObject): Promise<VoiceLibrarySnapshot> =>
@@ -224,6 +230,17 @@ export const directoriesOf = (db: ProjectDatabase) =>
 
 const revisionOf = (db: ProjectDatabase) =>
   Number(db.get('SELECT revision FROM meta WHERE id = 1')?.revision);
+
+function foldersIn(file: string): readonly string[] {
+  if (!existsSync(file)) return [];
+  const db = new ProjectDatabase(readFileSync(file));
+  try {
+    db.exec(SCHEMA);
+    return rootsOf(db).roots;
+  } finally {
+    db.close();
+  }
+}
 
 function rootsOf(db: ProjectDatabase): VoiceConversionRoots {
   const weights = db.all<{ path: string }>(

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import {
+  cpSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
@@ -29,6 +30,18 @@ function setUp(t: TestContext) {
   };
   return { home, voice, library: createVoiceLibraryRepository(home) };
 }
+
+test('programs are looked for in no folder that a library names which came from somebody', async (t) => {
+  const [theirs, here] = [setUp(t), setUp(t)];
+  const entries = [{ filePath: theirs.voice('rvc/singer.pth') }];
+  await theirs.library.update({ action: 'upsert', entries });
+  cpSync(theirs.library.folder, here.library.folder, { recursive: true });
+  const roots = async () => (await here.library.conversionRoots()).roots;
+  assert.equal((await here.library.list()).entries.length, 1);
+  assert.deepEqual(await roots(), []);
+  await here.library.update({ action: 'upsert', entries });
+  assert.deepEqual(await roots(), [join(theirs.home, 'rvc')]);
+});
 
 test('one recording from two folders is one voice, and keeps what the user has said of it', async (t) => {
   const { home, voice, library } = setUp(t);

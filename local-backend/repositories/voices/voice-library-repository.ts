@@ -73,6 +73,11 @@ export function createVoiceLibraryRepository(dataRoot: string) {
       const ready = await (isLegacy ? voice.catch(() => undefined) : voice);
       if (ready) prepared.push(ready);
     }
+    if (directory) database.noteOwnFolder(directory);
+    for (const { source, root, format, filePath } of prepared) {
+      if (source === 'directory') database.noteOwnFolder(resolve(root));
+      if (format === 'pth') database.noteOwnFolder(dirname(filePath));
+    }
     return database.write((rows) => {
       if (directory) forgetOthers(rows, directory, prepared);
       for (const voice of prepared) {
