@@ -214,6 +214,9 @@ test('what an agent replaces or deletes can be had back', async () => {
   const { keptAt } = await remove([story, join(outside, 'scenes/story.md')]);
   assert.deepEqual([read(`${keptAt}/story.md`), read(`${keptAt}/2 story.md`)], ['Its', 'Scene 1']);
   assert.ok(!existsSync(story));
+  // Under another name its user wouldn't know what he lets go for good.
+  const hidden = await ask('move', { from: join(outside, 'scenes'), to: `${keptAt}/cache` });
+  assert.equal(hidden.code, 'WORKSPACE_PATH_WRITE_FORBIDDEN');
   assert.equal((await remove([keptAt])).keptAt, undefined);
   assert.ok(!existsSync(join(folder, keptAt)));
 

@@ -31,7 +31,7 @@ import {
 } from '../files/atomic-file.ts';
 import { isInside } from '../files/contained-path.ts';
 import { optionalBytes } from '../files/optional-file.ts';
-import { keepText } from './kept-files.ts';
+import { keepText, trashOf } from './kept-files.ts';
 import {
   refusedFor,
   shownFrom,
@@ -221,6 +221,8 @@ export function createFileOperations(paths: WorkspacePaths, scope: WorkspaceScop
         paths.requireWritable(scope, source.path, true);
         const found = statOf(source.path);
         if (lstatSync(goal.path, { throwIfNoEntry: false })) throw failure('WORKSPACE_TARGET_EXISTS');
+        // What is deleted there is gone for good, and under another name nobody knows it.
+        if (isInside(trashOf(scope), goal.path)) throw failure('WORKSPACE_PATH_WRITE_FORBIDDEN');
         if (bringsUnseen(scope, source.path, goal.path)) {
           throw refusedFor('WORKSPACE_PATH_PROTECTED', 'workspace_hidden_moved');
         }

@@ -8,7 +8,7 @@ import { isInside, passesLink } from '../files/contained-path.ts';
 import { errorCode } from '../files/error-code.ts';
 import { shownFrom, type WorkspaceScope } from './workspace-paths.ts';
 
-const trashOf = ({ root }: WorkspaceScope): string => join(root, 'trash');
+export const trashOf = ({ root }: WorkspaceScope): string => join(root, 'trash');
 
 /** Each change has one of its own, so that its files keep their names. */
 function newFolder(scope: WorkspaceScope): string {

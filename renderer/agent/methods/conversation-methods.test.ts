@@ -44,8 +44,17 @@ test('nobody is asked whether the conversation may go in which the agent is at w
     { id: 't', title: 'This one' },
     { id: 'old', title: 'Sketches' },
   ];
-  const call = callOn({ projectAgentSessionIndex: async () => ({ conversations }) });
+  const messages = [
+    { role: 'user', text: 'What does my contract say?' },
+    { role: 'assistant', text: 'Much.' },
+  ];
+  const call = callOn({
+    projectAgentSessionIndex: async () => ({ conversations }),
+    projectAgentConversation: async () => ({ id: 'old', messages }),
+  });
   const asked = (conversationId: string) => method('delete').preview!({ conversationId }, call);
-  assert.deepEqual((await asked('old')).targets, [{ id: 'old', title: 'Sketches' }]);
+  // The agent may have given it another name before.
+  const title = 'Sketches: What does my contract say?';
+  assert.deepEqual((await asked('old')).targets, [{ id: 'old', title }]);
   await assert.rejects(asked('t'), { code: 'agent_conversation_active_request' });
 });

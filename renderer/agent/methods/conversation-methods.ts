@@ -17,6 +17,7 @@ import {
 } from '../conversations/stored-conversations.ts';
 import type { MethodCall } from './agent-method.ts';
 import { invalidParam } from './agent-method.ts';
+import { beginning } from './canvas/card-in-brief.ts';
 import { changing, reading } from './method-rows.ts';
 
 const MAX_TITLE = 120;
@@ -41,6 +42,20 @@ async function listed({ backend, place }: MethodCall) {
     conversations: entries,
     defaultConversationId: defaultSessionId ?? null,
   };
+}
+
+const MOST_WORDS = 200;
+
+/** Its title may be the agent's: its user knows it by what he has said in it. */
+async function toldByWords({ id, title }: JsonObject, { backend, place: { projectId } }: MethodCall) {
+  const { messages } = objectOf(
+    await backend.projectAgentConversation({ projectId, conversationId: String(id) }),
+  );
+  const said = listOf(messages)
+    .map(objectOf)
+    .filter(({ role }) => role === 'user');
+  const words = beginning(said.map(({ text }) => textOf(text)).join(' · '), MOST_WORDS);
+  return { id: String(id), title: [textOf(title), words].filter(Boolean).join(': ') };
 }
 
 function idOf({ conversationId }: JsonObject): string {
@@ -119,7 +134,7 @@ export const CONVERSATION_METHODS = [
       if (!wanted) throw failure('CONVERSATION_NOT_FOUND');
       // The one in which this call stands is at work until it has ended: nobody's word would help.
       if (id === call.place.threadKey) throw failure('agent_conversation_active_request');
-      return { targets: [{ id, title: textOf(wanted.title) }] };
+      return { targets: [await toldByWords(wanted, call)] };
     },
     async change(conversationId, { backend, place: { projectId } }) {
       await deleteStoredConversation(backend, projectId, conversationId);
