@@ -81,7 +81,7 @@ function atRest(node: CanvasNode): JsonObject {
 /** A place that an agent keeps for something to come is nothing without it. */
 const canRest = ({ type }: CanvasNode): boolean => nodeKind(type)?.media !== undefined;
 
-const mediumOf = (node: CanvasNode): unknown => node.assetId ?? dataOf(node).assetId;
+export const mediumOf = (node: CanvasNode): unknown => node.assetId ?? dataOf(node).assetId;
 
 function isUnderWay(node: CanvasNode): boolean {
   const { status, generationStatus, pendingClipRun } = dataOf(node);
@@ -100,7 +100,7 @@ const isNote = (name: string): boolean => (NOTES as readonly string[]).includes(
 const notesOf = ({ data }: CanvasNode): JsonObject =>
   Object.fromEntries(Object.entries(objectOf(data)).filter(([name]) => isNote(name)));
 
-const withoutNotes = (node: CanvasNode): CanvasNode => ({
+export const withoutNotes = (node: CanvasNode): CanvasNode => ({
   ...node,
   data: Object.fromEntries(Object.entries(objectOf(node.data)).filter(([name]) => !isNote(name))),
 });

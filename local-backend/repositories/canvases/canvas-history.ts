@@ -3,11 +3,9 @@
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
-import { readCanvasNodeText } from '../../../config/canvas-model/links/connected-inputs.ts';
 import { steppedDocument } from '../../../config/canvas-model/merge/stepped-document.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { messageOf } from '../../../config/contracts/failure.ts';
-import { equalJson } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { StoreWriteResult, WriteRefusal } from '../../../config/contracts/project-answers.ts';
 import { errorCode } from '../../files/error-code.ts';
@@ -29,6 +27,7 @@ import {
   restoreFileContentVersions,
   withFileContentVersions,
 } from './file-content-versions.ts';
+import { lostWork } from './lost-work.ts';
 
 const HISTORY_FOLDER = 'canvases/history/objects';
 const MAX_STEPS = 100;
@@ -135,18 +134,54 @@ export function recordCanvasHistory(
   const { past } = readStoredHistory(store);
   const stored = storedEntry(store, document, captureFileContentVersions(store, fileAssetIds));
   const entry = { ...stored, ...(byAgent && { byAgent }) };
-  writeCanvasHistory(store, { past: withRoom([...past, entry]), future: [] });
+  writeCanvasHistory(store, { past: withRoom(store, [...past, entry]), future: [] });
 }
 
 /** Steps of an agent that follow each other become one before they push out what was there before it came. */
-function withRoom(steps: StoredHistoryEntry[]): StoredHistoryEntry[] {
+function withRoom(store: ProjectStore, steps: StoredHistoryEntry[]): StoredHistoryEntry[] {
   if (steps.length <= MAX_STEPS) return steps;
-  const isPlain = (entry: StoredHistoryEntry | undefined) => {
-    const { byAgent, fileContentVersions: files } = (entry ?? {}) as Partial<StoredStep>;
-    return byAgent === true && !files?.length;
-  };
-  const joined = steps.findIndex((entry, at) => isPlain(entry) && isPlain(steps[at - 1]));
-  return steps.toSpliced(Math.max(joined, 0), 1).slice(-MAX_STEPS);
+  const stepBefore = (at: number) => (at > 1 && isArrival(steps[at - 1]!) ? at - 2 : at - 1);
+  const at = steps.findIndex((entry, index) => isOfAgent(entry) && isOfAgent(steps[stepBefore(index)]));
+  return (at > 0 && withJoined(store, steps, stepBefore(at), at)) || steps.slice(-MAX_STEPS);
+}
+
+/** Who takes the joined one back gets each file as it was before the first. */
+function withJoined(
+  store: ProjectStore,
+  steps: readonly StoredHistoryEntry[],
+  from: number,
+  at: number,
+): StoredHistoryEntry[] | undefined {
+  const [first, second] = [steps[from]!, steps[at]!];
+  const versions = [first, second].flatMap((entry) => pinnedVersions(entry) ?? []);
+  const files = versions.filter(
+    ({ assetId }, index) => versions.findIndex((each) => each.assetId === assetId) === index,
+  );
+  const [before, rest] = [steps.slice(0, from), steps.slice(at + 1)];
+  const marks = { byAgent: true, ...(files.length > 0 && { fileContentVersions: files }) } as const;
+  if (at - from === 1) return [...before, { ...(first as StoredStep), ...marks }, ...rest];
+  try {
+    const { document: then } = resolveEntry(store, second);
+    return [...withArrived(store, before, first, steps[at - 1]!, then, marks), ...rest];
+  } catch (error) {
+    console.error('PROJECT_HISTORY_STEPS_APART', store.projectId, error);
+    return undefined;
+  }
+}
+
+/** A step as if what came in after it, until `shown`, had been there before. */
+function withArrived(
+  store: ProjectStore,
+  rest: StoredHistoryEntry[],
+  entry: StoredHistoryEntry,
+  arrival: StoredHistoryEntry,
+  shown: CanvasDocument,
+  marks: Partial<StoredStep>,
+): StoredHistoryEntry[] {
+  const { document: left } = resolveEntry(store, arrival);
+  const before = steppedDocument(resolveEntry(store, entry).document, shown, left);
+  const noted = isReadyForArrival(rest) || !isReference(entry) ? rest : [...rest, asArrival(entry)];
+  return [...noted, { ...storedEntry(store, lastingForm(store, before, shown)), ...marks }];
 }
 
 /**
@@ -159,7 +194,7 @@ export function recordEditSession(store: ProjectStore, document: CanvasDocument,
     ...past,
     { ...storedEntry(store, document), editSession },
   ];
-  writeCanvasHistory(store, { past: steps.slice(-MAX_STEPS), future: [] });
+  writeCanvasHistory(store, { past: withRoom(store, steps), future: [] });
 }
 
 /** The steps with all that came in since the session's own one as if it had been there before; nothing without such a one. */
@@ -174,11 +209,7 @@ function joinedSteps(
   if (at < 0 || !isReference(entry!) || (entry as StoredStep).editSession !== editSession) return undefined;
   if (!arrival) return [...past];
   try {
-    const { document: left } = resolveEntry(store, arrival);
-    const before = steppedDocument(resolveEntry(store, entry).document, shown, left);
-    const rest = past.slice(0, at);
-    const noted = isReadyForArrival(rest) ? rest : [...rest, asArrival(entry)];
-    return [...noted, { ...storedEntry(store, lastingForm(store, before, shown)), editSession }];
+    return withArrived(store, past.slice(0, at), entry!, arrival, shown, { editSession });
   } catch (error) {
     // The two may not go together, or a file was lost: then the session has a second step.
     console.error('PROJECT_HISTORY_SESSION_DIVIDED', store.projectId, error);
@@ -192,7 +223,7 @@ export function noteArrival(store: ProjectStore, before: CanvasDocument): void {
   if ([past, future].every(isReadyForArrival)) return;
   const entry = asArrival(storedEntry(store, before));
   const noted = (entries: StoredHistoryEntry[]) =>
-    isReadyForArrival(entries) ? entries : [...entries, entry].slice(-MAX_STEPS);
+    isReadyForArrival(entries) ? entries : withRoom(store, [...entries, entry]);
   writeCanvasHistory(store, { past: noted(past), future: noted(future) });
 }
 
@@ -253,9 +284,9 @@ export function canvasHistoryStep(
     }
 
     const stepped = withArrivals(store, target, current.stored.document, left);
-    const isOfAgent = isReference(entry) && (entry as StoredStep).byAgent === true;
+    const byAgent = isOfAgent(entry);
     // What a person has made is deleted only when he says so.
-    const gone = actionId && !isOfAgent ? lostWork(current.stored.document, stepped) : [];
+    const gone = actionId && !byAgent ? lostWork(current.stored.document, stepped) : [];
     if (gone.length > 0) return refuse('history_step_of_user', { removedNodeIds: gone });
 
     const versions = pinnedVersions(entry);
@@ -265,7 +296,7 @@ export function canvasHistoryStep(
         current.stored.document,
         captureFileContentVersions(store, versions?.map(({ assetId }) => assetId) ?? []),
       ),
-      ...(isOfAgent && { byAgent: true }),
+      ...(byAgent && { byAgent }),
     };
     const restored = withFoundMedia(store, restoreFileContentVersions(store, stepped, versions, now));
     const document = withoutReopenedTools(restored, current.stored.document);
@@ -289,20 +320,9 @@ export function canvasHistoryStep(
         summary: `画布${action}`,
         payload: actionId && { actionId, nodeId: '$canvas' },
       },
-      detail: { history: canvasHistoryState(store), ...(isOfAgent && { byAgent: true }) },
+      detail: { history: canvasHistoryState(store), ...(byAgent && { byAgent }) },
     };
   });
-}
-
-/** The cards that a step would take away, or what somebody has written there. A stage or a timeline holds as much as many cards. */
-function lostWork({ nodes }: CanvasDocument, stepped: CanvasDocument): string[] {
-  const isLost = (node: CanvasNode) => {
-    const after = nodesById(stepped).get(node.id);
-    if (!after || !equalJson(node.data.legacyPluginState, after.data.legacyPluginState)) return true;
-    const words = readCanvasNodeText(node);
-    return words !== '' && words !== readCanvasNodeText(after);
-  };
-  return nodes.filter(isLost).map(({ id }) => id);
 }
 
 function withArrivals(
@@ -355,6 +375,8 @@ function isReference(entry: StoredHistoryEntry): entry is PayloadFileReference {
 
 const isArrival = (entry: StoredHistoryEntry): boolean => isReference(entry) && entry.arrival === true;
 const isStep = (entry: StoredHistoryEntry): boolean => !isArrival(entry);
+const isOfAgent = (entry?: StoredHistoryEntry): boolean =>
+  entry !== undefined && isReference(entry) && entry.byAgent === true;
 
 /** Before the first step there is nothing to come back to. */
 const isReadyForArrival = (entries: readonly StoredHistoryEntry[]): boolean =>

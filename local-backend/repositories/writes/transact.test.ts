@@ -1,6 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { canvasHistoryState, canvasHistoryStep } from '../canvases/canvas-history.ts';
+import {
+  canvasHistoryState,
+  canvasHistoryStep,
+  noteArrival,
+  readStoredHistory,
+  writeCanvasHistory,
+} from '../canvases/canvas-history.ts';
 import { canvasRevision, documentHash, scopedCanvasStore } from '../canvases/canvas-snapshots.ts';
 import { readSnapshot } from '../canvases/snapshots.ts';
 import {
@@ -298,17 +304,35 @@ test('what cards find out about their contents is nothing to undo, whichever way
   }
 });
 
+const FILES = [{ assetId: 'asset:1', blobId: 'blob:1', sha256: 'a', size: 1, path: 'a.md' }];
+
 test('however often an agent changes a canvas, what its user had made can be brought back', (t) => {
-  const store = openTestProject(t, canvas(textNode('a', { title: 'Table of all scenes' })));
-  for (let expectedRevision = 1; expectedRevision <= 130; expectedRevision += 1) {
-    const patch = [set('/nodes/0/data/title', `${expectedRevision}`)];
-    canonicalPatch(store, { expectedRevision, patch, payload: { actionId: 'action_1' } });
+  // Nothing comes in between, or something with each step, or each step has written a file.
+  for (const between of ['nothing', 'arrivals', 'files']) {
+    const store = openTestProject(t, canvas(textNode('a', { title: 'Table of all scenes' })));
+    for (let expectedRevision = 1; expectedRevision <= 130; expectedRevision += 1) {
+      const patch = [set('/nodes/0/data/title', `${expectedRevision}`)];
+      canonicalPatch(store, { expectedRevision, patch, payload: { actionId: 'action_1' } });
+      if (between === 'arrivals') noteArrival(store, readSnapshot(store)!.document);
+      if (between === 'files') {
+        const { past, future } = readStoredHistory(store);
+        writeCanvasHistory(store, {
+          past: past.with(-1, { ...past.at(-1)!, fileContentVersions: FILES }),
+          future,
+        });
+      }
+    }
+    assert.ok(readStoredHistory(store).past.length <= 100);
+    if (between === 'files') {
+      const [first] = readStoredHistory(store).past;
+      assert.partialDeepStrictEqual(first, { fileContentVersions: FILES });
+      continue;
+    }
+    while (canvasHistoryState(store).canUndo) {
+      canvasHistoryStep(store, { action: 'undo', expectedRevision: readSnapshot(store)!.revision });
+    }
+    assert.equal(readSnapshot(store)!.document.nodes[0]!.data.title, 'Table of all scenes', between);
   }
-  assert.equal(canvasHistoryState(store).pastCount, 100);
-  while (canvasHistoryState(store).canUndo) {
-    canvasHistoryStep(store, { action: 'undo', expectedRevision: readSnapshot(store)!.revision });
-  }
-  assert.equal(readSnapshot(store)!.document.nodes[0]!.data.title, 'Table of all scenes');
 });
 
 test('what an agent writes over stays among the versions of its card, however often it writes', (t) => {

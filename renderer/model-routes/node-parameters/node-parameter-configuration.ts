@@ -75,9 +75,12 @@ const titleOf = (node: CanvasNode): string => dataOf(node).title ?? '';
 export function createNodeParameterConfiguration({
   request,
   now = Date.now,
+  payload,
 }: {
   request: AskRoute;
   now?: () => number;
+  /** Goes into the project's record of each change. */
+  payload?: JsonObject;
 }) {
   const snapshots = new Map<string, ConfigurationSnapshot>();
   const askAt =
@@ -168,6 +171,7 @@ export function createNodeParameterConfiguration({
           post({
             ...snapshot.context,
             patch: { data: nodeData },
+            payload,
             expectedRevision,
             expectedCanvasDocumentHash,
           }),

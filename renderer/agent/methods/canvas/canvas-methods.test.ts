@@ -180,6 +180,32 @@ test('an agent takes back no words of its user', async (context) => {
   assert.match(String((await document()).nodes[0]!.data.text), /^Dear guests/);
 });
 
+test('an agent takes back neither the model that its user has chosen for a card, nor what he has drawn there', async (context) => {
+  const paid = { source: 'cloud', providerId: 'runway', modelId: 'gen4_turbo' };
+  const own = { source: 'local', providerId: 'comfyui', modelId: 'own' };
+  const film = { status: 'idle', slots: [], currentSlotIndex: 0, mediaRoute: paid };
+  const { mediaRoute: _, ...free } = film;
+  const drawing = { status: 'missing', customNodeTypeId: 'drawing' };
+  const cases: [type: string, before: object, after: object][] = [
+    ['video', film, { ...film, mediaRoute: own }],
+    // It would follow the one that was used last.
+    ['video', film, free],
+    ['video', { ...film, durationSeconds: 10 }, { ...film, durationSeconds: 5 }],
+    ['file', drawing, { ...drawing, drawingScene: { layers: ['a week of work'] } }],
+  ];
+  for (const [type, before, after] of cases) {
+    const { call, document, manager } = await openTestCanvas(
+      context,
+      canvas(card('a', { type, data: before })),
+    );
+    const { revision: expectedRevision } = await manager.openProject('film');
+    const patch = [{ op: 'replace', path: '/nodes/0/data', value: after }];
+    assert.ok((await manager.canonicalPatch('film', { expectedRevision, patch } as never)).ok);
+    await assert.rejects(call(method('canvas.history'), { action: 'undo' }), /\(a\)/);
+    assert.partialDeepStrictEqual((await document()).nodes[0]!.data, after);
+  }
+});
+
 test('an agent takes back nothing that its user has done on a stage or a timeline', async (context) => {
   const plugin = { model: 'plugin', pluginId: '3d-director-stage', pluginVersion: '1', text: '' };
   const shown = { pluginEntry: 'index.html', pluginDisplayMode: 'launcher', viewMode: 'edit' };

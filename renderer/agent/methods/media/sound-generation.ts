@@ -45,7 +45,8 @@ export async function preparedSound(
   params: JsonObject,
   call: MethodCall,
 ) {
-  const { place, backend } = call;
+  const { actionId, backend } = call;
+  const place = { ...call.place, actionId };
   const { document } = await openCanvas(call);
   const route = nodeOwnMediaRoute(node) ?? (configuration.route as MediaRoute);
   const context = { node, operation: 'generate', sourceNodeId: node.id, route } as const;

@@ -40,6 +40,8 @@ interface Made {
 }
 
 type Writer = Pick<LocalBackend, 'projectOpen' | 'projectCanonicalPatch'>;
+/** With the action that it is done for. */
+export type SoundPlace = Pick<Place, 'projectId' | 'canvasId'> & { readonly actionId?: string };
 
 const SETTINGS = [...VOICE_FIELDS, 'audioControls', 'sourceAssetId'] as const;
 
@@ -48,7 +50,7 @@ export async function commitAudioNodeSettings(
   document: CanvasDocument,
   context: AudioGenerationContext,
   result: MediaGenerationResult,
-  place: Pick<Place, 'projectId' | 'canvasId'>,
+  place: SoundPlace,
   backend: Writer,
 ): Promise<CommittedSoundSettings | undefined> {
   const { status, nodeId, assetId, canonicalRevision: revision, outputPath } = result;
@@ -67,7 +69,7 @@ async function write(
   document: CanvasDocument,
   context: AudioGenerationContext,
   made: Made,
-  { projectId, canvasId }: Pick<Place, 'projectId' | 'canvasId'>,
+  { projectId, canvasId, actionId }: SoundPlace,
   { projectOpen, projectCanonicalPatch }: Writer,
 ): Promise<CommittedSoundSettings | undefined> {
   const { nodeId, revision: canonicalRevision } = made;
@@ -84,7 +86,7 @@ async function write(
       patch: [{ op: 'replace', path: `/nodes/${index}/data`, value: describedData(node, context) }],
       action: 'media.node.result',
       summary: '音频正文和参考设置已回填',
-      payload: { nodeId, kind: 'audio', operation: 'generate' },
+      payload: { nodeId, kind: 'audio', operation: 'generate', ...(actionId && { actionId }) },
     });
   });
   if (written === 'left') return undefined;

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { objectOf } from '../../../../config/contracts/json-values.ts';
+import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import { canvas } from '../../../../local-backend/repositories/database/test-project.ts';
 import { testBackend } from '../../../backend/test-backend.ts';
 import type { MethodCall } from '../agent-method.ts';
@@ -110,7 +110,12 @@ test('a text of a workflow that another node of it runs is put to the user, and 
 test('a card for sounds that cost nothing so far gets the voice of a paid service only when its user says so', async () => {
   const mediaRoute = { source: 'local', providerId: 'local-adapter', modelId: 'local:voice' };
   const sound = { id: 'a', type: 'audio', position: { x: 0, y: 0 }, data: { text: 'Hello', mediaRoute } };
+  const written: unknown[] = [];
   const backend = testBackend({
+    async canvasUpdateNode({ payload }: JsonObject) {
+      written.push(payload);
+      return { ok: true, revision: 2 };
+    },
     projectCanvasList: async () => ({ canvases: [], currentCanvasId: 'film' }),
     projectOpen: async () => ({ document: canvas(sound as never), revision: 1 }),
     modelCatalog: async () => ({ models: [] }),
@@ -133,4 +138,8 @@ test('a card for sounds that cost nothing so far gets the voice of a paid servic
   assert.equal(await asked('/model', paid), true);
   assert.equal(await asked('/model', { providerId: 'local-adapter', modelId: 'local:other' }), false);
   assert.equal(await asked('/text', 'Good night'), false);
+  // As a step of the agent's it pushes none of its user's out of what can be undone.
+  const changes = [{ op: 'set', path: '/text', value: 'Good night' }];
+  await update!.execute({ ...known, snapshotRef, changes }, call);
+  assert.deepEqual(written, [{ actionId: 'action' }]);
 });

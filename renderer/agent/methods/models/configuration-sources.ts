@@ -140,6 +140,7 @@ function placeOf(context: JsonObject, { place: { projectId, canvasId } }: Method
 async function readCard(context: JsonObject, call: MethodCall): Promise<ConfigurationState> {
   const cards = createNodeParameterConfiguration({
     request: createNodeParameterPlatformRequest(call.backend),
+    payload: { actionId: call.actionId },
   });
   const where = placeOf(context, call);
   const { value, schema, snapshot, isPaid } = await cards.load('', where);
