@@ -503,9 +503,14 @@ export const AGENT_TOOLS: readonly AgentTool[] = [...TOOLS.values()];
 /** Nothing for a tool of a connected server or an installed program. */
 export const agentTool = (method: string): AgentTool | undefined => TOOLS.get(method);
 
+/** Configurations that come from anybody. All others are the user's own. */
+const OF_ANYBODY: readonly unknown[] = ['workflow', 'adapter', 'mcp'];
+
 /** Whether others may have written what it answers. Whoever has a server or a program of tools has written all of that. */
-export const tellsOfOthers = (method: string): boolean =>
-  !TOOLS.has(method) || TOOLS.get(method)?.ofOthers === true;
+export const tellsOfOthers = (method: string, params: { readonly resource?: unknown } = {}): boolean =>
+  !TOOLS.has(method) ||
+  TOOLS.get(method)?.ofOthers === true ||
+  (method === 'configuration.read' && OF_ANYBODY.includes(params.resource));
 
 /** Whether it changes anything. What isn't known here may. */
 export const isChange = (method: string): boolean =>

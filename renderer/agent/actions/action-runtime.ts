@@ -139,7 +139,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       const record = createActionRecord(host.ledger, newAction(place, method, asked.callId, params, nodeId));
       const { media } = host;
       const more = { ...(media && { media }), ...(said && { said }), ...(helper && { helper }) };
-      const hasReadOthers = () => host.wordsOfOthers.wereRead();
+      const hasReadOthers = () => host.wordsOfOthers.wereRead(options.request?.run().providerToolNames);
       const call = { place, actionId: record.now().actionId, signal, backend, hasReadOthers, ...more };
       return { method, record, call, ...options, ...(agreedTo !== undefined && { agreedTo }) };
     }
@@ -180,7 +180,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       const { method: name, params } = record.now();
       const { status } = ended;
       grants.settle(name, params, status);
-      host.wordsOfOthers.hear(name);
+      host.wordsOfOthers.hear(name, params);
       // Against the user's word nothing more is tried.
       const mayGoOn = ended.error?.code === ADJUSTED.code || correctableToolFailure(ended);
       if (wasAsked && status !== 'succeeded' && !mayGoOn) stopped = 'approval';

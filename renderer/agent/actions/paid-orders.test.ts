@@ -76,7 +76,7 @@ function openWindow(
     wordsOfOthers: createWordsOfOthers({
       isOfOthers: isOfOthers ?? (async () => false),
       nodes: () => nodes,
-      earlier: async () => earlier.map((method) => ({ method })),
+      earlier: async () => earlier.map((method) => ({ method, params: { resource: 'workflow' } })),
     }),
   } as never);
   const own = actions.begin(undefined, { userText, providerPrompt: userText });
@@ -165,6 +165,7 @@ test('a model that others may have told what to order has its user asked about t
     'a project of somebody': () => openWindow(NEW, { isOfOthers: async () => true }),
     'nobody can tell whose it is': () => openWindow(NEW, { isOfOthers: unknown }),
     'a page that was read for an earlier message': () => openWindow(NEW, { earlier: ['web.fetch'] }),
+    'a workflow that somebody may have made': () => openWindow(NEW, { earlier: ['configuration.read'] }),
     'what a server says of its tools': () => openWindow(offered),
     'a text that was taken from a website': () => openWindow(NEW, { nodes: [clipping] }),
   };

@@ -1,11 +1,12 @@
 // Whether others may have told the model of a conversation what to do: it remembers what it has read for earlier messages, too.
 import { agentTool, tellsOfOthers } from '../../../config/contracts/agents/agent-tools.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 
 export interface WordsOfOthers {
   /** Also what fails has told something. */
-  hear(method: string): void;
+  hear(method: string, params: JsonObject): void;
   /** `offered` are the tools that it knows: servers describe their own. Where nobody can tell, it has read some. */
   wereRead(offered?: readonly string[]): Promise<boolean>;
 }
@@ -16,20 +17,21 @@ interface Host {
   /** Of the open canvas: its model is told of them with each message. */
   nodes(): readonly Pick<CanvasNode, 'type' | 'data'>[];
   /** What was called before the page was loaded. */
-  earlier(): Promise<readonly { readonly method: string }[]>;
+  earlier(): Promise<readonly { readonly method: string; readonly params: JsonObject }[]>;
 }
 
 export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): WordsOfOthers {
   let wereHeard = false;
   let isRecalled = false;
   return Object.freeze({
-    hear(method: string) {
-      wereHeard ||= tellsOfOthers(method);
+    hear(method: string, params: JsonObject) {
+      wereHeard ||= tellsOfOthers(method, params);
     },
     async wereRead(offered: readonly string[] = []) {
       if (wereHeard || offered.some(isOfServer) || nodes().some(isClipping)) return true;
       try {
-        if (!isRecalled) wereHeard ||= (await earlier()).some(({ method }) => tellsOfOthers(method));
+        if (!isRecalled)
+          wereHeard ||= (await earlier()).some(({ method, params }) => tellsOfOthers(method, params));
         isRecalled = true;
         return wereHeard || (await isOfOthers());
       } catch {
