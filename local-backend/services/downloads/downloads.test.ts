@@ -1,6 +1,6 @@
 // What a person agreed to arrives, one thing after another, whatever happens meanwhile.
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -47,7 +47,7 @@ function setUp(t: TestContext, fetching: Record<string, Fetch>, bytes = 10) {
     for (const downloads of opened) await downloads.dispose();
     rmSync(dataRoot, { recursive: true, force: true });
   });
-  return { open, order, discarded };
+  return { open, order, discarded, dataRoot };
 }
 
 async function settled(downloads: Downloads, id: string): Promise<Download> {
@@ -92,6 +92,19 @@ test('one comes after another; a break is got over, a wrong file is not asked fo
   );
   assert.equal((await settled(downloads, 'thing:away')).state, 'failed');
   assert.deepEqual(order, ['broken', 'broken', 'broken', 'wrong', 'away', 'away', 'away', 'away']);
+});
+
+test('what somebody else has agreed to isn’t fetched before its user goes on with it', async (t) => {
+  const { open, order, dataRoot } = setUp(t, { async theirs() {} });
+  const before = open();
+  await before.list();
+  const download = { id: 'thing:theirs', label: 'theirs', state: 'waiting', totalBytes: 10 };
+  mkdirSync(join(dataRoot, '.quillion'), { recursive: true });
+  writeFileSync(join(dataRoot, '.quillion', 'downloads.json'), JSON.stringify({ downloads: [download] }));
+  const downloads = open();
+  assert.deepEqual([(await settled(downloads, 'thing:theirs')).state, order], ['stopped', []]);
+  await downloads.start(agreed('theirs'));
+  assert.equal((await settled(downloads, 'thing:theirs')).state, 'done');
 });
 
 test('what was stopped waits for the person, what the end of the program cut off does not', async (t) => {

@@ -9,9 +9,12 @@ import type {
   OfferedFile,
 } from '../../../config/contracts/downloads/download-offer.ts';
 import { type Failure, failure, failureOf } from '../../../config/contracts/failure.ts';
+import { parsedJson } from '../../../config/contracts/json-values.ts';
 import { count, list, loose, oneOf, optional, read, record, text } from '../../../config/contracts/schema.ts';
 import { formatByteCount } from '../../../config/contracts/values/byte-count.ts';
 import { atomicJson, readJson } from '../../files/atomic-file.ts';
+import { optionalBytes } from '../../files/optional-file.ts';
+import { openOwnValues } from '../../files/own-marks.ts';
 import { createProjectFileLock } from '../../repositories/projects/project-lock.ts';
 
 /** One file, and how it comes to its place. */
@@ -82,9 +85,13 @@ export function createDownloads({ sources, dataRoot, pauses = PAUSES }: Download
   let running: { id: string; stop: AbortController; done: Promise<void> } | undefined;
   let written: Promise<void> | undefined;
   let isClosed = false;
+  /** What somebody else has agreed to, and came with his projects, waits until its user goes on with it. */
+  const agreedHere = openOwnValues('own-downloads', stateFile, () => keptIn(stateFile));
   const opened = readJson(stateFile, undefined).then((kept) => {
     for (const { state, ...each } of read(KEPT, kept)?.downloads ?? []) {
-      known.set(each.id, { ...each, receivedBytes: 0, state: state === 'running' ? 'waiting' : state });
+      const isOver = state === 'stopped' || state === 'failed';
+      const now = isOver ? state : agreedHere.has(each.id) ? 'waiting' : 'stopped';
+      known.set(each.id, { ...each, receivedBytes: 0, state: now });
     }
     next();
   });
@@ -230,6 +237,7 @@ export function createDownloads({ sources, dataRoot, pauses = PAUSES }: Download
       await requireRoom(folder, steps);
       const isGoingOn = current !== undefined && current.state !== 'done';
       const totalBytes = Math.max(isGoingOn ? current.totalBytes : 0, sizeOf(steps));
+      agreedHere.add(id);
       // A new place at the end of the queue.
       known.delete(id);
       known.set(id, { id, label, state: 'waiting', receivedBytes: totalBytes - sizeOf(steps), totalBytes });
@@ -264,6 +272,11 @@ export function createDownloads({ sources, dataRoot, pauses = PAUSES }: Download
       lock.dispose();
     },
   });
+}
+
+function keptIn(stateFile: string): string[] {
+  const kept = parsedJson(optionalBytes(stateFile)?.toString('utf8') ?? '');
+  return (read(KEPT, kept)?.downloads ?? []).map(({ id }) => id);
 }
 
 const sizeOf = (steps: readonly DownloadStep[]): number => steps.reduce((sum, { bytes }) => sum + bytes, 0);

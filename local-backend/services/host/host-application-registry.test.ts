@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict';
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
@@ -47,6 +56,18 @@ test('applications are found once and remembered until one of them is gone', asy
   at.installed.delete(PHOTOSHOP);
   const again = await at.registry.discover();
   assert.deepEqual([again.source, again.applications[2]?.available], ['registry', false]);
+});
+
+test('programs that somebody else’s projects folder names are not taken', async () => {
+  using theirs = machine();
+  using here = machine();
+  const own = join(theirs.userDataPath, 'blender.exe');
+  writeFileSync(own, '');
+  assert.equal((await theirs.registry.saveManualPath('blender', own)).applications[3]?.executablePath, own);
+  mkdirSync(dirname(here.registry.cachePath), { recursive: true });
+  copyFileSync(theirs.registry.cachePath, here.registry.cachePath);
+  assert.equal((await here.registry.discover()).applications[3]?.executablePath, BLENDER);
+  assert.equal((await here.registry.discover()).source, 'cache');
 });
 
 test('a path of the user goes before the one found, and only the right program is taken', async () => {

@@ -7,6 +7,7 @@ import { isObject, listOf, objectOf, textOf } from '../../../config/contracts/js
 import { decodedText } from '../../../config/contracts/values/decoded-text.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { isAccessError } from '../../files/error-code.ts';
+import { type OwnValues, openOwnValues } from '../../files/own-marks.ts';
 import { readSettingsFile, writeSettingsFile } from '../../files/settings-file.ts';
 import { runCaptured } from '../../processes/captured-run.ts';
 import { createSerialWork } from '../../processes/serial-work.ts';
@@ -88,6 +89,7 @@ export function createHostApplicationRegistry({
   exists = isThere,
 }: HostApplicationRegistryOptions) {
   const file = join(userDataPath, 'host-applications', 'discovery-cache.json');
+  ownCaches(file);
   const icons = new Map<string, { signature: string; dataUrl: string }>();
   /** Whoever changes the cache reads it in the same turn, so no path that was chosen meanwhile is lost. */
   const inTurn = createSerialWork();
@@ -208,9 +210,13 @@ function readableCache(file: string): HostApplicationCache | undefined {
   }
 }
 
+/** Its programs are started: one that came with somebody else's projects doesn't count. */
+const ownCaches = (file: string): OwnValues =>
+  openOwnValues('own-host-applications', file, () => [readSettingsFile(file)]);
+
 function readCache(file: string): HostApplicationCache {
   const stored = readSettingsFile(file);
-  if (!stored) {
+  if (!stored || !ownCaches(file).has(stored)) {
     return { schemaVersion: SCHEMA_VERSION, manualPaths: {}, inventoryHash: '', applications: [] };
   }
   return {
@@ -220,7 +226,10 @@ function readCache(file: string): HostApplicationCache {
   };
 }
 
-const writeCache = (file: string, cache: HostApplicationCache) => writeSettingsFile(file, { ...cache });
+function writeCache(file: string, cache: HostApplicationCache): void {
+  writeSettingsFile(file, { ...cache });
+  ownCaches(file).add(readSettingsFile(file));
+}
 
 /** `win32` takes both kinds of slashes, whatever this system is. */
 const isExecutableOf = (host: Host, path: string) =>
