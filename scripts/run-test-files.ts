@@ -37,8 +37,11 @@ const failed = new Set<string>();
 async function runAll(these: readonly string[], atOnce: number | undefined): Promise<void> {
   failed.clear();
   const tests = run({ files: [...these], concurrency: atOnce, timeout, cwd: root, signal: ending.signal });
-  tests.on('test:fail', ({ file }) => {
+  tests.on('test:fail', ({ file, name, details }) => {
     failed.add(file ? relative(root, file) : '');
+    // A file that ends before its first test may say nothing else.
+    const { exitCode, signal } = details.error as { exitCode?: number; signal?: string | null };
+    if (exitCode !== undefined || signal) console.log(`${name} ended with ${signal ?? exitCode}`);
   });
   tests.on('test:complete', ({ name, nesting, details }) => {
     const file = relative(root, name);
