@@ -5,6 +5,7 @@ import type { AgentContextUsage } from '../../../config/contracts/agents/turn-ev
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonEmptyText, isObject } from '../../../config/contracts/json-values.ts';
 import { replaceCacheFileSync } from '../../files/atomic-file.ts';
+import { openOwnValues } from '../../files/own-marks.ts';
 import { readSettingsFile } from '../../files/settings-file.ts';
 
 export interface NativeConversationBinding {
@@ -52,13 +53,20 @@ const THREAD_KEY = /^[A-Za-z0-9_-]{3,120}$/;
 export function createProviderConversations(file: string): ProviderConversations {
   /** A binding that is lost costs a new transcript, seeded from the conversation. */
   const read = () => (readSettingsFile(file) ?? {}) as Record<string, NativeConversationBinding>;
+  /** In one that came with somebody else's projects, a model would have heard anything as its user's words. */
+  const begunHere = openOwnValues('own-provider-conversations', file, () =>
+    Object.values(read()).map((entry) => entry?.conversationId),
+  );
 
   function find(thread: BoundThread): NativeConversationBinding | undefined {
     const bindings = read();
     const key = keysOf(thread).find((each) => Object.hasOwn(bindings, each));
     const entry = key === undefined ? undefined : bindings[key];
     const counts =
-      isObject(entry) && entry.providerScope === thread.scope && isNonEmptyText(entry.conversationId);
+      isObject(entry) &&
+      entry.providerScope === thread.scope &&
+      isNonEmptyText(entry.conversationId) &&
+      begunHere.has(entry.conversationId);
     return counts ? entry : undefined;
   }
 
@@ -92,6 +100,7 @@ export function createProviderConversations(file: string): ProviderConversations
         ...(contextUsage && { contextUsage }),
         ...(toolFingerprint && { toolFingerprint }),
       };
+      begunHere.add(conversationId);
       const keys = keysOf(thread);
       const newest = Object.entries(read())
         .filter(([key]) => !keys.includes(key))
