@@ -7,6 +7,7 @@ import { isText, type JsonObject, listOf, objectOf } from '../../../config/contr
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { ChildExecutor } from '../delegation/child-agents.ts';
+import { createWishedMedia } from '../intent/wished-media.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { AgentMethod, Place } from '../methods/agent-method.ts';
 import { openCanvas } from '../methods/canvas/canvas-write.ts';
@@ -25,7 +26,6 @@ import { type AskedOrder, createPaidOrders } from './paid-orders.ts';
 import { createSentAddresses, type SentAddresses } from './sent-addresses.ts';
 import { createToolLoopGuard, type ToolLoopGuard } from './tool-loop-guard.ts';
 import { type ReceiptError, refusalOf as refusal, type ToolReceipt } from './tool-receipt.ts';
-import { createWishedMedia } from './wished-media.ts';
 import type { WordsOfOthers } from './words-of-others.ts';
 
 export interface ActionHost extends DispatchHost, ApprovalHost {

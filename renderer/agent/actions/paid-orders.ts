@@ -3,10 +3,10 @@
 // own words: they may have. What his window had ordered before it closed stands in the record of the request, and counts, too.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
+import type { WishedMedia } from '../intent/wished-media.ts';
 import type { PaidOrder } from '../methods/agent-method.ts';
 import type { ApprovalGrants } from './approval-grants.ts';
 import { type BegunCall, begunCalls } from './begun-calls.ts';
-import type { WishedMedia } from './wished-media.ts';
 
 export interface AskedOrder extends PaidOrder {
   /** How many the request has ordered already. */

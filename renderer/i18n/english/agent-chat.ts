@@ -200,6 +200,8 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '请再次确认当前视频路由与参数：{summary}。可确认生成，或说明希望调整的参数；可用范围由当前模型／服务的能力与预检决定。':
     'It has changed. Make the video with this? {summary}. Say yes, or what should be different. What is possible depends on the model.',
   使用上方当前路由与参数继续: 'With the model and settings above',
+  '使用上方当前路由与参数继续，由付费服务生成':
+    'With the model and settings above. The service charges for it',
   '说明需要修改的时长、画幅或其他参数': 'Say which length, shape or other setting',
   '生成声音 开启': 'With sound',
   '生成声音 关闭': 'Without sound',

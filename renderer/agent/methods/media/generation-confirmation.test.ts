@@ -41,6 +41,8 @@ test('a film is put to its user with the figures with which it will run', () => 
     cloud.options.map(({ label }) => label),
     ['确认生成', '调整参数'],
   );
+  assert.match(cloud.options[0]!.description, /付费/);
+  assert.doesNotMatch(bare.options[0]!.description, /付费/);
 
   const executionProfile = { templates: [], bindingDefaults: { clipComposition: { audioOutput: {} } } };
   const lora = { id: 'ink', label: 'Ink', strengthControls: [{ id: 'model', label: '强度', default: 1 }] };

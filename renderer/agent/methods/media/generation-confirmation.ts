@@ -7,6 +7,7 @@ import {
   listOf,
   objectOf,
 } from '../../../../config/contracts/json-values.ts';
+import { isPaidRoute, type MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
 import type { ModelControl } from '../../../../config/contracts/models/model-controls.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import type { Translate } from '../../../i18n/translate.ts';
@@ -111,7 +112,11 @@ export function generationConfirmationFor(
     { summary },
   );
   const options = [
-    confirm('使用上方当前路由与参数继续'),
+    confirm(
+      isPaidRoute(route as MediaRoute)
+        ? '使用上方当前路由与参数继续，由付费服务生成'
+        : '使用上方当前路由与参数继续',
+    ),
     adjust('调整参数', '说明需要修改的时长、画幅或其他参数'),
   ];
   const sources = { route: route.modelId ? { ...route } : null, sourceNodeId };

@@ -1,11 +1,11 @@
 // How many media a request asks for in its user's own words. So many are made without a question, whatever its model has read: a page
 // that it was to look at may say how a lighthouse looks, and he has still asked for the picture himself.
 import type { ToolWish } from '../../../config/contracts/agents/agent-tools.ts';
-import { maskRequestQuotedContent } from '../intent/quoted-content.ts';
-import { wishesOf } from '../intent/wishes.ts';
-import { rule, word } from '../intent/words.ts';
 import type { PaidOrder } from '../methods/agent-method.ts';
 import { ownWordsIn, type SaidByUser } from '../methods/media/media-source.ts';
+import { maskRequestQuotedContent } from './quoted-content.ts';
+import { wishesOf } from './wishes.ts';
+import { rule, word } from './words.ts';
 
 type Kind = PaidOrder['kind'];
 
