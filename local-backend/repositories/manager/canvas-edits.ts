@@ -1,6 +1,7 @@
 // The edits that agents and other clients make, carried out where the canvas is: none of them has to fetch a large canvas
 // first and send it back, and nobody else can write in between.
 import { buildCanvasDelta, type CanvasDelta } from '../../../config/canvas-model/document/canvas-delta.ts';
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
 import {
   addEdge,
@@ -14,12 +15,16 @@ import {
   ungroupNodes,
   updateNode,
 } from '../../../config/canvas-model/edits/agent-edits.ts';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { RUN_BY_COMFY } from '../../../config/contracts/comfy/running-inputs.ts';
 import {
+  equalJson,
   isNonBlank,
   isNonEmptyText,
   isObject,
   type JsonObject,
+  objectOf,
+  pick,
 } from '../../../config/contracts/json-values.ts';
 import type {
   ProjectSnapshot,
@@ -99,8 +104,8 @@ export function editCanvas(
     textDocumentWrites: writesForNewTexts(view, before, document, canvasUpdate.updatedNodes),
   });
   if (!answer.ok) return answer;
-  // Any card may be led to where ComfyUI runs its text.
-  if (request.fromPhone === true) noteOtherWriter(store, 'phone');
+  if (request.fromPhone === true && changesWhatComfyRuns(before, canvasUpdate))
+    noteOtherWriter(store, 'phone');
   onWritten(view, answer, canvasUpdate);
   const isRerouted =
     before.mediaRoutes !== document.mediaRoutes || before.agentProvider !== document.agentProvider;
@@ -110,6 +115,16 @@ export function editCanvas(
     canvasUpdate,
     ...(isRerouted && { routing: { before: routingOf(before), after: routingOf(document) } }),
   };
+}
+
+function changesWhatComfyRuns(before: CanvasDocument, update: CanvasDelta): boolean {
+  const known = nodesById(before);
+  const runOf = (node?: CanvasNode) => pick(objectOf(node?.data), RUN_BY_COMFY);
+  const { addedNodes, updatedNodes, addedEdges } = update;
+  return (
+    addedEdges.length > 0 ||
+    [...addedNodes, ...updatedNodes].some((node) => !equalJson(runOf(node), runOf(known.get(node.id))))
+  );
 }
 
 function routingOf({ mediaRoutes, agentProvider }: CanvasDocument): CanvasRouting {

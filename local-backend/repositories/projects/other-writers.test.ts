@@ -17,7 +17,8 @@ test('a project knows whether others may have written what ComfyUI runs for it',
     assert.equal((await manager.editCanvas('film', { edit: 'updateNode', request })).ok, true);
     return manager.hasOtherWriters('film');
   };
-  assert.equal(await manager.hasOtherWriters('film'), false);
+  assert.equal(await onPhone({ position: { x: 5, y: 5 } }), false);
+  assert.equal(await onPhone({ data: { ...tool.data, title: 'Mine' } }), false);
   // Somebody may have linked it to a node that runs it.
   assert.equal(await onPhone({ data: { ...tool.data, text: 'import os' } }), true);
   assert.equal(await manager.holdsWordsOfOthers('film'), false);
