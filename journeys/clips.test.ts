@@ -138,15 +138,14 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
 
     // What is made stays, and isn't made again.
     await editClip('two', { mediaRoute });
-    await comfyBehaviour(PORT, { stepMs: 3000 });
+    await comfyBehaviour(PORT, { heldAfter: 1 });
     await makeAll();
     await until(async () => (await prompts()) === 3, 'the run of the second clip');
     // How far it is, the server hears from ComfyUI and tells the page.
     await page.waitForSelector('[data-node-id="two"] .media-operation-percent');
-    await comfyBehaviour(PORT, { stepMs: HELD });
     await page.close();
     page = await setup.open();
-    await comfyBehaviour(PORT, { stepMs: 0 });
+    await comfyBehaviour(PORT, { heldAfter: null });
     await completed('one', 'two', 'three');
     assert.equal(await prompts(), 3);
     await shot('clips-made');

@@ -134,7 +134,7 @@ test('too little memory: a smaller size helps', options, async () => {
   await comfyBehaviour(PORT, { outOfMemory: true });
   await generate('owl');
   await reads('owl', /smaller size/, 'memory');
-  await comfyBehaviour(PORT, { outOfMemory: false, stepMs: 1000 });
+  await comfyBehaviour(PORT, { outOfMemory: false, heldAfter: 1 });
 });
 
 test('what fails while nobody looks is told to who comes next, and once', options, async () => {
@@ -150,8 +150,11 @@ test('what fails while nobody looks is told to who comes next, and once', option
   const { document } = (await setup.request(`/api/projects/${PROJECT}`)) as ProjectSnapshot;
   const owl = document.nodes.find(({ id }) => id === 'owl')!;
   assert.equal((owl.data.generationFailure as { status: string }).status, 'failed');
-  const awaited = await setup.request(`/api/comfyui/runs?projectId=${PROJECT}&awaited=true`);
-  assert.deepEqual((awaited as { runs: object[] }).runs, []);
+  // The page says so once it has shown it.
+  await until(async () => {
+    const awaited = await setup.request(`/api/comfyui/runs?projectId=${PROJECT}&awaited=true`);
+    return (awaited as { runs: object[] }).runs.length === 0;
+  }, 'that nobody is told again');
   assert.equal((await runs())[0]!.status, 'failed');
 });
 
@@ -160,7 +163,7 @@ test('who started ComfyUI himself and lost it can cancel what it was making', op
   const program = join(comfy.root, 'ComfyUI', 'main.py');
   const byHand = spawn(join(comfy.root, 'python_embeded', 'python.exe'), [program, '--cpu']);
   await until(async () => (await fetch('http://127.0.0.1:8188/queue')).ok, 'the ComfyUI started by hand');
-  await comfyBehaviour(8188, { stepMs: 2000 });
+  await comfyBehaviour(8188, { heldAfter: 1 });
   await generate('owl');
   await isWorking();
   byHand.kill('SIGKILL');

@@ -283,7 +283,7 @@ test('a server that is killed goes on with the run that it had begun, and orders
   const initialDocument = { version: 1, title: 'Killed', nodes, edges: [] };
   await setup.request('/api/projects', { projectId, initialDocument });
   const page = await showBoard(projectId);
-  const { prompts } = await comfyBehaviour(COMFY_PORT, { stepMs: 1500 });
+  const { prompts } = await comfyBehaviour(COMFY_PORT, { heldAfter: 1 });
   await page.locator(`${action('canvas.image-node.generate')}:enabled`).click();
   await seePercent(page);
   await setup.stopServer('SIGKILL');
@@ -292,8 +292,9 @@ test('a server that is killed goes on with the run that it had begun, and orders
   await page.waitForSelector(`${card('fox')} ::-p-text(Result to be confirmed)`);
   await page.close();
   const later = await showBoard(projectId);
+  const { prompts: all } = await comfyBehaviour(COMFY_PORT, { heldAfter: null });
   await until(() => later.$(`${card('fox')} img`), 'the picture');
-  assert.equal((await comfyBehaviour(COMFY_PORT, { stepMs: 0 })).prompts, prompts + 1);
+  assert.equal(all, prompts + 1);
   const { runs } = (await setup.request(`/api/comfyui/runs?projectId=${projectId}`)) as { runs: object[] };
   assert.equal(runs.length, 1);
   await later.close();

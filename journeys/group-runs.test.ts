@@ -14,7 +14,7 @@ test(
   'the list of tasks stops a group as a whole, also after the page was opened anew',
   options,
   async (context) => {
-    const comfy = copyComfyFolder({ stepMs: 1500 });
+    const comfy = copyComfyFolder({ heldAfter: 1 });
     context.after(comfy.remove);
     process.env.QUILLION_COMFY_ROOT = comfy.root;
     const setup = await openBrowserSetup();

@@ -131,7 +131,7 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
     const { data } = await bring('image', draw('harbour.png', 'smptebars'));
     await openTool('image', photo, 'annotate');
     await (await page.waitForSelector(action('canvas.image-tool.prompt')))!.type('a red wall');
-    await comfyBehaviour(COMFY_PORT, { stepMs: 3000 });
+    await comfyBehaviour(COMFY_PORT, { stepMs: 600_000 });
     await press('canvas.enhance-image.submit');
     const isRunning = async () => {
       const { runs } = await request<{ runs: Run[] }>('/api/comfyui/runs?projectId=default');

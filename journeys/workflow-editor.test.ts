@@ -14,7 +14,6 @@ const options = { skip: !enterSmallInternet({ addresses: [], hosts: [['comfy.tes
 const projectId = 'default';
 const PORT = 18188;
 /** A picture goes on only once the test says so. */
-const HELD = 600_000;
 const node = (id: string) => `[data-workflow-node="${id}"]`;
 
 async function openEditor(page: Page): Promise<void> {
@@ -31,7 +30,7 @@ test(
   'a workflow is edited in two windows, its draft comes back, and its run is found after a crash',
   options,
   async (context) => {
-    const comfy = copyComfyFolder({ stepMs: 700 });
+    const comfy = copyComfyFolder({ heldAfter: 1 });
     context.after(comfy.remove);
     process.env.QUILLION_COMFY_ROOT = comfy.root;
     const setup = await openBrowserSetup();
@@ -111,7 +110,6 @@ test(
     await page.click(action('canvas.comfy-editor.confirm'));
     await page.click(action('canvas.comfy-editor.queue'));
     await page.waitForSelector('.comfy-run-status[data-phase="running"]');
-    await comfyBehaviour(PORT, { stepMs: HELD });
     await takeShot(page, 'workflow-run');
     await page.close();
     await setup.stopServer('SIGKILL');
@@ -119,7 +117,7 @@ test(
     const again = await setup.open();
     await openEditor(again);
     await again.waitForSelector('.comfy-run-status:is([data-phase="queued"], [data-phase="running"])');
-    await comfyBehaviour(PORT, { stepMs: 0 });
+    await comfyBehaviour(PORT, { heldAfter: null });
     await again.waitForSelector('.comfy-run-status[data-phase="completed"]');
     const pictures = async () => (await stored()).nodes.filter(({ type }: Answer) => type === 'image');
     await until(async () => (await pictures()).length > 0, 'the picture');

@@ -19,6 +19,7 @@ export interface ComfyBehaviour {
   prompts: number;
   loseAnswers: number;
   stepMs: number;
+  heldAfter: number | null;
   loadMs: number;
   silentMs: number;
   outOfMemory: boolean;

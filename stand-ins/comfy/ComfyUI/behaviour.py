@@ -17,6 +17,7 @@ BEHAVIOUR = {
     "prompts": 0,  # how many it has accepted
     "loseAnswers": 0,  # so many accepted prompts lose their connection before the answer
     "stepMs": 0,  # how long each step of a sampler takes; a step under way goes by the newest word
+    "heldAfter": None,  # no sampler takes more steps than these until it is told otherwise, or interrupted
     "loadMs": 200,  # how long it loads a model, and answers nobody meanwhile
     "silentMs": 0,  # it answers nobody for so long, once
     "outOfMemory": False,  # no sampler finds enough of it

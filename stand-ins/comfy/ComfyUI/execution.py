@@ -163,6 +163,11 @@ class Run:
             self.queue.show(pictures.gradient(64, 64, latent["seed"]), self.client)
         self.stop_when_interrupted()
 
+    def wait_while_held(self, steps):
+        while (most := BEHAVIOUR["heldAfter"]) is not None and steps >= most:
+            self.stop_when_interrupted()
+            time.sleep(0.02)
+
     def save(self, data, kind, prefix, ending):
         """Writes a result under the next free number, and tells of it as histories do."""
         subfolder, name = os.path.split(prefix)
