@@ -180,7 +180,11 @@ test('at the cards a workflow has its new name at once, and a deleted one is gon
   await toCanvas();
   await openWords((await nodesOf(page))[0]!.id);
   await press('image-node.model');
-  const menu = () => page.$eval('[role="menu"]', ({ textContent }) => String(textContent));
+  // What goes while the menu is open stays in its place, out of use.
+  const menu = () =>
+    page.$$eval('[role="menuitemradio"]:enabled', (rows) =>
+      rows.map(({ textContent }) => textContent).join('\n'),
+    );
   await until(async () => /my magnifier/.test(await menu()), 'the new name', menu);
   assert.doesNotMatch(await menu(), /my enlarger|my repainter/);
   await page.keyboard.press('Escape');
