@@ -72,7 +72,8 @@ export interface DesktopApp extends Events<AppEvents> {
 }
 
 const GPU_CHECK_MS = 20_000;
-const EXIT_BOUND_MS = 8000;
+/** More than its browser may take on a busy machine. */
+const EXIT_BOUND_MS = 15_000;
 const SAME_SIGNAL_MS = 500;
 const INSISTING_MS = 10_000;
 

@@ -51,7 +51,8 @@ const PROCESS_OPTIONS = {
   detached: process.platform !== 'win32',
 } satisfies SpawnOptions;
 const OPEN_TIMEOUT_MS = 20_000;
-const STOP_GRACE_MS = 3000;
+/** Only then does it write down what pages have stored last: where one was on a canvas, settings, drafts. */
+const STOP_GRACE_MS = 10_000;
 /** How long a browser that an ended host left behind may still hold the profile. */
 const PROFILE_WAIT_MS = 8000;
 /** Chromium's own code for it, where that browser answers nobody any more. */
