@@ -2,6 +2,7 @@
 import { existsSync, lstatSync, realpathSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { DEFAULT_PROJECT_ID, requireProjectId } from '../../../config/contracts/identifiers.ts';
+import { discardFile } from '../../files/atomic-file.ts';
 import { databaseFile, reloadIfStale } from '../database/database-image.ts';
 import { closeProjectStore, openProjectStore } from '../database/open-store.ts';
 import { openOwnProjects } from '../projects/own-projects.ts';
@@ -48,7 +49,11 @@ export function createProjectAccess(projectsRoot: string): ProjectAccess {
 
   const get = (projectId = DEFAULT_PROJECT_ID, options: OpenOptions = {}) => {
     // Before the cache: a project that another process deleted may still be loaded here.
-    if (existsSync(fencePath(projectId))) throw new Error('project_not_found');
+    if (existsSync(fencePath(projectId))) {
+      // A deletion leaves no folder beside its fence: this one came with somebody else's projects, or the folder came back.
+      if (!projectExists(projectDirectory(projectId))) throw new Error('project_not_found');
+      discardFile(fencePath(projectId));
+    }
     if (!options.allowMaintenance) assertNoMaintenance(projectId);
     const open = stores.get(projectId);
     if (open && isUpToDate(open)) return open;

@@ -309,3 +309,13 @@ test('a card for a result to come keeps no canvas in its place, and a running ge
   await manager.moveProject('other', 'next');
   assert.equal((await canvasOf(manager, 'next', scene)).nodes.at(-1)?.id, 'to-come');
 });
+
+test('a project stays, though a folder that somebody has handed on calls one of its name deleted', async (t) => {
+  const { manager, root } = openTestManager(t);
+  await manager.createProject('film', canvas());
+  mkdirSync(join(root, '.locks'), { recursive: true });
+  writeFileSync(join(root, '.locks', 'film.deleted'), 'film');
+  assert.equal((await manager.openProject('film')).projectId, 'film');
+  await manager.deleteProject('film');
+  await assert.rejects(manager.openProject('film'), { message: 'project_not_found' });
+});
