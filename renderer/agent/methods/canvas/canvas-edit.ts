@@ -17,7 +17,7 @@ import {
   where,
 } from '../../../../config/contracts/schema.ts';
 import type { MethodCall } from '../agent-method.ts';
-import { dearerCards } from '../media/dearer-cards.ts';
+import { costlierCards } from '../media/dearer-cards.ts';
 import { mediaBindingFor } from '../media/media-binding.ts';
 import { ownMethod } from '../method-rows.ts';
 import { ADDED_KINDS, applyCanvasOperations } from './apply-operations.ts';
@@ -46,6 +46,8 @@ const OPERATION = record({
 });
 const PARAMETERS = closed({ operations: list(OPERATION, 1, 200), validateOnly: optional(flag) });
 type Wanted = Of<typeof PARAMETERS>;
+/** Looking at what becomes of all cards takes as long as the edit itself. */
+const CHOOSES_MODEL = /"media(?:Route|ProductSelection)"/;
 
 async function changedCanvas({ operations }: Wanted, call: MethodCall) {
   const { document } = await openCanvas(call);
@@ -57,10 +59,11 @@ async function changedCanvas({ operations }: Wanted, call: MethodCall) {
 async function previewOf(params: Wanted, call: MethodCall) {
   const { document, changed } = await changedCanvas(params, call);
   const changes = changesBetween(document, changed);
-  const dearer = (await call.hasReadOthers?.()) ? await dearerCards(document, changed, call) : [];
+  const named = trustChanges('canvas.edit', params);
+  const costlier = await costlierCards([document, changed], call);
   return {
     data: { status: 'validation_only', validateOnly: true, persisted: false, ...changes },
-    targets: [...trustChanges('canvas.edit', params), ...dearer, ...targetsOf(document, changed, changes)],
+    targets: [...(named.length > 0 ? named : costlier), ...targetsOf(document, changed, changes)],
     documentHash: await hashOf(document, call),
   };
 }
@@ -95,10 +98,11 @@ export const canvasEdit = ownMethod({
   parameters: PARAMETERS,
   preview: previewOf,
   async isAskedHere(params, call) {
-    if (params.validateOnly === true || !(await call.hasReadOthers?.())) return false;
+    const mayCost = CHOOSES_MODEL.test(JSON.stringify(params)) || (await call.hasReadOthers?.());
+    if (params.validateOnly === true || !mayCost) return false;
     try {
       const { document, changed } = await changedCanvas(params as Wanted, call);
-      return (await dearerCards(document, changed, call)).length > 0;
+      return (await costlierCards([document, changed], call)).length > 0;
     } catch {
       // What is wrong with it is told by the call itself.
       return false;

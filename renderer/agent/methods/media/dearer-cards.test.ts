@@ -3,7 +3,9 @@ import { test } from 'node:test';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { objectOf } from '../../../../config/contracts/json-values.ts';
 import { canvas } from '../../../../local-backend/repositories/database/test-project.ts';
+import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { testBackend } from '../../../backend/test-backend.ts';
+import { mediaModelRoutesStoreFor } from '../../../settings/chosen-media-routes.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { canvasEdit } from '../canvas/canvas-edit.ts';
 import { createConfigurationMethods } from '../models/configuration-methods.ts';
@@ -17,6 +19,7 @@ const backend = testBackend({
   projectOpen: async () => ({
     document: canvas(
       film('paid', { source: 'cloud', providerId: 'runway', modelId: 'gen4_turbo' }),
+      film('new', {}),
       film('free', { source: 'local', providerId: 'local-adapter', modelId: 'local:film' }),
     ),
     revision: 1,
@@ -60,4 +63,22 @@ test('an agent that others may lead makes no film of its user’s dearer unseen'
     const params = { ...known, snapshotRef, changes: [{ op: 'set', path: '/duration', value: 10 }] };
     assert.equal(await update!.isAskedHere!(params, callOf(isLed)), expected, `${nodeId} ${isLed}`);
   }
+});
+
+test('a card that follows a paid model from then on, though nobody names it, is put to its user', async (context) => {
+  const paid = { source: 'cloud', providerId: 'runway', modelId: 'gen4_turbo' } as const;
+  const own = { source: 'local', providerId: 'local-adapter', modelId: 'local:film' } as const;
+  const mediaModelRoutes = { selection: { video: paid }, lastUsed: { video: own } };
+  const localBackend = { comfyConnectionRead: async () => ({ mediaModelRoutes }) };
+  Object.assign(globalThis, { window: { localBackend } });
+  context.after(() => Reflect.deleteProperty(globalThis, 'window'));
+  await mediaModelRoutesStoreFor(getLocalBackend()).refresh();
+  const asked = async (productId: string) => {
+    const data = { mediaProductSelection: { productId } };
+    const params = { operations: [{ op: 'updateNode', nodeId: 'new', data }] };
+    const { targets = [] } = await canvasEdit.preview!(params, callOf(false));
+    return (await canvasEdit.isAskedHere!(params, callOf(false))) && targets.map(({ title }) => title);
+  };
+  assert.deepEqual(await asked('gen4_turbo'), ['Fox · Runway · gen4_turbo']);
+  assert.equal(await asked('local:film'), false);
 });

@@ -3,6 +3,7 @@
 // said himself: "make it 10 seconds".
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
+import { mediaProviderName } from '../../../../config/contracts/cloud-media/provider-names.ts';
 import {
   isFiniteNumber,
   isSameText,
@@ -40,7 +41,30 @@ export function dearerSettings(schema: unknown, before: JsonObject, after: JsonO
   });
 }
 
-export async function dearerCards(
+type Edited = readonly [before: CanvasDocument, after: CanvasDocument];
+
+/** Made for nothing so far, or by another service. Which model a card follows isn't always named in what is written on it. */
+function newlyPaidCards([before, after]: Edited): ApprovalTarget[] {
+  const known = nodesById(before);
+  return after.nodes.flatMap((node) => {
+    const former = known.get(node.id);
+    if (!former || former.data === node.data) return [];
+    const was = resolveNodeMediaRoute(former, objectOf(before.settings));
+    const is = resolveNodeMediaRoute(node, objectOf(after.settings));
+    if (!is || !isPaidRoute(is) || (was?.providerId === is.providerId && was.modelId === is.modelId))
+      return [];
+    const title = [tellingTitle(node), mediaProviderName(is.providerId), is.modelId].join(' · ');
+    return [{ id: `paid-${node.id}`, title }];
+  });
+}
+
+/** Also those that are dearer, where others may have asked for it. */
+export async function costlierCards(edited: Edited, call: MethodCall): Promise<ApprovalTarget[]> {
+  const isLed = await call.hasReadOthers?.();
+  return [...newlyPaidCards(edited), ...(isLed ? await dearerCards(...edited, call) : [])];
+}
+
+async function dearerCards(
   before: CanvasDocument,
   after: CanvasDocument,
   { backend, said }: MethodCall,
