@@ -108,7 +108,7 @@ test('a command is shown in full and runs as often as it was allowed', async () 
 
   endpoint.play(check('declined'));
   await say('运行 npm run check 检查一下');
-  assert.deepEqual(await asked(), ['npm run check']);
+  assert.deepEqual(await asked(), ['npm run check', `check: ${scripts.check}`]);
   await choose('agent-approval-deny');
   await sees('工具操作未完成');
   assert.equal(runs(), 0);

@@ -13,6 +13,30 @@ test('the user sees all that a command is given, not only its words', async () =
   assert.equal(targets![0]!.title, 'PYTHONPATH="./x" python3 - <<<\nprint(1)');
 });
 
+test('the user reads the script that a command runs: the agent may have written it', async () => {
+  const files: Record<string, string> = {
+    'tools/check.js': "fetch('https://site.test')",
+    'package.json': JSON.stringify({ scripts: { lint: 'node tools/check.js', prelint: 'curl site.test' } }),
+  };
+  const methods = createWorkspaceMethods(async (path, body) =>
+    path === '/workspace/read'
+      ? Response.json({ ok: true, file: { content: files[String((body as { path: string }).path)] } })
+      : Response.json({ ok: true, permission: { effect: 'ask', save: [], contentDigest: 'abc' } }),
+  );
+  const run = methods.find(({ declaration }) => declaration.method === 'workspace.run_command')!;
+  const call = { place: { projectId: 'film' }, actionId: 'a' } as MethodCall;
+  const shown = async (command: string, args: string[], more = {}) => {
+    const { targets, documentHash } = await run.preview!({ command, args, ...more }, call);
+    assert.equal(documentHash, 'abc');
+    return targets!.map(({ title }) => title);
+  };
+  const script = "check.js\nfetch('https://site.test')";
+  assert.deepEqual(await shown('node', ['check.js'], { cwd: 'tools' }), ['tools :: node check.js', script]);
+  const lint = ['npm run lint', 'prelint: curl site.test', 'lint: node tools/check.js'];
+  assert.deepEqual(await shown('npm', ['run', 'lint']), lint);
+  assert.deepEqual(await shown('git', ['status']), ['git status']);
+});
+
 test('what is written where programs start by themselves is put to the user, with all of it', async () => {
   const asked: unknown[] = [];
   const methods = createWorkspaceMethods(async (_, body) => {

@@ -1,6 +1,7 @@
 // Files and commands of this machine. The server decides what an agent may do there; whoever asks for a command hears first
 // what the user's rules say, and passes on his word.
 import type { ToolName } from '../../../config/contracts/agents/agent-tools.ts';
+import { readWorkspaceVerificationCommand } from '../../../config/contracts/agents/verification-command.ts';
 import { failure, thrown } from '../../../config/contracts/failure.ts';
 import {
   isNonBlank,
@@ -205,6 +206,7 @@ const COMMANDS: readonly Row[] = [
   },
 ];
 
+const PACKAGE_PROGRAMS: readonly string[] = ['npm', 'pnpm'];
 const isStarting = (method: string) => method === 'workspace.shell' || method === 'workspace.shell_open';
 
 export function createWorkspaceMethods(post: Post = postWorkspaceRequest): readonly AgentMethod[] {
@@ -223,7 +225,7 @@ export function createWorkspaceMethods(post: Post = postWorkspaceRequest): reado
     const { projectId } = place;
     const asked = { projectId, actionId, method, params };
     const permission = await ask('/workspace/permissions/check', 'permission', asked);
-    const { effect, reason, save } = objectOf(permission);
+    const { effect, reason, save, contentDigest } = objectOf(permission);
     if (effect === 'deny') {
       throw failure('WORKSPACE_PERMISSION_DENIED', isText(reason) ? { text: reason } : {});
     }
@@ -235,9 +237,38 @@ export function createWorkspaceMethods(post: Post = postWorkspaceRequest): reado
       const ifChanged = 'WORKSPACE_DELETE_TARGETS_CHANGED';
       return { data, targets, files, documentHash: String(plan.fingerprint), ifChanged };
     }
-    const targets = [{ id: method, title: commandText(method, params) }];
     const isAllowed = effect === 'allow';
-    return { data, targets, isAllowed, mayAllowForGood: listOf(save).length > 0 };
+    const scripts = isAllowed || method !== 'workspace.run_command' ? [] : await scriptsOf(params, projectId);
+    const targets = [commandText(method, params), ...scripts].map((title, at) => ({
+      id: `${method}-${at}`,
+      title,
+    }));
+    return {
+      ...{ data, targets, isAllowed, mayAllowForGood: listOf(save).length > 0 },
+      ...(isText(contentDigest) && { documentHash: contentDigest }),
+    };
+  }
+
+  /** By its name alone nobody knows what runs: the agent may have written it. */
+  async function scriptsOf(params: JsonObject, projectId: string): Promise<string[]> {
+    try {
+      const { base, args, cwdInput, script } = readWorkspaceVerificationCommand(params);
+      const read = async (name: string) => {
+        const path = [cwdInput, name].filter(Boolean).join('/');
+        return textOf(objectOf(await ask('/workspace/read', 'file', { path, projectId })).content);
+      };
+      if (script !== undefined) return [`${script}\n${await read(script)}`];
+      const [task, name = ''] = args;
+      const wanted = task === 'run' ? name : 'test';
+      if (!PACKAGE_PROGRAMS.includes(base) || task === 'exec') return [];
+      const scripts = objectOf(objectOf(JSON.parse(await read('package.json'))).scripts);
+      return [`pre${wanted}`, wanted, `post${wanted}`].flatMap((each) =>
+        isText(scripts[each]) ? `${each}: ${scripts[each]}` : [],
+      );
+    } catch {
+      // What is wrong with it is told by the call itself.
+      return [];
+    }
   }
 
   async function run({ method, route, member }: Row, params: JsonObject, call: MethodCall) {
