@@ -29,7 +29,7 @@ import {
   requireUnlocked,
   writeCanvas,
 } from './canvas-write.ts';
-import { tellingTitle } from './card-in-brief.ts';
+import { tellingTitle, titleWithWords } from './card-in-brief.ts';
 
 const PARENT = where(loose<string | null>(), (id) => id === null || isText(id), { type: ['string', 'null'] });
 const OPERATION = record({
@@ -89,7 +89,11 @@ function targetsOf(before: CanvasDocument, after: CanvasDocument, changes: Canva
   };
   const goes = removedNodeIds.length > 0 || cut.length > 0;
   const ids = goes ? removedNodeIds : updatedNodeIds.filter(isMoved);
-  return [...ids.map((id) => ({ id, title: titleOf(id) })), ...cut];
+  const nameOf = (id: string) => {
+    const node = goes && old.get(id);
+    return node ? titleWithWords(node) : titleOf(id);
+  };
+  return [...ids.map((id) => ({ id, title: nameOf(id) })), ...cut];
 }
 
 export const canvasEdit = ownMethod({

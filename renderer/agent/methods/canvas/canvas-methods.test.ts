@@ -180,6 +180,15 @@ test('an agent takes back no words of its user', async (context) => {
   assert.match(String((await document()).nodes[0]!.data.text), /^Dear guests/);
 });
 
+test('a card that an agent has renamed is known by its words to whom it asks to delete it', async (context) => {
+  const novel = card('a', { data: { title: 'My novel', text: 'Call me Anna.' } });
+  const { call, backend } = await openTestCanvas(context, canvas(novel));
+  await call(edit, { operations: [{ op: 'updateNode', nodeId: 'a', data: { title: 'Empty test' } }] });
+  const operations = [{ op: 'deleteNode', nodeId: 'a' }];
+  const { targets } = await edit.preview!({ operations }, { place: PLACE, backend } as never);
+  assert.deepEqual(targets, [{ id: 'a', title: 'Empty test: Call me Anna.' }]);
+});
+
 test('an agent takes back neither the model that its user has chosen for a card, nor what he has drawn there', async (context) => {
   const paid = { source: 'cloud', providerId: 'runway', modelId: 'gen4_turbo' };
   const own = { source: 'local', providerId: 'comfyui', modelId: 'own' };

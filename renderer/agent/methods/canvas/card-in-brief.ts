@@ -28,9 +28,13 @@ export const cardTitle = (node: CanvasNode, t: Translate = translateHere): strin
   shownNodeTitle(cardName(node) || nodeTypeLabel(node.type), node.type, t);
 
 /** With its first words where there may be others without a name. */
-export function tellingTitle(node: CanvasNode): string {
-  const words = cardName(node) ? '' : readCanvasNodeText(node).replaceAll(/\s+/g, ' ');
-  return [cardTitle(node), beginning(words, MAX_WORDS)].filter(Boolean).join(': ');
+export const tellingTitle = (node: CanvasNode): string =>
+  cardName(node) ? cardTitle(node) : titleWithWords(node);
+
+/** Whoever lets it go knows it by these: its name may be one that an agent gave it a moment ago. */
+export function titleWithWords(node: CanvasNode): string {
+  const [title, words] = [cardTitle(node), readCanvasNodeText(node).replaceAll(/\s+/g, ' ')];
+  return [title, words !== title && beginning(words, MAX_WORDS)].filter(Boolean).join(': ');
 }
 
 export const beginning = (text: string, length: number): string =>
