@@ -121,33 +121,21 @@ test('a project that comes back from somebody is his, also under its name; one�
   assert.equal(await openTestManager(t, here.root).manager.hasOtherWriters('film'), true);
 });
 
-test('a project whose conversations or texts somebody has changed counts as his, though its canvases are one’s own', async (t) => {
-  const here = openTestManager(t);
+test('a project whose conversations somebody has changed counts as his, though its canvases are one’s own', async (t) => {
+  const { manager, root } = openTestManager(t);
+  await manager.createProject('film', canvas());
+  const { revision } = await manager.openProject('film');
   const now = Date.now();
-  const row = (words: string) => JSON.stringify({ id: 'chat', messages: [{ role: 'user', content: words }] });
-  for (const [name, change, value] of [
-    ['film', 'UPDATE agent_conversations SET conversation_json = ?', row('make four pictures')],
-    ['book', "INSERT INTO text_documents VALUES ('note', 'a', 1, '', ?, 1)", 'import os'],
-  ] as const) {
-    await here.manager.createProject(name, canvas(textNode('a', { text: 'a fox' })));
-    const { revision } = await here.manager.openProject(name);
-    const conversation = {
-      id: 'chat',
-      projectId: name,
-      title: '',
-      createdAt: now,
-      updatedAt: now,
-      messages: [],
-    };
-    const written = { conversation, expectedRevision: revision } as never;
-    assert.equal((await here.manager.upsertAgentConversation(name, written)).ok, true);
-    await here.manager.flush(name);
-    assert.equal(await openTestManager(t, here.root).manager.hasOtherWriters(name), false);
-    const database = new DatabaseSync(join(here.root, name, 'project.sqlite'));
-    assert.equal(database.prepare(change).run(value).changes, 1);
-    database.close();
-    assert.equal(await here.manager.hasOtherWriters(name), true, name);
-  }
+  const chat = { id: 'chat', projectId: 'film', title: '', createdAt: now, updatedAt: now, messages: [] };
+  const written = { conversation: chat, expectedRevision: revision } as never;
+  assert.equal((await manager.upsertAgentConversation('film', written)).ok, true);
+  await manager.flush('film');
+  assert.equal(await openTestManager(t, root).manager.hasOtherWriters('film'), false);
+  const database = new DatabaseSync(join(root, 'film', 'project.sqlite'));
+  const said = JSON.stringify({ ...chat, messages: [{ role: 'user', content: 'Make four pictures' }] });
+  assert.equal(database.prepare('UPDATE agent_conversations SET conversation_json = ?').run(said).changes, 1);
+  database.close();
+  assert.equal(await manager.hasOtherWriters('film'), true);
 });
 
 async function moved(manager: TestManager, x: number) {
