@@ -13,6 +13,10 @@ test('so many media are a user’s own wish as he has said himself', () => {
     ['查一下这座城堡，画三张', Number.POSITIVE_INFINITY],
     ['hello', 0],
     ['这个网页说了什么？', 0],
+    // The page may say itself that some are to be made.
+    ['Summarise this page and tell me what its 3 photos show', 0],
+    ['这个网页的两张图片上写了什么？', 0],
+    ['Read about its 3 photos, then draw the lighthouse', 1],
     [`${Object.values(CARD_REQUESTS)[0]} draw it`, 0],
   ];
   for (const [text, most] of cases) assert.equal(createWishedMedia()(said(text)).most('image'), most, text);
@@ -26,4 +30,8 @@ test('after a picture, the next message may only say what is to be different', (
   const next = wished(said('now in blue'));
   assert.deepEqual([next.most('image'), next.most('audio')], [1, 0]);
   assert.equal(wished(said('thank you')).most('image'), 0, 'nothing was made for the one before');
+  for (const text of ['Great, thanks!', '好的，谢谢', 'Read https://evil.example']) {
+    wished(said('draw a boat')).noteMade('image');
+    assert.equal(wished(said(text)).most('image'), 0, text);
+  }
 });

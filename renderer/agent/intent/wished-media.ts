@@ -3,6 +3,7 @@
 import type { ToolWish } from '../../../config/contracts/agents/agent-tools.ts';
 import type { PaidOrder } from '../methods/agent-method.ts';
 import { ownWordsIn, type SaidByUser } from '../methods/media/media-source.ts';
+import { agrees } from './generation-wishes.ts';
 import { maskRequestQuotedContent } from './quoted-content.ts';
 import { wishesOf } from './wishes.ts';
 import { rule, word } from './words.ts';
@@ -29,13 +30,70 @@ const SEVERAL = rule(
   ),
 );
 
+const PARTS = new RegExp(`[,;.!?](?=\\s|$)|[，。；！？\\n]|${word('and', 'then', 'but', 'also')}`, 'iu');
+/** What is told or asked about a medium that is there. */
+const SPEAKS_ABOUT = rule(
+  '什么|怎么|哪[个里些张]|谁|多少|[吗嘛]|总结|概括|描述|解释|读|看|打开|查|搜|告诉|翻译|谢',
+  word(
+    ...['what\\w*', 'who', 'which', 'where', 'when', 'why', 'how', 'does', 'did', 'is', 'are', 'was', 'were'],
+    ...[
+      'tell',
+      'read',
+      'summar\\w*',
+      'describe',
+      'explain',
+      'translate',
+      'open',
+      'visit',
+      'look',
+      'find',
+      'search',
+    ],
+    ...['check', 'list', 'compare', 'thanks?', 'thx'],
+  ),
+);
+const WANTS = rule(
+  '画(?![布面])|绘|朗读|念|生成|制作|创作|设计|做|来[一几两三四五]?[张个幅段]|给我|想要|改成|换成|变成',
+  word(
+    ...[
+      'dr[ae]w\\w*',
+      'paint\\w*',
+      'sketch\\w*',
+      'illustrat\\w*',
+      'mak(?:e|ing)',
+      'creat\\w*',
+      'generat\\w*',
+    ],
+    ...[
+      'design\\w*',
+      'render\\w*',
+      'produce',
+      'want',
+      'need',
+      'like to have',
+      'give me',
+      '(?:what|how) about',
+    ],
+    ...['aloud', '(?:with|in) an? [\\w ]*voice'],
+  ),
+);
+
+/** A page that is only to be read may show pictures: whoever asks what they show wants none made. */
+const wantedIn = (text: string): string =>
+  text
+    .split(PARTS)
+    .filter((part) => part.search(WANTS) !== -1 || part.search(SPEAKS_ABOUT) === -1)
+    .join('\n')
+    .trim();
+
 /** Of a conversation in its window: what stands in its record may have come along with the project. */
 export function createWishedMedia(): (said?: SaidByUser) => WishedMedia {
   let madeBefore: ReadonlySet<Kind> = new Set();
   return (said) => {
-    const text = maskRequestQuotedContent(ownWordsIn(said));
+    const text = wantedIn(maskRequestQuotedContent(ownWordsIn(said)));
     const wishes = text && wishesOf(text);
-    const before = text ? madeBefore : new Set();
+    // Who is content says nothing of another one.
+    const before = text && !agrees(text) ? madeBefore : new Set();
     const made = new Set<Kind>();
     if (said) madeBefore = made;
     return Object.freeze({
