@@ -48,6 +48,11 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
     const threads = [...listOf(now?.branchedFrom).filter(isText), conversation.id];
     return (await Promise.all(threads.map((id) => ledger.succeeded(projectId, id)))).flat();
   }
+  const wordsOfOthers = createWordsOfOthers({
+    isOfOthers: () => backend().projectHoldsWordsOfOthers({ projectId }),
+    nodes: place.nodes,
+    earlier: earlierCalls,
+  });
   const actions = createActionRuntime({
     ledger,
     methods: toolbox.methods,
@@ -57,11 +62,7 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
     guardExit: registerExitGuard,
     isClosing: isPersistencePreparing,
     bindApproval,
-    wordsOfOthers: createWordsOfOthers({
-      isOfOthers: () => backend().projectHoldsWordsOfOthers({ projectId }),
-      nodes: place.nodes,
-      earlier: earlierCalls,
-    }),
+    wordsOfOthers,
   });
   children.subscribe((child) => {
     if (child.owner.projectId === projectId && child.owner.threadKey === conversation.id) {
@@ -83,6 +84,7 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
     canvasSettings: place.canvasSettings,
     transport,
     settings: () => readApplicationSettings({}),
+    hasReadOthers: wordsOfOthers.wereRead,
     async quiet() {
       do await pause(QUIET_MS);
       while (turns.now());

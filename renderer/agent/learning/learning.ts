@@ -62,6 +62,8 @@ export type LearningNotice =
 export interface LearningHost extends MemoryPlace {
   readonly transport: Pick<AgentTransport, 'background'>;
   settings(): ApplicationSettings;
+  /** Whether others may have told the model what to say: it would be taken for the project's own in the next conversation. */
+  hasReadOthers(): Promise<boolean>;
   /** Once nobody waits for an answer: what is learned also writes to the project. */
   quiet(): Promise<void>;
   tell(notice: LearningNotice): void;
@@ -130,10 +132,14 @@ export function createLearning(host: LearningHost): Learning {
   /** How many things were new. */
   async function keepMemories(found: JsonObject, userText: string): Promise<number> {
     // What he hasn't said, or not asked to last, may come from a card or a page: in his other projects it means nothing.
-    const isForAll = LASTING.test(userText) && !isWishOfCard(userText);
-    const learned = learnedMemories(found).map((entry) => {
-      const said = isForAll && entry.scope === 'user' && saidPartOf(entry, userText);
-      return said || { ...entry, scope: 'project' as const };
+    const isOwnWish = !isWishOfCard(userText);
+    const isForAll = isOwnWish && LASTING.test(userText);
+    const isLed = await host.hasReadOthers();
+    const learned = learnedMemories(found).flatMap((entry) => {
+      const said = isOwnWish ? saidPartOf(entry, userText) : undefined;
+      if (said && isForAll && entry.scope === 'user') return said;
+      const kept = isLed ? said : entry;
+      return kept ? { ...kept, scope: 'project' as const } : [];
     });
     if (learned.length === 0 || isPersistencePreparing()) return 0;
     const compacts = host.settings().memoryCompactionEnabled !== false;
