@@ -55,18 +55,6 @@ function leadsElsewhere(names: readonly string[], value: unknown): boolean {
   return isSlot && (member === 'link' || (member === 'name' && isRunningInput(String(value))));
 }
 
-/** By these a card says what ComfyUI runs, for it or for one that it is linked to. */
-export const RUN_BY_COMFY = [
-  'comfyNodeClass',
-  'comfyNodeInputs',
-  'comfyInputValues',
-  'comfySemanticValues',
-  'mediaControls',
-  'audioControls',
-  'legacyPluginState',
-  ...['text', 'prompt', 'description', 'outputText', 'customNodeInstruction', 'rawScript', 'sceneSummary'],
-];
-
 /** What other nodes of a workflow may lead to where it is run. Without a running ComfyUI nobody can tell which of their outputs are texts. */
 export function textsLedToRun(workflow: unknown): JsonObject {
   const { extra, ...nodes } = objectOf(workflow);

@@ -1,6 +1,10 @@
 // The edits that agents and other clients make, carried out where the canvas is: none of them has to fetch a large canvas
 // first and send it back, and nobody else can write in between.
-import { buildCanvasDelta, type CanvasDelta } from '../../../config/canvas-model/document/canvas-delta.ts';
+import {
+  buildCanvasDelta,
+  type CanvasDelta,
+  EDITOR_PRESENTATION_FIELDS,
+} from '../../../config/canvas-model/document/canvas-delta.ts';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
 import {
@@ -16,7 +20,6 @@ import {
   updateNode,
 } from '../../../config/canvas-model/edits/agent-edits.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { RUN_BY_COMFY } from '../../../config/contracts/comfy/running-inputs.ts';
 import {
   equalJson,
   isNonBlank,
@@ -24,8 +27,9 @@ import {
   isObject,
   type JsonObject,
   objectOf,
-  pick,
 } from '../../../config/contracts/json-values.ts';
+import { MEDIA } from '../../../config/contracts/node-data/media.ts';
+import { SHOWN } from '../../../config/contracts/node-data/shown.ts';
 import type {
   ProjectSnapshot,
   StoreWriteResult,
@@ -104,8 +108,7 @@ export function editCanvas(
     textDocumentWrites: writesForNewTexts(view, before, document, canvasUpdate.updatedNodes),
   });
   if (!answer.ok) return answer;
-  if (request.fromPhone === true && changesWhatComfyRuns(before, canvasUpdate))
-    noteOtherWriter(store, 'phone');
+  if (request.fromPhone === true && changesWhatComfyRuns(before, document)) noteOtherWriter(store, 'phone');
   onWritten(view, answer, canvasUpdate);
   const isRerouted =
     before.mediaRoutes !== document.mediaRoutes || before.agentProvider !== document.agentProvider;
@@ -117,13 +120,23 @@ export function editCanvas(
   };
 }
 
-function changesWhatComfyRuns(before: CanvasDocument, update: CanvasDelta): boolean {
+/** The name and marks of a card, its picture or film, and which panel is open. Whatever else it holds may reach what runs there. */
+const NEVER_RUN = [...Object.keys(SHOWN), ...Object.keys(MEDIA), ...EDITOR_PRESENTATION_FIELDS].filter(
+  (name) => !['description', 'slots', 'transcription', 'metadata', 'generatedMediaMetadata'].includes(name),
+);
+
+function changesWhatComfyRuns(before: CanvasDocument, after: CanvasDocument): boolean {
   const known = nodesById(before);
-  const runOf = (node?: CanvasNode) => pick(objectOf(node?.data), RUN_BY_COMFY);
-  const { addedNodes, updatedNodes, addedEdges } = update;
+  const links = new Map(before.edges.map((edge) => [edge.id, edge]));
+  const runOf = (node?: CanvasNode) =>
+    Object.fromEntries(Object.entries(objectOf(node?.data)).filter(([name]) => !NEVER_RUN.includes(name)));
   return (
-    addedEdges.length > 0 ||
-    [...addedNodes, ...updatedNodes].some((node) => !equalJson(runOf(node), runOf(known.get(node.id))))
+    after.edges.some((edge) => !equalJson(edge, links.get(edge.id))) ||
+    after.nodes.some((node) => {
+      const former = known.get(node.id);
+      const isOther = former !== undefined && former.type !== node.type;
+      return former !== node && (isOther || !equalJson(runOf(node), runOf(former)));
+    })
   );
 }
 

@@ -10,18 +10,27 @@ import { openTestManager, type TestManager } from '../manager/test-film.ts';
 test('a project knows whether others may have written what ComfyUI runs for it', async (t) => {
   const { manager } = openTestManager(t);
   const tool = textNode('tool');
-  await manager.createProject('film', canvas(tool));
-  const onPhone = async (patch: object) => {
-    const { revision: expectedRevision } = await manager.openProject('film');
+  const onPhone = async (patch: object, film = 'film') => {
+    const { revision: expectedRevision } = await manager.openProject(film);
     const request = { nodeId: 'tool', patch, expectedRevision, fromPhone: true };
-    assert.equal((await manager.editCanvas('film', { edit: 'updateNode', request })).ok, true);
-    return manager.hasOtherWriters('film');
+    assert.equal((await manager.editCanvas(film, { edit: 'updateNode', request })).ok, true);
+    return manager.hasOtherWriters(film);
   };
+  await manager.createProject('film', canvas(tool));
   assert.equal(await onPhone({ position: { x: 5, y: 5 } }), false);
   assert.equal(await onPhone({ data: { ...tool.data, title: 'Mine' } }), false);
   // Somebody may have linked it to a node that runs it.
   assert.equal(await onPhone({ data: { ...tool.data, text: 'import os' } }), true);
   assert.equal(await manager.holdsWordsOfOthers('film'), false);
+  const given = {
+    referenceText: 'import os',
+    negativePrompt: 'import os',
+    mediaProductSelection: { productId: 'mine', modeId: 'text', parameters: { prompt: 'import os' } },
+  };
+  for (const [name, value] of Object.entries(given)) {
+    await manager.createProject(name, canvas(tool));
+    assert.equal(await onPhone({ data: { ...tool.data, [name]: value } }, name), true, name);
+  }
 
   await manager.createProject('book', canvas());
   assert.equal(await manager.hasOtherWriters('book'), false);

@@ -35,46 +35,15 @@ const PARTS = new RegExp(`[,;.!?](?=\\s|$)|[，。；！？\\n]|${word('and', 't
 const SPEAKS_ABOUT = rule(
   '什么|怎么|哪[个里些张]|谁|多少|[吗嘛]|总结|概括|描述|解释|读|看|打开|查|搜|告诉|翻译|谢',
   word(
-    ...['what\\w*', 'who', 'which', 'where', 'when', 'why', 'how', 'does', 'did', 'is', 'are', 'was', 'were'],
-    ...[
-      'tell',
-      'read',
-      'summar\\w*',
-      'describe',
-      'explain',
-      'translate',
-      'open',
-      'visit',
-      'look',
-      'find',
-      'search',
-    ],
-    ...['check', 'list', 'compare', 'thanks?', 'thx'],
+    'what\\w*|who|which|where|when|why|how|does|did|is|are|was|were|thanks?|thx',
+    'tell|read|summar\\w*|describe|explain|translate|open|visit|look|find|search|check|list|compare',
   ),
 );
 const WANTS = rule(
   '画(?![布面])|绘|朗读|念|生成|制作|创作|设计|做|来[一几两三四五]?[张个幅段]|给我|想要|改成|换成|变成',
   word(
-    ...[
-      'dr[ae]w\\w*',
-      'paint\\w*',
-      'sketch\\w*',
-      'illustrat\\w*',
-      'mak(?:e|ing)',
-      'creat\\w*',
-      'generat\\w*',
-    ],
-    ...[
-      'design\\w*',
-      'render\\w*',
-      'produce',
-      'want',
-      'need',
-      'like to have',
-      'give me',
-      '(?:what|how) about',
-    ],
-    ...['aloud', '(?:with|in) an? [\\w ]*voice'],
+    'dr[ae]w\\w*|paint\\w*|sketch\\w*|illustrat\\w*|mak(?:e|ing)|creat\\w*|generat\\w*|design\\w*|render\\w*',
+    'produce|want|need|like to have|give me|(?:what|how) about|aloud|(?:with|in) an? [\\w ]*voice',
   ),
 );
 
