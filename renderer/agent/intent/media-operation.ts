@@ -39,7 +39,8 @@ export type MediaOperation =
 const MAKE = anyOf('生成', '制作', '创作');
 const DRAWN = anyOf('图片', '图像', '插画', '插图', '海报', '封面', '头像', '分镜图', '故事板图');
 const MADE_SOUND = anyOf('音频', '配音', '旁白', '人声', '女声', '男声', '音乐', '背景音', '音效');
-const SOLID = anyOf('3d', '三维');
+/** A word by itself: ids of cards hold these letters, too. */
+const SOLID = anyOf('\\b3d\\b', '三维');
 const MAKE_IN_ENGLISH = word('generate', 'create', 'make', 'design', 'produce');
 
 export const OPERATION_INTENT_PATTERNS: readonly (readonly [MediaOperation, RegExp])[] = [
@@ -222,7 +223,7 @@ const LAST_MASKS: readonly (readonly [RegExp, string])[] = [
 ];
 
 const OTHER_MEDIUM =
-  /视频|短片|音频|录音|语音|3d|三维|绘图(?:动画)?节点|手绘节点|\b(?:video|audio|drawing)\b/iu;
+  /视频|短片|音频|录音|语音|\b3d\b|三维|绘图(?:动画)?节点|手绘节点|\b(?:video|audio|drawing)\b/iu;
 const REFERENCE = rule(REFERENCE_CONTEXT);
 const KEEPS_IMAGE =
   /(?:仅供|只供|仅作|只作|仅用于)参考|只读|(?:不要|不用|不得|禁止|无需|别|不)[^，,。；;\n]{0,12}(?:修改|编辑|处理|改动)/u;

@@ -34,6 +34,8 @@ const REQUESTS: Readonly<Record<string, readonly string[]>> = {
     'rotate the picture by 90 degrees',
   ],
   'video.generate': [
+    // An id is no word, whatever letters it holds.
+    '用视频节点 79176f4e-2658-499d-aaf1-35ecd83d3936 的已保存配置生成一次视频',
     '生成一段海边日落的视频',
     '制作一个产品宣传短片',
     '拍一段猫咪跳舞的动画',

@@ -23,7 +23,7 @@ const GENERATES = new RegExp(`${MAKES}[^\\n]{0,32}(?:${MADE}|\\bclip\\b)|${MADE}
 const CUTS = /剪辑|字幕|拼接|裁剪|时间线|转场|\b(?:edit|subtitles?|timeline|concat|trim)\b/iu;
 const GENERATION = /生成|制作|创作|渲染|\b(?:generate|render|create)\b/iu;
 const STAGE =
-  /Director|3D|三维导演|导演台|scene\.(?:get|edit|snapshot|diagnostics)|相机(?:路径|运动|机位)|camera path/iu;
+  /Director|\b3D\b|三维导演|导演台|scene\.(?:get|edit|snapshot|diagnostics)|相机(?:路径|运动|机位)|camera path/iu;
 
 export interface SkillKnowledge {
   readonly cleanupSkills?: readonly CleanupSkill[];
