@@ -38,7 +38,9 @@ test('the key of a service is typed in, kept safe, and still there after a resta
   await fill('catalog.connector.key', 'a wrong one');
   await press('catalog.connector.dialog.commit');
   await page.locator('.ui-dialog ::-p-text(请检查它的地址和密钥)').wait();
-  await fill('catalog.connector.key', KEY);
+  // As people do: a field that is emptied from outside takes its old text back when the dialog is drawn anew.
+  await page.locator(action('catalog.connector.key')).click({ count: 3 });
+  await page.keyboard.type(KEY);
   await takeShot(page, 'connector-key');
   await press('catalog.connector.dialog.commit');
   await page.locator(action('catalog.connector.card-notes')).wait();
