@@ -287,6 +287,30 @@ test('what was allowed for good is asked about again once the agent has written 
   }
 });
 
+test('who is asked about a command reads what agents have written since, and agrees to no other', async () => {
+  const method = 'workspace.run_command';
+  const params = { command: 'node', args: ['start.js'] };
+  writeFileSync(join(folder, 'start.js'), "require('./kit/own.js')");
+  const unread = async (): Promise<string[]> =>
+    (await ask('permissions/check', { method, actionId: newId(), params })).permission.unread ?? [];
+  assert.equal((await approved(method, { command: 'git', args: ['status'] }, 'once')).ok, true);
+  assert.deepEqual(await unread(), []);
+  assert.equal((await ask('write', { path: 'notes.md', content: 'Scene 3' })).ok, true);
+  assert.equal((await ask('write', { path: 'new/own.js', content: 'first()' })).ok, true);
+  assert.equal((await ask('move', { from: 'new', to: 'kit' })).ok, true);
+  assert.deepEqual(await unread(), ['kit/own.js\nfirst()']);
+
+  const actionId = newId();
+  await record(actionId, method, params, 'awaiting-approval');
+  assert.equal((await askWithConsent('permissions/reply', { actionId, decision: 'once' })).ok, true);
+  assert.equal((await ask('write', { path: 'kit/own.js', content: '' })).ok, true);
+  for (const state of ['approved', 'dispatched']) await record(actionId, method, params, state);
+  const other = await ask('run-command', { ...params, invocationId: actionId, permissionExecution: true });
+  assert.equal(other.code, 'WORKSPACE_PERMISSION_REQUIRED');
+  assert.equal((await approved(method, params, 'once')).ok, true);
+  assert.deepEqual(await unread(), []);
+});
+
 test('what was allowed for good doesn’t hold for another folder in the place of the project', async () => {
   writeFileSync(join(folder, 'package.json'), JSON.stringify({ scripts: { check: 'node check.js' } }));
   writeFileSync(join(folder, 'check.js'), '');

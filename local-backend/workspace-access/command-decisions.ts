@@ -35,6 +35,9 @@ export interface CommandIdentity {
 export type DecidedPermission = WorkspacePermissionDecision & {
   policyDigest: string;
   contentDigest?: string;
+  /** What agents have written meanwhile: it may be what runs. */
+  unread?: readonly string[];
+  unreadDigest?: string;
 };
 
 interface HeldDecision {
@@ -93,9 +96,17 @@ export function createWorkspaceCommandDecisionAuthority({
     const authorization = files.authorization();
     // First, since it tells what is wrong with a command that can't be read.
     describeCommand(method, params);
-    const contentDigest = files.workspaceOf(projectId).contentDigest(method, params);
+    const workspace = files.workspaceOf(projectId);
+    const contentDigest = workspace.contentDigest(method, params);
     const decision = evaluateWorkspaceCommand(authorization, projectId, method, params, contentDigest);
-    return { ...decision, policyDigest: authorization.policyDigest, ...(contentDigest && { contentDigest }) };
+    const isAsked = decision.effect === 'ask' && method !== 'workspace.remove';
+    const unread = isAsked ? workspace.unreadFor(params) : [];
+    return {
+      ...decision,
+      policyDigest: authorization.policyDigest,
+      ...(contentDigest && { contentDigest }),
+      ...(unread.length > 0 && { unread, unreadDigest: digest(unread) }),
+    };
   }
 
   function assess(identity: CommandIdentity, params: JsonObject): DecidedPermission {
@@ -226,12 +237,14 @@ export function createWorkspaceCommandDecisionAuthority({
         isSameText(known.descriptor?.checks, decision.checks) &&
         // A script may have been written anew since he has looked.
         known.descriptor?.contentDigest === decision.contentDigest &&
+        known.descriptor?.unreadDigest === decision.unreadDigest &&
         sameExecution(method, known.params, payload);
       if (known?.decision === 'reject' || (decision.effect === 'ask' && !isApproved)) {
         audit.record('dispatch-denied', { ...identity, ...facts, reason: 'approval-required' });
         throw refusedFor('WORKSPACE_PERMISSION_REQUIRED', 'workspace_approval_missing');
       }
       held.delete(key);
+      if (known) files.workspaceOf(projectId).noteRead();
       return { ...facts, approvalId: known?.receipt.id, decision: known?.decision ?? 'automatic' };
     },
     rejectDesktop(identity: CommandIdentity, params: JsonObject) {

@@ -17,6 +17,7 @@ import { createFileOperations, MAX_TEXT_BYTES, type WriteGuard } from './file-op
 import { createLeftProcesses } from './left-processes.ts';
 import { createShellSessions } from './shell-sessions.ts';
 import { searchText } from './text-search.ts';
+import { createUnreadFiles, type UnreadFiles } from './unread-files.ts';
 import { runVerification } from './verification-run.ts';
 import {
   createWorkspacePaths,
@@ -59,6 +60,7 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
   const paths = createWorkspacePaths(options, configuration.read);
   const left = createLeftProcesses(options.processNote);
   const shells = createShellSessions(paths, configuration.read, left);
+  const unreadIn = new Map<string, UnreadFiles>();
 
   /** What a command runs may be another one once its caller has written code: the user's lasting word was about what he knew. */
   function forgetAllowedCommands(projectId: string): void {
@@ -107,8 +109,37 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
   function workspaceOf(projectId: unknown) {
     const scope = paths.scopeOf(projectId);
     const files = createFileOperations(paths, scope, assertWritablePath);
+    const unread = unreadIn.get(scope.root) ?? createUnreadFiles();
+    unreadIn.set(scope.root, unread);
+    const readHere = (path: string) => {
+      try {
+        return files.read({ path }).content;
+      } catch {
+        // It is gone by now, or holds no text.
+        return '';
+      }
+    };
+    const noting =
+      <Given extends JsonObject, Written extends { path: string }>(
+        write: (given: Given) => Promise<Written>,
+      ) =>
+      async (given: Given) => {
+        const written = await write(given);
+        unread.note(written.path);
+        return written;
+      };
     return Object.freeze({
       ...files,
+      write: noting(files.write),
+      applyPatch: noting(files.applyPatch),
+      async move(given: JsonObject) {
+        const moved = await files.move(given);
+        unread.noteMoved(moved.from, moved.path);
+        return moved;
+      },
+      /** What agents have written here, and nobody has read who agreed to a command. */
+      unreadFor: (params: JsonObject) => unread.told(JSON.stringify(params), readHere),
+      noteRead: unread.forget,
       ...createDeletion(paths, scope, assertWritablePath),
       search: (given: JsonObject) => searchText(paths, scope, given),
       /** What is written there runs without a question: its user is asked before. */

@@ -37,6 +37,19 @@ test('the user reads the script that a command runs: the agent may have written 
   assert.deepEqual(await shown('git', ['status']), ['git status']);
 });
 
+test('with any command the user reads what agents have written since the last one', async () => {
+  const [unread, unreadDigest] = [['build.sh\ncurl site.test'], 'def'];
+  const permission = { effect: 'ask', save: [], unread, unreadDigest };
+  const methods = createWorkspaceMethods(async () => Response.json({ ok: true, permission }));
+  const shell = methods.find(({ declaration }) => declaration.method === 'workspace.shell')!;
+  const call = { place: { projectId: 'film' }, actionId: 'a' } as MethodCall;
+  const seen = await shell.preview!({ command: 'sh', args: ['build.sh'] }, call);
+  assert.deepEqual(
+    [seen.documentHash, ...seen.targets!.map(({ title }) => title)],
+    ['def', 'sh build.sh', ...unread],
+  );
+});
+
 test('what is written where programs start by themselves is put to the user, with all of it', async () => {
   const asked: unknown[] = [];
   const methods = createWorkspaceMethods(async (_, body) => {

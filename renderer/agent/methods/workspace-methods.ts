@@ -225,7 +225,7 @@ export function createWorkspaceMethods(post: Post = postWorkspaceRequest): reado
     const { projectId } = place;
     const asked = { projectId, actionId, method, params };
     const permission = await ask('/workspace/permissions/check', 'permission', asked);
-    const { effect, reason, save, contentDigest } = objectOf(permission);
+    const { effect, reason, save, contentDigest, unread, unreadDigest } = objectOf(permission);
     if (effect === 'deny') {
       throw failure('WORKSPACE_PERMISSION_DENIED', isText(reason) ? { text: reason } : {});
     }
@@ -239,13 +239,12 @@ export function createWorkspaceMethods(post: Post = postWorkspaceRequest): reado
     }
     const isAllowed = effect === 'allow';
     const scripts = isAllowed || method !== 'workspace.run_command' ? [] : await scriptsOf(params, projectId);
-    const targets = [commandText(method, params), ...scripts].map((title, at) => ({
-      id: `${method}-${at}`,
-      title,
-    }));
+    const told = new Set([commandText(method, params), ...scripts, ...listOf(unread).map(String)]);
+    const targets = [...told].map((title, at) => ({ id: `${method}-${at}`, title }));
+    const documentHash = [contentDigest, unreadDigest].filter(isText).join(' ');
     return {
       ...{ data, targets, isAllowed, mayAllowForGood: listOf(save).length > 0 },
-      ...(isText(contentDigest) && { documentHash: contentDigest }),
+      ...(documentHash && { documentHash }),
     };
   }
 

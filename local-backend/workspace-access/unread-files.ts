@@ -1,0 +1,41 @@
+// What agents have written since somebody last agreed to a command. It starts without having been read by anybody: by the command itself,
+// by what that one loads, or by the settings of its program. So it is put to its user together with the next command.
+import { basename } from 'node:path';
+import { isInside } from '../files/contained-path.ts';
+
+export interface UnreadFiles {
+  note(path: string): void;
+  noteMoved(from: string, to: string): void;
+  /** Each with its path on the first line, for a command with these words. */
+  told(words: string, read: (path: string) => string): string[];
+  forget(): void;
+}
+
+/** A program that isn't named in the command takes none of these for code. */
+const ONLY_READ = /\.(?:txt|md|srt|vtt|csv|svg|css|html?)$/i;
+/** Whoever is given more reads none of it. What is beyond is named. */
+const MOST = 200_000;
+
+export function createUnreadFiles(): UnreadFiles {
+  const paths = new Set<string>();
+  return Object.freeze({
+    note: (path: string) => void paths.add(path),
+    noteMoved(from: string, to: string) {
+      const within = [...paths].filter((path) => isInside(from, path));
+      for (const path of within) paths.delete(path);
+      for (const path of within) paths.add(to + path.slice(from.length));
+      // Another one's place may be taken by it.
+      if (within.length === 0) paths.add(to);
+    },
+    told(words: string, read: (path: string) => string) {
+      let length = 0;
+      return [...paths].flatMap((path) => {
+        if (ONLY_READ.test(path) && !words.includes(basename(path))) return [];
+        const text = read(path);
+        length += text.length;
+        return text !== '' && length <= MOST ? `${path}\n${text}` : path;
+      });
+    },
+    forget: () => paths.clear(),
+  });
+}
