@@ -18,7 +18,13 @@ const SECRET_NAME = /secret|password|token|credential|key/i;
 const LINE_BREAK = /\r\n|[\n\r\v\f\u0085\u2028\u2029]/;
 
 /** The command as it would run, but for the values of secret variables. */
-export function commandDetail(route: string, body: JsonObject, said: Said): string {
+/** `unread` is what agents have written meanwhile: it may be what runs. */
+export function commandDetail(
+  route: string,
+  body: JsonObject,
+  said: Said,
+  unread: readonly unknown[] = [],
+): string {
   const rows: [label: string, value: unknown][] = [
     [said('操作', 'Action'), route],
     [said('工程', 'Project'), body.projectId || said('默认工作区', 'the usual workspace')],
@@ -30,6 +36,7 @@ export function commandDetail(route: string, body: JsonObject, said: Said): stri
     [said('输入', 'Input'), body.stdin ?? body.input ?? body.text],
     [said('目标路径', 'Paths'), body.paths ?? body.path],
     [said('环境变量', 'Variables'), isObject(body.env) ? withoutSecrets(body.env, said) : undefined],
+    ...unread.map((text): [string, unknown] => [said('Agent 写入的文件', 'Written by an agent'), text]),
   ];
   return rows
     .filter(([, value]) => value !== undefined && value !== null && value !== '')

@@ -10,6 +10,7 @@ const asked: MessageOptions[] = [];
 const sent: [string, ...unknown[]][] = [];
 let answer = 1;
 let effect = 'ask';
+let unread: object[] = [];
 let authorization: Record<string, unknown>;
 
 const note =
@@ -30,7 +31,7 @@ registerDesktopAgentBridgeIpc({
   requests: {
     getSessionToken: async () => 'token',
     invoke: async () => ({ ok: true, authorization }),
-    inspectWorkspacePermission: async () => ({ effect, reason: '' }),
+    inspectWorkspacePermission: async () => ({ effect, reason: '', ...unread.shift() }),
     rejectDesktopWorkspacePermission: note('reject'),
     invokeApprovedWorkspaceCommand: note('run', 'done'),
     async applyWorkspaceGrant(change: object) {
@@ -49,6 +50,23 @@ beforeEach(() => {
   answer = 1;
   effect = 'ask';
   authorization = { fullAccess: false, authorizedRoots: ['/a'], policyDigest: 'first' };
+});
+
+test('the user reads what agents have written before they run anything, and agrees to no other', async () => {
+  const command = { pathname: '/workspace/shell', body: { command: 'node', args: ['-e', "require('./a')"] } };
+  const [first, other] = [
+    { unread: ['a.js\nfirst()'], unreadDigest: '1' },
+    { unread: ['a.js\nother()'], unreadDigest: '2' },
+  ];
+  answer = 0;
+  unread = [first, other];
+  await assert.rejects(call('approve-workspace-command', command)!, {
+    code: 'WORKSPACE_PERMISSION_REQUEST_CHANGED',
+  });
+  assert.match(asked[0]!.detail!, /\nAgent 写入的文件 a\.js\n│ first\(\)$/);
+  assert.deepEqual(sent, []);
+  unread = [first, first];
+  assert.equal(await call('approve-workspace-command', command), 'done');
 });
 
 test('a local command runs only as the rules or the user decide', async () => {

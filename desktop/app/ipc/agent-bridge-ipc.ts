@@ -6,7 +6,7 @@
 import { workspaceCommandApproval } from '../../../config/contracts/agents/workspace-command-approval.ts';
 import { failure, thrown } from '../../../config/contracts/failure.ts';
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
-import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { isObject, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { AppWindow, Dialogs, IpcRegistry, Sender } from '../../runtime/desktop-runtime.ts';
 import { commandDetail, type Said, wideningOf } from '../agent-consent-texts.ts';
 import { saidOver } from '../dialog-texts.ts';
@@ -63,19 +63,21 @@ export function registerDesktopAgentBridgeIpc(collaborators: AgentBridgeIpcColla
       actionId: body.invocationId,
       params: body,
     };
-    const { effect, reason } = objectOf(await requests.inspectWorkspacePermission(target));
+    const look = async () => objectOf(await requests.inspectWorkspacePermission(target));
+    const { effect, reason, unread, unreadDigest } = await look();
     if (effect === 'deny') throw failure('WORKSPACE_COMMAND_DENIED', reason ? { text: String(reason) } : {});
     if (effect !== 'allow') {
       const said = saidTo(sender.window);
       const texts = {
         title: said('Agent 本机命令', 'Agent on this computer'),
         message: said('批准这一次本机操作？', 'Let the agent do this once on your computer?'),
-        detail: commandDetail(route, body, said),
+        detail: commandDetail(route, body, said, listOf(unread)),
       };
       if (!(await isConfirmed(sender.window, said('批准', 'Allow once'), texts))) {
         await requests.rejectDesktopWorkspacePermission(target);
         throw failure('WORKSPACE_COMMAND_NOT_APPROVED');
       }
+      if ((await look()).unreadDigest !== unreadDigest) throw failure('WORKSPACE_PERMISSION_REQUEST_CHANGED');
     }
     assertWorkspace(sender);
     const desktopDecision = effect === 'allow' ? 'automatic' : 'once';
