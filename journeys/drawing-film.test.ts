@@ -49,6 +49,7 @@ test('the editor offers the Python that it lacks; then the film is made there an
   await shown('2-offer');
   await action('download.agree').click();
   await until(() => page.$('::-p-text(下载已完成)'), 'the Python');
+  await until(async () => !(await page.$('.drawing-editor-notice')), 'nothing that is still missing');
   await shown('3-fetched');
   await action('canvas.drawing.film').click();
   await until(() => page.$('::-p-text(视频已保存在绘图旁边)'), 'the film of the editor');

@@ -1,6 +1,6 @@
 import { Download as Arrow, Pause, Play, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { type Download, downloadAgainst } from '../../config/contracts/downloads/download-offer.ts';
+import type { Download } from '../../config/contracts/downloads/download-offer.ts';
 import type { Said } from '../../config/contracts/messages/said.ts';
 import { formatByteCount } from '../../config/contracts/values/byte-count.ts';
 import { useTranslate } from '../i18n/language.tsx';
@@ -10,7 +10,7 @@ import { TaskProgressBar } from '../ui/controls/task-progress-bar.tsx';
 import { useAttempt } from '../ui/controls/use-attempt.ts';
 import { DownloadOfferDialog } from './download-offer-dialog.tsx';
 import { isUnderWay } from './downloads-store.ts';
-import { currentDownloads, useDownloads } from './use-downloads.ts';
+import { currentDownloads, downloadFor, useDownloads } from './use-downloads.ts';
 import './downloads.css';
 
 export interface DownloadControlProps {
@@ -50,7 +50,7 @@ export function DownloadControl({ id, bytes, disabled = false }: DownloadControl
 
 /** Stands beside a problem; there is something where a download would solve it. */
 export function DownloadAgainst({ problem }: { problem: Said | null }) {
-  const id = problem === null || typeof problem === 'string' ? undefined : downloadAgainst(problem);
+  const id = downloadFor(problem);
   return id === undefined ? null : <DownloadControl id={id} />;
 }
 

@@ -17,4 +17,5 @@ test('what was fetched before anybody looked at it has arrived, once', async () 
   await new Promise(setImmediate);
   unsubscribe();
   assert.deepEqual(arrived, ['model:small']);
+  assert.deepEqual(['older', 'model:small'].map(store.arrivals), [0, 1]);
 });

@@ -4,6 +4,8 @@ import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 
 export interface DownloadsStore {
   read(): readonly Download[];
+  /** How often it has come while this page watched. */
+  arrivals(id: string): number;
   subscribe(listener: () => void): () => void;
   /** Of what a person has agreed to. */
   start(id: string): Promise<void>;
@@ -33,19 +35,22 @@ export function createDownloadsStore(
   let reading: Promise<void> | undefined;
   /** Begun here: they may have ended before the first look at them. */
   const begun = new Set<string>();
+  const arrivals = new Map<string, number>();
 
   async function ask(): Promise<void> {
     const answer = await backend.downloads();
     const before = downloads;
     downloads = answer.downloads ?? NONE;
-    for (const listener of [...listeners]) listener();
-    for (const download of downloads) {
-      const { id, state } = download;
-      const isAwaited = begun.has(id) || before.some((each) => each.id === id && isUnderWay(each));
-      if (!isAwaited || state !== 'done') continue;
+    const arrived = downloads.filter(
+      ({ id, state }) =>
+        state === 'done' && (begun.has(id) || before.some((each) => each.id === id && isUnderWay(each))),
+    );
+    for (const { id } of arrived) {
       begun.delete(id);
-      onArrived(download);
+      arrivals.set(id, (arrivals.get(id) ?? 0) + 1);
     }
+    for (const listener of [...listeners]) listener();
+    arrived.forEach(onArrived);
   }
 
   function refresh(): Promise<void> {
@@ -70,6 +75,7 @@ export function createDownloadsStore(
 
   return Object.freeze<DownloadsStore>({
     read: () => downloads,
+    arrivals: (id) => arrivals.get(id) ?? 0,
     subscribe(listener) {
       const own = () => listener();
       listeners.add(own);

@@ -5,6 +5,7 @@ import { type DrawingScene, normalizeDrawingScene } from '../../../config/contra
 import { failureOf } from '../../../config/contracts/failure.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import { DownloadAgainst } from '../../downloads/download-control.tsx';
+import { useUnsolved } from '../../downloads/use-downloads.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { ImageSourceOption } from '../../media/connected-input-index.ts';
 import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
@@ -238,7 +239,7 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
     },
   });
 
-  const told: Said | undefined = failure ?? notice?.text ?? (images.error || undefined);
+  const told = useUnsolved<Said>(failure ?? notice?.text ?? (images.error || null));
   const isError = failure !== null || notice?.isError === true || !notice;
   return createPortal(
     <div

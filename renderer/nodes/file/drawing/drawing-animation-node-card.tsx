@@ -11,6 +11,7 @@ import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../../canvas-view/cards/node-kind-view.ts';
 import { DownloadAgainst } from '../../../downloads/download-control.tsx';
+import { useUnsolved } from '../../../downloads/use-downloads.ts';
 import { openDrawingAnimationEditor } from '../../../drawing/editor/open-drawing-animation-editor.ts';
 import {
   drawDrawingSceneFrame,
@@ -44,7 +45,8 @@ export function DrawingAnimationNodeCard(props: NodeCardProps) {
   const isOverFilm = narrationSource !== undefined;
   const { scene, refusal } = useMemo(() => shownScene(drawingScene), [drawingScene]);
   const { pictures, error } = useDrawingSceneImages(scene, projectId);
-  const { isBusy, problem, attempt } = useAttempt();
+  const { isBusy, problem: lastProblem, attempt } = useAttempt();
+  const problem = useUnsolved(lastProblem);
   const surface = useRef<HTMLCanvasElement>(null);
   useAutoNodeSize(node);
   useLayoutEffect(() => {
