@@ -1,6 +1,7 @@
 // What agents may do with files and commands, over the real server: with a real shell, real Git and real processes.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
+import { hash } from 'node:crypto';
 import {
   chmodSync,
   cpSync,
@@ -15,7 +16,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { until } from '../journeys/until.ts';
 import { isProcessAlive } from '../local-backend/processes/process-alive.ts';
@@ -400,6 +401,23 @@ test('what is written into a folder from which programs start by themselves runs
     const { runsUnasked } = await ask('runs-unasked', { path: join(opened, path) });
     assert.equal(runsUnasked.is, expected, path);
   }
+  rmSync(opened, { recursive: true });
+});
+
+test('a workflow that an agent has put among those of its user counts as none of his: its code is read first', async () => {
+  const opened = mkdtempSync(join(tmpdir(), 'fabrio-workflows-'));
+  const { policyDigest } = (await server.ask('/workspace/authorization')).authorization;
+  await askWithConsent('authorization', { authorizedRoots: [opened], expectedPolicyDigest: policyDigest });
+  const marks = join(dirname(dirname(server.credentialPath)), 'imported-workflows');
+  const isMarked = (content: string) => existsSync(join(marks, hash('sha256', content)));
+  const flow = (code: string) => JSON.stringify({ 1: { class_type: 'RunPython', inputs: { code } } });
+  assert.equal((await ask('write', { path: join(opened, 'flow.json'), content: flow('a') })).ok, true);
+  assert.equal((await ask('write', { path: 'kept/flow.txt', content: flow('b') })).ok, true);
+  assert.equal((await ask('move', { from: 'kept/flow.txt', to: 'kept/flow.json' })).ok, true);
+  writeFileSync(join(folder, 'kept', 'theirs.json'), flow('c'));
+  assert.deepEqual(['a', 'b', 'c'].map(flow).map(isMarked), [true, true, false]);
+  assert.equal((await ask('move', { from: 'kept', to: join(opened, 'kept') })).ok, true);
+  assert.equal(isMarked(flow('c')), true);
   rmSync(opened, { recursive: true });
 });
 

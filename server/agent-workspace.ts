@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import type { IncomingMessage } from 'node:http';
 import { dirname, join } from 'node:path';
+import { noteWorkflowsOfAgent } from '../local-backend/comfy/imported-workflows.ts';
 import { DESKTOP_CONFIGURATION_FILE } from '../local-backend/files/desktop-configuration.ts';
 import { machineFolder } from '../local-backend/files/machine-folder.ts';
 import { liesInStartedFolder } from '../local-backend/models/started-folders.ts';
@@ -55,6 +56,7 @@ export function createAgentWorkspace(options: AgentWorkspaceOptions): AgentWorks
     processNote: join(own, 'workspace-processes.json'),
     isManagedFile: backend.isManagedWorkspaceTarget,
     liesInStartedFolder,
+    noteOfAgent: noteWorkflowsOfAgent,
     programFiles: (projectRoot) => [
       ...backend.mcpConnectorService.programFiles(),
       ...(backend.modelAdapterService?.programFiles() ?? []),

@@ -7,7 +7,7 @@ export interface UnreadFiles {
   note(path: string): void;
   noteMoved(from: string, to: string): void;
   /** Each with its path on the first line, for a command with these words. */
-  told(words: string, read: (path: string) => string): string[];
+  told(words: string, lookAt: (path: string) => { path: string; text: string }): string[];
   forget(): void;
 }
 
@@ -27,11 +27,11 @@ export function createUnreadFiles(): UnreadFiles {
       // Another one's place may be taken by it.
       if (within.length === 0) paths.add(to);
     },
-    told(words: string, read: (path: string) => string) {
+    told(words: string, lookAt: (path: string) => { path: string; text: string }) {
       let length = 0;
-      return [...paths].flatMap((path) => {
-        if (ONLY_READ.test(path) && !words.includes(basename(path))) return [];
-        const text = read(path);
+      return [...paths].flatMap((place) => {
+        if (ONLY_READ.test(place) && !words.includes(basename(place))) return [];
+        const { path, text } = lookAt(place);
         length += text.length;
         return text !== '' && length <= MOST ? `${path}\n${text}` : path;
       });

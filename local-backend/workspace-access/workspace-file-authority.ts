@@ -22,6 +22,7 @@ import { runVerification } from './verification-run.ts';
 import {
   createWorkspacePaths,
   refusedFor,
+  shownFrom,
   type WorkspacePlaces,
   type WorkspaceScope,
 } from './workspace-paths.ts';
@@ -35,6 +36,8 @@ export interface WorkspaceFileAuthorityOptions extends WorkspacePlaces {
   programFiles(projectRoot: string): readonly string[];
   /** Whether a program is started by itself from the folder of this path. */
   liesInStartedFolder(path: string): boolean;
+  /** An agent has written this file, or has put it or its folder there. */
+  noteOfAgent(path: string): void;
   /** Whether a path is, or holds, a file that an asset of the project stands for. */
   isManagedFile(projectId: string, target: { target: string; includeDescendants: boolean }): Promise<unknown>;
 }
@@ -111,21 +114,23 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
     const files = createFileOperations(paths, scope, assertWritablePath);
     const unread = unreadIn.get(scope.root) ?? createUnreadFiles();
     unreadIn.set(scope.root, unread);
-    const readHere = (path: string) => {
+    const placeOf = (path: unknown) => paths.target(scope, path).path;
+    const lookAt = (place: string) => {
+      const path = isInside(scope.root, place) ? shownFrom(scope.root, place) : place;
       try {
-        return files.read({ path }).content;
+        return { path, text: files.read({ path }).content };
       } catch {
         // It is gone by now, or holds no text.
-        return '';
+        return { path, text: '' };
       }
     };
     const noting =
-      <Given extends JsonObject, Written extends { path: string }>(
-        write: (given: Given) => Promise<Written>,
-      ) =>
+      <Given extends { path?: unknown }, Written>(write: (given: Given) => Promise<Written>) =>
       async (given: Given) => {
         const written = await write(given);
-        unread.note(written.path);
+        const place = placeOf(given.path);
+        unread.note(place);
+        options.noteOfAgent(place);
         return written;
       };
     return Object.freeze({
@@ -133,12 +138,15 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
       write: noting(files.write),
       applyPatch: noting(files.applyPatch),
       async move(given: JsonObject) {
+        const from = placeOf(given.from);
         const moved = await files.move(given);
-        unread.noteMoved(moved.from, moved.path);
+        const place = placeOf(given.to);
+        unread.noteMoved(from, place);
+        options.noteOfAgent(place);
         return moved;
       },
       /** What agents have written here, and nobody has read who agreed to a command. */
-      unreadFor: (params: JsonObject) => unread.told(JSON.stringify(params), readHere),
+      unreadFor: (params: JsonObject) => unread.told(JSON.stringify(params), lookAt),
       noteRead: unread.forget,
       ...createDeletion(paths, scope, assertWritablePath),
       search: (given: JsonObject) => searchText(paths, scope, given),
