@@ -126,9 +126,20 @@ test('a model that lacks a file gets it, whatever breaks off on the way, and mak
   await action('download.stop').click();
   await action('download.discard').click();
   await until(() => !existsSync(join(models, 'checkpoints', `${name}.fabrio.partial`)), 'no half file');
-  await action('download.offer').click();
+  // Whoever only wants the picture is led to the same offer, and the card tells of no failure.
+  await page.type('[data-action-ui-id="canvas.image-node.prompt"]', 'a fox');
+  await action('canvas.image-node.generate').click();
+  await action('download.agree').wait();
+  await page.waitForSelector('.download-files');
+  await shot('asked-for-picture');
+  assert.equal(await page.$('.generation-failure'), null);
+  host.behave({ pace: 1024 ** 2 / 16 });
   await action('download.agree').click();
   await until(() => existsSync(join(models, 'checkpoints', `${name}.fabrio.partial`)), 'its half once more');
+  await action('canvas.image-node.generate').click();
+  await page.waitForSelector('.composer-failure');
+  await shot('asked-too-early');
+  assert.equal(await page.$('.generation-failure'), null);
   await setup.stopServer('SIGKILL');
   host.behave({ pace: Number.POSITIVE_INFINITY });
   await setup.startServer();

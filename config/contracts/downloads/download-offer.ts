@@ -66,7 +66,8 @@ const AGAINST: Readonly<Record<string, string>> = {
 /** What would help, where it can be fetched. */
 export const downloadAgainst = ({ code, values }: Failure): string | undefined => {
   if (Object.hasOwn(AGAINST, code)) return AGAINST[code];
-  const { reason } = values;
+  const { download, reason } = values;
+  if (typeof download === 'string') return download;
   return typeof reason === 'object' ? downloadAgainst(reason) : undefined;
 };
 

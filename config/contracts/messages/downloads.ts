@@ -44,6 +44,10 @@ export const DOWNLOAD_MESSAGES: MessageTable = {
     'This model has {size}, and this computer only {memory} of memory: it will be very slow here, or not run at all.',
   ],
   model_still_to_fetch: ['本机模型，还需下载 {size}', 'On this computer, {size} to get first'],
+  model_still_coming: [
+    '模型文件仍在下载，完成后即可生成。',
+    'The files of this model are still being downloaded. Generate again once they are here.',
+  ],
   download_ready: ['下载已完成，可以使用了。', 'The download is finished and can be used.'],
   download_needs_room: [
     '磁盘空间不足，还需要 {room}：{folder}。',

@@ -44,7 +44,7 @@ function NodeGeneration({ node }: { node: ProjectedNode }) {
         onPromptBlur={prompt.commit}
         onSend={() => void generation.generate()}
       />
-      <GenerationNotices node={node} isBusy={isBusy} failure={generation.failure} />
+      <GenerationNotices node={node} generation={generation} />
     </NodeComposer>
   );
 }

@@ -90,7 +90,7 @@ function NodeGeneration({ node, kind, referenceControl }: GenerationComposerProp
       >
         {option?.product && <MissingModelFilesPanel product={option.product} disabled={locked} />}
       </MediaComposer>
-      <GenerationNotices node={node} isBusy={isBusy} failure={generation.failure} />
+      <GenerationNotices node={node} generation={generation} />
     </NodeComposer>
   );
 }

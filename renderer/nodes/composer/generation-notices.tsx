@@ -1,15 +1,26 @@
 import { useRef } from 'react';
+import { modelDownloadId } from '../../../config/contracts/downloads/download-offer.ts';
 import type { Failure } from '../../../config/contracts/failure.ts';
 import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
+import { DownloadOfferDialog } from '../../downloads/download-offer-dialog.tsx';
+import { useUnsolved } from '../../downloads/use-downloads.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { SaidText } from '../../ui/text/said-text.tsx';
 import { holdsGenerationFailure, wasCancelled } from '../media/generation-failure.ts';
 import { NodeGenerationFailure } from '../media/node-generation-failure.tsx';
+import type { NodeGeneration } from './use-node-generation.ts';
+
+export interface GenerationNoticesProps {
+  node: ProjectedNode;
+  generation: NodeGeneration;
+}
 
 /** What became of the last generation, below the composer: a card with media has no room for it. */
-export function GenerationNotices(props: { node: ProjectedNode; isBusy: boolean; failure: Failure | null }) {
-  const { node, isBusy, failure } = props;
+export function GenerationNotices({ node, generation }: GenerationNoticesProps) {
+  const { isBusy, models } = generation;
+  const failure = useUnsolved(generation.failure);
+  const product = models.option?.product;
   const data = dataOf(node);
   const t = useTranslate();
   const hasMedia = Boolean(data.assetId);
@@ -32,6 +43,13 @@ export function GenerationNotices(props: { node: ProjectedNode; isBusy: boolean;
         <p className="composer-failure" role="alert">
           <SaidText said={failure} />
         </p>
+      )}
+      {product && (
+        <DownloadOfferDialog
+          id={modelDownloadId(product.id)}
+          open={generation.isOffering}
+          onClose={generation.closeOffer}
+        />
       )}
     </>
   );

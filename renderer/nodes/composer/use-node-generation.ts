@@ -14,6 +14,7 @@ import { needsWords, nodeProductSelection } from '../../media-actions/products/p
 import { isCancellation } from '../../media-generation/failures/generation-failures.ts';
 import { useMediaOperation } from '../../media-generation/operations/use-media-operation.ts';
 import { isOwnWorkflow } from '../../model-routes/capabilities/model-capabilities.ts';
+import { canFetchMissingFiles } from './missing-model-offer.ts';
 import { type NodeModels, useNodeModels } from './use-node-models.ts';
 import { type PromptDraft, usePromptDraft } from './use-prompt-draft.ts';
 
@@ -29,6 +30,9 @@ export interface NodeGeneration {
   readonly isEmpty: boolean;
   /** Why nothing was begun. */
   readonly failure: Failure | null;
+  /** The files that its model lacks are offered: nothing can be made before. */
+  readonly isOffering: boolean;
+  closeOffer(): void;
   update(patch: Stored<NodeData>): void;
   /** What goes with the other model is written in the same step. */
   chooseModel(modelId: string, more?: Record<string, unknown>): void;
@@ -49,6 +53,7 @@ export function useNodeGeneration(node: ProjectedNode, kind: CloudMediaKind): No
   const models = useNodeModels(node, kind);
   const operation = useMediaOperation(node.id, { projectId, canvasId });
   const [failure, setFailure] = useState<Failure | null>(null);
+  const [isOffering, setOffering] = useState(false);
   const data = dataOf(node);
   // A text that was there before the prompt would be read first.
   const hasText = kind === 'audio' || Boolean(data.text);
@@ -69,6 +74,8 @@ export function useNodeGeneration(node: ProjectedNode, kind: CloudMediaKind): No
     prompt,
     locked,
     failure,
+    isOffering,
+    closeOffer: () => setOffering(false),
     update,
     isBusy: operation !== undefined,
     tool: mediaActionSpec(operation?.actionId)?.label,
@@ -82,6 +89,7 @@ export function useNodeGeneration(node: ProjectedNode, kind: CloudMediaKind): No
       prompt.commit();
       try {
         if (locked) throw canvasLockedMessage('generate');
+        if (product && (await canFetchMissingFiles(product))) return setOffering(true);
         await host.onGenerateMedia!(node.id, changed);
       } catch (error) {
         // The card tells of it by itself, until something else is done with it.
