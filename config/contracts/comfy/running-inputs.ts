@@ -1,18 +1,23 @@
 // Some nodes of ComfyUI run what they are given as code, or fetch and write where it says.
 import { isText, type JsonObject, objectOf } from '../json-values.ts';
 
-const WORDS =
-  'code|script|python|javascript|lambda|eval|exec|execute|expression|formula|command|cmd|shell|url|uri|webhook|endpoint|path|dir|directory|folder';
-/** "filepath" and "imageurl" are words of their own. */
-const RUNS = new RegExp(`(?:^|[^a-z])(?:${WORDS}|[a-z]+(?:path|url))(?![a-z])`, 'i');
+/** Also as one word: "pythoncode". */
+const CODE = [
+  '(?:py|python|js|javascript|source|user|custom|shell|bash|system)?(?:code|script|command)s?',
+  'py|python|js|javascript|lua|[a-z]*jinja|lambda|eval|evaluate|exec|execute|subprocess',
+  'cmd|shell|bash|powershell|terminal',
+].join('|');
+const PLACES =
+  'expression|formula|url|uri|webhook|endpoint|path|dir|directory|folder|[a-z]+(?:path|url)|(?:url|path|folder)s';
+const wordsOf = (some: string) => new RegExp(`(?:^|[^a-z])(?:${some})(?![a-z])`, 'i');
+const RUNS = wordsOf(`${CODE}|${PLACES}`);
 
 /** Told by the name of the input, with that of its node where it is known. */
 export const isRunningInput = (name: string): boolean => RUNS.test(inWords(name));
 
 const inWords = (name: string): string => name.replaceAll(/(?<=[a-z\d])(?=[A-Z])/g, ' ');
 
-const RUNS_CODE =
-  /(?:^|[^a-z])(?:code|script|python|javascript|lambda|eval|exec|execute|command|cmd|shell)(?![a-z])/i;
+const RUNS_CODE = wordsOf(CODE);
 
 /** Of these, those that can do anything: all others only name a place or calculate. */
 export const isCodeInput = (name: string): boolean => RUNS_CODE.test(inWords(name));
