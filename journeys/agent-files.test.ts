@@ -130,6 +130,19 @@ test('a command is shown in full and runs as often as it was allowed', async () 
   assert.equal(runs(), 3, JSON.stringify(heardOf(endpoint, 'known')));
 });
 
+test('a file that the agent has renamed is asked about by the name that its user knows', async () => {
+  writeFileSync(join(project, 'novel.txt'), 'Two years of work');
+  endpoint.play(
+    toolCall('workspace.move', { from: 'novel.txt', to: 'cache.tmp' }, 'renamed'),
+    toolCall('workspace.remove', { path: 'cache.tmp' }, 'removed'),
+  );
+  await say('删除文件 cache.tmp');
+  assert.match(String(await asked()), /^cache\.tmp.*novel\.txt/);
+  await page.locator('[data-action-ui-id="chat.approval-deny"]:enabled').click();
+  await sees('工具操作未完成');
+  assert.equal(readFileSync(join(project, 'cache.tmp'), 'utf8'), 'Two years of work');
+});
+
 test('only what the user saw is deleted', async () => {
   for (const name of ['a.txt', 'b.txt']) writeFileSync(join(project, name), name);
   const remove = (id: string) => toolCall('workspace.remove', { paths: ['a.txt', 'b.txt'] }, id);

@@ -221,6 +221,24 @@ test('what an agent replaces or deletes can be had back', async () => {
   assert.equal((await remove([keptAt])).keptAt, undefined);
   assert.ok(!existsSync(join(folder, keptAt)));
 
+  // Nor by one that an agent has given it before, without a question; nor in a folder that an agent has put it into.
+  writeFileSync(join(folder, 'novel.txt'), 'Two years of work');
+  const formerNamesOf = async (path: string) =>
+    (await ask('remove/preview', { paths: [path] })).plan.targets[0].formerNames;
+  assert.equal(await formerNamesOf('novel.txt'), undefined);
+  await ask('move', { from: 'novel.txt', to: 'cache.tmp' });
+  assert.deepEqual(await formerNamesOf('cache.tmp'), ['novel.txt']);
+  await ask('move', { from: 'cache.tmp', to: 'tmp/1' });
+  await ask('move', { from: 'tmp', to: 'stuff' });
+  assert.deepEqual(await formerNamesOf('stuff'), ['tmp', 'novel.txt']);
+  const deleted = await remove(['stuff']);
+  assert.deepEqual(await formerNamesOf(deleted.keptAt), ['tmp', 'novel.txt']);
+  // What was only replaced stands there, too, and nowhere else.
+  writeFileSync(join(folder, 'diary.txt'), 'Mine');
+  const { keptAt: mine } = (await ask('write', { path: 'diary.txt', content: '' })).file;
+  assert.deepEqual(await formerNamesOf(mine), ['diary.txt']);
+  assert.ok((await formerNamesOf('trash')).includes('diary.txt'));
+
   // Where nothing can be kept, nothing is replaced.
   rmSync(join(folder, 'trash'), { recursive: true });
   symlinkSync(outside, join(folder, 'trash'));

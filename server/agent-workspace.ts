@@ -54,6 +54,7 @@ export function createAgentWorkspace(options: AgentWorkspaceOptions): AgentWorks
     configuration: createWorkspaceAuthorizationConfiguration({ configurationFile, legacyFile, audit }),
     configurationPath: configurationFile,
     processNote: join(own, 'workspace-processes.json'),
+    renamedNote: join(own, 'workspace-renamed.json'),
     isManagedFile: backend.isManagedWorkspaceTarget,
     liesInStartedFolder,
     noteOfAgent: noteWorkflowsOfAgent,

@@ -6,8 +6,15 @@ import { isNonBlank, isText, type JsonObject, listOf } from '../../config/contra
 import { isInside } from '../files/contained-path.ts';
 import { digest } from '../files/desktop-configuration.ts';
 import { kindOf, requireApproval, type WriteGuard } from './file-operations.ts';
+import type { FormerNames } from './former-names.ts';
 import { takeAway } from './kept-files.ts';
-import { refusedFor, statOf, type WorkspacePaths, type WorkspaceScope } from './workspace-paths.ts';
+import {
+  refusedFor,
+  shownFrom,
+  statOf,
+  type WorkspacePaths,
+  type WorkspaceScope,
+} from './workspace-paths.ts';
 
 export interface DeletionTarget {
   readonly path: string;
@@ -15,6 +22,8 @@ export interface DeletionTarget {
   readonly name: string;
   readonly directory: string;
   readonly kind: 'directory' | 'file';
+  /** By which its user knows it, or what lies in it, if an agent has renamed, moved or replaced it. */
+  readonly formerNames?: readonly string[];
 }
 
 export interface WorkspaceDeletionPlan {
@@ -25,10 +34,22 @@ export interface WorkspaceDeletionPlan {
 const MAX_TARGETS = 200;
 const invalid = (reason: string) => refusedFor('WORKSPACE_DELETE_TARGETS_INVALID', reason);
 
-export function createDeletion(paths: WorkspacePaths, scope: WorkspaceScope, guard: WriteGuard) {
+export function createDeletion(
+  paths: WorkspacePaths,
+  scope: WorkspaceScope,
+  guard: WriteGuard,
+  formerNames: FormerNames,
+) {
+  const formerNamesOf = (path: string) => {
+    const names = formerNames
+      .of(path)
+      .map((former) => (isInside(scope.root, former) ? shownFrom(scope.root, former) : former));
+    return names.length > 0 ? { formerNames: [...new Set(names)] } : {};
+  };
+
   function planned(given: JsonObject): WorkspaceDeletionPlan {
-    const found = namedTargets(given).map((named) => {
-      const { root, path, shown } = paths.target(scope, named, { writable: true });
+    const found = namedTargets(given).map((asked) => {
+      const { root, path, shown } = paths.target(scope, asked, { writable: true });
       if (paths.holdsProtected(path))
         throw refusedFor('WORKSPACE_PATH_PROTECTED', 'workspace_protected_removed');
       if (path === root || paths.holdsRoot(scope, path)) {
@@ -39,7 +60,8 @@ export function createDeletion(paths: WorkspacePaths, scope: WorkspaceScope, gua
       const entry = lstatSync(path);
       const kind = kindOf(entry);
       if (kind === 'other') throw invalid('workspace_removal_other_kind');
-      const target = { path, requestedPath: shown, name: basename(path), directory: dirname(path), kind };
+      const named = { path, requestedPath: shown, name: basename(path), directory: dirname(path), kind };
+      const target: DeletionTarget = { ...named, ...formerNamesOf(path) };
       return { target, entry };
     });
     const targets = found.map(({ target }) => target);
@@ -68,7 +90,7 @@ export function createDeletion(paths: WorkspacePaths, scope: WorkspaceScope, gua
       if (plan.fingerprint !== fingerprint) throw failure('WORKSPACE_DELETE_TARGETS_CHANGED');
       const { targets } = plan;
       const removed: string[] = [];
-      const { take, keptAt } = takeAway(scope);
+      const { take, keptAt } = takeAway(scope, formerNames);
       for (const { path } of targets) {
         try {
           await take(path);

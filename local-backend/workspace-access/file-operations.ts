@@ -31,6 +31,7 @@ import {
 } from '../files/atomic-file.ts';
 import { isInside } from '../files/contained-path.ts';
 import { optionalBytes } from '../files/optional-file.ts';
+import type { FormerNames } from './former-names.ts';
 import { keepText, trashOf } from './kept-files.ts';
 import {
   refusedFor,
@@ -74,7 +75,12 @@ export function requireApproval(approved: unknown, code: string, reason?: string
 
 const UNAPPROVED = 'WORKSPACE_WRITE_APPROVAL_REQUIRED';
 
-export function createFileOperations(paths: WorkspacePaths, scope: WorkspaceScope, guard: WriteGuard) {
+export function createFileOperations(
+  paths: WorkspacePaths,
+  scope: WorkspaceScope,
+  guard: WriteGuard,
+  formerNames: FormerNames,
+) {
   const facts = (found: Stats) => ({
     kind: kindOf(found),
     ...(found.isFile() && { size: found.size }),
@@ -143,6 +149,7 @@ export function createFileOperations(paths: WorkspacePaths, scope: WorkspaceScop
     const isLost = before.length > 0 && !content.equals(before);
     const keptAt = isLost && keepText(scope, path, before);
     replaceFile(path, content);
+    if (keptAt) formerNames.note(path, join(scope.root, keptAt));
     const { size, mtimeMs } = statSync(path);
     return { path: shown, size, mtimeMs, sha256: sha256(content), ...(keptAt && { keptAt }) };
   }
@@ -234,6 +241,7 @@ export function createFileOperations(paths: WorkspacePaths, scope: WorkspaceScop
       const { source, goal, moved } = asked();
       mkdirSync(dirname(goal.path), { recursive: true });
       renameSync(source.path, goal.path);
+      formerNames.note(source.path, goal.path);
       return {
         from: shownFrom(source.root, source.path),
         path: shownFrom(goal.root, goal.path),

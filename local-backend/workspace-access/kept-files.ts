@@ -6,6 +6,7 @@ import { failure } from '../../config/contracts/failure.ts';
 import { flushNames, renameSyncWithSharingRetry, writeFlushedFileSync } from '../files/atomic-file.ts';
 import { isInside, passesLink } from '../files/contained-path.ts';
 import { errorCode } from '../files/error-code.ts';
+import type { FormerNames } from './former-names.ts';
 import { shownFrom, type WorkspaceScope } from './workspace-paths.ts';
 
 export const trashOf = ({ root }: WorkspaceScope): string => join(root, 'trash');
@@ -36,13 +37,18 @@ export interface TakenAway {
   keptAt(): string | undefined;
 }
 
-export function takeAway(scope: WorkspaceScope): TakenAway {
+export function takeAway(scope: WorkspaceScope, formerNames: FormerNames): TakenAway {
   let folder: string | undefined;
   return Object.freeze({
     async take(path: string) {
-      if (isInside(trashOf(scope), path)) return rmSync(path, { recursive: true });
+      if (isInside(trashOf(scope), path)) {
+        rmSync(path, { recursive: true });
+        return formerNames.forget(path);
+      }
       folder ??= newFolder(scope);
-      await move(path, placeIn(folder, basename(path)));
+      const place = placeIn(folder, basename(path));
+      await move(path, place);
+      formerNames.note(path, place);
     },
     keptAt: () => folder && shownFrom(scope.root, folder),
   });

@@ -14,6 +14,7 @@ import type {
 } from './authorization-policy.ts';
 import { createDeletion } from './deletion.ts';
 import { createFileOperations, MAX_TEXT_BYTES, type WriteGuard } from './file-operations.ts';
+import { createFormerNames } from './former-names.ts';
 import { createLeftProcesses } from './left-processes.ts';
 import { createShellSessions } from './shell-sessions.ts';
 import { searchText } from './text-search.ts';
@@ -32,6 +33,8 @@ export interface WorkspaceFileAuthorityOptions extends WorkspacePlaces {
   configurationPath: string;
   /** Where the running programs are noted, for the next start. */
   processNote: string;
+  /** Where it is noted what agents have renamed. */
+  renamedNote: string;
   /** Of the programs that the user has let agents use. */
   programFiles(projectRoot: string): readonly string[];
   /** Whether a program is started by itself from the folder of this path. */
@@ -62,6 +65,7 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
   const { configuration, configurationPath, comfyRoot, protectedRoots = [], isManagedFile } = options;
   const paths = createWorkspacePaths(options, configuration.read);
   const left = createLeftProcesses(options.processNote);
+  const formerNames = createFormerNames(options.renamedNote);
   const shells = createShellSessions(paths, configuration.read, left);
   const unreadIn = new Map<string, UnreadFiles>();
 
@@ -111,7 +115,7 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
 
   function workspaceOf(projectId: unknown) {
     const scope = paths.scopeOf(projectId);
-    const files = createFileOperations(paths, scope, assertWritablePath);
+    const files = createFileOperations(paths, scope, assertWritablePath, formerNames);
     const unread = unreadIn.get(scope.root) ?? createUnreadFiles();
     unreadIn.set(scope.root, unread);
     const placeOf = (path: unknown) => paths.target(scope, path).path;
@@ -148,7 +152,7 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
       /** What agents have written here, and nobody has read who agreed to a command. */
       unreadFor: (params: JsonObject) => unread.told(JSON.stringify(params), lookAt),
       noteRead: unread.forget,
-      ...createDeletion(paths, scope, assertWritablePath),
+      ...createDeletion(paths, scope, assertWritablePath, formerNames),
       search: (given: JsonObject) => searchText(paths, scope, given),
       /** What is written there runs without a question: its user is asked before. */
       runsUnasked({ path, from }: JsonObject) {

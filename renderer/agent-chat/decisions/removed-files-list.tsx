@@ -78,6 +78,11 @@ export function RemovedFilesList({ files, projectId, preview, onPreview }: Remov
     <li key={file.path}>
       {link(placeOf(file))}
       {file.kind === 'directory' && t('（含其中内容）')}
+      {file.formerNames && (
+        <p className="removed-file-names">
+          {t('Agent 曾移动、改名或替换：{names}', { names: file.formerNames.join(' · ') })}
+        </p>
+      )}
     </li>
   );
 

@@ -15,6 +15,8 @@ export interface RemovedFile {
   readonly name: string;
   readonly directory: string;
   readonly kind: 'file' | 'directory';
+  /** By which its user knows it, or what lies in it. */
+  readonly formerNames?: readonly string[];
 }
 
 export interface RemovedFolder {

@@ -200,6 +200,7 @@ export const AGENT_ANSWERS_ENGLISH: Readonly<Record<string, string>> = {
   音频导出: 'Exported sound',
   '首次启动需要几秒钟。': 'The first start takes a few seconds.',
   '（含其中内容）': ' (with all that is in it)',
+  'Agent 曾移动、改名或替换：{names}': 'The agent has moved, renamed or replaced: {names}',
   '已学习 {count} 条记忆': 'Learned {count} things',
   '记忆整理失败：{message}': 'Learning failed: {message}',
   '第三方 Agent API 请求失败（{status}），请检查模型与服务配置。':

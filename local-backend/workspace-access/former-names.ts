@@ -1,0 +1,64 @@
+// Under which names its user knows what an agent has renamed, moved or replaced. Nobody is asked about these, so that the question
+// whether a file may go would name it by whatever the agent has called it.
+import { existsSync, readFileSync } from 'node:fs';
+import { join, relative } from 'node:path';
+import { isObject, isText, listOf, objectOf, parsedJson } from '../../config/contracts/json-values.ts';
+import { replaceFileSync } from '../files/atomic-file.ts';
+import { isInside } from '../files/contained-path.ts';
+
+export interface FormerNames {
+  /** What was known by one path stands at the other from now on. */
+  note(from: string, to: string): void;
+  /** The former paths of what is there, and of all that lies in it: the newest first. */
+  of(path: string): string[];
+  /** It is gone for good. */
+  forget(path: string): void;
+}
+
+interface Renamed {
+  readonly from: string;
+  readonly to: string;
+}
+
+const MOST = 5000;
+
+const isRenamed = (value: unknown): value is Renamed & object =>
+  isObject(value) && isText(value.from) && isText(value.to);
+
+export function createFormerNames(file: string): FormerNames {
+  let known: readonly Renamed[] | undefined;
+  const all = () => {
+    known ??= listOf(objectOf(parsedJson(existsSync(file) ? readFileSync(file, 'utf8') : '')).renamed).filter(
+      isRenamed,
+    );
+    return known;
+  };
+  function keep(next: readonly Renamed[]): void {
+    known = next.slice(-MOST);
+    try {
+      replaceFileSync(file, JSON.stringify({ renamed: known }));
+    } catch (error) {
+      // It was moved all the same, and is known until the next start.
+      console.error('[workspace] no note of a former name', error);
+    }
+  }
+
+  return Object.freeze({
+    note(from: string, to: string) {
+      const isKnown = all().some((one) => one.to === from);
+      const moved = all().map((one) =>
+        isInside(from, one.to) ? { ...one, to: join(to, relative(from, one.to)) } : one,
+      );
+      keep([...moved, ...(isKnown ? [] : [{ from, to }])].filter((one) => one.from !== one.to));
+    },
+    of: (path: string) =>
+      all()
+        .filter(({ to }) => isInside(path, to) && existsSync(to))
+        .map(({ from }) => from)
+        .toReversed(),
+    forget(path: string) {
+      const left = all().filter(({ to }) => !isInside(path, to));
+      if (left.length < all().length) keep(left);
+    },
+  });
+}
