@@ -47,9 +47,9 @@ const WANTS = rule(
   ),
 );
 
-/** A page that is only to be read may show pictures: whoever asks what they show wants none made. */
-const wantedIn = (text: string): string =>
-  text
+/** What he has asked for in his own words. A page that is only to be read may show pictures: whoever asks what they show wants none made. */
+export const wantedBy = (said?: Parameters<typeof ownWordsIn>[0]): string =>
+  maskRequestQuotedContent(ownWordsIn(said))
     .split(PARTS)
     .filter((part) => part.search(WANTS) !== -1 || part.search(SPEAKS_ABOUT) === -1)
     .join('\n')
@@ -59,7 +59,7 @@ const wantedIn = (text: string): string =>
 export function createWishedMedia(): (said?: SaidByUser) => WishedMedia {
   let madeBefore: ReadonlySet<Kind> = new Set();
   return (said) => {
-    const text = wantedIn(maskRequestQuotedContent(ownWordsIn(said)));
+    const text = wantedBy(said);
     const wishes = text && wishesOf(text);
     // Who is content says nothing of another one.
     const before = text && !agrees(text) ? madeBefore : new Set();

@@ -49,7 +49,8 @@ test('an agent that others may lead makes no film of its user’s dearer unseen'
   assert.equal(await asked({ duration: 10, durationSeconds: 10 }, 'free'), false);
   for (const said of ['Make it 10s long', '改成10秒'])
     assert.equal(await asked({ duration: 10, durationSeconds: 10 }, 'paid', true, said), false);
-  assert.ok(await asked({ duration: 10, durationSeconds: 10 }, 'paid', true, 'Make 100 of them'));
+  for (const said of ['Make 100 of them', 'Read these 10 pages'])
+    assert.ok(await asked({ duration: 10, durationSeconds: 10 }, 'paid', true, said), said);
   assert.equal(await asked({ duration: 10, durationSeconds: 10 }, 'paid', false), false);
 
   const [, read, update] = createConfigurationMethods();

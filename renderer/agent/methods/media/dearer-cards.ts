@@ -17,9 +17,9 @@ import { resolveNodeMediaRoute } from '../../../model-routes/media-routes.ts';
 import { nodeGenerationConfiguration } from '../../../model-routes/node-parameters/node-configuration.ts';
 import { schemaFor } from '../../../model-routes/node-parameters/parameter-schema.ts';
 import { createNodeParameterPlatformRequest } from '../../../model-routes/node-parameters/platform-request.ts';
+import { wantedBy } from '../../intent/wished-media.ts';
 import type { ApprovalTarget, MethodCall } from '../agent-method.ts';
 import { tellingTitle } from '../canvas/card-in-brief.ts';
-import { ownWordsIn } from './media-source.ts';
 
 /** As a word or a number of its own. */
 const isSaid = (value: unknown, words: string): boolean =>
@@ -79,7 +79,7 @@ async function dearerCards(
       if (!former || former.data === node.data) return [];
       if (!isPaidRoute(resolveNodeMediaRoute(node, objectOf(after.settings)))) return [];
       const [was, is] = await Promise.all([settingsOf(before, former), settingsOf(after, node)]);
-      const dearer = dearerSettings(schemaFor(is), was.value, is.value, ownWordsIn(said));
+      const dearer = dearerSettings(schemaFor(is), was.value, is.value, wantedBy(said));
       return dearer.length > 0
         ? [{ id: `dearer-${node.id}`, title: [tellingTitle(node), ...dearer].join(' · ') }]
         : [];
