@@ -250,6 +250,18 @@ test('what an agent replaces or deletes can be had back', async () => {
   await askWithConsent('authorization', { authorizedRoots: [] });
 });
 
+test('nothing is moved to where the store deletes what it takes for its own remains', async () => {
+  const name = '.0d5b6c1e-0000-4000-8000-000000000000.tmp.mp4';
+  writeFileSync(join(folder, 'thesis.txt'), 'Two years of work');
+  const move = async (from: string, to: string) => (await ask('move', { from, to })).code;
+  assert.equal(await move('thesis.txt', `exports/${name}`), 'WORKSPACE_PATH_WRITE_FORBIDDEN');
+  assert.equal(await move('thesis.txt', `films/${name}`), undefined);
+  rmSync(join(folder, 'exports'), { recursive: true, force: true });
+  assert.equal(await move('films', 'exports'), 'WORKSPACE_PATH_WRITE_FORBIDDEN');
+  assert.equal(await move('films', 'drafts'), undefined);
+  assert.equal(await move(`drafts/${name}`, 'exports/thesis.txt'), undefined);
+});
+
 test('a command runs as it was approved: once, or for good until its script changes', async () => {
   const scripts = { check: 'echo checked >> checks.txt' };
   writeFileSync(join(folder, 'package.json'), JSON.stringify({ name: 'film', scripts }));

@@ -230,6 +230,11 @@ export function createFileOperations(
         if (lstatSync(goal.path, { throwIfNoEntry: false })) throw failure('WORKSPACE_TARGET_EXISTS');
         // What is deleted there is gone for good, and under another name nobody knows it.
         if (isInside(trashOf(scope), goal.path)) throw failure('WORKSPACE_PATH_WRITE_FORBIDDEN');
+        // Nor is anything put where the store clears by itself, by a move of the folder around it.
+        const names = found.isDirectory() ? readdirSync(source.path) : [];
+        if (names.some((name) => paths.isOwnStorage(join(goal.path, name)))) {
+          throw failure('WORKSPACE_PATH_WRITE_FORBIDDEN');
+        }
         if (bringsUnseen(scope, source.path, goal.path)) {
           throw refusedFor('WORKSPACE_PATH_PROTECTED', 'workspace_hidden_moved');
         }

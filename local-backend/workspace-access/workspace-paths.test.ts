@@ -24,6 +24,8 @@ test('what decides over agents stays closed to them, by whichever name its folde
     // What lies there is cleared away after some days.
     '.quillion/projects/film/staging/thesis',
     '.quillion/projects/film/assets/.import-0d5b6c1e-0000-4000-8000-000000000000',
+    '.quillion/projects/film/exports/.0d5b6c1e-0000-4000-8000-000000000000.tmp.mp4',
+    '.quillion/projects/film/.locks/thesis',
     '.quillion/projects/.film.delete-0d5b6c1e-0000-4000-8000-000000000000',
     '.quillion/projects/_browser-import-staging/0d5b6c1e-0000-4000-8000-000000000000/thesis',
   ]) {

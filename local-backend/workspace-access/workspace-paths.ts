@@ -52,8 +52,9 @@ export type WorkspacePaths = ReturnType<typeof createWorkspacePaths>;
  * whatever is moved there would be deleted without a question.
  */
 const OWN_PROJECT_FILE =
-  /^(?:project\.(?:sqlite|json)|goals\.json)|^(?:canvases|sessions|staging|\.recovery|\.migration)$/i;
-const UNFINISHED_IMPORT = /^\.import-/i;
+  /^(?:project\.(?:sqlite|json)|goals\.json)|^(?:canvases|sessions|staging|\.recovery|\.migration|\.locks)$/i;
+/** Unfinished imports and films, and locks: by the folder of a project in which they lie. */
+const UNFINISHED: Readonly<Record<string, RegExp>> = { assets: /^\.import-/i, exports: /^\./ };
 const OWN_FOLDERS = ['.quillion', '.locks', '_archives', '_browser-import-staging'];
 const DEVICE_NAME = /^(?:con|prn|aux|nul|(?:com|lpt)[1-9¹²³])(?:\.|$)/i;
 /** By it Windows finds a file of another name, perhaps one that is closed. */
@@ -143,8 +144,8 @@ export function createWorkspacePaths(places: WorkspacePlaces, readPolicy: () => 
     if (project !== '') {
       const isWhole = file === '' && includeDescendants && PROJECT_ID.test(project);
       const isOfAll = project.startsWith('.') || OWN_FOLDERS.includes(project.toLowerCase());
-      const isImport = file.toLowerCase() === 'assets' && UNFINISHED_IMPORT.test(name);
-      return isWhole || isOfAll || isImport || OWN_PROJECT_FILE.test(file);
+      const isUnfinished = UNFINISHED[file.toLowerCase()]?.test(name) === true;
+      return isWhole || isOfAll || isUnfinished || OWN_PROJECT_FILE.test(file);
     }
     return OWN_FOLDERS.includes((segmentsFrom(dataRoot)[0] ?? '').toLowerCase());
   }
@@ -175,6 +176,7 @@ export function createWorkspacePaths(places: WorkspacePlaces, readPolicy: () => 
     target,
     requireWritable,
     isProtected,
+    isOwnStorage: (path: string) => isOwnStorage(path, false),
     holdsProtected: (path: string) => protectedRoots.some((root) => isInside(path, root)),
     /** Whether it is, or holds, a folder that everything else lies in. */
     holdsRoot: ({ root }: WorkspaceScope, path: string): boolean =>
