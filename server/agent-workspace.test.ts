@@ -445,6 +445,7 @@ test('a workflow that an agent has put among those of its user counts as none of
   assert.equal((await ask('write', { path: 'kept/flow.txt', content: flow('b') })).ok, true);
   assert.equal((await ask('move', { from: 'kept/flow.txt', to: 'kept/flow.json' })).ok, true);
   writeFileSync(join(folder, 'kept', 'theirs.json'), flow('c'));
+  symlinkSync('nowhere', join(folder, 'kept', 'gone.json'));
   assert.deepEqual(['a', 'b', 'c'].map(flow).map(isMarked), [true, true, false]);
   assert.equal((await ask('move', { from: 'kept', to: join(opened, 'kept') })).ok, true);
   assert.equal(isMarked(flow('c')), true);
