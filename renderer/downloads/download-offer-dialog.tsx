@@ -7,6 +7,7 @@ import { Button } from '../ui/controls/button.tsx';
 import { Spinner } from '../ui/controls/spinner.tsx';
 import { useAttempt } from '../ui/controls/use-attempt.ts';
 import { Dialog } from '../ui/surfaces/dialog.tsx';
+import { OPEN_SETTINGS_EVENT, SaidText } from '../ui/text/said-text.tsx';
 import { currentDownloads } from './use-downloads.ts';
 import './downloads.css';
 
@@ -35,6 +36,12 @@ export function DownloadOfferDialog({
     setOffer(undefined);
     void attempt(async () => setOffer(await getLocalBackend().downloadOffer({ id })));
   }, [open, id]);
+  // Its notice may lead there, and the offer is another one afterwards.
+  useEffect(() => {
+    if (!open) return undefined;
+    window.addEventListener(OPEN_SETTINGS_EVENT, onClose);
+    return () => window.removeEventListener(OPEN_SETTINGS_EVENT, onClose);
+  }, [open, onClose]);
   const agree = async () => {
     if (await attempt(() => currentDownloads()?.start(id))) onClose();
   };
@@ -89,7 +96,11 @@ export function DownloadOfferDialog({
               {t(LIMITS[limit!], { name })}
             </p>
           ))}
-          {offer.notice && <p role="status">{t(offer.notice)}</p>}
+          {offer.notice && (
+            <p role="status">
+              <SaidText said={offer.notice} section="comfyui" />
+            </p>
+          )}
           {offer.files.length === 0 ? (
             <p>{t('这里缺少的文件没有已知的下载地址。')}</p>
           ) : (
