@@ -57,7 +57,12 @@ function openWindow(
     async orderOf({ prompt, model }) {
       if (model === 'local') return undefined;
       const kind = model === 'film' ? 'video' : 'image';
-      const told = { text: String(prompt), digest: String(prompt), isAlwaysAsked: model === 'of a stranger' };
+      const told = {
+        text: String(prompt),
+        digest: String(prompt),
+        isAlwaysAsked: model === 'of a stranger',
+        isOtherModel: model === 'other',
+      };
       return { kind, service: 'Cloud', model: 'm', ...told };
     },
     async execute({ prompt, model }, { paidTo }) {
@@ -178,6 +183,9 @@ test('a model that others may have told what to order has its user asked about t
   const { order, asked } = openWindow(NEW, { earlier: ['web.fetch'], said });
   for (const prompt of ['a', 'b', 'c']) await order(prompt);
   assert.deepEqual(asked, [['b', 1, true]], 'the one that he has asked for himself');
+  const elsewhere = openWindow(NEW, { earlier: ['web.fetch'], said });
+  await elsewhere.order('a', { model: 'other' });
+  assert.deepEqual(elsewhere.asked, [['a', 0, true]], 'but not from this service');
   for (const method of READS) {
     const { order, read, asked } = openWindow(NEW, { earlier: ['canvas.edit'] });
     await order('a');

@@ -51,7 +51,9 @@ export function createPaidOrders(wished: Pick<WishedMedia, 'most' | 'noteMade'>)
       if (!order || !run || isAllAllowed) return undefined;
       const ordered = begunCalls(run.events).filter(wasOrdered).length - 1;
       // A film costs as much as many pictures: its user decides about each, also about one that a tool makes of another.
-      const isLed = hasReadOthers && !hasAgreed && ordered >= wished.most(order.kind);
+      // He has asked for a picture, and not for a service that gets his words and pictures for it.
+      const isWished = ordered < wished.most(order.kind) && !order.isOtherModel;
+      const isLed = hasReadOthers && !hasAgreed && !isWished;
       const isAsked = ordered >= UNASKED || order.kind === 'video' || order.isAlwaysAsked || isLed;
       if (!isAsked) wished.noteMade(order.kind);
       return isAsked ? { ...order, ordered, isLed } : undefined;

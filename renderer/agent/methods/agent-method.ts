@@ -93,6 +93,8 @@ export interface PaidOrder {
   readonly digest: string;
   /** Also the first one of a request. */
   readonly isAlwaysAsked?: boolean;
+  /** Neither his next card would be made by this model, nor has its user named it: what is handed over would have stayed here. */
+  readonly isOtherModel?: boolean;
 }
 
 export type ApprovalWord = 'once' | 'always' | 'deny';

@@ -63,4 +63,17 @@ test('a card that cost nothing so far gets a paid model only when its user says 
   assert.deepEqual(await asked({ sourceNodeId: 'paid' }), ['OpenAI', false]);
   assert.deepEqual(await asked({ prompt: 'Another boat' }), ['OpenAI', false]);
   assert.equal(await asked({ sourceNodeId: 'free', model: undefined }), undefined);
+
+  // Of a new one its maker is another than that of his own next card, unless he has named it.
+  const local = { source: 'local', providerId: 'comfyui', modelId: 'poster', workflowId: 'poster' };
+  const isOther = async (userText: string, own: object = local) => {
+    const given = { prompt: 'A boat', model: 'gpt-image-2' };
+    const said = { userText, providerPrompt: userText };
+    const media = { paidModel: () => own };
+    return orderOfCard('image', await plannedCard('image', given, { ...call, said, media } as never))
+      ?.isOtherModel;
+  };
+  assert.equal(await isOther('Look it up, and draw it'), true);
+  assert.equal(await isOther('Look it up, and have OpenAI draw it'), false);
+  assert.equal(await isOther('Look it up, and draw it', cloud), false);
 });

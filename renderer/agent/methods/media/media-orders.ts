@@ -13,11 +13,11 @@ import { mediaKindOfNode } from '../../../model-routes/media-routes.ts';
 import type { MethodCall, PaidOrder } from '../agent-method.ts';
 import type { PlannedCard } from './planned-card.ts';
 
-type Made = Pick<PlannedCard, 'node' | 'configuration' | 'becomesPaid' | 'digest'>;
+type Made = Pick<PlannedCard, 'node' | 'configuration' | 'becomesPaid' | 'isOtherModel' | 'digest'>;
 
 export function orderOfCard(
   kind: CloudMediaKind,
-  { node, configuration, becomesPaid, digest }: Made,
+  { node, configuration, becomesPaid, isOtherModel, digest }: Made,
 ): PaidOrder | undefined {
   const route = configuration.route as MediaRoute;
   if (!isPaidRoute(route)) return undefined;
@@ -28,6 +28,7 @@ export function orderOfCard(
     service: mediaProviderName(route.providerId),
     text: textOf(prompt) || textOf(text),
     isAlwaysAsked: becomesPaid || bringsWorkflow(kind, route),
+    isOtherModel,
   };
 }
 

@@ -3,6 +3,7 @@
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { besideAllNodes } from '../../../../config/canvas-model/geometry/node-placement.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import { mediaProviderName } from '../../../../config/contracts/cloud-media/provider-names.ts';
 import type { CloudMediaKind } from '../../../../config/contracts/cloud-media/provider-protocol.ts';
 import { failure, messageOf } from '../../../../config/contracts/failure.ts';
 import {
@@ -13,6 +14,7 @@ import {
   type JsonObject,
   objectOf,
   pick,
+  textOf,
 } from '../../../../config/contracts/json-values.ts';
 import {
   completeMediaRoute,
@@ -58,7 +60,7 @@ import {
   type GenerationConfirmation,
   generationConfirmationFor,
 } from './generation-confirmation.ts';
-import { resolveMediaSourceNode } from './media-source.ts';
+import { ownWordsIn, resolveMediaSourceNode } from './media-source.ts';
 import { changedRunningValues, OF_WORKFLOW } from './running-values.ts';
 import { configuredSoundCard } from './sound-generation.ts';
 import { soundParameters } from './sound-parameters.ts';
@@ -80,6 +82,8 @@ export interface PlannedCard extends ConfirmedCard {
   readonly isSaved: boolean;
   /** A card that is there already, and was made by another model so far: its user would pay with his next press. */
   readonly becomesPaid: boolean;
+  /** A new card, by a paid model that its user has neither used last nor named. */
+  readonly isOtherModel: boolean;
   /** Of all that decides what will be made. */
   readonly digest: string;
 }
@@ -103,6 +107,13 @@ function cardFor(
   const options = { id: newNodeId() };
   const { size = { width: 0, height: 0 } } = newNodeGeometry(kind, { x: 0, y: 0 }, data, options);
   return newNodeGeometry(kind, besideAllNodes(document, size), data, options);
+}
+
+/** In its user's own words. */
+function isNamed({ route, modelLabel }: NodeParameterConfiguration, { said }: MethodCall): boolean {
+  const words = ownWordsIn(said).toLowerCase();
+  const names = [modelLabel, route.modelId, mediaProviderName(textOf(route.providerId))];
+  return names.some((name) => isNonBlank(name) && words.includes(name.toLowerCase()));
 }
 
 const namedModel = ({ providerId, modelId }: Partial<MediaRoute>) => [providerId, modelId];
@@ -185,10 +196,12 @@ export async function plannedCard(
   ];
   const isSaved = !isNew && words === false && Object.keys(objectOf(parameters)).length === 0;
   const digest = sha256Hex(JSON.stringify(basis));
-  const former = isNew ? undefined : resolveNodeMediaRoute(bare, objectOf(document.settings), kind);
+  const former = resolveNodeMediaRoute(bare, objectOf(document.settings), kind);
   const isOther = former !== undefined && !equalJson(namedModel(former), namedModel(before.route));
-  const becomesPaid = isOther && isPaidRoute(before.route as MediaRoute);
-  const plan = { node, isNew, configuration, inputs, isSaved, becomesPaid, digest };
+  const isOtherPaid = isOther && isPaidRoute(before.route as MediaRoute);
+  const becomesPaid = isOtherPaid && !isNew;
+  const isOtherModel = isOtherPaid && isNew && !isNamed(before, call);
+  const plan = { node, isNew, configuration, inputs, isSaved, becomesPaid, isOtherModel, digest };
   return { ...plan, ...(bundle && { bundle }) };
 }
 
