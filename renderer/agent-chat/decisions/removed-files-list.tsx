@@ -79,7 +79,7 @@ export function RemovedFilesList({ files, projectId, preview, onPreview }: Remov
       {link(placeOf(file))}
       {file.kind === 'directory' && t('（含其中内容）')}
       {file.formerNames && (
-        <p className="removed-file-names">
+        <p className="chat-approval-hint">
           {t('Agent 曾移动、改名或替换：{names}', { names: file.formerNames.join(' · ') })}
         </p>
       )}
