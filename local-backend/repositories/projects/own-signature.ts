@@ -1,6 +1,6 @@
 // By its signature a project is known as written on this machine, wherever its folder has been meanwhile: one that comes back from
-// somebody who has changed it holds other canvases or conversations. The signature stands in the database itself, so that no crash parts the two, and
-// copies and backups keep theirs. Its key never leaves the machine.
+// somebody who has changed it holds other canvases or conversations. The signature stands in the database itself, so that no crash
+// parts the two, and copies and backups keep theirs. Its key never leaves the machine.
 import { createHmac, randomBytes, randomUUID } from 'node:crypto';
 import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -56,7 +56,7 @@ export function writersOfFile(file: string): 'agent' | 'phone' | '1' | undefined
   return WRITERS.find(isBy);
 }
 
-/** With each save, so it has to be short: canvases, what an undo brings back, and conversations stand there by the digests of their files. */
+/** With each save, so it has to be short: canvases, steps of undo and conversations stand there by the digests of their files. */
 const SIGNED = [
   ['snapshots', 'document_json'],
   ['canvas_snapshots', 'canvas_id, document_json, past_json, future_json'],

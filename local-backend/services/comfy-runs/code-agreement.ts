@@ -1,7 +1,6 @@
 // Who may have ComfyUI run which code. What its user has written into a workflow or has run on this computer may come from
 // everybody. The rest, whoever sits before the computer reads first, where others may have written it; a phone and an agent can't
 // have it done: whoever holds the phone, or writes what the agent reads, would otherwise have all that ComfyUI can do here.
-
 import type { NodeCatalogue } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
 import { CANVAS_REQUEST } from '../../../config/contracts/comfy/comfy-run.ts';
 import type { CompiledRequest } from '../../../config/contracts/comfy/product-execution.ts';
