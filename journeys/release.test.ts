@@ -101,8 +101,9 @@ test('a drawing becomes a film, and an effect follows a thing in a video', { ski
   assert.ok(tracked.ok, JSON.stringify(tracked));
 });
 
-test('the release finds all that it ought to bring', { skip: !isAllowed }, async () => {
+test('the release finds all that it ought to bring', { skip: !isAllowed }, async (context) => {
   const display = await openVirtualDisplay();
+  context.after(() => display.close());
   const profile = join(folder, 'checked');
   const env = {
     HOME: home,
@@ -113,7 +114,6 @@ test('the release finds all that it ought to bring', { skip: !isAllowed }, async
   const args = ['--release-smoke', `--user-data-dir=${profile}`];
   const run = spawn(join(folder, 'release/Fabrio'), args, { env, stdio: 'inherit' });
   assert.deepEqual(await once(run, 'exit'), [0, null]);
-  display.close();
   const report = JSON.parse(readFileSync(join(profile, 'release-smoke-report.json'), 'utf8'));
   assert.deepEqual(
     report.plans.map(({ missing }: Answer) => missing),

@@ -206,10 +206,15 @@ async function visit(timeoutMs: number, pollMs: number): Promise<RendererSurface
     };
   }
 
-  const modelFacts = (): LocalModelFacts => {
+  const modelFacts = async (): Promise<LocalModelFacts> => {
+    // What can be fetched stands above it, and is asked for first.
+    const folderPicker = await until(() => action('settings.model.add-folder')).then(
+      () => true,
+      () => false,
+    );
     const fields = [...dialog()!.querySelectorAll('input')].filter(isVisible);
     return {
-      folderPicker: action('settings.model.add-folder') !== undefined,
+      folderPicker,
       localApiKeyVisible: fields.some(({ type }) => type === 'password'),
     };
   };
@@ -269,10 +274,10 @@ async function visit(timeoutMs: number, pollMs: number): Promise<RendererSurface
   ] as const) {
     await press(`settings.model-kind.${kind}`);
     await pause(80);
-    kinds[label] = modelFacts();
+    kinds[label] = await modelFacts();
   }
   const localModelSettings = {
-    ...modelFacts(),
+    ...(await modelFacts()),
     emptyModelMessage: (dialog()?.textContent ?? '').includes('尚未选择模型'),
     kinds,
   };
