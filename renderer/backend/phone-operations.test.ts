@@ -27,6 +27,7 @@ const REACHED = [
   'projectCheckpointAgentController',
   'projectDeleteAgentConversation',
   'projectDiagnostics',
+  'projectHoldsWordsOfOthers',
   'projectList',
   'projectOpen',
   'projectReadModels',
