@@ -24,7 +24,7 @@ export function ToastHost() {
       onFocus={() => pageToasts.hold(true)}
       onBlur={() => pageToasts.hold(false)}
     >
-      {entries.map(({ value, open }) => (
+      {entries.toReversed().map(({ value, open }) => (
         <ToastCard key={value.key} toast={value} open={open} />
       ))}
     </div>
