@@ -57,8 +57,17 @@ after(async () => {
   comfy.remove();
 });
 
-/** Answers why the desktop did not do it. */
-const refusalOf = (action: 'generate' | 'comfy-node-run', nodeId: string, payload = {}): Promise<string> =>
+type Action = 'generate' | 'comfy-node-run';
+
+/** Answers why the desktop did not do it. A card still has its run for a moment after the picture has come. */
+async function refusalOf(action: Action, nodeId: string, payload = {}): Promise<string> {
+  const ask = async () => {
+    const outcome = await outcomeOf(action, nodeId, payload);
+    return outcome === 'generation_already_running' ? '' : outcome;
+  };
+  return until(ask, `the end of the run of ${nodeId}`);
+}
+const outcomeOf = (action: Action, nodeId: string, payload: object): Promise<string> =>
   hand.evaluate(
     (asked) =>
       window.localBackend!.remoteDesktopNodeAction!({ projectId: 'default', ...asked }).then(
