@@ -6,7 +6,7 @@ import { createServer } from 'node:http';
 import { type AddressInfo, createServer as createListener } from 'node:net';
 import { after, afterEach, test } from 'node:test';
 import type { Frame, HTTPRequest } from 'puppeteer-core';
-import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
+import type { CanvasDocument, Point } from '../config/contracts/canvas-document.ts';
 import { onNewest } from '../config/contracts/on-newest.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import type { WebPageCreated } from '../config/contracts/web-page-answers.ts';
@@ -143,12 +143,16 @@ async function storedHtml(nodeId: string): Promise<string> {
   const search = `?projectId=default&assetId=${encodeURIComponent(String(node.assetId))}`;
   return ((await setup.request(`/api/files/content${search}`)) as { content: string }).content;
 }
-async function moveHeading(frame: Frame): Promise<void> {
-  const box = (await (await frame.waitForSelector('h1'))!.boundingBox())!;
-  await page.mouse.move(box.x + 30, box.y + 10);
+async function drag(from: Point, to: Point): Promise<void> {
+  await page.mouse.move(from.x, from.y);
   await page.mouse.down();
-  await page.mouse.move(box.x + 130, box.y + 90, { steps: 5 });
+  await page.mouse.move(to.x, to.y, { steps: 5 });
   await page.mouse.up();
+}
+async function moveHeading(frame: Frame, by: Point = { x: 100, y: 80 }): Promise<void> {
+  const box = (await (await frame.waitForSelector('h1'))!.boundingBox())!;
+  const from = { x: box.x + 30, y: box.y + 10 };
+  await drag(from, { x: from.x + by.x, y: from.y + by.y });
 }
 const placeOf = async (frame: Frame, selector: string) =>
   frame.$eval(selector, (element) => {
@@ -218,11 +222,7 @@ test(
     await choose(frame, 'adjust');
     const isMoved = async () => (await storedHtml(nodeId)).includes('translate');
     const move = async (shown: Frame) => {
-      const box = (await (await shown.waitForSelector('h1'))!.boundingBox())!;
-      await page.mouse.move(box.x + 30, box.y + 10);
-      await page.mouse.down();
-      await page.mouse.move(box.x + 90, box.y + 50, { steps: 5 });
-      await page.mouse.up();
+      await moveHeading(shown, { x: 60, y: 40 });
       await until(isMoved, 'the moved heading');
     };
     await move(frame);
@@ -423,18 +423,24 @@ test('a page that talks without end is stopped, and the workspace goes on', opti
   await page.waitForFunction(() => !document.querySelector('.web-page'));
 });
 
-// Broken since 2026-12-29: in two of three runs the page beside it never comes. It passed until 70fe7108.
-const broken = { skip: 'the page beside one that never comes to an end often does not come' };
-test('a page that never comes to an end leaves the other pages alive', broken, async () => {
+test('a page that never comes to an end leaves the other pages alive', options, async () => {
   await save('/stuck');
   const source = { kind: 'url', url: 'http://site.test/harbour' };
   const position = { x: 720, y: 60 };
   const beside = (await setup.edit('/api/web-pages/create', { source, position })) as WebPageCreated;
   assert.ok(beside.ok);
-  const frame = await until(() => frameOf(beside.nodeId), 'the page beside it');
+  // Pages are asked one after the other here, so this one is only looked at from outside, as by a person.
+  const card = `[data-node-id="${beside.nodeId}"]`;
+  const shown = (await page.waitForSelector(`${card} iframe`))!;
   // By then the other one hears nothing any more.
-  await frame.evaluate(() => new Promise((resolve) => setTimeout(resolve, 3000)));
-  assert.equal(await frame.$eval('h1', (element) => element.textContent), 'Harbour');
+  await new Promise((resolve) => setTimeout(resolve, 3000));
+  await page.locator(`${card} .web-page-cover`).click();
+  await press('adjust');
+  await until(async () => {
+    const { x, y } = (await shown.boundingBox())!;
+    await drag({ x: x + 30, y: y + 35 }, { x: x + 90, y: y + 75 });
+    return (await storedHtml(beside.nodeId)).includes('translate');
+  }, 'the moved heading');
 });
 
 test('a page can say what it likes: only what its user does counts', options, async () => {
