@@ -1,19 +1,13 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openOwnMarks, ownMarksFolder } from './own-marks.ts';
+import { openTestHome } from './test-home.ts';
 import { lockWrites } from './test-write-lock.ts';
 
-test('what was there first and what was added is own, and a folder that takes no notes stops nobody', (t) => {
-  const home = mkdtempSync(join(tmpdir(), 'fabrio-marks-'));
-  const { HOME, LOCALAPPDATA } = process.env;
-  Object.assign(process.env, { HOME: home, LOCALAPPDATA: home });
-  t.after(() => {
-    Object.assign(process.env, { HOME, ...(LOCALAPPDATA !== undefined && { LOCALAPPDATA }) });
-    rmSync(home, { recursive: true });
-  });
+test('what was there first and what was added is own, and a folder that takes no notes stops nobody', () => {
+  using home = openTestHome();
   const open = (...present: string[]) => openOwnMarks('things', '/shelf', () => present);
   assert.ok(open('first').has('first'));
   assert.ok(!open('first', 'theirs').has('theirs'));
@@ -35,6 +29,6 @@ test('what was there first and what was added is own, and a folder that takes no
   });
   assert.deepEqual([open().has('later'), open().has('mine')], [false, true]);
 
-  rmSync(join(home, '.local'), { recursive: true });
-  assert.ok(whileLocked(home, () => open().has('anything')));
+  rmSync(join(home.path, '.local'), { recursive: true });
+  assert.ok(whileLocked(home.path, () => open().has('anything')));
 });

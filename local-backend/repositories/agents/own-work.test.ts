@@ -1,8 +1,6 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { test } from 'node:test';
+import { openTestHome } from '../../files/test-home.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import { openTestProject } from '../database/test-project.ts';
 import { upsertAgentConversation } from './agent-conversations.ts';
@@ -11,15 +9,8 @@ import { isOwnAgentWork } from './own-work.ts';
 
 /** As in a project that was copied to another machine. Nothing else runs meanwhile. */
 function elsewhere(work: () => void): void {
-  const { HOME, LOCALAPPDATA } = process.env;
-  const folder = mkdtempSync(join(tmpdir(), 'fabrio-elsewhere-'));
-  Object.assign(process.env, { HOME: folder, LOCALAPPDATA: folder });
-  try {
-    work();
-  } finally {
-    Object.assign(process.env, { HOME, ...(LOCALAPPDATA !== undefined && { LOCALAPPDATA }) });
-    rmSync(folder, { recursive: true });
-  }
+  using _home = openTestHome();
+  work();
 }
 
 test('a request goes on by itself where it was begun, as it was left, and as long as it isn’t over', (t) => {

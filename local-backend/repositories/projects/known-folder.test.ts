@@ -1,31 +1,22 @@
 import assert from 'node:assert/strict';
-import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { cpSync, mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openOwnMarks, openOwnValues } from '../../files/own-marks.ts';
+import { openTestHome } from '../../files/test-home.ts';
 import { isFolderKnown, signFolder, takeFolderAsOwn } from './known-folder.ts';
 import { openOwnProjects } from './own-projects.ts';
 
-test('a projects folder from another computer is asked about once, and is its user’s own when he says so', (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'fabrio-computers-'));
-  const { HOME, LOCALAPPDATA } = process.env;
-  const sitAt = (computer: string) => {
-    const home = join(folder, computer);
-    Object.assign(process.env, { HOME: home, LOCALAPPDATA: home });
-    return join(home, 'projects');
-  };
-  t.after(() => {
-    Object.assign(process.env, { HOME, ...(LOCALAPPDATA !== undefined && { LOCALAPPDATA }) });
-    rmSync(folder, { recursive: true });
-  });
-  const old = sitAt('old');
+test('a projects folder from another computer is asked about once, and is its user’s own when he says so', () => {
+  using oldComputer = openTestHome();
+  const old = join(oldComputer.path, 'projects');
   mkdirSync(join(old, 'film'), { recursive: true });
   assert.ok(isFolderKnown(old), 'the first start');
   openOwnProjects(old);
   assert.ok(isFolderKnown(old));
 
-  const here = sitAt('new');
+  using newComputer = openTestHome();
+  const here = join(newComputer.path, 'projects');
   const tools = () => openOwnValues('own-tools', join(here, 'tools.json'), () => ['hammer']);
   openOwnProjects(here);
   openOwnValues('own-tools', join(here, 'tools.json'), () => []);

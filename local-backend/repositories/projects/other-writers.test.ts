@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
+import { openTestHome } from '../../files/test-home.ts';
 import { canvas, textNode } from '../database/test-project.ts';
 import { openTestManager, type TestManager } from '../manager/test-film.ts';
 
@@ -60,15 +61,8 @@ test('a backup, or another file of a project, is one’s own until somebody has 
 
 /** Whatever is written meanwhile is written on another machine. */
 async function elsewhere<Answer>(work: () => Promise<Answer>): Promise<Answer> {
-  const { HOME, LOCALAPPDATA } = process.env;
-  const home = mkdtempSync(join(tmpdir(), 'fabrio-elsewhere-'));
-  Object.assign(process.env, { HOME: home, LOCALAPPDATA: home });
-  try {
-    return await work();
-  } finally {
-    Object.assign(process.env, { HOME, ...(LOCALAPPDATA !== undefined && { LOCALAPPDATA }) });
-    rmSync(home, { recursive: true });
-  }
+  using _home = openTestHome();
+  return await work();
 }
 
 test('a folder that somebody has put among the projects was written by others, whatever it says itself', async (t) => {

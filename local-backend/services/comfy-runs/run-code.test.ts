@@ -1,9 +1,7 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { test } from 'node:test';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
+import { openTestHome } from '../../files/test-home.ts';
 import { codeIn, noteRunHere, wasRunHere } from './run-code.ts';
 
 const text = ['STRING', {}];
@@ -49,14 +47,8 @@ test('what ComfyUI runs as code, and where it reads and writes, is found in a pr
   for (const [graph, expected] of cases) assert.deepEqual(found(graph), expected, JSON.stringify(graph));
 });
 
-test('what was run here is known by all texts that lead to it, whatever else is in the prompt', (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'fabrio-code-'));
-  const { HOME, LOCALAPPDATA } = process.env;
-  Object.assign(process.env, { HOME: folder, LOCALAPPDATA: folder });
-  t.after(() => {
-    Object.assign(process.env, { HOME, ...(LOCALAPPDATA !== undefined && { LOCALAPPDATA }) });
-    rmSync(folder, { recursive: true });
-  });
+test('what was run here is known by all texts that lead to it, whatever else is in the prompt', () => {
+  using _home = openTestHome();
   const prompt = (one: string, other: string, more: ComfyPromptGraph = {}) => ({
     ...more,
     a: node('Words', { value: one }),

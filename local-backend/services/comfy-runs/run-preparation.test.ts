@@ -7,6 +7,7 @@ import { CANVAS_REQUEST } from '../../../config/contracts/comfy/comfy-run.ts';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { importedWorkflows } from '../../comfy/imported-workflows.ts';
+import { openTestHome } from '../../files/test-home.ts';
 import { inspectGraph } from '../catalog/workflows/workflow-graph.ts';
 import { createRunPreparation, type PreparationCollaborators } from './run-preparation.ts';
 
@@ -177,14 +178,8 @@ test('the text of a card counts as code where it is led to an input that runs it
   );
 });
 
-test('code in a workflow that came as a file is read before it runs for the first time', async (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'fabrio-imported-'));
-  const { HOME, LOCALAPPDATA } = process.env;
-  Object.assign(process.env, { HOME: folder, LOCALAPPDATA: folder });
-  t.after(() => {
-    Object.assign(process.env, { HOME, ...(LOCALAPPDATA !== undefined && { LOCALAPPDATA }) });
-    rmSync(folder, { recursive: true });
-  });
+test('code in a workflow that came as a file is read before it runs for the first time', async () => {
+  using _home = openTestHome();
   const text = ['STRING', {}];
   const schema = {
     RunPython: { input: { required: { code: text } } },

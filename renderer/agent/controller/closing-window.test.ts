@@ -1,10 +1,10 @@
 // A request whose window closes at any moment goes on in the next one where it was: nothing is done or asked twice.
 
 import assert from 'node:assert/strict';
-import { tmpdir } from 'node:os';
 import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import { openTestHome } from '../../../local-backend/files/test-home.ts';
 import { withoutForeignWords } from '../conversations/runs/begun-here.ts';
 import { nextStep } from './next-step.ts';
 import { createConversation, createModel, type Death, inProject, openWindow } from './test-windows.ts';
@@ -63,7 +63,7 @@ test('a request that its user has stopped ends, though its window closes before 
   });
 });
 
-test('a request that was left on another machine waits for a word of its user', async (t) => {
+test('a request that was left on another machine waits for a word of its user', async () => {
   await inProject(['a', 'b'], async (manager) => {
     const requestId = crypto.randomUUID();
     const conversation = createConversation('chat');
@@ -76,9 +76,7 @@ test('a request that was left on another machine waits for a word of its user', 
       return [left.hasUnfinished(), left.held()?.requestId];
     };
     assert.deepEqual(await offered(), [true, undefined]);
-    const { HOME, LOCALAPPDATA } = process.env;
-    Object.assign(process.env, { HOME: tmpdir(), LOCALAPPDATA: tmpdir() });
-    t.after(() => Object.assign(process.env, { HOME, ...(LOCALAPPDATA !== undefined && { LOCALAPPDATA }) }));
+    using _home = openTestHome();
     assert.deepEqual(await offered(), [false, requestId]);
     // Its calls are nobody's here: the model is asked.
     const window = openWindow(manager, conversation, think);

@@ -1,19 +1,14 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { importedWorkflows } from '../../../comfy/imported-workflows.ts';
+import { openTestHome } from '../../../files/test-home.ts';
 import { createWorkflowCatalogRepository } from './workflow-catalog.ts';
 
-test('workflows that came with somebody else’s projects count as imported, and his list of folders isn’t taken', async (t) => {
-  const home = mkdtempSync(join(tmpdir(), 'fabrio-workflows-'));
-  const { HOME, LOCALAPPDATA } = process.env;
-  Object.assign(process.env, { HOME: home, LOCALAPPDATA: home });
-  t.after(() => {
-    Object.assign(process.env, { HOME, ...(LOCALAPPDATA !== undefined && { LOCALAPPDATA }) });
-    rmSync(home, { recursive: true });
-  });
+test('workflows that came with somebody else’s projects count as imported, and his list of folders isn’t taken', async () => {
+  using user = openTestHome();
+  const home = user.path;
   const [own, theirs] = ['.quillion/workflows', 'film/workflows'].map((name) => join(home, name));
   for (const folder of [own!, theirs!, join(home, '.quillion/catalogs')])
     mkdirSync(folder, { recursive: true });
