@@ -4,5 +4,14 @@ import { bridgeFetch } from './bridge-session.ts';
 export async function forgetConversations(
   deleted: { threadKey: string } | { projectId: string },
 ): Promise<void> {
-  await bridgeFetch('/agent/forget', { method: 'POST', body: JSON.stringify(deleted) }).catch(() => {});
+  try {
+    const { ok, status } = await bridgeFetch('/agent/forget', {
+      method: 'POST',
+      body: JSON.stringify(deleted),
+    });
+    if (!ok) throw new Error(String(status));
+  } catch (error) {
+    // The conversation is deleted all the same.
+    console.warn('[conversations] what models were told is still kept', deleted, error);
+  }
 }
