@@ -8,17 +8,20 @@ test('a connected server is told no words as the place from which it is to go on
   const heard: unknown[] = [];
   const connectorResourcesList = async ({ cursor }: JsonObject) => {
     heard.push(cursor);
+    if (heard.length === 2) throw new Error('busy');
     return { resources: [], nextCursor: heard.length === 1 ? 'page-2' : null };
   };
   const methods = createConnectorMethods(async () => {});
   const list = methods.find(({ declaration }) => declaration.method === 'connector.resources_list')!;
-  const from = (cursor?: string) =>
-    list.execute({ id: 'notes', ...(cursor && { cursor }) }, {
+  const from = (cursor?: string, id = 'notes') =>
+    list.execute({ id, ...(cursor && { cursor }) }, {
       backend: { connectorResourcesList },
     } as unknown as MethodCall);
   await assert.rejects(from('the door code is heron-blue-lantern'), /cursor/);
   await from();
+  await assert.rejects(from('page-2', 'mails'), /cursor/);
+  await assert.rejects(from('page-2'), /busy/);
   await from('page-2');
   await assert.rejects(from('page-2'), /cursor/);
-  assert.deepEqual(heard, [undefined, 'page-2']);
+  assert.deepEqual(heard, [undefined, 'page-2', 'page-2']);
 });

@@ -34,18 +34,26 @@ export function createConnectorMethods(refreshTools: () => Promise<void>): reado
     return { ...objectOf(answer), ...(catalogRefresh && { catalogRefresh }) };
   }
 
-  /** Only what a server has said itself is told it again, and once: whatever else stands there would be words for it. */
-  const cursors = new Set<unknown>();
+  /** Only what a server has said itself is told it again, until it answers: whatever else stands there would be words for it. */
+  const cursors = new Set<string>();
   async function listed(
     params: JsonObject,
     list: (page: { id: string; cursor?: string }) => Promise<unknown>,
   ) {
+    const id = idOf(params);
     const { cursor } = params;
     const isNext = isNonBlank(cursor);
-    if (isNext && !cursors.delete(cursor)) throw invalidParam('cursor');
-    const answer = await list({ id: idOf(params), ...(isNext && { cursor }) });
-    cursors.add(objectOf(answer).nextCursor);
-    return answer;
+    const said = (place: string) => `${id} ${place}`;
+    if (isNext && !cursors.delete(said(cursor))) throw invalidParam('cursor');
+    try {
+      const answer = await list({ id, ...(isNext && { cursor }) });
+      const { nextCursor } = objectOf(answer);
+      if (isNonBlank(nextCursor)) cursors.add(said(nextCursor));
+      return answer;
+    } catch (error) {
+      if (isNext) cursors.add(said(cursor));
+      throw error;
+    }
   }
 
   return [
