@@ -138,7 +138,8 @@ function programOf({ label, name, command, args, cwd, worker, url, endpoint, hea
   ]);
 }
 
-const changeOf = ({ op, recordId, path, value }: JsonObject, index: number): TrustChange => ({
+/** Of one in a configuration. */
+export const changeOf = ({ op, recordId, path, value }: JsonObject, index: number): TrustChange => ({
   id: String(index),
   title: [recordId, path, op === 'remove' ? '✕' : JSON.stringify(value)].filter(isNonBlank).join(' '),
 });

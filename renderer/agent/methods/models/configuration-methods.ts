@@ -1,6 +1,6 @@
 // The configuration of the whole application, read in windows and changed on what was read. A write that nobody can confirm is
 // told as such, and never made again by itself.
-import { trustChanges } from '../../../../config/contracts/agents/trust-changes.ts';
+import { changeOf, trustChanges } from '../../../../config/contracts/agents/trust-changes.ts';
 import { mediaProviderIn } from '../../../../config/contracts/cloud-media/provider-catalog.ts';
 import { textsLedToRun } from '../../../../config/contracts/comfy/running-inputs.ts';
 import { applyConfigurationChanges } from '../../../../config/contracts/configuration/configuration-changes.ts';
@@ -168,13 +168,7 @@ export function createConfigurationMethods(): readonly AgentMethod[] {
         }
       },
       shown: (params) => ({
-        targets:
-          trustChanges('configuration.update', params).length > 0
-            ? []
-            : params.changes.map(({ path, value }, at) => ({
-                id: String(at),
-                title: `${path} ${JSON.stringify(value) ?? '✕'}`,
-              })),
+        targets: trustChanges('configuration.update', params).length > 0 ? [] : params.changes.map(changeOf),
       }),
       async change(params) {
         const state = known(params);
