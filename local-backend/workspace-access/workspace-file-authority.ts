@@ -1,7 +1,10 @@
 // The one way of agents to files and commands of this machine. Each request works within one project, also while it waits.
 import { statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { readWorkspaceVerificationCommand } from '../../config/contracts/agents/verification-command.ts';
+import {
+  packageScripts,
+  readWorkspaceVerificationCommand,
+} from '../../config/contracts/agents/verification-command.ts';
 import { failure, failureOf } from '../../config/contracts/failure.ts';
 import { isText, type JsonObject, objectOf } from '../../config/contracts/json-values.ts';
 import { isInside } from '../files/contained-path.ts';
@@ -204,9 +207,7 @@ function contentOf(
   try {
     if (script !== undefined) return within(digestOf(join(cwdInput, script)) ?? '');
     const { scripts } = objectOf(smallJsonOf(join(root, cwdInput, 'package.json'), MAX_TEXT_BYTES));
-    const name = args[0] === 'run' ? args[1] : args[0];
-    const steps = [`pre${name}`, name!, `post${name}`].map((step) => objectOf(scripts)[step] ?? null);
-    return within(steps);
+    return within(packageScripts(args).map((name) => objectOf(scripts)[name] ?? null));
   } catch (error) {
     // What can't be read can't run either.
     if (failureOf(error).code.startsWith('WORKSPACE_')) return digest('');

@@ -62,6 +62,12 @@ export function readWorkspaceVerificationCommand(raw: unknown): WorkspaceVerific
   return { command, base, args, cwdInput, ...own, timeoutMs };
 }
 
+/** The scripts of a package that such a task runs, one after the other. */
+export function packageScripts([task = '', name = '']: readonly string[]): string[] {
+  const script = task === 'run' ? name : task;
+  return [`pre${script}`, script, `post${script}`];
+}
+
 /** Code on the command line is nobody's to read before it runs. */
 function interpreterScript(base: string, args: readonly string[]): string {
   const at = args.findIndex((argument) => !argument.startsWith('-'));

@@ -1,7 +1,10 @@
 // Files and commands of this machine. The server decides what an agent may do there; whoever asks for a command hears first
 // what the user's rules say, and passes on his word.
 import type { ToolName } from '../../../config/contracts/agents/agent-tools.ts';
-import { readWorkspaceVerificationCommand } from '../../../config/contracts/agents/verification-command.ts';
+import {
+  packageScripts,
+  readWorkspaceVerificationCommand,
+} from '../../../config/contracts/agents/verification-command.ts';
 import { failure, thrown } from '../../../config/contracts/failure.ts';
 import {
   isNonBlank,
@@ -257,12 +260,10 @@ export function createWorkspaceMethods(post: Post = postWorkspaceRequest): reado
         return textOf(objectOf(await ask('/workspace/read', 'file', { path, projectId })).content);
       };
       if (script !== undefined) return [`${script}\n${await read(script)}`];
-      const [task, name = ''] = args;
-      const wanted = task === 'run' ? name : 'test';
-      if (!PACKAGE_PROGRAMS.includes(base) || task === 'exec') return [];
+      if (!PACKAGE_PROGRAMS.includes(base) || args[0] === 'exec') return [];
       const scripts = objectOf(objectOf(JSON.parse(await read('package.json'))).scripts);
-      return [`pre${wanted}`, wanted, `post${wanted}`].flatMap((each) =>
-        isText(scripts[each]) ? `${each}: ${scripts[each]}` : [],
+      return packageScripts(args).flatMap((name) =>
+        isText(scripts[name]) ? `${name}: ${scripts[name]}` : [],
       );
     } catch {
       // What is wrong with it is told by the call itself.
