@@ -446,6 +446,8 @@ test('a workflow that an agent has put among those of its user counts as none of
   assert.equal((await ask('move', { from: 'kept/flow.txt', to: 'kept/flow.json' })).ok, true);
   writeFileSync(join(folder, 'kept', 'theirs.json'), flow('c'));
   symlinkSync('nowhere', join(folder, 'kept', 'gone.json'));
+  // As package managers link what they install.
+  for (const name of ['one', 'other']) symlinkSync('.', join(folder, 'kept', name));
   assert.deepEqual(['a', 'b', 'c'].map(flow).map(isMarked), [true, true, false]);
   assert.equal((await ask('move', { from: 'kept', to: join(opened, 'kept') })).ok, true);
   assert.equal(isMarked(flow('c')), true);

@@ -1,5 +1,6 @@
 // Files and folders that need not be there. Only their absence is no error: one that can't be read is told.
 import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { errorCode } from './error-code.ts';
 
 /** For `catch` behind a promise. */
@@ -15,10 +16,14 @@ export function optionalBytes(path: string): Buffer | undefined {
   }
 }
 
-/** What lies in a folder; with `recursive` also below it, each by its path from there. */
+/** What lies in a folder; with `recursive` also below it, each by its path from there. Links may lead back: none is followed. */
 export function optionalNames(folder: string, { recursive = false } = {}): string[] {
   try {
-    return readdirSync(folder, { encoding: 'utf8', recursive });
+    if (!recursive) return readdirSync(folder);
+    return readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
+      const below = entry.isDirectory() ? optionalNames(join(folder, entry.name), { recursive }) : [];
+      return [entry.name, ...below.map((name) => join(entry.name, name))];
+    });
   } catch (error) {
     return unlessMissing(error) ?? [];
   }

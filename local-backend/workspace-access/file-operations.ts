@@ -30,7 +30,7 @@ import {
   writeFlushedFileSync,
 } from '../files/atomic-file.ts';
 import { isInside } from '../files/contained-path.ts';
-import { optionalBytes } from '../files/optional-file.ts';
+import { optionalBytes, optionalNames } from '../files/optional-file.ts';
 import type { FormerNames } from './former-names.ts';
 import { keepText, trashOf } from './kept-files.ts';
 import {
@@ -63,8 +63,8 @@ function holdsText(path: string): boolean {
 /** In the project nobody looks at hidden files. In a folder of its user's own he is asked about each. */
 function bringsUnseen({ root }: WorkspaceScope, from: string, to: string): boolean {
   if (!isInside(root, from) || isInside(root, to) || !statSync(from).isDirectory()) return false;
-  return readdirSync(from, { recursive: true }).some(
-    (name) => trustChanges('workspace.write', { path: join(to, String(name)) }).length > 0,
+  return optionalNames(from, { recursive: true }).some(
+    (name) => trustChanges('workspace.write', { path: join(to, name) }).length > 0,
   );
 }
 

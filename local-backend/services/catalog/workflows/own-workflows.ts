@@ -1,16 +1,16 @@
 // Which workflows their user has written here. Their folder, and the list of further ones, lie among the projects: with somebody
 // else's, others may have come, whose code is read before it runs.
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { listOf, objectOf, parsedJson } from '../../../../config/contracts/json-values.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
-import { optionalBytes } from '../../../files/optional-file.ts';
+import { optionalBytes, optionalNames } from '../../../files/optional-file.ts';
 import { type OwnValues, openOwnValues } from '../../../files/own-marks.ts';
 
 /** By the digests of their files. */
 export const openOwnWorkflows = (folder: string): OwnValues =>
   openOwnValues('own-workflows', folder, () =>
-    (existsSync(folder) ? readdirSync(folder, { recursive: true, encoding: 'utf8' }) : [])
+    optionalNames(folder, { recursive: true })
       .filter((name) => /\.json$/i.test(name))
       .map((name) => sha256(readFileSync(join(folder, name)))),
   );
