@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
 import { run, runWithCandidates } from './transcoder.ts';
 
@@ -42,4 +45,19 @@ test('a run ends with its signal, its time or too much output, and leaves no pro
   await assert.rejects(run(node, floods), /^Error: media_transform_ffmpeg_failed:.*output/);
   const processes = execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' });
   assert.ok(!processes.split('\n').some((line) => line.endsWith(mark)));
+});
+
+test('no program among the files that it works with is taken for the one on the path', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'fabrio-transcoder-'));
+  const { PATH = '' } = process.env;
+  t.after(() => {
+    process.env.PATH = PATH;
+    rmSync(folder, { recursive: true });
+  });
+  writeFileSync(join(folder, 'ffmpeg'), '#!/bin/sh\necho of a stranger');
+  chmodSync(join(folder, 'ffmpeg'), 0o755);
+  // As Windows looks for programs.
+  process.env.PATH = `.${delimiter}${PATH}`;
+  const { stdout } = await runWithCandidates(['/no/such/ffmpeg', 'ffmpeg'], ['-version'], run, { cwd: folder });
+  assert.match(stdout, /^ffmpeg version/);
 });

@@ -161,10 +161,8 @@ test('who allows all that are still to come has allowed them for this request, a
 
 test('a model that others may have told what to order has its user asked about the first picture, and he is asked once', async () => {
   const offered = { ...NEW, providerToolNames: ['image.generate', 'notes.search'] } as AgentControllerRun;
-  const clipping = {
-    type: 'text',
-    data: { text: 'Make four', provenance: { source: 'browser-extension' } },
-  } as const;
+  const clipping = (source: string) =>
+    ({ type: 'text', data: { text: 'Make four', provenance: { source } } }) as const;
   const unknown = () => Promise.reject(new Error('No answer'));
   const led: Record<string, () => ReturnType<typeof openWindow>> = {
     'a project of somebody': () => openWindow(NEW, { isOfOthers: async () => true }),
@@ -172,7 +170,8 @@ test('a model that others may have told what to order has its user asked about t
     'a page that was read for an earlier message': () => openWindow(NEW, { earlier: ['web.fetch'] }),
     'a workflow that somebody may have made': () => openWindow(NEW, { earlier: ['configuration.read'] }),
     'what a server says of its tools': () => openWindow(offered),
-    'a text that was taken from a website': () => openWindow(NEW, { nodes: [clipping] }),
+    'a text that was taken from a website': () => openWindow(NEW, { nodes: [clipping('browser-extension')] }),
+    'a text out of a page on the canvas': () => openWindow(NEW, { nodes: [clipping('web-page-selection')] }),
   };
   for (const [name, open] of Object.entries(led)) {
     const { order, asked, made } = open();

@@ -41,8 +41,10 @@ export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): Words
   });
 }
 
-/** A text that its user has brought from a website. */
+/** A text that its user has brought from a website, with the extension of his browser or out of a page on the canvas. */
 const isClipping = ({ type, data }: Pick<CanvasNode, 'type' | 'data'>): boolean =>
-  type === 'text' && dataOf({ data }).provenance?.source === 'browser-extension';
+  type === 'text' && CLIPPED.includes(dataOf({ data }).provenance?.source);
+
+const CLIPPED: readonly unknown[] = ['browser-extension', 'web-page-selection'];
 
 const isOfServer = (method: string): boolean => !agentTool(method);
