@@ -58,6 +58,8 @@ test('no program among the files that it works with is taken for the one on the 
   chmodSync(join(folder, 'ffmpeg'), 0o755);
   // As Windows looks for programs.
   process.env.PATH = `.${delimiter}${PATH}`;
-  const { stdout } = await runWithCandidates(['/no/such/ffmpeg', 'ffmpeg'], ['-version'], run, { cwd: folder });
+  const { stdout } = await runWithCandidates(['/no/such/ffmpeg', 'ffmpeg'], ['-version'], run, {
+    cwd: folder,
+  });
   assert.match(stdout, /^ffmpeg version/);
 });

@@ -1,19 +1,21 @@
 import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { importedWorkflows } from '../../../comfy/imported-workflows.ts';
 import { openTestHome } from '../../../files/test-home.ts';
 import { createWorkflowCatalogRepository } from './workflow-catalog.ts';
 
+const put = (folder: string, name: string, text: string) => {
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, name), JSON.stringify({ 1: { class_type: 'Text', inputs: { text } } }));
+};
+
 test('workflows that came with somebody else’s projects count as imported, and his list of folders isn’t taken', async () => {
   using user = openTestHome();
   const home = user.path;
   const [own, theirs] = ['.quillion/workflows', 'film/workflows'].map((name) => join(home, name));
-  for (const folder of [own!, theirs!, join(home, '.quillion/catalogs')])
-    mkdirSync(folder, { recursive: true });
-  const put = (folder: string, name: string, text: string) =>
-    writeFileSync(join(folder, name), JSON.stringify({ 1: { class_type: 'Text', inputs: { text } } }));
+  mkdirSync(join(home, '.quillion/catalogs'), { recursive: true });
   const open = () => createWorkflowCatalogRepository(home, { bundledRoot: join(home, 'shipped') });
 
   put(own!, 'before.json', 'mine');
@@ -35,4 +37,23 @@ test('workflows that came with somebody else’s projects count as imported, and
   const graph = { 1: { class_type: 'Text', inputs: { text: 'mine, again' } } };
   const { workflow } = await catalogue.updateGraph({ id: before.id, graph, expectedSourceSha256 });
   assert.equal(importedWorkflows.has((await open().detail(before.id)).source_sha256), false, workflow.id);
+});
+
+test('a folder of workflows that its user adds may come from anybody, unless it lies in his ComfyUI', async () => {
+  using user = openTestHome();
+  const home = user.path;
+  const catalogue = createWorkflowCatalogRepository(home, { bundledRoot: join(home, 'shipped') });
+  const [pack, comfy] = [join(home, 'Downloads', 'pack'), join(home, 'ComfyUI')];
+  for (const file of ['main.py', 'comfy/cli_args.py']) {
+    mkdirSync(dirname(join(comfy, file)), { recursive: true });
+    writeFileSync(join(comfy, file), '');
+  }
+  const found: boolean[] = [];
+  for (const folder of [join(pack, 'portraits'), join(comfy, 'user/default/workflows')]) {
+    put(folder, 'one.json', folder);
+    await catalogue.addDirectory(folder);
+    const { source_sha256: digest } = (await catalogue.list()).find(({ directory }) => directory === folder)!;
+    found.push(importedWorkflows.has(digest));
+  }
+  assert.deepEqual(found, [true, false]);
 });

@@ -14,6 +14,7 @@ import type {
 } from '../../../../config/contracts/agents/workflow-catalog.ts';
 import { isNonBlank, textOf } from '../../../../config/contracts/json-values.ts';
 import { catalogRelativePath } from '../../../../config/contracts/values/catalog-names.ts';
+import { liesInComfy } from '../../../comfy/comfy-folders.ts';
 import { importedWorkflows } from '../../../comfy/imported-workflows.ts';
 import { atomicFile, atomicJson, keepDamaged } from '../../../files/atomic-file.ts';
 import { inside, sha256 } from '../../../files/catalog-files.ts';
@@ -255,7 +256,15 @@ export function createWorkflowCatalogRepository(root: string, { bundledRoot }: {
       ownFolders.add(folder);
       state.directories.push(folder);
     });
+    if (!liesInComfy(folder)) await noteAsImported(folder);
     return directories();
+  }
+
+  /** A collection of workflows comes from anybody, as a single file does. */
+  async function noteAsImported(folder: string): Promise<void> {
+    for (const { directory, source_sha256: digest } of await list()) {
+      if (directory === folder && !written.has(digest)) importedWorkflows.add(digest);
+    }
   }
 
   async function removeDirectory(path: string) {
