@@ -32,6 +32,10 @@ const WITHOUT_TEXTS =
 export const carriesText = (type: unknown): boolean =>
   type !== undefined && !WITHOUT_TEXTS.test(String(type));
 
+/** Somebody's words may stand in it, or be heard. */
+export const isMedium = (type: unknown): boolean =>
+  /^(?:IMAGE|MASK|LATENT|AUDIO|VIDEO|MESH)$/.test(String(type));
+
 const IN_LIST = /^(?:\d+|-)$/;
 
 /**

@@ -16,6 +16,9 @@ const CATALOGUE = {
   },
   SaveAt: { input: { required: { path: [['here', 'there']], image: ['IMAGE'] } }, output: [] },
   LoadImageFromPath: { input: { required: { image: text } }, output: ['IMAGE'] },
+  LoadImage: { input: { required: { image: [['fox.png']] } }, output: ['IMAGE', 'MASK'] },
+  ReadQrCode: { input: { required: { image: ['IMAGE'] } }, output: ['STRING'] },
+  Counted: { input: { required: { value: ['INT'] } }, output: ['STRING'] },
 };
 const node = (class_type: string, inputs: object) => ({ class_type, inputs: { ...inputs } });
 const found = (graph: ComfyPromptGraph) =>
@@ -43,6 +46,17 @@ test('what ComfyUI runs as code, and where it reads and writes, is found in a pr
     ],
     [{ 1: node('RunPython', { code: { text: ['import os'] } }) }, ['RunPython.code']],
     [{ 1: node('RunPython', { code: ['1', 0] }) }, []],
+    // Whoever made the picture has written it.
+    [
+      {
+        1: node('LoadImage', { image: 'fox.png' }),
+        2: node('ReadQrCode', { image: ['1', 0] }),
+        3: node('Joined', { one: ['2', 0] }),
+        4: node('RunPython', { code: ['3', 0] }),
+      },
+      ['RunPython.code'],
+    ],
+    [{ 1: node('Counted', { value: ['3', 0] }), 2: node('RunPython', { code: ['1', 0] }) }, []],
   ];
   for (const [graph, expected] of cases) assert.deepEqual(found(graph), expected, JSON.stringify(graph));
 });
@@ -63,4 +77,20 @@ test('what was run here is known by all texts that lead to it, whatever else is 
   assert.ok(!isKnown(prompt('print(', '"owl")')));
   assert.ok(!isKnown(prompt('"fox")', 'print(')));
   assert.ok(!isKnown({ run: node('RunPython', { code: 'print("fox")' }) }));
+});
+
+test('a few nodes that double a text hold nobody up', { timeout: 20_000 }, () => {
+  const doubling = (word: string): ComfyPromptGraph => ({
+    0: node('Words', { value: word }),
+    ...Object.fromEntries(
+      Array.from({ length: 60 }, (_, index) => [
+        index + 1,
+        node('Joined', { one: [String(index), 0], other: [String(index), 0] }),
+      ]),
+    ),
+    run: node('RunPython', { code: ['60', 0] }),
+  });
+  const [fox, owl] = ['fox', 'owl'].map((word) => codeIn(doubling(word), CATALOGUE)[0]!);
+  assert.notEqual(fox!.digest, owl!.digest);
+  assert.match(fox!.text, /^fox\b/);
 });

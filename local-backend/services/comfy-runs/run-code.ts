@@ -7,8 +7,13 @@ import {
   type NodeCatalogue,
 } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
 import { type ComfyPromptGraph, isComfyConnection } from '../../../config/contracts/comfy/prompt-graph.ts';
-import { carriesText, isRunningInput } from '../../../config/contracts/comfy/running-inputs.ts';
-import { isNonBlank, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import {
+  carriesText,
+  isCodeInput,
+  isMedium,
+  isRunningInput,
+} from '../../../config/contracts/comfy/running-inputs.ts';
+import { isNonBlank, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { ownMarks } from '../../files/own-marks.ts';
 
 export interface RunCode {
@@ -38,7 +43,7 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
     if (!texts.has(id)) {
       // A node that leads to itself ends here.
       texts.set(id, undefined);
-      texts.set(id, textsOf(node));
+      texts.set(id, keptShort(textsOf(node)));
     }
     return texts.get(id) && { output, texts: texts.get(id) };
   }
@@ -51,14 +56,48 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
     return given.length > 0 ? Object.fromEntries(given) : undefined;
   }
 
+  /** The nodes that make the text out of a picture or a recording: what it will say, whoever made that has written. */
+  function readersOf(text: unknown): string[] {
+    const reached = new Set<string>();
+    const readers = new Set<string>();
+    const follow = (link: unknown): void => {
+      const id = isComfyConnection(link) ? String(link[0]) : '';
+      if (!Object.hasOwn(graph, id) || reached.has(id) || !carriesText(typeOf(link))) return;
+      reached.add(id);
+      const { class_type: type, inputs } = graph[id]!;
+      for (const given of Object.values(inputs)) {
+        if (isMedium(typeOf(given))) readers.add(type);
+        else follow(given);
+      }
+    };
+    follow(text);
+    return [...readers];
+  }
+
+  function typeOf(value: unknown): unknown {
+    const [id, output] = isComfyConnection(value) ? value : [];
+    return listOf(objectOf(catalogue[textOf(graph[String(id)]?.class_type)]).output)[Number(output)];
+  }
+
   return Object.values(graph).flatMap(({ class_type: node, inputs }) =>
     Object.entries(inputs).flatMap(([input, value]) => {
-      const text = isRunningInput(`${node} ${input}`) ? textIn(node, input, value) : undefined;
-      if (text === undefined) return [];
-      const digest = hash('sha256', JSON.stringify([node, input, text]));
-      return [{ node, input, digest, text: wordsIn(text).join('\n') }];
+      const name = `${node} ${input}`;
+      const text = isRunningInput(name) ? textIn(node, input, value) : undefined;
+      const readers = isCodeInput(name) ? readersOf(value) : [];
+      if (text === undefined && readers.length === 0) return [];
+      const digest = hash('sha256', JSON.stringify([node, input, text, ...readers]));
+      return [{ node, input, digest, text: [...wordsIn(text), ...readers].join('\n') }];
     }),
   );
+}
+
+const LONGEST_TEXTS = 64 * 1024;
+
+/** A text that two ways lead to stands there twice: a few nodes in a row would make more of it than any memory holds. */
+function keptShort(texts: unknown): unknown {
+  const whole = JSON.stringify(texts ?? null);
+  if (whole.length <= LONGEST_TEXTS) return texts;
+  return { [hash('sha256', whole)]: [...new Set(wordsIn(texts))] };
 }
 
 const wordsIn = (value: unknown): string[] => {
