@@ -1,10 +1,11 @@
 // Under which names its user knows what an agent has renamed, moved or replaced. Nobody is asked about these, so that the question
 // whether a file may go would name it by whatever the agent has called it.
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join, relative } from 'node:path';
-import { isObject, isText, listOf, objectOf, parsedJson } from '../../config/contracts/json-values.ts';
+import { isObject, isText, listOf } from '../../config/contracts/json-values.ts';
 import { replaceFileSync } from '../files/atomic-file.ts';
 import { isInside } from '../files/contained-path.ts';
+import { readSettingsFile } from '../files/settings-file.ts';
 
 export interface FormerNames {
   /** What was known by one path stands at the other from now on. */
@@ -28,9 +29,7 @@ const isRenamed = (value: unknown): value is Renamed & object =>
 export function createFormerNames(file: string): FormerNames {
   let known: readonly Renamed[] | undefined;
   const all = () => {
-    known ??= listOf(objectOf(parsedJson(existsSync(file) ? readFileSync(file, 'utf8') : '')).renamed).filter(
-      isRenamed,
-    );
+    known ??= listOf(readSettingsFile(file)?.renamed).filter(isRenamed);
     return known;
   };
   function keep(next: readonly Renamed[]): void {

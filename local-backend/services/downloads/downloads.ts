@@ -9,12 +9,11 @@ import type {
   OfferedFile,
 } from '../../../config/contracts/downloads/download-offer.ts';
 import { type Failure, failure, failureOf } from '../../../config/contracts/failure.ts';
-import { parsedJson } from '../../../config/contracts/json-values.ts';
 import { count, list, loose, oneOf, optional, read, record, text } from '../../../config/contracts/schema.ts';
 import { formatByteCount } from '../../../config/contracts/values/byte-count.ts';
 import { atomicJson, readJson } from '../../files/atomic-file.ts';
-import { optionalBytes } from '../../files/optional-file.ts';
 import { openOwnValues } from '../../files/own-marks.ts';
+import { readSettingsFile } from '../../files/settings-file.ts';
 import { createProjectFileLock } from '../../repositories/projects/project-lock.ts';
 
 /** One file, and how it comes to its place. */
@@ -274,10 +273,8 @@ export function createDownloads({ sources, dataRoot, pauses = PAUSES }: Download
   });
 }
 
-function keptIn(stateFile: string): string[] {
-  const kept = parsedJson(optionalBytes(stateFile)?.toString('utf8') ?? '');
-  return (read(KEPT, kept)?.downloads ?? []).map(({ id }) => id);
-}
+const keptIn = (stateFile: string): string[] =>
+  (read(KEPT, readSettingsFile(stateFile))?.downloads ?? []).map(({ id }) => id);
 
 const sizeOf = (steps: readonly DownloadStep[]): number => steps.reduce((sum, { bytes }) => sum + bytes, 0);
 

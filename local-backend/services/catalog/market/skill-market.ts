@@ -9,10 +9,10 @@ import type {
   SkillMarketListing,
 } from '../../../../config/contracts/agents/skill-market.ts';
 import { messageOf } from '../../../../config/contracts/failure.ts';
-import { isObject, parsedJson } from '../../../../config/contracts/json-values.ts';
+import { isObject } from '../../../../config/contracts/json-values.ts';
 import { atomicJson, keepDamaged, readJson } from '../../../files/atomic-file.ts';
-import { optionalBytes } from '../../../files/optional-file.ts';
 import { openOwnValues } from '../../../files/own-marks.ts';
+import { readSettingsFile } from '../../../files/settings-file.ts';
 import { createSerialWork } from '../../../processes/serial-work.ts';
 import type { SkillCatalogService } from '../skills/skill-catalog.ts';
 import { githubSkillMarket } from './github-skills.ts';
@@ -38,9 +38,7 @@ export function createSkillMarketService(
 ) {
   const file = join(resolve(root), '.quillion/catalogs/skill-market.json');
   /** Markets that came with somebody else's projects offer nothing here. */
-  const ownMarkets = openOwnValues('own-markets', file, () => [
-    parsedJson(optionalBytes(file)?.toString('utf8') ?? ''),
-  ]);
+  const ownMarkets = openOwnValues('own-markets', file, () => [readSettingsFile(file)]);
   const read = createMarketReader(send);
   const inTurn = createSerialWork();
   const repositories = new Map<string, { entries: Promise<MarketEntry[]>; startedAt: number }>();

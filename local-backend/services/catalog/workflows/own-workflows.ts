@@ -2,10 +2,11 @@
 // else's, others may have come, whose code is read before it runs.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { listOf, objectOf, parsedJson } from '../../../../config/contracts/json-values.ts';
+import { listOf } from '../../../../config/contracts/json-values.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
-import { optionalBytes, optionalNames } from '../../../files/optional-file.ts';
+import { optionalNames } from '../../../files/optional-file.ts';
 import { type OwnValues, openOwnValues } from '../../../files/own-marks.ts';
+import { readSettingsFile } from '../../../files/settings-file.ts';
 
 /** By the digests of their files. */
 export const openOwnWorkflows = (folder: string): OwnValues =>
@@ -16,6 +17,4 @@ export const openOwnWorkflows = (folder: string): OwnValues =>
   );
 
 export const openOwnWorkflowFolders = (stateFile: string): OwnValues =>
-  openOwnValues('own-workflow-folders', stateFile, () =>
-    listOf(objectOf(parsedJson(optionalBytes(stateFile)?.toString('utf8') ?? '')).directories),
-  );
+  openOwnValues('own-workflow-folders', stateFile, () => listOf(readSettingsFile(stateFile)?.directories));
