@@ -6,7 +6,8 @@ import { rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { flushNames, renameSyncWithSharingRetry, writeFlushedFileSync } from '../../files/atomic-file.ts';
-import { noteOtherWriter, type Writers } from '../projects/other-writers.ts';
+import { noteOtherWriter } from '../projects/other-writers.ts';
+import type { Writers } from '../projects/own-signature.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import type { ProjectAccess } from './project-access.ts';
 

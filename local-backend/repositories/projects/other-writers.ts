@@ -2,11 +2,8 @@
 // ComfyUI run is then read before it runs for the first time. An agent counts, too: what it has read may have told it what to write.
 import { persist } from '../database/database-image.ts';
 import { readMeta, writeMeta } from '../database/meta-table.ts';
-import { OTHER_WRITERS } from './own-signature.ts';
+import { OTHER_WRITERS, type Writers } from './own-signature.ts';
 import type { ProjectStore } from './project-store.ts';
-
-/** Nothing where nobody else has written. Once somebody else has, agents and phones make no difference. */
-export type Writers = 'agent' | 'phone' | '1';
 
 const notedIn = ({ image }: ProjectStore) => readMeta(image.db, OTHER_WRITERS) as Writers | undefined;
 

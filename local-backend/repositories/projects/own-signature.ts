@@ -11,6 +11,8 @@ import { readMeta, writeMeta } from '../database/meta-table.ts';
 const SIGNATURE = 'written_here';
 /** Who else has written in a project. */
 export const OTHER_WRITERS = 'other_writers';
+/** Nothing where nobody else has. Once other people have, agents and phones make no difference. */
+export type Writers = 'agent' | 'phone' | '1';
 
 /** Before each save. What others have written stays theirs. */
 export function signWritten(db: ProjectDatabase): void {
@@ -47,13 +49,12 @@ export function signedFile(db: ProjectDatabase, content: string): string {
 }
 
 /** Who has written in it besides its user; nothing where nobody has. */
-export function writersOfFile(file: string): 'agent' | 'phone' | '1' | undefined {
+export function writersOfFile(file: string): Writers | undefined {
   const [end = '', signature] = IN_FILE.exec(file.slice(-MOST_AT_END)) ?? [];
   const content = `${file.slice(0, file.length - end.length)}}`;
   const key = signature === undefined ? undefined : ownKey();
-  const isBy = (writers: string | undefined) => key && fileSignature(key, content, writers) === signature;
-  if (!WRITERS.some(isBy)) return '1';
-  return WRITERS.find(isBy);
+  const at = WRITERS.findIndex((writers) => key && fileSignature(key, content, writers) === signature);
+  return at < 0 ? '1' : WRITERS[at];
 }
 
 /** With each save, so it has to be short: canvases, steps of undo and conversations stand there by the digests of their files. */
