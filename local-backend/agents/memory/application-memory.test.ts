@@ -3,6 +3,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
+import { openTestHome } from '../../files/test-home.ts';
 import { createApplicationMemoryService } from './application-memory.ts';
 
 test('what a damaged file holds is still there after the next entry', () => {
@@ -24,4 +25,24 @@ test('what a damaged file holds is still there after the next entry', () => {
   );
   assert.equal(memory.read().entries[0]?.id, 'late');
   rmSync(userDataPath, { recursive: true });
+});
+
+test('what was learned on another computer isn’t heeded here, and stays in its file', () => {
+  using home = openTestHome();
+  const memory = createApplicationMemoryService({ userDataPath: home.path });
+  const entry = (name: string) => ({
+    id: name,
+    scope: 'user',
+    name,
+    description: '',
+    body: '',
+    updatedAt: 1,
+  });
+  const idsOf = (entries: readonly { id?: unknown }[]) => entries.map(({ id }) => id);
+  assert.ok(memory.save({ expectedRevision: 0, entries: [entry('Tea')] }).ok);
+  writeFileSync(memory.file, JSON.stringify({ revision: 1, entries: [entry('Tea'), entry('Ink')] }));
+  assert.deepEqual(idsOf(memory.read().entries), ['Tea']);
+  assert.ok(memory.save({ expectedRevision: 1, entries: [entry('Jam')] }).ok);
+  assert.deepEqual(idsOf(memory.read().entries), ['Jam']);
+  assert.deepEqual(idsOf(JSON.parse(readFileSync(memory.file, 'utf8')).entries), ['Ink', 'Jam']);
 });

@@ -88,9 +88,12 @@ export function createApplicationMemoryService({ userDataPath }: { userDataPath:
       }
       const memory = { revision: current.revision + 1, entries: normalizeEntries(entries) };
       for (const entry of memory.entries) ownEntries.add(saidIn(entry));
+      // They may be his own, from another computer: if he says so later, they are still there.
+      const unheeded = stored().entries.filter((entry) => !ownEntries.has(saidIn(entry)));
+      const kept = { ...memory, entries: [...unheeded, ...memory.entries] };
       mkdirSync(dirname(file), { recursive: true });
       if (!isObject(parsedJson(optionalBytes(file)?.toString('utf8') ?? '{}'))) keepDamaged(file);
-      replaceFileSync(file, `${JSON.stringify(memory, null, 2)}\n`);
+      replaceFileSync(file, `${JSON.stringify(kept, null, 2)}\n`);
       return { ok: true as const, ...memory };
     },
   });
