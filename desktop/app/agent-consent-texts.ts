@@ -17,8 +17,7 @@ export type Said = (...sentence: Sentence) => string;
 const SECRET_NAME = /secret|password|token|credential|key/i;
 const LINE_BREAK = /\r\n|[\n\r\v\f\u0085\u2028\u2029]/;
 
-/** The command as it would run, but for the values of secret variables. */
-/** `unread` is what agents have written meanwhile: it may be what runs. */
+/** The command as it would run, but for the values of secret variables. `unread` is what agents have written meanwhile: it may run, too. */
 export function commandDetail(
   route: string,
   body: JsonObject,
