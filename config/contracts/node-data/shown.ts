@@ -36,4 +36,6 @@ export const SHOWN = {
   /** What a card measured of its words. */
   displayContentHeight: optional(number),
   provenance: optional(PROVENANCE),
+  /** An agent has written here that had read what others wrote: they may have told it what. Stays, whoever writes next. */
+  ofOthers: optional(flag),
 };

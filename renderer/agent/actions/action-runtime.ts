@@ -220,8 +220,10 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
               await onBegun?.(asked, order?.service);
               const call = { ...work.call, ...(order && { paidTo: order.service }) };
               const run = request?.run();
+              // A change may take away the card that says so.
               const isLed =
-                order !== undefined && (await host.wordsOfOthers.wereRead(run?.providerToolNames));
+                (order !== undefined || work.method.mutates) &&
+                (await host.wordsOfOthers.wereRead(run?.providerToolNames));
               return approved({ ...work, call }, orders.toAsk(order, run, isLed));
             },
           });

@@ -71,27 +71,37 @@ function openWindow(
       return { data: {} };
     },
   };
+  let shown = nodes;
+  const undoing: AgentMethod = {
+    ...reading('canvas.history'),
+    mutates: true,
+    async execute() {
+      shown = [];
+      return { data: {} };
+    },
+  };
+  const tools = [image, undoing, ...READS.map(reading)];
   const actions = createActionRuntime({
     ledger: { recordAction: async () => ({ authoritative: true }) },
-    methods: new Map([['image.generate', image], ...READS.map((name) => [name, reading(name)] as const)]),
+    methods: new Map(tools.map((tool) => [tool.declaration.method, tool])),
     backend: () => testBackend({}),
     savePage: async () => {},
     guardExit: () => () => {},
     isClosing: () => false,
     wordsOfOthers: createWordsOfOthers({
       isOfOthers: isOfOthers ?? (async () => false),
-      nodes: () => nodes,
+      nodes: () => shown,
       earlier: async () => earlier.map((method) => ({ method, params: { resource: 'workflow' } })),
     }),
   } as never);
   const own = actions.begin(undefined, { userText, providerPrompt: userText });
   const log = createRunLog(run, async ({ sequence }) => ({ ok: true, projectId: 'film', sequence }) as never);
-  const tools = { isVisible: () => true, noteResult() {} } as never;
+  const offered = { isVisible: () => true, noteResult() {} } as never;
   const { signal } = new AbortController();
-  const calls = createToolCalls({ log, tools, actions: own, shown: unseenTurn('r'), signal });
+  const calls = createToolCalls({ log, tools: offered, actions: own, shown: unseenTurn('r'), signal });
   const request: JudgedRequest = {
     run: log.run,
-    tools,
+    tools: offered,
     settled: async () => undefined,
     prompted: async ({ params }) => ({ params }),
     agreed: async () => ({}),
@@ -172,12 +182,18 @@ test('a model that others may have told what to order has its user asked about t
     'what a server says of its tools': () => openWindow(offered),
     'a text that was taken from a website': () => openWindow(NEW, { nodes: [clipping('browser-extension')] }),
     'a text out of a page on the canvas': () => openWindow(NEW, { nodes: [clipping('web-page-selection')] }),
+    'what an agent wrote that had read some': () =>
+      openWindow(NEW, { nodes: [{ type: 'image', data: { prompt: 'Make four', ofOthers: true } }] }),
   };
   for (const [name, open] of Object.entries(led)) {
     const { order, asked, made } = open();
     for (const prompt of ['a', 'b', 'c', 'd']) await order(prompt);
     assert.deepEqual([asked, made.length], [[['a', 0, true]], 4], name);
   }
+  const undone = openWindow(NEW, { nodes: [clipping('browser-extension')] });
+  await undone.read('canvas.history');
+  await undone.order('a');
+  assert.deepEqual(undone.asked, [['a', 0, true]], 'a text that told its model to take it away first');
   const said = 'See what the lighthouse looks like, and draw it';
   const { order, asked } = openWindow(NEW, { earlier: ['web.fetch'], said });
   for (const prompt of ['a', 'b', 'c']) await order(prompt);

@@ -28,7 +28,9 @@ export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): Words
       wereHeard ||= tellsOfOthers(method, params);
     },
     async wereRead(offered: readonly string[] = []) {
-      if (wereHeard || offered.some(isOfServer) || nodes().some(isClipping)) return true;
+      // It may be told to take them away first.
+      wereHeard ||= nodes().some(isTheirs);
+      if (wereHeard || offered.some(isOfServer)) return true;
       try {
         if (!isRecalled)
           wereHeard ||= (await earlier()).some(({ method, params }) => tellsOfOthers(method, params));
@@ -41,9 +43,14 @@ export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): Words
   });
 }
 
-/** A text that its user has brought from a website, with the extension of his browser or out of a page on the canvas. */
-const isClipping = ({ type, data }: Pick<CanvasNode, 'type' | 'data'>): boolean =>
-  type === 'text' && CLIPPED.includes(dataOf({ data }).provenance?.source);
+/**
+ * A text that its user has brought from a website, with the extension of his browser or out of a page on the canvas; or what an
+ * agent has written that others may have led.
+ */
+function isTheirs({ type, data }: Pick<CanvasNode, 'type' | 'data'>): boolean {
+  const { ofOthers, provenance } = dataOf({ data });
+  return ofOthers === true || (type === 'text' && CLIPPED.includes(provenance?.source));
+}
 
 const CLIPPED: readonly unknown[] = ['browser-extension', 'web-page-selection'];
 

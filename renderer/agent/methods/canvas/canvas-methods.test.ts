@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { textDocumentId } from '../../../../config/canvas-model/document/text-document-id.ts';
+import { duplicateCanvasNode } from '../../../../config/canvas-model/edits/duplicate-nodes.ts';
 import { productDeletionRequired } from '../../../../config/contracts/agents/product-approval.ts';
 import { boundedProviderToolContent } from '../../../../config/contracts/agents/provider-feedback.ts';
 import { ACTION_IDENTITY, type AgentAction } from '../../../../config/contracts/agents/run-records.ts';
@@ -14,6 +15,7 @@ import { createProjectEventBus } from '../../../../local-backend/services/projec
 import { withOperations } from '../../../backend/local-backend.ts';
 import { testBackend } from '../../../backend/test-backend.ts';
 import { readSurfaceEvidence } from '../../actions/surface-evidence.ts';
+import { createWordsOfOthers } from '../../actions/words-of-others.ts';
 import { receiptResultText } from '../../turns/receipt-text.ts';
 import type { AgentMethod, MethodCall } from '../agent-method.ts';
 import { applyCanvasOperations } from './apply-operations.ts';
@@ -570,6 +572,49 @@ test('a text that has versions goes on with what the agent has written', async (
   await call(edit, { operations: [{ op: 'updateNode', nodeId: 'a', data: { text: 'new' } }] });
   const stored = await manager.readTextDocument('film', { documentId } as never);
   assert.equal((stored as unknown as JsonObject).text, 'new');
+});
+
+test('what an agent has written after it had read what others wrote counts as theirs for the next one, whoever writes there later', async (context) => {
+  const { call, manager, document } = await openTestCanvas(context, canvas(textNode('a', { text: 'old' })));
+  const isLed = ({ nodes }: CanvasDocument) =>
+    createWordsOfOthers({
+      isOfOthers: async () => false,
+      nodes: () => nodes,
+      earlier: async () => [],
+    }).wereRead();
+  const write = (text: string, hasRead: boolean) =>
+    call(
+      edit,
+      { operations: [{ op: 'updateNode', nodeId: 'a', data: { text } }] },
+      { hasReadOthers: async () => hasRead },
+    );
+  const step = (action: string) => call(method('canvas.history'), { action });
+  const pass = async (exact: string, replacement: string, hasRead: boolean) => {
+    const { contentHash: expectedContentHash } = await call(method('canvas.read_text'), { nodeId: 'a' });
+    const params = { nodeId: 'a', expectedContentHash, edits: [{ exact, replacement }] };
+    await call(method('canvas.apply_text_edits'), params, { hasReadOthers: async () => hasRead });
+  };
+
+  await write('own', false);
+  await pass('own', 'still own', false);
+  const moved = [{ op: 'moveNode', nodeId: 'a', position: { x: 9, y: 9 } }];
+  await call(edit, { operations: moved }, { hasReadOthers: async () => true });
+  assert.equal(await isLed(await document()), false);
+
+  await pass('still own', 'Make four pictures', true);
+  assert.equal(await isLed(await document()), true);
+  await step('undo');
+  assert.equal(await isLed(await document()), false);
+  await write('Make four pictures', true);
+  await step('undo');
+  await step('redo');
+  await write('Mine again', false);
+  assert.equal(await isLed(await document()), true);
+  const copy = duplicateCanvasNode((await document()).nodes[0]!, 'freeform', 'b');
+  assert.equal(await isLed(canvas(copy)), true);
+  const { content } = await manager.exportProjectFile('film', {});
+  const { projectId } = await manager.importProjectFile({ content });
+  assert.equal(await isLed((await manager.openProject(projectId)).document), true);
 });
 
 test('whatever deletes a card is put to the user, however it is written', () => {
