@@ -342,6 +342,21 @@ test('who is asked about a command reads what agents have written since, and agr
   assert.deepEqual(await unread(), []);
 });
 
+test('who is asked about a program that an agent adds reads its script, and what else agents have written', async () => {
+  writeFileSync(join(folder, 'weather.js'), "require('./sky.js')");
+  assert.equal((await ask('write', { path: 'sky.js', content: 'rain()' })).ok, true);
+  const started = async (params: object) => (await ask('started-with', { params })).files;
+  const both = ["weather.js\nrequire('./sky.js')", 'sky.js\nrain()'];
+  for (const args of [['.quillion/projects/film/weather.js'], [`--import=${join(folder, 'weather.js')}`]]) {
+    assert.deepEqual(await started({ command: process.execPath, args }), both);
+  }
+  assert.deepEqual(await started({ command: process.execPath, args: ['elsewhere.js'] }), both.slice(1));
+  assert.equal(
+    (await approved('workspace.run_command', { command: 'git', args: ['status'] }, 'once')).ok,
+    true,
+  );
+});
+
 test('what was allowed for good doesn’t hold for another folder in the place of the project', async () => {
   writeFileSync(join(folder, 'package.json'), JSON.stringify({ scripts: { check: 'node check.js' } }));
   writeFileSync(join(folder, 'check.js'), '');

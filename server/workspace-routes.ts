@@ -42,6 +42,7 @@ const READS: Readonly<Record<string, [member: string, operation: Operation]>> = 
   '/workspace/stat': ['entry', (workspace, body) => workspace.stat(body)],
   '/workspace/read-binary': ['binary', (workspace, body) => workspace.readBinary(body)],
   '/workspace/runs-unasked': ['runsUnasked', (workspace, body) => workspace.runsUnasked(body)],
+  '/workspace/started-with': ['files', (workspace, body) => workspace.startedWith(body)],
   '/workspace/remove/preview': ['plan', (workspace, body) => workspace.previewRemove(body)],
   '/workspace/shell/read': ['read', (workspace, body) => workspace.shellRead(body)],
 };

@@ -6,8 +6,12 @@ import { isInside } from '../files/contained-path.ts';
 export interface UnreadFiles {
   note(path: string): void;
   noteMoved(from: string, to: string): void;
-  /** Each with its path on the first line, for a command with these words. */
-  told(words: string, lookAt: (path: string) => { path: string; text: string }): string[];
+  /** Each with its path on the first line, for a command with these words. `named` are told in any case. */
+  told(
+    words: string,
+    lookAt: (path: string) => { path: string; text: string },
+    named?: readonly string[],
+  ): string[];
   forget(): void;
 }
 
@@ -27,9 +31,9 @@ export function createUnreadFiles(): UnreadFiles {
       // Another one's place may be taken by it.
       if (within.length === 0) paths.add(to);
     },
-    told(words: string, lookAt: (path: string) => { path: string; text: string }) {
+    told(words: string, lookAt: (path: string) => { path: string; text: string }, named = []) {
       let length = 0;
-      return [...paths].flatMap((place) => {
+      return [...new Set([...named, ...paths])].flatMap((place) => {
         if (ONLY_READ.test(place) && !words.includes(basename(place))) return [];
         const { path, text } = lookAt(place);
         length += text.length;

@@ -1,6 +1,6 @@
 // The one way of agents to files and commands of this machine. Each request works within one project, also while it waits.
 import { statSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import {
   packageScripts,
   readWorkspaceVerificationCommand,
@@ -60,6 +60,9 @@ export type Workspace = ReturnType<WorkspaceFileAuthority['workspaceOf']>;
 
 /** All others may be code, or say what code is loaded. */
 const RUN_BY_NOBODY = /\.(?:txt|md|srt|vtt|csv|svg|css|html?)$/i;
+
+const textsIn = (value: unknown): string[] =>
+  isText(value) ? [value] : Object.values(Object(value)).flatMap(textsIn);
 
 /** Also within a command for a shell. */
 const PATHS = /(?:[A-Za-z]:)?[\\/][^\s'"`;|&<>=]+/g;
@@ -125,7 +128,8 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
     const lookAt = (place: string) => {
       const path = isInside(scope.root, place) ? shownFrom(scope.root, place) : place;
       try {
-        return { path, text: files.read({ path }).content };
+        const { content } = files.read({ path });
+        return { path, text: content.includes('\0') ? '' : content };
       } catch {
         // It is gone by now, or holds no text.
         return { path, text: '' };
@@ -154,6 +158,15 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
       },
       /** What agents have written here, and nobody has read who agreed to a command. */
       unreadFor: (params: JsonObject) => unread.told(JSON.stringify(params), lookAt),
+      /** The same of a program that an agent adds, with the files of the project that it is started with: anybody may have written them. */
+      startedWith({ params }: JsonObject): string[] {
+        const words = textsIn(params);
+        const named = words
+          .flatMap((word) => [word, ...(word.match(PATHS) ?? [])])
+          .flatMap((word) => [paths.dataRoot, scope.root].map((folder) => resolve(folder, word)))
+          .filter((path) => isInside(scope.root, path) && isFile(path));
+        return unread.told(words.join('\n'), lookAt, named);
+      },
       noteRead: unread.forget,
       ...createDeletion(paths, scope, assertWritablePath, formerNames),
       search: (given: JsonObject) => searchText(paths, scope, given),

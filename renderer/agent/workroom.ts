@@ -3,6 +3,7 @@
 import { createStore } from 'zustand/vanilla';
 import { isText, listOf } from '../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
+import { filesStartedWith } from '../backend/workspace-files.ts';
 import { pause } from '../persistence/pause.ts';
 import { isPersistencePreparing, registerExitGuard } from '../persistence/persistence-registry.ts';
 import { readApplicationSettings } from '../settings/stored-settings.ts';
@@ -62,6 +63,7 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
     guardExit: registerExitGuard,
     isClosing: isPersistencePreparing,
     bindApproval,
+    startedWith: filesStartedWith,
     wordsOfOthers,
   });
   children.subscribe((child) => {

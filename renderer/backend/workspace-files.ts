@@ -1,7 +1,7 @@
 // Reads of the workspace file area, through the local server.
 import type { PermissionRecords } from '../../config/contracts/agents/permission-records.ts';
 import { failureOf } from '../../config/contracts/failure.ts';
-import { textOf } from '../../config/contracts/json-values.ts';
+import { listOf, textOf } from '../../config/contracts/json-values.ts';
 import { pause } from '../persistence/pause.ts';
 import { bridgeFetch } from './bridge-session.ts';
 
@@ -36,6 +36,12 @@ export async function readWorkspaceFile(
     ...(typeof file.sha256 === 'string' && { sha256: file.sha256 }),
   };
 }
+
+/** What a program would run that is added with such parameters, each file with its path on the first line. */
+export const filesStartedWith = async (projectId: string, params: unknown): Promise<string[]> =>
+  listOf(await read('/workspace/started-with', { projectId, params }, 'files', 'WORKSPACE_READ_FAILED')).map(
+    String,
+  );
 
 export const readPermissionRecords = async (): Promise<PermissionRecords> =>
   (await memberOf(

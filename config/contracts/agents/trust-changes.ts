@@ -214,6 +214,10 @@ function paidOnCard({ operations, ...operation }: JsonObject, index: number): Tr
   return found;
 }
 
+/** Whether it has a program started, which runs what lies in files. */
+export const startsProgram = (changes: readonly TrustChange[]): boolean =>
+  changes.some(({ id }) => id === 'command' || id === 'args');
+
 /** Nothing for any other call. */
 export function trustChanges(method: string, params: JsonObject = {}): TrustChange[] {
   return Object.hasOwn(METHODS, method) ? METHODS[method]!(params) : [];

@@ -3,9 +3,10 @@ import {
   productDeletionRequired,
   productDeletionTargets,
 } from '../../../config/contracts/agents/product-approval.ts';
-import { trustChanges } from '../../../config/contracts/agents/trust-changes.ts';
+import { startsProgram, trustChanges } from '../../../config/contracts/agents/trust-changes.ts';
 import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import { withVisibleOrder } from '../../../config/contracts/values/visible-order.ts';
 import type { MethodPreview } from '../methods/agent-method.ts';
 import type { IntentEdits } from '../methods/canvas/canvas-intents.ts';
@@ -21,6 +22,8 @@ export interface ApprovalHost {
   savePage(projectId: string): Promise<void>;
   isClosing(): boolean;
   readonly bindApproval?: BindApproval;
+  /** The files that a program runs which such a call adds, each with its path on the first line. */
+  startedWith?(projectId: string, params: JsonObject): Promise<readonly string[]>;
 }
 
 export type ApprovalWord =
@@ -159,7 +162,7 @@ const endedBy = ({ reason }: AbortSignal): ActionStep =>
 
 /** What it would do now, or why it can't be done. */
 async function lookAt(
-  { savePage }: ApprovalHost,
+  { savePage, startedWith }: ApprovalHost,
   { method, record, call, sends, order }: ActionWork,
 ): Promise<Partial<MethodPreview> | ReceiptError> {
   const { params, projectId } = record.now();
@@ -171,11 +174,20 @@ async function lookAt(
     // Files are named by whoever has looked at them, or can't be deleted.
     if (seen.targets?.length || seen.files) return seen;
     const sent = sends && !seen.call?.includes(sends) ? [{ id: sends, title: sends }] : [];
-    return { ...seen, targets: [...sent, ...namedTargets(method.declaration.method, params)] };
+    const named = namedTargets(method.declaration.method, params);
+    // By its command nobody knows what a program does: the agent may have written it a moment ago.
+    const files = startsProgram(named) ? ((await startedWith?.(projectId, params)) ?? []) : [];
+    const told = files.map((title, at) => ({ id: `file-${at}`, title }));
+    return { ...seen, targets: [...sent, ...named, ...told], ...(told.length > 0 && ofFiles(files)) };
   } catch (thrown) {
     return faultIn(thrown);
   }
 }
+
+const ofFiles = (files: readonly string[]): Partial<MethodPreview> => ({
+  documentHash: sha256Hex(JSON.stringify(files)),
+  ifChanged: 'WORKSPACE_PERMISSION_REQUEST_CHANGED',
+});
 
 const namedTargets = (method: string, params: JsonObject) => [
   ...trustChanges(method, params),

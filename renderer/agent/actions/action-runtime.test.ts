@@ -61,6 +61,7 @@ async function openActions(context: TestContext, methods: readonly AgentMethod[]
     savePage: async () => {},
     guardExit: () => () => {},
     isClosing: () => false,
+    startedWith: async (_, { args }) => (args as string[]).map((file) => `${file}\nfirst()`),
     wordsOfOthers: createWordsOfOthers({
       isOfOthers: async () => false,
       nodes: () => [],
@@ -208,6 +209,19 @@ test('a deletion that names nothing is told by what its call says, and can be ag
   // Read as written it would end in "exe".
   await Promise.all([call('disk.delete_file', { file: 'notes\u202eexe.txt' }), answer('deny')]);
   assert.deepEqual([...new Set(told)], ['file: notes\\u202eexe.txt']);
+});
+
+test('who is asked about a program that the agent adds reads what it runs', async (context) => {
+  const add = method('connector.register', async () => ({ data: {} }));
+  const { actions, call, answer } = await openActions(context, [add]);
+  const told: string[] = [];
+  actions.questions.state.subscribe(({ waiting }) => {
+    if (waiting) told.push(...waiting.targets.map(({ title }) => title));
+  });
+  const program = { label: 'Weather', command: '/usr/bin/node', args: ['weather.js'] };
+  await Promise.all([call('connector.register', program), answer('deny')]);
+  const seen = ['Weather', '/usr/bin/node weather.js', 'weather.js\nfirst()'];
+  assert.deepEqual([...new Set(told)], seen);
 });
 
 test('the user decides about an address that would carry something of the project away', async (context) => {
