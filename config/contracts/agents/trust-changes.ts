@@ -23,7 +23,7 @@ const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> =
     told([
       ['url', localComfyUrl],
       ['folder', root],
-      ['args', launchArgs],
+      ['args', orEmptied(launchArgs)],
     ]),
   'configuration.update': ({ resource, changes }) =>
     listOf(changes)
@@ -43,12 +43,16 @@ const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> =
       .flatMap((operation, index) => [...nodeOnCard(operation, index), ...paidOnCard(operation, index)]),
   // His word was about the state that he saw then: he may have undone it since.
   'model.product_restore': ({ historyRef }) => told([['state', historyRef]]),
-  // Whoever downloads a model accepts its licence.
+  // Whoever downloads a model accepts its licence. With a recipe all else that is named counts for nothing.
   'model.source_download': ({ installRecipeId, repoId, filename }) =>
-    told([
-      ['name', repoId ?? installRecipeId],
-      ['file', filename],
-    ]),
+    told(
+      installRecipeId === undefined
+        ? [
+            ['name', repoId],
+            ['file', filename],
+          ]
+        : [['name', installRecipeId]],
+    ),
   'model.configure_roots': ({ roots }) =>
     listOf(roots).map((root, index) => ({ id: String(index), title: textOf(root) || JSON.stringify(root) })),
   'skill.install_package': ({ name, files }) =>
@@ -64,7 +68,7 @@ const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> =
     validateOnly === true || !(enabled === true || [name, description, instruction].some(isText))
       ? []
       : told([
-          ['name', name ?? id],
+          ['name', isNonBlank(name) ? name : id],
           ['description', orEmptied(description)],
           ['instruction', orEmptied(instruction)],
         ]),
