@@ -66,6 +66,23 @@ test('an agent that others may lead makes no film of its user’s dearer unseen'
   }
 });
 
+test('a new card for a service that its user neither uses nor names is put to him, where others may have asked for it', async () => {
+  const own = { source: 'local', providerId: 'comfyui', modelId: 'poster' };
+  const asked = async (isLed: boolean, userText = 'Look it up, and draw it', usual: object = own) => {
+    const mediaRoute = { source: 'cloud', providerId: 'openai-image', modelId: 'gpt-image-2' };
+    const node = { id: 'boat', type: 'image', data: { title: 'Boat', prompt: 'A boat', mediaRoute } };
+    const params = { operations: [{ op: 'addNode', node }] };
+    const call = { ...callOf(isLed, userText), media: { paidModel: () => usual } } as unknown as MethodCall;
+    const { targets = [] } = await canvasEdit.preview!(params, call);
+    return (await canvasEdit.isAskedHere!(params, call)) && targets.map(({ title }) => title);
+  };
+  assert.deepEqual(await asked(true), ['Boat · OpenAI · gpt-image-2']);
+  assert.equal(await asked(false), false);
+  assert.equal(await asked(true, 'Look it up, and have OpenAI draw it'), false);
+  const paid = { source: 'cloud', providerId: 'openai-image', modelId: 'gpt-image-2' };
+  assert.equal(await asked(true, 'Look it up, and draw it', paid), false);
+});
+
 test('a card that follows a paid model from then on, though nobody names it, is put to its user', async (context) => {
   const paid = { source: 'cloud', providerId: 'runway', modelId: 'gen4_turbo' } as const;
   const own = { source: 'local', providerId: 'local-adapter', modelId: 'local:film' } as const;

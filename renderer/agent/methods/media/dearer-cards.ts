@@ -2,7 +2,7 @@
 // all but a smaller number may be dearer. He is asked only where others may have told the agent to do it, and not about what he has
 // said himself: "make it 10 seconds".
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
-import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { mediaProviderName } from '../../../../config/contracts/cloud-media/provider-names.ts';
 import {
   isFiniteNumber,
@@ -11,15 +11,16 @@ import {
   objectOf,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
-import { isPaidRoute } from '../../../../config/contracts/models/media-routes.ts';
+import { isPaidRoute, type MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
 import { translateHere } from '../../../i18n/translate.ts';
-import { resolveNodeMediaRoute } from '../../../model-routes/media-routes.ts';
+import { mediaKindOfNode, resolveNodeMediaRoute } from '../../../model-routes/media-routes.ts';
 import { nodeGenerationConfiguration } from '../../../model-routes/node-parameters/node-configuration.ts';
 import { schemaFor } from '../../../model-routes/node-parameters/parameter-schema.ts';
 import { createNodeParameterPlatformRequest } from '../../../model-routes/node-parameters/platform-request.ts';
 import { wantedBy } from '../../intent/wished-media.ts';
 import type { ApprovalTarget, MethodCall } from '../agent-method.ts';
 import { tellingTitle } from '../canvas/card-in-brief.ts';
+import { isNamedBy } from './media-source.ts';
 
 /** As a word or a number of its own. */
 const isSaid = (value: unknown, words: string): boolean =>
@@ -43,6 +44,33 @@ export function dearerSettings(schema: unknown, before: JsonObject, after: JsonO
 
 type Edited = readonly [before: CanvasDocument, after: CanvasDocument];
 
+const isSameModel = (one: MediaRoute | undefined, other: MediaRoute): boolean =>
+  one?.providerId === other.providerId && one.modelId === other.modelId;
+
+const paidBy = (node: CanvasNode, { providerId, modelId }: MediaRoute): ApprovalTarget => ({
+  id: `paid-${node.id}`,
+  title: [tellingTitle(node), mediaProviderName(providerId), modelId].join(' · '),
+});
+
+/** New cards for a paid model by which their user has nothing made here, and which he hasn't named: what they say would go there. */
+function cardsOfOtherServices([before, after]: Edited, { media, said }: MethodCall): ApprovalTarget[] {
+  const known = nodesById(before);
+  const settings = objectOf(before.settings);
+  return after.nodes.flatMap((node) => {
+    if (known.has(node.id)) return [];
+    const is = resolveNodeMediaRoute(node, settings);
+    const kind = mediaKindOfNode(node);
+    if (!is || !kind || !isPaidRoute(is)) return [];
+    const usual = media?.paidModel(kind) ?? resolveNodeMediaRoute({ type: node.type, data: {} }, settings);
+    const isHis =
+      !usual ||
+      isSameModel(usual, is) ||
+      isNamedBy(said, [is.modelId, mediaProviderName(is.providerId)]) ||
+      before.nodes.some((other) => isSameModel(resolveNodeMediaRoute(other, settings), is));
+    return isHis ? [] : [paidBy(node, is)];
+  });
+}
+
 /** Made for nothing so far, or by another service. Which model a card follows isn't always named in what is written on it. */
 function newlyPaidCards([before, after]: Edited): ApprovalTarget[] {
   const known = nodesById(before);
@@ -51,17 +79,15 @@ function newlyPaidCards([before, after]: Edited): ApprovalTarget[] {
     if (!former || former.data === node.data) return [];
     const was = resolveNodeMediaRoute(former, objectOf(before.settings));
     const is = resolveNodeMediaRoute(node, objectOf(after.settings));
-    if (!is || !isPaidRoute(is) || (was?.providerId === is.providerId && was.modelId === is.modelId))
-      return [];
-    const title = [tellingTitle(node), mediaProviderName(is.providerId), is.modelId].join(' · ');
-    return [{ id: `paid-${node.id}`, title }];
+    return !is || !isPaidRoute(is) || isSameModel(was, is) ? [] : [paidBy(node, is)];
   });
 }
 
 /** Also those that are dearer, where others may have asked for it. */
 export async function costlierCards(edited: Edited, call: MethodCall): Promise<ApprovalTarget[]> {
   const isLed = await call.hasReadOthers?.();
-  return [...newlyPaidCards(edited), ...(isLed ? await dearerCards(...edited, call) : [])];
+  const ofLed = isLed ? [...cardsOfOtherServices(edited, call), ...(await dearerCards(...edited, call))] : [];
+  return [...newlyPaidCards(edited), ...ofLed];
 }
 
 async function dearerCards(

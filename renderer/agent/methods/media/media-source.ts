@@ -6,7 +6,7 @@ import {
 } from '../../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
-import { isNonEmptyText, type JsonObject } from '../../../../config/contracts/json-values.ts';
+import { isNonBlank, isNonEmptyText, type JsonObject } from '../../../../config/contracts/json-values.ts';
 import { mediaActionSpec } from '../../../../config/contracts/media/media-actions.ts';
 import { dataOf, type NodeData } from '../../../../config/contracts/node-data/node-data.ts';
 import { isWishOfCard } from '../../../chat/text-generation.ts';
@@ -27,6 +27,12 @@ export interface SaidByUser {
 /** Only what he has written himself: a card, and a request that came along with a project, speak in his name. */
 export const ownWordsIn = (said: Omit<SaidByUser, 'providerPrompt'> | undefined): string =>
   !said || said.isTakenUp || isWishOfCard(said.userText) ? '' : said.userText;
+
+/** Whether he has written one of these names. */
+export const isNamedBy = (said: SaidByUser | undefined, names: readonly unknown[]): boolean => {
+  const words = ownWordsIn(said).toLowerCase();
+  return names.some((name) => isNonBlank(name) && words.includes(name.toLowerCase()));
+};
 
 const CALLED =
   /(?:调用|使用|通过|用|\b(?:invoke|call|use)\b)\s*((?:image|video|audio)\.(?:generate|edit|voice_change))/gi;

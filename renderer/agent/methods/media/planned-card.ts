@@ -60,7 +60,7 @@ import {
   type GenerationConfirmation,
   generationConfirmationFor,
 } from './generation-confirmation.ts';
-import { ownWordsIn, resolveMediaSourceNode } from './media-source.ts';
+import { isNamedBy, resolveMediaSourceNode } from './media-source.ts';
 import { changedRunningValues, OF_WORKFLOW } from './running-values.ts';
 import { configuredSoundCard } from './sound-generation.ts';
 import { soundParameters } from './sound-parameters.ts';
@@ -110,11 +110,8 @@ function cardFor(
 }
 
 /** In its user's own words. */
-function isNamed({ route, modelLabel }: NodeParameterConfiguration, { said }: MethodCall): boolean {
-  const words = ownWordsIn(said).toLowerCase();
-  const names = [modelLabel, route.modelId, mediaProviderName(textOf(route.providerId))];
-  return names.some((name) => isNonBlank(name) && words.includes(name.toLowerCase()));
-}
+const isNamed = ({ route, modelLabel }: NodeParameterConfiguration, { said }: MethodCall): boolean =>
+  isNamedBy(said, [modelLabel, route.modelId, mediaProviderName(textOf(route.providerId))]);
 
 const namedModel = ({ providerId, modelId }: Partial<MediaRoute>) => [providerId, modelId];
 
