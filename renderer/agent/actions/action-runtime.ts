@@ -166,7 +166,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
         work.onQuestion?.(asked);
       };
       const asked = { ...work, ...(sends && { sends }), ...(order && { order }), onQuestion };
-      const word = await askUser(host, questions, asked, order ? orders.grants : grants);
+      const word = await askUser(host, questions, asked, order ? orders.grantsOf(order) : grants);
       if ('refused' in word) return word;
       const { isAllowed, documentHash, edits } = word;
       if (!isAllowed) return { known: settled(work, work.record.receipt(), wasAsked) };

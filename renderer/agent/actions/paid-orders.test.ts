@@ -160,9 +160,16 @@ test('who allows all that are still to come has allowed them for this request, a
   for (const prompt of ['e', 'f', 'g']) await first.order(prompt);
   assert.deepEqual(first.asked, [['e', 4, true]]);
 
+  // It was a picture that he was asked about, by this service.
+  for (const model of ['film', 'of a stranger']) await first.order(model, { model });
+  assert.deepEqual(
+    first.asked.slice(1).map(([text]) => text),
+    ['film', 'of a stranger'],
+  );
+
   const later = openWindow(first.log.run());
   await later.order('h');
-  assert.deepEqual(later.asked, [['h', 7, true]]);
+  assert.deepEqual(later.asked, [['h', 9, true]]);
 
   const other = openWindow();
   await other.order('i');

@@ -24,7 +24,8 @@ export interface PaidOrders {
   ): AskedOrder | undefined;
   /** He has said yes to one: it is he who wants some. */
   noteAgreed(order: PaidOrder): void;
-  readonly grants: Pick<ApprovalGrants, 'isGrantable' | 'grant'>;
+  /** Who allows all that are still to come means those like the one that he is asked about. */
+  grantsOf(order: PaidOrder): Pick<ApprovalGrants, 'isGrantable' | 'grant'>;
 }
 
 const UNASKED = 4;
@@ -43,30 +44,34 @@ function wasOrdered(
   return heard.status === 'succeeded' || heard.status === 'outcome-unknown';
 }
 
+/** A film costs as much as many pictures, and another service is another one that is paid. */
+const kindOf = ({ kind, service, model, isAlwaysAsked }: PaidOrder): string =>
+  JSON.stringify([kind, service, isAlwaysAsked === true && model]);
+
 export function createPaidOrders(wished: Pick<WishedMedia, 'most' | 'noteMade'>): PaidOrders {
-  let isAllAllowed = false;
-  let hasAgreed = false;
+  const allowed = new Set<string>();
+  /** The services of those to which he has said yes. */
+  const agreed = new Set<string>();
   return Object.freeze({
     toAsk(order: PaidOrder | undefined, run: AgentControllerRun | undefined, hasReadOthers: boolean) {
-      if (!order || !run || isAllAllowed) return undefined;
+      if (!order || !run || allowed.has(kindOf(order))) return undefined;
       const ordered = begunCalls(run.events).filter(wasOrdered).length - 1;
       // A film costs as much as many pictures: its user decides about each, also about one that a tool makes of another.
       // He has asked for a picture, and not for a service that gets his words and pictures for it.
       const isWished = ordered < wished.most(order.kind) && !order.isOtherModel;
+      const hasAgreed = order.isOtherModel ? agreed.has(order.service) : agreed.size > 0;
       const isLed = hasReadOthers && !hasAgreed && !isWished;
       const isAsked = ordered >= UNASKED || order.kind === 'video' || order.isAlwaysAsked || isLed;
       if (!isAsked) wished.noteMade(order.kind);
       return isAsked ? { ...order, ordered, isLed } : undefined;
     },
-    noteAgreed({ kind }: PaidOrder) {
-      hasAgreed = true;
+    noteAgreed({ kind, service }: PaidOrder) {
+      agreed.add(service);
       wished.noteMade(kind);
     },
-    grants: {
+    grantsOf: (order: PaidOrder) => ({
       isGrantable: () => true,
-      grant() {
-        isAllAllowed = true;
-      },
-    },
+      grant: () => void allowed.add(kindOf(order)),
+    }),
   });
 }
