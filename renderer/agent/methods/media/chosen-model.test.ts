@@ -4,6 +4,7 @@ import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts
 import { canvas } from '../../../../local-backend/repositories/database/test-project.ts';
 import { testBackend } from '../../../backend/test-backend.ts';
 import type { MethodCall } from '../agent-method.ts';
+import { MEDIA_METHODS } from './media-methods.ts';
 import { orderOfCard } from './media-orders.ts';
 import { plannedCard } from './planned-card.ts';
 
@@ -76,4 +77,42 @@ test('a card that cost nothing so far gets a paid model only when its user says 
   assert.equal(await isOther('Look it up, and draw it'), true);
   assert.equal(await isOther('Look it up, and have OpenAI draw it'), false);
   assert.equal(await isOther('Look it up, and draw it', cloud), false);
+});
+
+test('a picture is changed for no money of which nobody could tell when its user would have been asked', async () => {
+  const mediaRoute = { source: 'cloud', providerId: 'openai-image', modelId: 'gpt-image-2' };
+  const size = { width: 350, height: 300 };
+  const node = {
+    id: 'boat',
+    type: 'image',
+    position: { x: 0, y: 0 },
+    size,
+    data: { assetId: 'a', mediaRoute },
+  };
+  let isAnswering = false;
+  const backend = testBackend({
+    projectOpen: async () => ({ document: canvas(node as unknown as CanvasNode), revision: 1 }),
+    async modelCatalog() {
+      if (!isAnswering) throw new Error('No answer');
+      return { models: [] };
+    },
+  });
+  const made: string[] = [];
+  const media = {
+    async edit(nodeId: string) {
+      made.push(nodeId);
+      return { status: 'succeeded', historyRef: 'h' };
+    },
+  };
+  const place = { projectId: 'film', canvasId: 'film', requestId: 'r' };
+  const call = { place, backend, media } as unknown as MethodCall;
+  const edit = MEDIA_METHODS.find(({ declaration }) => declaration.method === 'image.edit')!;
+  const params = { sourceNodeId: 'boat', actionId: 'image.redraw', settings: { prompt: 'At night' } };
+  await assert.rejects(edit.orderOf!(params, call), { message: 'No answer' });
+  isAnswering = true;
+  await assert.rejects(edit.execute(params, call), { code: 'GENERATION_SETTINGS_CHANGED' });
+  assert.deepEqual(made, []);
+  const { service } = (await edit.orderOf!(params, call))!;
+  await edit.execute(params, { ...call, paidTo: service });
+  assert.deepEqual(made, ['boat']);
 });

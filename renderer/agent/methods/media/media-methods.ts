@@ -63,7 +63,7 @@ async function generate(kind: CloudMediaKind, params: JsonObject, call: MethodCa
   if (documentHash !== undefined && documentHash !== planned.digest) {
     throw failure('GENERATION_SETTINGS_CHANGED');
   }
-  if (kind !== 'video') requireOrdered(kind, planned, call);
+  if (kind !== 'video') requireOrdered(orderOfCard(kind, planned), call);
   const { node, isNew, configuration } = planned;
   // Its user has agreed to settings, not to the whole canvas.
   const { documentHash: _, ...free } = call;
@@ -141,6 +141,7 @@ async function edit(kind: CloudMediaKind, given: JsonObject, call: MethodCall): 
     const checked = { sourceNodeId: node.id, sourceAssetId, actionId: action.id, settings };
     return { data: { status: 'validation_only', validateOnly, persisted: false, ...checked } };
   }
+  requireOrdered(await orderOfEdit(kind, given, call), call);
   const run = { requestId: place.requestId, signal };
   const result = await landed(media.edit(node.id, action.id, settings, run));
   const { title } = dataOf(node);
@@ -168,6 +169,7 @@ async function changeVoice(given: JsonObject, call: MethodCall): Promise<MethodR
   const route = resolveNodeMediaRoute(node, objectOf(document.settings), 'audio') ?? NO_ROUTE;
   const context = { node, operation: 'voice-change', sourceNodeId: node.id, route } as const;
   await checkLocalAudioGeneration(document, context, given, call.backend);
+  requireOrdered(await orderOfVoiceChange(given, call), call);
   const run = { requestId: place.requestId, signal };
   const voiceId = isText(given.voiceId) ? given.voiceId : undefined;
   const result = await landed(media.changeVoice(node.id, voiceId, run));

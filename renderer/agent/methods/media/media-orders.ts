@@ -32,9 +32,9 @@ export function orderOfCard(
   };
 }
 
-/** It may have got another model since its user was asked, or needn't be. */
-export function requireOrdered(kind: CloudMediaKind, made: Made, { paidTo }: MethodCall): void {
-  if (orderOfCard(kind, made)?.service !== paidTo) throw failure('GENERATION_SETTINGS_CHANGED');
+/** It may have got another model since its user was asked, or nobody could tell then that it costs something. */
+export function requireOrdered(order: PaidOrder | undefined, { paidTo }: MethodCall): void {
+  if (order?.service !== paidTo) throw failure('GENERATION_SETTINGS_CHANGED');
 }
 
 /** `node` with all that the tool is told. */
