@@ -218,11 +218,15 @@ function paidOnCard({ operations, ...operation }: JsonObject, index: number): Tr
   return found;
 }
 
-/** Whether it has a program started, which runs what lies in files. */
-export const startsProgram = (changes: readonly TrustChange[]): boolean =>
-  changes.some(({ id }) => id === 'command' || id === 'args');
-
 /** Nothing for any other call. */
 export function trustChanges(method: string, params: JsonObject = {}): TrustChange[] {
   return Object.hasOwn(METHODS, method) ? METHODS[method]!(params) : [];
 }
+
+/** Configurations that say which programs are started, and with what. */
+const OF_PROGRAMS: readonly unknown[] = ['mcp', 'adapter', 'comfy-args'];
+
+/** Whether it has a program started, which runs what lies in files. */
+export const startsProgram = (method: string, params: JsonObject): boolean =>
+  (method === 'configuration.update' && OF_PROGRAMS.includes(params.resource)) ||
+  trustChanges(method, params).some(({ id }) => id === 'command' || id === 'args');

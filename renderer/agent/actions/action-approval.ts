@@ -174,9 +174,10 @@ async function lookAt(
     // Files are named by whoever has looked at them, or can't be deleted.
     if (seen.targets?.length || seen.files) return seen;
     const sent = sends && !seen.call?.includes(sends) ? [{ id: sends, title: sends }] : [];
-    const named = namedTargets(method.declaration.method, params);
+    const { method: name } = method.declaration;
+    const named = namedTargets(name, params);
     // By its command nobody knows what a program does: the agent may have written it a moment ago.
-    const files = startsProgram(named) ? ((await startedWith?.(projectId, params)) ?? []) : [];
+    const files = startsProgram(name, params) ? ((await startedWith?.(projectId, params)) ?? []) : [];
     const told = files.map((title, at) => ({ id: `file-${at}`, title }));
     return { ...seen, targets: [...sent, ...named, ...told], ...(told.length > 0 && ofFiles(files)) };
   } catch (thrown) {

@@ -61,7 +61,7 @@ async function openActions(context: TestContext, methods: readonly AgentMethod[]
     savePage: async () => {},
     guardExit: () => () => {},
     isClosing: () => false,
-    startedWith: async (_, { args }) => (args as string[]).map((file) => `${file}\nfirst()`),
+    startedWith: async () => ['weather.js\nfirst()'],
     wordsOfOthers: createWordsOfOthers({
       isOfOthers: async () => false,
       nodes: () => [],
@@ -212,16 +212,32 @@ test('a deletion that names nothing is told by what its call says, and can be ag
 });
 
 test('who is asked about a program that the agent adds reads what it runs', async (context) => {
-  const add = method('connector.register', async () => ({ data: {} }));
-  const { actions, call, answer } = await openActions(context, [add]);
+  const methods = ['connector.register', 'configuration.update', 'skill.toggle'];
+  const tools = methods.map((name) => method(name, async () => ({ data: {} })));
+  const { actions, answer, stop } = await openActions(context, tools);
   const told: string[] = [];
   actions.questions.state.subscribe(({ waiting }) => {
     if (waiting) told.push(...waiting.targets.map(({ title }) => title));
   });
+  const { signal } = stop;
+  const given = (method: string, params: JsonObject) => ({
+    ...{ callId: randomUUID(), method, params, argsDelta: '' },
+    validation: { ok: true },
+  });
   const program = { label: 'Weather', command: '/usr/bin/node', args: ['weather.js'] };
-  await Promise.all([call('connector.register', program), answer('deny')]);
-  const seen = ['Weather', '/usr/bin/node weather.js', 'weather.js\nfirst()'];
-  assert.deepEqual([...new Set(told)], seen);
+  const asked = async (name: string, params: JsonObject) => {
+    told.length = 0;
+    await Promise.all([actions.begin().invoke(PLACE, given(name, params), { signal }), answer('deny')]);
+    return [...new Set(told)];
+  };
+  const script = 'weather.js\nfirst()';
+  const command = '/usr/bin/node weather.js';
+  assert.deepEqual(await asked('connector.register', program), ['Weather', command, script]);
+  const changes = [{ op: 'set', path: '/connectors/-', value: program }];
+  const [value, ...files] = await asked('configuration.update', { resource: 'mcp', changes });
+  assert.match(value!, /weather\.js/);
+  assert.deepEqual(files, [script]);
+  assert.deepEqual(await asked('skill.toggle', { name: 'sky', enabled: true }), ['sky ✓']);
 });
 
 test('the user decides about an address that would carry something of the project away', async (context) => {
