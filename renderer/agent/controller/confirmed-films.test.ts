@@ -28,7 +28,7 @@ const call = (callId: string) => ({
   validation: { ok: true },
 });
 
-test('a yes to all films of a reply is none to those of a later one', async () => {
+function openFilms(found: object = FILM, changed: readonly string[] = []) {
   const events: AgentControllerEvent[] = [];
   let asked = 0;
   const films = createConfirmedFilms({
@@ -42,11 +42,27 @@ test('a yes to all films of a reply is none to those of a later one', async () =
         return '全部这样生成';
       },
     },
-    readFilm: async () => FILM,
+    readFilm: async () => found,
     lookUp: async () => ({ status: 'succeeded', data: {} }),
     isWanted: () => true,
+    actions: { changedNodeIds: () => changed },
     ends: {},
   } as unknown as ConfirmedFilmsHost);
+  return { films, asked: () => asked };
+}
+
+test('who wants a film as its card says is asked about one whose card was written since', async () => {
+  const wanted = { ...FILM, isAskedFor: true };
+  const film = { ...call('a'), params: { sourceNodeId: 'fox' } };
+  for (const changed of [['boat'], ['boat', 'fox']]) {
+    const { films, asked } = openFilms(wanted, changed);
+    assert.partialDeepStrictEqual(await films.wordFor(film), { agreedTo: 'd' });
+    assert.equal(asked(), changed.length - 1);
+  }
+});
+
+test('a yes to all films of a reply is none to those of a later one', async () => {
+  const { films, asked } = openFilms();
   for (const reply of [
     ['a', 'b', 'c'],
     ['d', 'e'],
@@ -54,5 +70,5 @@ test('a yes to all films of a reply is none to those of a later one', async () =
     films.expect(reply.map(call));
     for (const id of reply) assert.partialDeepStrictEqual(await films.wordFor(call(id)), { agreedTo: 'd' });
   }
-  assert.equal(asked, 2);
+  assert.equal(asked(), 2);
 });

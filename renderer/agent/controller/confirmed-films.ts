@@ -11,6 +11,7 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { type Translate, translateText } from '../../i18n/translate.ts';
+import type { RequestActions } from '../actions/action-runtime.ts';
 import type { ReceiptError, ToolReceipt } from '../actions/tool-receipt.ts';
 import { declinesGeneration, explicitSavedVideoRequest } from '../intent/generation-wishes.ts';
 import type { ReadConfirmation } from '../methods/media/planned-card.ts';
@@ -32,6 +33,7 @@ export interface ConfirmedFilmsHost {
   readonly readFilm?: ReadFilm;
   lookUp(call: Parameters<OwnCall>[0]): Promise<ToolReceipt>;
   isWanted(): boolean;
+  readonly actions: Pick<RequestActions, 'changedNodeIds'>;
   readonly ends: Pick<RequestEnd, 'end' | 'fail'>;
 }
 
@@ -64,7 +66,7 @@ export const isGenerationQuestion = ({ questions }: ControllerQuestionRequest): 
   questions[0]?.id === QUESTION_ID;
 
 export function createConfirmedFilms(host: ConfirmedFilmsHost) {
-  const { log, asking, readFilm, lookUp, isWanted, ends } = host;
+  const { log, asking, readFilm, lookUp, isWanted, actions, ends } = host;
   const wasAdjusted = () => log.run().events.some(({ type }) => type === ADJUSTED);
   const wasExplicit = () =>
     log
@@ -191,8 +193,9 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
         if (found.code === UNREADABLE) await ends.fail(UNREADABLE);
         return { refused: found };
       }
-      // His request itself may say so, and counts once.
-      if (first && found.isAskedFor && !wasExplicit()) {
+      // His request itself may say so, and counts once. What was written since isn't what he has seen on the card.
+      const isAsSeen = !actions.changedNodeIds().includes(textOf(params.sourceNodeId));
+      if (first && found.isAskedFor && isAsSeen && !wasExplicit()) {
         const isOfCard = explicitSavedVideoRequest(log.run().userText) !== undefined;
         return confirmed(found, EXPLICIT[isOfCard ? 1 : 0]!, call);
       }
