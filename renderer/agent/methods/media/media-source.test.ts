@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
-import { nodeMediaActionId, resolveMediaSourceNode } from './media-source.ts';
+import { isOtherThanChosen, nodeMediaActionId, resolveMediaSourceNode } from './media-source.ts';
 
 const node = (id: string, type: string) => ({ id, type, position: { x: 0, y: 0 }, data: { title: id } });
 const document = {
@@ -68,6 +68,15 @@ test('what is new fills the empty card that was chosen, and takes the place of n
   assert.equal(cardFor('Make a cat next to the selected node', 'fox-1'), undefined);
   assert.equal(cardFor('画一张猫的海报，不要动已有的图片节点', 'fox-1'), undefined);
   assert.equal(cardFor('Make the selected node anew', 'fox-1', { sourceNodeId: 'fox-1' }), 'fox-1');
+});
+
+test('who has chosen a card means no other one of its kind', () => {
+  const isOther = (id: string, ...chosen: string[]) => {
+    const said = { userText: 'Make it', providerPrompt: `Make it${listed(...chosen)}` };
+    return isOtherThanChosen('image.generate', id, document, said, 'film');
+  };
+  assert.deepEqual([isOther('owl-2', 'fox-1'), isOther('fox-1', 'note-4', 'fox-1')], [true, false]);
+  assert.deepEqual([isOther('owl-2', 'note-4'), isOther('owl-2')], [false, false]);
 });
 
 test('a plain word is no card, also where the agent has called one so', () => {

@@ -115,6 +115,21 @@ export function resolveMediaSourceNode(
   return ids.length === 0 || isNamed ? params : { ...params, sourceNodeId: ids[0] };
 }
 
+/** Whether the user has pointed at cards of this kind, and this is none of them. */
+export function isOtherThanChosen(
+  method: string,
+  nodeId: string,
+  document: CanvasDocument,
+  { providerPrompt }: SaidByUser,
+  projectId: string,
+): boolean {
+  const fitting = mediaNodesForMethod(method, document).map(({ id }) => id);
+  const chosen = parseProjectReferencesAppendix(providerPrompt, projectId).flatMap((each) =>
+    fitting.filter((id) => id === each.nodeId),
+  );
+  return chosen.length > 0 && !chosen.includes(nodeId);
+}
+
 function eligibleNodes(method: string, document: CanvasDocument, { actionId }: JsonObject): CanvasNode[] {
   if (actionId !== STORYBOARD) return mediaNodesForMethod(method, document);
   return document.nodes.filter((node) => mediaKindOfNode(node) === 'image' || isModelFileNode(node));

@@ -60,7 +60,7 @@ import {
   type GenerationConfirmation,
   generationConfirmationFor,
 } from './generation-confirmation.ts';
-import { isNamedBy, resolveMediaSourceNode } from './media-source.ts';
+import { isNamedBy, isOtherThanChosen, resolveMediaSourceNode } from './media-source.ts';
 import { changedRunningValues, OF_WORKFLOW } from './running-values.ts';
 import { configuredSoundCard } from './sound-generation.ts';
 import { soundParameters } from './sound-parameters.ts';
@@ -223,18 +223,21 @@ export async function readGenerationConfirmation(
   call: MethodCall,
   first = true,
 ): Promise<ReadConfirmation> {
-  await canvasOf(call).catch((cause) => {
+  const { document } = await canvasOf(call).catch((cause) => {
     throw failure('GENERATION_CONFIGURATION_READ_FAILED', {}, { cause });
   });
   const planned = await plannedCard('video', params, call);
-  const { userText = '', isTakenUp = false } = call.said ?? {};
+  const { said, place } = call;
+  const { userText = '', isTakenUp = false } = said ?? {};
+  const isOther =
+    said && isOtherThanChosen('video.generate', planned.node.id, document, said, place.projectId);
   const language = languageOf(userText);
   const t: Translate = (text, values) => translateText(language, text, values);
   return {
     ...generationConfirmationFor(planned, t, first),
     header: [t('生成配置'), cardTitle(planned.node, t).slice(0, MAX_NAMED)].filter(Boolean).join(' · '),
     digest: planned.digest,
-    isAskedFor: planned.isSaved && !isTakenUp && wantsSavedConfiguration(userText),
+    isAskedFor: planned.isSaved && !isTakenUp && !isOther && wantsSavedConfiguration(userText),
     settings: filmSettings(planned, t),
     changed: (edits) => paramsWithSettings(params, edits, planned, t),
   };
