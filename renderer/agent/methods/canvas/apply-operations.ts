@@ -139,6 +139,9 @@ const onNode =
     return undefined;
   };
 
+/** Data that were copied from another card name its versions, too: its user could save nothing any more that he writes there. */
+const ownData = ({ backingDocumentId: _, ...data }: JsonObject): JsonObject => data;
+
 const APPLIERS: Readonly<Record<string, Applier>> = {
   addNode(draft, { node }) {
     if (!isObject(node) || !isText(node.id) || !isText(node.type) || !isPoint(node.position)) {
@@ -153,7 +156,7 @@ const APPLIERS: Readonly<Record<string, Applier>> = {
     if (node.text !== undefined) {
       return `a node of type "${node.type}" holds no text: write it into one of type "text"`;
     }
-    const written = objectOf(node.data);
+    const written = ownData(objectOf(node.data));
     const issue =
       unknownMembers(node.type, written) ??
       keptOnCard(written) ??
@@ -167,7 +170,7 @@ const APPLIERS: Readonly<Record<string, Applier>> = {
   },
   updateNode: onNode((node, { data: given }, { mode, written }) => {
     if (!isObject(given)) return 'it needs "data"';
-    const data = withOwnWords(node, given);
+    const data = withOwnWords(node, ownData(given));
     const issue =
       unknownMembers(node.type, data, node.data) ??
       keptOnCard(data, node.data) ??

@@ -617,6 +617,18 @@ test('what an agent has written after it had read what others wrote counts as th
   assert.equal(await isLed((await manager.openProject(projectId)).document), true);
 });
 
+test('a card that an agent has copied takes the versions of no other one: its user can go on writing there', async (context) => {
+  const { call, manager, document } = await openTestCanvas(context, canvas(textNode('a', { text: 'poem' })));
+  const documentId = textDocumentId((await document()).nodes[0]!);
+  const data = { backingDocumentId: documentId };
+  await call(edit, { operations: [added('b', { node: { ...added('b').node, data } }), added('c')] });
+  for (const nodeId of ['b', 'c'])
+    await call(edit, { operations: [{ op: 'updateNode', nodeId, data: { ...data, text: 'other' } }] });
+  await manager.writeTextDocument('film', { documentId, nodeId: 'a', text: 'longer' } as never);
+  const stored = await manager.readTextDocument('film', { documentId } as never);
+  assert.equal((stored as unknown as JsonObject).text, 'longer');
+});
+
 test('whatever deletes a card is put to the user, however it is written', () => {
   const nodeId = 'a';
   const spellings = [
