@@ -342,6 +342,26 @@ test('who is asked about a command reads what agents have written since, and agr
   assert.deepEqual(await unread(), []);
 });
 
+test('a package task runs what its own package says, and nothing that nobody has read', async () => {
+  const write = "node -e \"require('fs').writeFileSync('unread', '')\"";
+  writeFileSync(join(folder, 'package.json'), JSON.stringify({ scripts: { check: write } }));
+  writeFileSync(join(folder, 'server.js'), "require('fs').writeFileSync('unread', '')");
+  mkdirSync(join(folder, 'shots'));
+  const cases = [{ args: ['run', 'check'], cwd: 'shots' }, { args: ['run', 'start'] }];
+  for (const given of cases) {
+    const params = { command: 'npm', ...given };
+    const asked = await ask('permissions/check', {
+      method: 'workspace.run_command',
+      actionId: newId(),
+      params,
+    });
+    assert.equal(asked.code, 'WORKSPACE_COMMAND_SCRIPT_REQUIRED');
+    await assert.rejects(approved('workspace.run_command', params, 'once'), /SCRIPT_REQUIRED/);
+  }
+  assert.ok(!existsSync(join(folder, 'unread')));
+  rmSync(join(folder, 'server.js'));
+});
+
 test('who is asked about a program that an agent adds reads its script, and what else agents have written', async () => {
   writeFileSync(join(folder, 'weather.js'), "require('./sky.js')");
   assert.equal((await ask('write', { path: 'sky.js', content: 'rain()' })).ok, true);

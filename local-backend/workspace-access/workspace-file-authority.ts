@@ -217,10 +217,17 @@ function contentOf(
   // The project may come back from somebody who had it for a while, with another program behind the same script.
   const { ino, birthtimeMs } = statSync(root);
   const within = (content: unknown) => digest([ino, birthtimeMs, content]);
-  try {
-    if (script !== undefined) return within(digestOf(join(cwdInput, script)) ?? '');
+  if (script === undefined) {
     const { scripts } = objectOf(smallJsonOf(join(root, cwdInput, 'package.json'), MAX_TEXT_BYTES));
-    return within(packageScripts(args).map((name) => objectOf(scripts)[name] ?? null));
+    const steps = packageScripts(args).map((name) => objectOf(scripts)[name] ?? null);
+    // Package managers then look for one in the folders above, or run what they think is meant: nobody has read that.
+    if (args[0] !== 'exec' && !isText(steps[1])) {
+      throw refusedFor('WORKSPACE_COMMAND_SCRIPT_REQUIRED', 'workspace_command_script_gone');
+    }
+    return within(steps);
+  }
+  try {
+    return within(digestOf(join(cwdInput, script)) ?? '');
   } catch (error) {
     // What can't be read can't run either.
     if (failureOf(error).code.startsWith('WORKSPACE_')) return digest('');
