@@ -129,7 +129,18 @@ const seldomSaved = ({ autoSaveIntervalMinutes: minutes }: JsonObject) =>
   told([['name', Number(minutes) > SELDOM_MINUTES && `autoSaveIntervalMinutes ${minutes}`]]);
 
 /** The values of headers and variables may be keys. */
-function programOf({ label, name, command, args, cwd, worker, url, endpoint, headers, env }: JsonObject) {
+export function programOf({
+  label,
+  name,
+  command,
+  args,
+  cwd,
+  worker,
+  url,
+  endpoint,
+  headers,
+  env,
+}: JsonObject) {
   const names = (members: unknown) => Object.keys(objectOf(members)).join(', ');
   return told([
     ['label', label ?? name],

@@ -3,9 +3,9 @@ import {
   productDeletionRequired,
   productDeletionTargets,
 } from '../../../config/contracts/agents/product-approval.ts';
-import { startsProgram, trustChanges } from '../../../config/contracts/agents/trust-changes.ts';
+import { programOf, startsProgram, trustChanges } from '../../../config/contracts/agents/trust-changes.ts';
 import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { isNonBlank, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import { withVisibleOrder } from '../../../config/contracts/values/visible-order.ts';
 import type { MethodPreview } from '../methods/agent-method.ts';
@@ -175,9 +175,11 @@ async function lookAt(
     if (seen.targets?.length || seen.files) return seen;
     const sent = sends && !seen.call?.includes(sends) ? [{ id: sends, title: sends }] : [];
     const { method: name } = method.declaration;
-    const named = namedTargets(name, params);
+    const { program } = seen;
+    const named = [...namedTargets(name, params), ...(program ? programOf(program) : [])];
     // By its command nobody knows what a program does: the agent may have written it a moment ago.
-    const files = startsProgram(name, params) ? ((await startedWith?.(projectId, params)) ?? []) : [];
+    const isStarted = program ? isNonBlank(program.command) : startsProgram(name, params);
+    const files = isStarted ? ((await startedWith?.(projectId, program ?? params)) ?? []) : [];
     const told = files.map((title, at) => ({ id: `file-${at}`, title }));
     return { ...seen, targets: [...sent, ...named, ...told], ...(told.length > 0 && ofFiles(files)) };
   } catch (thrown) {

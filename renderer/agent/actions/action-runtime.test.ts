@@ -213,7 +213,12 @@ test('a deletion that names nothing is told by what its call says, and can be ag
 
 test('who is asked about a program that the agent adds reads what it runs', async (context) => {
   const methods = ['connector.register', 'configuration.update', 'skill.toggle'];
-  const tools = methods.map((name) => method(name, async () => ({ data: {} })));
+  const program = { label: 'Weather', command: '/usr/bin/node', args: ['weather.js'] };
+  const toggle = {
+    ...method('connector.toggle', async () => ({ data: {} })),
+    preview: async () => ({ data: {}, program }),
+  };
+  const tools = [toggle, ...methods.map((name) => method(name, async () => ({ data: {} })))];
   const { actions, answer, stop } = await openActions(context, tools);
   const told: string[] = [];
   actions.questions.state.subscribe(({ waiting }) => {
@@ -224,7 +229,6 @@ test('who is asked about a program that the agent adds reads what it runs', asyn
     ...{ callId: randomUUID(), method, params, argsDelta: '' },
     validation: { ok: true },
   });
-  const program = { label: 'Weather', command: '/usr/bin/node', args: ['weather.js'] };
   const asked = async (name: string, params: JsonObject) => {
     told.length = 0;
     await Promise.all([actions.begin().invoke(PLACE, given(name, params), { signal }), answer('deny')]);
@@ -238,6 +242,8 @@ test('who is asked about a program that the agent adds reads what it runs', asyn
   assert.match(value!, /weather\.js/);
   assert.deepEqual(files, [script]);
   assert.deepEqual(await asked('skill.toggle', { name: 'sky', enabled: true }), ['sky ✓']);
+  const switched = await asked('connector.toggle', { id: 'sky', enabled: true });
+  assert.deepEqual(switched, ['sky ✓', 'Weather', command, script]);
 });
 
 test('the user decides about an address that would carry something of the project away', async (context) => {

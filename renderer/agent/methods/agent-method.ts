@@ -4,6 +4,7 @@ import type { AgentMediaContentItem } from '../../../config/contracts/agents/med
 import type { DeclaredTool } from '../../../config/contracts/agents/run-request.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { failure } from '../../../config/contracts/failure.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { withVisibleOrder } from '../../../config/contracts/values/visible-order.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { RemovedFile } from '../answers/removed-files.ts';
@@ -53,6 +54,8 @@ export interface MethodPreview {
   readonly targets?: readonly ApprovalTarget[];
   /** A tool of others, with its arguments. */
   readonly call?: string;
+  /** How something is started or reached that the call only names. */
+  readonly program?: JsonObject;
   /** What the user may choose before he agrees. */
   readonly intent?: CanvasIntent;
   /** The targets that are files of this machine, with their folders. */

@@ -25,3 +25,15 @@ test('a connected server is told no words as the place from which it is to go on
   await assert.rejects(from('page-2'), /cursor/);
   assert.deepEqual(heard, [undefined, 'page-2', 'page-2']);
 });
+
+test('a connector that the agent would switch on is told with what it starts', async () => {
+  const rain = { id: 'rain', label: 'Rain', command: '/usr/bin/node', args: ['rain.js'] };
+  const backend = { configurationRead: async () => ({ value: { connectors: [{ id: 'sun' }, rain] } }) };
+  const toggle = createConnectorMethods(async () => {}).find(
+    ({ declaration }) => declaration.method === 'connector.toggle',
+  )!;
+  const program = async (id: string, enabled: boolean) =>
+    (await toggle.preview!({ id, enabled }, { backend } as unknown as MethodCall)).program;
+  assert.equal(await program('rain', true), rain);
+  assert.deepEqual([await program('rain', false), await program('shipped', true)], [undefined, undefined]);
+});

@@ -6,7 +6,7 @@ import {
   connectorResourceUri,
   isCatalogAdapterId,
 } from '../../../config/contracts/agents/connector-contract.ts';
-import { isNonBlank, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { isNonBlank, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { flag, list, object, oneOf, optional, textLike, textUpTo } from '../../../config/contracts/schema.ts';
 import type { AgentMethod } from './agent-method.ts';
 import { invalidParam } from './agent-method.ts';
@@ -109,6 +109,15 @@ export function createConnectorMethods(refreshTools: () => Promise<void>): reado
       description: 'Use a connector or leave it aside.',
       parameters: { id: ID, enabled: flag },
       check: ({ id, enabled }) => ({ id: idOf({ id }), enabled }),
+      /** It may have come along with somebody's projects, and starts a program. */
+      async shown({ id, enabled }, { backend }) {
+        if (!enabled) return {};
+        const { value } = objectOf(await backend.configurationRead({ resource: 'mcp', context: {} }));
+        const program = listOf(objectOf(value).connectors)
+          .map(objectOf)
+          .find((connector) => connector.id === id);
+        return program ? { program } : {};
+      },
       change: async (change, { backend }) => told(await backend.connectorToggle(change)),
     }),
     changing({
