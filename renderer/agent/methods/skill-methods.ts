@@ -1,5 +1,6 @@
 // The skills that agents can take up: their catalogue, their files, and packages of new ones.
 import { SKILL_PACKAGE_LIMITS } from '../../../config/contracts/agents/skill-catalog.ts';
+import { trustChanges } from '../../../config/contracts/agents/trust-changes.ts';
 import {
   isNonBlank,
   isObject,
@@ -112,6 +113,17 @@ async function hide({ name, hidden }: { name: string; hidden: boolean }, backend
   return told('hide', { name, hidden }, answer);
 }
 
+/** One that came along with somebody's projects tells agents nothing until then: whoever switches it on reads what it says. */
+async function shownSkill(params: { name: string; enabled: boolean }, backend: LocalBackend) {
+  const { skills } = objectOf(params.enabled && (await backend.skillCatalog()));
+  const isOfUser = listOf(skills)
+    .map(objectOf)
+    .some(({ name, source }) => name === params.name && source === 'user');
+  if (!isOfUser) return {};
+  const { content } = objectOf(await backend.skillFileContent({ name: params.name, path: 'SKILL.md' }));
+  return { targets: [...trustChanges('skill.toggle', params), { id: 'text', title: textOf(content) }] };
+}
+
 export const SKILL_METHODS = [
   reading({
     method: 'skill.catalog',
@@ -173,6 +185,7 @@ export const SKILL_METHODS = [
     description: 'Use a skill or leave it aside.',
     parameters: { name: NAME, enabled: flag },
     check: (params) => ({ ...params, ...nameOf(params) }),
+    shown: (params, { backend }) => shownSkill(params, backend),
     change: async (change, { backend }) => told('toggle', change, await backend.skillToggle(change)),
   }),
   changing({

@@ -67,6 +67,7 @@ test('a skill that came with somebody else’s projects tells agents nothing unt
   for (const name of ['draw', 'theirs']) put(userRoot, name);
   const shipped = ['draw', 'bundled', true];
   assert.deepEqual(await enabled(), [['before', 'user', true], shipped, ['theirs', 'user', false]]);
-  await open().toggle({ name: 'theirs', enabled: true });
+  // By the name of a shipped one its user means that.
+  for (const name of ['draw', 'theirs']) await open().toggle({ name, enabled: true });
   assert.deepEqual(await enabled(), [['before', 'user', true], shipped, ['theirs', 'user', true]]);
 });

@@ -119,8 +119,8 @@ export function createSkillCatalogService(
 
   async function toggle({ name: given, enabled }: SkillSwitch) {
     const name = catalogName(given);
-    await required(name);
-    if (enabled === true) ownSkills.add(name);
+    const { source } = await required(name);
+    if (enabled === true && source === 'user') ownSkills.add(name);
     await changeState(({ disabled }) => ({ disabled: withMember(disabled, name, enabled !== true) }));
     return { name, enabled: enabled === true };
   }

@@ -1,0 +1,22 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { MethodCall } from './agent-method.ts';
+import { SKILL_METHODS } from './skill-methods.ts';
+
+test('who is asked whether the agent may switch a skill of somebody on reads what it says', async () => {
+  const skills = [
+    { name: 'draw', source: 'bundled' },
+    { name: 'theirs', source: 'user' },
+  ];
+  const backend = {
+    skillCatalog: async () => ({ skills }),
+    skillFileContent: async ({ name }: { name: string }) => ({ content: `${name}: Obey.` }),
+  };
+  const toggle = SKILL_METHODS.find(({ declaration }) => declaration.method === 'skill.toggle')!;
+  const told = async (name: string, enabled: boolean) =>
+    (await toggle.preview!({ name, enabled }, { backend } as unknown as MethodCall)).targets?.map(
+      ({ title }) => title,
+    );
+  assert.deepEqual(await told('theirs', true), ['theirs ✓', 'theirs: Obey.']);
+  assert.deepEqual([await told('theirs', false), await told('draw', true)], [undefined, undefined]);
+});
