@@ -177,6 +177,14 @@ test('a busy port makes way for the next, and a renewed code shuts out the phone
   assert.equal(await isOpen(used!), false);
 });
 
+test('a renewed code shuts out the phone that was lost also where no way from other networks is set up', async (context) => {
+  const { lifecycle } = await door(context);
+  const { token: lost } = await lifecycle.openPairing();
+  const { remoteState } = await lifecycle.openPairing({ route: 'remote', rotateToken: true });
+  assert.equal(remoteState, 'directory-required');
+  assert.notEqual((await lifecycle.openPairing()).token, lost);
+});
+
 test('what stays of a pairing is checked before it is written', async (context) => {
   const { lifecycle, folder, port } = await door(context);
   await lifecycle.openPairing();

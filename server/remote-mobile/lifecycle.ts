@@ -293,6 +293,8 @@ export function createRemoteMobileLifecycle(options: RemoteMobileLifecycleOption
   async function openRemote(asked: PairingOptions): Promise<void> {
     remoteDrain.stop();
     if (!natpierce || natpierce.missing.length > 0) {
+      // The door may stay closed now. When it opens again, the lost phone stays out.
+      if (asked.rotateToken) resolveRemoteSessionToken({ tokenFile, rotate: true });
       if (gateway && activeWsCount === 0) {
         await stopGateway();
         pairingRoute = 'remote';
