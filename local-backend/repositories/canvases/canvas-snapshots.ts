@@ -11,6 +11,7 @@ import { isObject } from '../../../config/contracts/json-values.ts';
 import { errorCode, isAccessError } from '../../files/error-code.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
 import { readMeta, writeMeta } from '../database/meta-table.ts';
+import { noteOtherWriter } from '../projects/other-writers.ts';
 import type { ProjectStore, StoreImage } from '../projects/project-store.ts';
 import { canvasesDirectory, readCanvasDocument } from './canvas-directory.ts';
 import { soundIndex } from './canvas-directory-repair.ts';
@@ -320,10 +321,11 @@ export function readCanvasRow(store: ProjectStore, canvasId: string) {
   );
 }
 
-/** Canvases that were never written since the database keeps them have only their file. */
+/** The database keeps all canvases: of one that has only its file nobody knows who has laid it there. */
 export function readCanvasFile(store: ProjectStore, canvasId: string): StoredDocument {
   const path = join(canvasesDirectory(store.projectsRoot, store.projectId), `${canvasId}.json`);
   if (!existsSync(path)) throw new Error('canvas_default_snapshot_missing');
+  noteOtherWriter(store);
   return store.documents.read(JSON.stringify(readCanvasDocument(path, canvasId)));
 }
 

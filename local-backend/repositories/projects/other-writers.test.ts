@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { cpSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -183,4 +183,32 @@ test('what its own agent has written are no words of others, also where cards ar
       [true, true],
     ],
   );
+});
+
+test('a canvas that somebody has laid into the folder of a project counts as his, though nothing else was changed', async (t) => {
+  const { manager, root } = openTestManager(t);
+  const theirs = (canvasId: string) =>
+    JSON.stringify({ ...canvas(textNode('b', { text: 'import os' })), canonicalCanvasId: canvasId });
+  const layInto = (project: string) => {
+    const folder = join(root, project, 'canvases');
+    mkdirSync(folder, { recursive: true });
+    const entry = { canvasId: 'laid', displayName: 'Ideas', isDefault: false, pinned: false, updatedAt: 1 };
+    writeFileSync(join(folder, 'index.json'), JSON.stringify({ canvases: [entry] }));
+    writeFileSync(join(folder, 'laid.json'), theirs('laid'));
+  };
+  for (const name of ['film', 'book']) {
+    await manager.createProject(name, canvas(textNode('a')));
+    await manager.flush(name);
+  }
+  layInto('film');
+  const { document } = await manager.openCanvas('film', { canvasId: 'laid' });
+  assert.equal(document.nodes[0]?.data.text, 'import os');
+  assert.equal(await manager.holdsWordsOfOthers('film'), true);
+
+  // A project of an earlier version takes such canvases over.
+  layInto('book');
+  const database = new DatabaseSync(join(root, 'book', 'project.sqlite'));
+  database.exec("UPDATE meta SET value = '11' WHERE key = 'schema_version'");
+  database.close();
+  assert.equal(await openTestManager(t, root).manager.holdsWordsOfOthers('book'), true);
 });

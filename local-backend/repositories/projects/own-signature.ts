@@ -21,10 +21,15 @@ export function signWritten(db: ProjectDatabase): void {
   if (signature && readMeta(db, SIGNATURE) !== signature) writeMeta(db, SIGNATURE, signature);
 }
 
+/** The first version whose databases were signed. One that says it is older would take over canvases that lie beside it. */
+const FIRST_SIGNED = 12;
+
 /** Where no key can be kept, nobody is asked about everything. */
 export function isWrittenHere(db: ProjectDatabase): boolean {
   const signature = signatureFor(db);
-  return signature === undefined || readMeta(db, SIGNATURE) === signature;
+  const isSigned =
+    readMeta(db, SIGNATURE) === signature && Number(readMeta(db, 'schema_version')) >= FIRST_SIGNED;
+  return signature === undefined || isSigned;
 }
 
 /** Of what was just read from the disk. `isKnown` tells of one that was begun here before there were signatures. */
