@@ -6,14 +6,16 @@ import { listOf } from '../../../../config/contracts/json-values.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
 import { optionalNames } from '../../../files/optional-file.ts';
 import { type OwnValues, openOwnValues } from '../../../files/own-marks.ts';
+import { isFile } from '../../../files/path-facts.ts';
 import { readSettingsFile } from '../../../files/settings-file.ts';
 
 /** By the digests of their files. */
 export const openOwnWorkflows = (folder: string): OwnValues =>
   openOwnValues('own-workflows', folder, () =>
     optionalNames(folder, { recursive: true })
-      .filter((name) => /\.json$/i.test(name))
-      .map((name) => sha256(readFileSync(join(folder, name)))),
+      .map((name) => join(folder, name))
+      .filter((file) => /\.json$/i.test(file) && isFile(file))
+      .map((file) => sha256(readFileSync(file))),
   );
 
 export const openOwnWorkflowFolders = (stateFile: string): OwnValues =>

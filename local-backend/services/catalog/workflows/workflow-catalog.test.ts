@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { importedWorkflows } from '../../../comfy/imported-workflows.ts';
@@ -19,6 +19,7 @@ test('workflows that came with somebody else’s projects count as imported, and
   const open = () => createWorkflowCatalogRepository(home, { bundledRoot: join(home, 'shipped') });
 
   put(own!, 'before.json', 'mine');
+  symlinkSync('nowhere', join(own!, 'gone.json'));
   open();
   put(own!, 'theirs.json', 'theirs');
   put(theirs!, 'hidden.json', 'theirs, too');
