@@ -99,4 +99,11 @@ test('a card that follows a paid model from then on, though nobody names it, is 
   };
   assert.deepEqual(await asked('gen4_turbo'), ['Fox · Runway · gen4_turbo']);
   assert.equal(await asked('local:film'), false);
+
+  // A new one that only follows the model that he has used last is his own, also for an agent that others may lead.
+  Object.assign(mediaModelRoutes.lastUsed, { image: { ...paid, modelId: 'gen4_image' } });
+  await mediaModelRoutesStoreFor(getLocalBackend()).refresh();
+  const operations = [{ op: 'addNode', node: { id: 'owl', type: 'image', text: 'An owl' } }];
+  const call = { ...callOf(true), media: { paidModel: () => own } } as unknown as MethodCall;
+  assert.equal(await canvasEdit.isAskedHere!({ operations }, call), false);
 });

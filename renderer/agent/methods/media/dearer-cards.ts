@@ -61,10 +61,11 @@ function cardsOfOtherServices([before, after]: Edited, { media, said }: MethodCa
     const is = resolveNodeMediaRoute(node, settings);
     const kind = mediaKindOfNode(node);
     if (!is || !kind || !isPaidRoute(is)) return [];
-    const usual = media?.paidModel(kind) ?? resolveNodeMediaRoute({ type: node.type, data: {} }, settings);
+    const next = resolveNodeMediaRoute({ type: node.type, data: {} }, settings);
+    const usual = [next, media?.paidModel(kind)].filter((route) => route !== undefined);
     const isHis =
-      !usual ||
-      isSameModel(usual, is) ||
+      usual.length === 0 ||
+      usual.some((route) => isSameModel(route, is)) ||
       isNamedBy(said, [is.modelId, mediaProviderName(is.providerId)]) ||
       before.nodes.some((other) => isSameModel(resolveNodeMediaRoute(other, settings), is));
     return isHis ? [] : [paidBy(node, is)];
