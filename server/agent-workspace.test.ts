@@ -16,7 +16,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { after, before, test } from 'node:test';
 import { until } from '../journeys/until.ts';
 import { isProcessAlive } from '../local-backend/processes/process-alive.ts';
@@ -438,7 +438,9 @@ test('a program that agents may use isn’t written anew, nor what it loads', as
 test('what is written into a folder from which programs start by themselves runs unasked', async () => {
   const opened = mkdtempSync(join(tmpdir(), 'fabrio-opened-'));
   const { policyDigest } = (await server.ask('/workspace/authorization')).authorization;
-  await askWithConsent('authorization', { authorizedRoots: [opened], expectedPolicyDigest: policyDigest });
+  const application = join(import.meta.dirname, '..');
+  const authorizedRoots = [opened, application];
+  await askWithConsent('authorization', { authorizedRoots, expectedPolicyDigest: policyDigest });
   const put = (path: string) => {
     mkdirSync(join(opened, path, '..'), { recursive: true });
     writeFileSync(join(opened, path), '');
@@ -460,10 +462,11 @@ test('what is written into a folder from which programs start by themselves runs
     ['other/infer', true],
     ['notes/scene.py', false],
     ['bin/backup', true],
+    [join(application, 'server/agent-workspace.ts'), true],
   ];
   writeFileSync(join(opened, 'bin/backup'), '#!/bin/sh\n', { mode: 0o755 });
   for (const [path, expected] of cases) {
-    const { runsUnasked } = await ask('runs-unasked', { path: join(opened, path) });
+    const { runsUnasked } = await ask('runs-unasked', { path: resolve(opened, path) });
     assert.equal(runsUnasked.is, expected, path);
   }
   rmSync(opened, { recursive: true });

@@ -3,8 +3,10 @@ import { existsSync } from 'node:fs';
 import type { IncomingMessage } from 'node:http';
 import { dirname, join } from 'node:path';
 import { noteWorkflowsOfAgent } from '../local-backend/comfy/imported-workflows.ts';
+import { isInside } from '../local-backend/files/contained-path.ts';
 import { DESKTOP_CONFIGURATION_FILE } from '../local-backend/files/desktop-configuration.ts';
 import { machineFolder } from '../local-backend/files/machine-folder.ts';
+import { realPathOf } from '../local-backend/files/path-facts.ts';
 import { liesInStartedFolder } from '../local-backend/models/started-folders.ts';
 import { createWorkspaceAuthorizationConfiguration } from '../local-backend/workspace-access/authorization-policy.ts';
 import { createWorkspaceInvocationAuthority } from '../local-backend/workspace-access/invocations.ts';
@@ -16,6 +18,8 @@ import { createWorkspaceRoutes, type WorkspaceRoutes } from './workspace-routes.
 export interface AgentWorkspaceOptions {
   dataRoot: string;
   projectsRoot: string;
+  /** The application's own folder: what is written there runs with its next start. */
+  resourceRoot: string;
   backend: Pick<
     LocalBackendFacade,
     | 'agentSessionService'
@@ -37,6 +41,7 @@ export interface AgentWorkspace {
 
 export function createAgentWorkspace(options: AgentWorkspaceOptions): AgentWorkspace {
   const { dataRoot, projectsRoot, backend, authorizeGrant, env } = options;
+  const resourceRoot = realPathOf(options.resourceRoot) ?? options.resourceRoot;
   const own = join(dataRoot, '.quillion');
   const desktopFile = env.QUILLION_DESKTOP_CONFIGURATION_FILE;
   const configurationFile = desktopFile || join(own, DESKTOP_CONFIGURATION_FILE);
@@ -56,7 +61,8 @@ export function createAgentWorkspace(options: AgentWorkspaceOptions): AgentWorks
     processNote: join(own, 'workspace-processes.json'),
     renamedNote: join(own, 'workspace-renamed.json'),
     isManagedFile: backend.isManagedWorkspaceTarget,
-    liesInStartedFolder,
+    liesInStartedFolder: (path) =>
+      liesInStartedFolder(path) || (isInside(resourceRoot, path) && !isInside(dataRoot, path)),
     noteOfAgent: noteWorkflowsOfAgent,
     programFiles: (projectRoot) => [
       ...backend.mcpConnectorService.programFiles(),

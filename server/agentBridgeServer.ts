@@ -86,6 +86,7 @@ const projectsRoot = resolveProjectsRoot(PROJECT_ROOT, env.QUILLION_PROJECTS_ROO
 const workspace = createAgentWorkspace({
   dataRoot: PROJECT_ROOT,
   projectsRoot,
+  resourceRoot: RESOURCE_ROOT,
   backend: localBackend,
   authorizeGrant: ({ headers }) => validSecret(headers['x-quillion-workspace-grant'], workspaceGrantToken),
   env,
