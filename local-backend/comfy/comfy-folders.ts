@@ -1,5 +1,5 @@
 // Where things lie in a portable ComfyUI, and in a clone that has an environment of its own.
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { isFile } from '../files/path-facts.ts';
 
 const ENVIRONMENTS = ['venv', '.venv'].flatMap((folder) => [
@@ -17,12 +17,6 @@ export function embeddedPython(root: string): string {
 }
 export const comfyCore = (root: string): string => (isClone(root) ? root : join(root, 'ComfyUI'));
 export const comfyEntry = (root: string) => join(comfyCore(root), 'main.py');
-
-/** Where somebody saves what he has made in his ComfyUI. */
-export function liesInComfy(folder: string): boolean {
-  const above = dirname(folder);
-  return isClone(folder) || (above !== folder && liesInComfy(above));
-}
 
 /** Whether a folder holds a ComfyUI that the application may start. */
 export function isManagedRootReady(candidate: string | undefined): boolean {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { importedWorkflows } from '../../../comfy/imported-workflows.ts';
 import { openTestHome } from '../../../files/test-home.ts';
@@ -40,21 +40,20 @@ test('workflows that came with somebody else’s projects count as imported, and
   assert.equal(importedWorkflows.has((await open().detail(before.id)).source_sha256), false, workflow.id);
 });
 
-test('a folder of workflows that its user adds may come from anybody, unless it lies in his ComfyUI', async () => {
+test('a folder of workflows that its user adds may come from anybody, as may all that is saved there later', async () => {
   using user = openTestHome();
   const home = user.path;
   const catalogue = createWorkflowCatalogRepository(home, { bundledRoot: join(home, 'shipped') });
-  const [pack, comfy] = [join(home, 'Downloads', 'pack'), join(home, 'ComfyUI')];
-  for (const file of ['main.py', 'comfy/cli_args.py']) {
-    mkdirSync(dirname(join(comfy, file)), { recursive: true });
-    writeFileSync(join(comfy, file), '');
+  const pack = join(home, 'Downloads', 'pack');
+  put(pack, 'one.json', 'one');
+  await catalogue.addDirectory(pack);
+  put(pack, 'two.json', 'two');
+
+  const [one, two] = await catalogue.list();
+  const graph = { 1: { class_type: 'Text', inputs: { text: 'changed' } } };
+  const change = { id: two!.id, graph, expectedSourceSha256: two!.source_sha256 };
+  const { workflow: changed } = await catalogue.updateGraph(change);
+  for (const { source_sha256: digest } of [await catalogue.detail(one!.id), changed]) {
+    assert.ok(importedWorkflows.has(digest));
   }
-  const found: boolean[] = [];
-  for (const folder of [join(pack, 'portraits'), join(comfy, 'user/default/workflows')]) {
-    put(folder, 'one.json', folder);
-    await catalogue.addDirectory(folder);
-    const { source_sha256: digest } = (await catalogue.list()).find(({ directory }) => directory === folder)!;
-    found.push(importedWorkflows.has(digest));
-  }
-  assert.deepEqual(found, [true, false]);
 });

@@ -14,7 +14,6 @@ import type {
 } from '../../../../config/contracts/agents/workflow-catalog.ts';
 import { isNonBlank, textOf } from '../../../../config/contracts/json-values.ts';
 import { catalogRelativePath } from '../../../../config/contracts/values/catalog-names.ts';
-import { liesInComfy } from '../../../comfy/comfy-folders.ts';
 import { importedWorkflows } from '../../../comfy/imported-workflows.ts';
 import { atomicFile, atomicJson, keepDamaged } from '../../../files/atomic-file.ts';
 import { inside, sha256 } from '../../../files/catalog-files.ts';
@@ -131,12 +130,17 @@ export function createWorkflowCatalogRepository(root: string, { bundledRoot }: {
     return found;
   }
 
+  /** What lies in a folder may come from anybody, as a single file does: also what is saved there later. */
+  function noteUnlessWritten(digest: string): void {
+    if (!written.has(digest)) importedWorkflows.add(digest);
+  }
+
   async function detail(givenId: string, includeGraph = false): Promise<WorkflowDetail> {
-    const { id, file, source, root } = await required(givenId);
+    const { id, file, source } = await required(givenId);
     const bytes = await readFile(file);
     const graph = parseGraph(bytes);
     const digest = sha256(bytes);
-    if (root === own.root && !written.has(digest)) importedWorkflows.add(digest);
+    if (source === 'user') noteUnlessWritten(digest);
     const state = await readCatalogState(stateFile);
     return {
       ...factsOf(id, source, file, state),
@@ -165,6 +169,7 @@ export function createWorkflowCatalogRepository(root: string, { bundledRoot }: {
         await atomicFile(keptAt, before);
       }
       await atomicJson(file, checked);
+      noteUnlessWritten(expected);
       // Who moves a node hasn't read the others.
       const isRead = !importedWorkflows.has(expected);
       (isRead ? written : importedWorkflows).add(sha256(await readFile(file)));
@@ -256,15 +261,7 @@ export function createWorkflowCatalogRepository(root: string, { bundledRoot }: {
       ownFolders.add(folder);
       state.directories.push(folder);
     });
-    if (!liesInComfy(folder)) await noteAsImported(folder);
     return directories();
-  }
-
-  /** A collection of workflows comes from anybody, as a single file does. */
-  async function noteAsImported(folder: string): Promise<void> {
-    for (const { directory, source_sha256: digest } of await list()) {
-      if (directory === folder && !written.has(digest)) importedWorkflows.add(digest);
-    }
   }
 
   async function removeDirectory(path: string) {
