@@ -634,8 +634,9 @@ test('only the user’s own hand gives more room, and what he writes himself cou
   const granted = await askWithConsent('authorization', { fullAccess: true });
   const { policyDigest, configurationPath } = granted.authorization;
   assert.equal(granted.authorization.fullAccess, true);
-  const tokens = await ask('read', { path: server.credentialPath });
-  assert.equal(tokens.code, 'WORKSPACE_PATH_PROTECTED');
+  const ofPhones = join(granted.authorization.projectRoot, '.quillion/mobile-remote-token');
+  for (const path of [server.credentialPath, ofPhones])
+    assert.equal((await ask('read', { path })).code, 'WORKSPACE_PATH_PROTECTED', path);
   for (const name of ['configuration-tool-session.json', 'compiled/page', 'connector-credentials.json']) {
     const { code } = await ask('read', { path: join(userData, name) });
     assert.equal(code, 'WORKSPACE_PATH_PROTECTED', name);

@@ -13,6 +13,7 @@ import { createWorkspaceInvocationAuthority } from '../local-backend/workspace-a
 import { createWorkspacePermissionAudit } from '../local-backend/workspace-access/permission-audit.ts';
 import { createWorkspaceFileAuthority } from '../local-backend/workspace-access/workspace-file-authority.ts';
 import type { LocalBackendFacade } from './composition/local-backend-facade.ts';
+import { phoneTokenFile } from './remote-mobile/pairing-token.ts';
 import { createWorkspaceRoutes, type WorkspaceRoutes } from './workspace-routes.ts';
 
 export interface AgentWorkspaceOptions {
@@ -55,7 +56,11 @@ export function createAgentWorkspace(options: AgentWorkspaceOptions): AgentWorks
     ...(comfyRoot && existsSync(comfyRoot) && { comfyRoot }),
     guarded: [configurationFile, `${configurationFile}.lock`, legacyFile, records],
     // Who reads them can speak for the user. Beside its settings the application keeps keys, its browser, and what it runs.
-    protectedRoots: [machineFolder(), ...(desktopFile ? [dirname(desktopFile)] : [])],
+    protectedRoots: [
+      machineFolder(),
+      phoneTokenFile(dataRoot),
+      ...(desktopFile ? [dirname(desktopFile)] : []),
+    ],
     configuration: createWorkspaceAuthorizationConfiguration({ configurationFile, legacyFile, audit }),
     configurationPath: configurationFile,
     processNote: join(own, 'workspace-processes.json'),

@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import { createRemoteMobileGateway, discoverActiveBridgeCredential } from './remote-mobile/gateway.ts';
 import { gatewayBanner } from './remote-mobile/gateway-banner.ts';
-import { resolveRemoteSessionToken } from './remote-mobile/pairing-token.ts';
+import { phoneTokenFile, resolveRemoteSessionToken } from './remote-mobile/pairing-token.ts';
 import { listReachableAddresses } from './remote-mobile/reachable-addresses.ts';
 
 const { env, argv } = process;
@@ -13,7 +13,7 @@ const preferredBridgePort = Number(env.QUILLION_AGENT_PORT) || undefined;
 
 const gateway = createRemoteMobileGateway({
   remoteToken: resolveRemoteSessionToken({
-    tokenFile: join(root, '.quillion', 'mobile-remote-token'),
+    tokenFile: phoneTokenFile(root),
     suppliedToken: env.QUILLION_REMOTE_TOKEN,
     rotate: argv.includes('--rotate-token'),
   }),

@@ -32,7 +32,7 @@ import {
   validOrigin,
   writePairingSettings,
 } from './pairing-settings.ts';
-import { ownTokens, resolveRemoteSessionToken } from './pairing-token.ts';
+import { ownTokens, phoneTokenFile, resolveRemoteSessionToken } from './pairing-token.ts';
 import type { PhoneClientChange } from './phone-clients.ts';
 import { listReachableAddresses } from './reachable-addresses.ts';
 import { createRemoteRoute } from './remote-route.ts';
@@ -89,7 +89,7 @@ export function createRemoteMobileLifecycle(options: RemoteMobileLifecycleOption
   const { createGateway = createRemoteMobileGateway } = options;
   const listAddresses = options.listAddresses ?? (() => listReachableAddresses());
   const graceMs = options.disconnectGraceMs ?? DISCONNECT_GRACE_MS;
-  const tokenFile = join(projectRoot, '.quillion', 'mobile-remote-token');
+  const tokenFile = phoneTokenFile(projectRoot);
   const settingsFile = join(projectRoot, '.quillion', 'remote-mobile.json');
   const leftFile = join(projectRoot, '.quillion', 'mobile-remote-left.json');
   ownTokens(tokenFile);

@@ -1,7 +1,7 @@
 // The token that a phone gets with the pairing code. It outlives restarts, so that a phone stays paired.
 import { randomBytes } from 'node:crypto';
 import { mkdirSync, readFileSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { failure, failureOf } from '../../config/contracts/failure.ts';
 import { replacePrivateFileSync } from '../../local-backend/files/atomic-file.ts';
 import { type OwnValues, openOwnValues } from '../../local-backend/files/own-marks.ts';
@@ -13,6 +13,10 @@ export interface PairingTokenSource {
   suppliedToken?: string;
   rotate?: boolean;
 }
+
+/** Who reads it comes in as the phone does. */
+export const phoneTokenFile = (dataRoot: string): string =>
+  join(dataRoot, '.quillion', 'mobile-remote-token');
 
 export const drawToken = (): string => randomBytes(32).toString('base64url');
 
