@@ -26,6 +26,7 @@ import {
   isNonEmptyText,
   isObject,
   type JsonObject,
+  listOf,
   objectOf,
 } from '../../../config/contracts/json-values.ts';
 import { MEDIA } from '../../../config/contracts/node-data/media.ts';
@@ -128,8 +129,13 @@ const NEVER_RUN = [...Object.keys(SHOWN), ...Object.keys(MEDIA), ...EDITOR_PRESE
 function changesWhatComfyRuns(before: CanvasDocument, after: CanvasDocument): boolean {
   const known = nodesById(before);
   const links = new Map(before.edges.map((edge) => [edge.id, edge]));
-  const runOf = (node?: CanvasNode) =>
-    Object.fromEntries(Object.entries(objectOf(node?.data)).filter(([name]) => !NEVER_RUN.includes(name)));
+  const mayRun = (fields: unknown) =>
+    Object.fromEntries(Object.entries(objectOf(fields)).filter(([name]) => !NEVER_RUN.includes(name)));
+  // Whoever first sees a picture stores its size, on the card and with the result.
+  const runOf = ({ data }: Partial<CanvasNode> = {}) => ({
+    ...mayRun(data),
+    slots: listOf(data?.slots).map(mayRun),
+  });
   return (
     after.edges.some((edge) => !equalJson(edge, links.get(edge.id))) ||
     after.nodes.some((node) => {

@@ -4,13 +4,15 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
+import { mediaDimensionsPatch } from '../../../config/canvas-model/kinds/media-size.ts';
 import { openTestHome } from '../../files/test-home.ts';
 import { canvas, textNode } from '../database/test-project.ts';
 import { openTestManager, type TestManager } from '../manager/test-film.ts';
 
 test('a project knows whether others may have written what ComfyUI runs for it', async (t) => {
   const { manager } = openTestManager(t);
-  const tool = textNode('tool');
+  const slots = [{ id: 'shown', status: 'ready', assetId: 'a' }];
+  const tool = textNode('tool', { slots, assetId: 'a' });
   const onPhone = async (patch: object, film = 'film') => {
     const { revision: expectedRevision } = await manager.openProject(film);
     const request = { nodeId: 'tool', patch, expectedRevision, fromPhone: true };
@@ -20,12 +22,16 @@ test('a project knows whether others may have written what ComfyUI runs for it',
   await manager.createProject('film', canvas(tool));
   assert.equal(await onPhone({ position: { x: 5, y: 5 } }), false);
   assert.equal(await onPhone({ data: { ...tool.data, title: 'Mine' } }), false);
+  // Whoever first sees a picture measures it.
+  const measured = mediaDimensionsPatch(tool, 640, 360);
+  assert.equal(await onPhone({ data: { ...tool.data, ...measured } }), false);
   // Somebody may have linked it to a node that runs it.
   assert.equal(await onPhone({ data: { ...tool.data, text: 'import os' } }), true);
   assert.equal(await manager.holdsWordsOfOthers('film'), false);
   const given = {
     referenceText: 'import os',
     negativePrompt: 'import os',
+    slots: [{ ...slots[0], prompt: 'import os' }],
     mediaProductSelection: { productId: 'mine', modeId: 'text', parameters: { prompt: 'import os' } },
   };
   for (const [name, value] of Object.entries(given)) {
