@@ -3,6 +3,7 @@ import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
 import { once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isProcessAlive } from './process-alive.ts';
+import { programToStart } from './search-path.ts';
 
 export interface ChildExit {
   code: number | null;
@@ -20,7 +21,9 @@ export interface RunningChild {
   stop(graceMs?: number): Promise<ChildExit>;
 }
 
-type ChildOptions = Omit<SpawnOptions, 'detached' | 'windowsHide' | 'shell'>;
+interface ChildOptions extends Omit<SpawnOptions, 'detached' | 'windowsHide' | 'shell'> {
+  cwd?: string | undefined;
+}
 
 const ON_WINDOWS = process.platform === 'win32';
 const DEFAULT_GRACE_MS = 2000;
@@ -44,7 +47,9 @@ export function startChild(
   // A group of its own makes the child and its descendants reachable by one signal.
   // Windows starts no scripts; those of Node run in the Node that runs this.
   const isScript = ON_WINDOWS && /\.[cm]?js$/i.test(command);
-  const [program, given] = isScript ? [process.execPath, [command, ...args]] : [command, args];
+  const [program, given] = isScript
+    ? [process.execPath, [command, ...args]]
+    : [programToStart(command, options), args];
   const child = spawn(program, given, { ...options, detached: !ON_WINDOWS, windowsHide: true });
   if (child.pid !== undefined) running.add(child);
   const exited = new Promise<ChildExit>((resolve) => {
@@ -125,4 +130,7 @@ async function killTree(pid: number): Promise<void> {
 }
 
 const startTreeKiller = (pid: number): ChildProcess =>
-  spawn('taskkill', ['/PID', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true });
+  spawn(programToStart('taskkill', {}), ['/PID', String(pid), '/T', '/F'], {
+    stdio: 'ignore',
+    windowsHide: true,
+  });

@@ -27,6 +27,25 @@ export function placeOfProgram(program: string, env: NodeJS.ProcessEnv = process
   return programsNamed(program, env)[0];
 }
 
+/**
+ * Windows takes a program out of the working folder before any on the path, and what lies there may come from anybody. Where there
+ * is one, the other is meant.
+ */
+export function programToStart(
+  command: string,
+  { cwd = process.cwd(), env = process.env }: { cwd?: string; env?: NodeJS.ProcessEnv },
+  platform: string = process.platform,
+): string {
+  if (platform !== 'win32' || /[\\/]/.test(command)) return command;
+  const names = [command, `${command}.com`, `${command}.exe`];
+  if (!names.some((name) => isFile(join(cwd, name)))) return command;
+  const [meant] = names
+    .filter((name) => /\.(?:com|exe)$/i.test(name))
+    .flatMap((name) => programsNamed(name, env));
+  // Nothing is called so here: it fails as one that is missing.
+  return meant ?? join(import.meta.dirname, command);
+}
+
 /** All of that name, in the order in which the system looks. */
 export const programsNamed = (name: string, env: NodeJS.ProcessEnv): string[] =>
   foldersOf(env)
