@@ -163,10 +163,15 @@ class Run:
             self.queue.show(pictures.gradient(64, 64, latent["seed"]), self.client)
         self.stop_when_interrupted()
 
-    def wait_while_held(self, steps):
+    def wait_while_held(self, steps, all_steps):
+        waited = 0
         while (most := BEHAVIOUR["heldAfter"]) is not None and steps >= most:
             self.stop_when_interrupted()
             time.sleep(0.02)
+            waited += 1
+            # On a busy machine somebody may have begun to listen after the step was told.
+            if steps > 0 and waited % 50 == 0:
+                self.tell("progress", {"value": steps, "max": all_steps, "node": self.node})
 
     def save(self, data, kind, prefix, ending):
         """Writes a result under the next free number, and tells of it as histories do."""

@@ -194,7 +194,7 @@ def KSampler(run, model, seed, steps, cfg, sampler_name, scheduler, positive, ne
     if BEHAVIOUR["outOfMemory"]:
         raise OutOfMemoryError("Allocation on device would exceed allowed memory. (out of memory)")
     for step in range(steps):
-        run.wait_while_held(step)
+        run.wait_while_held(step, steps)
         take_a_step()
         run.progress(step + 1, steps, latent_image)
     return ({**latent_image, "seed": zlib.crc32(f"{seed} {model} {positive}".encode()) ^ latent_image["seed"]},)
