@@ -185,8 +185,8 @@ test('at the cards a workflow has its new name at once, and a deleted one is gon
     page.$$eval('[role="menuitemradio"]:enabled', (rows) =>
       rows.map(({ textContent }) => textContent).join('\n'),
     );
-  await until(async () => /my magnifier/.test(await menu()), 'the new name', menu);
-  assert.doesNotMatch(await menu(), /my enlarger|my repainter/);
+  const isRenewed = (names: string) => /my magnifier/.test(names) && !/my enlarger|my repainter/.test(names);
+  await until(async () => isRenewed(await menu()), 'the new name alone', menu);
   await page.keyboard.press('Escape');
 });
 
