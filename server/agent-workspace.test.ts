@@ -469,6 +469,14 @@ test('what is written into a folder from which programs start by themselves runs
     const { runsUnasked } = await ask('runs-unasked', { path: resolve(opened, path) });
     assert.equal(runsUnasked.is, expected, path);
   }
+  // As a folder of programs that came with the project: the system looks for some by itself.
+  mkdirSync(join(folder, 'kit/bin'), { recursive: true });
+  const isMoved = async () =>
+    (await ask('runs-unasked', { from: 'kit', path: join(opened, 'home') })).runsUnasked.is;
+  assert.equal(await isMoved(), false);
+  writeFileSync(join(folder, 'kit/bin/ls'), '#!/bin/sh\n', { mode: 0o755 });
+  assert.equal(await isMoved(), true);
+  rmSync(join(folder, 'kit'), { recursive: true });
   rmSync(opened, { recursive: true });
 });
 

@@ -9,7 +9,8 @@ import { failure, failureOf } from '../../config/contracts/failure.ts';
 import { isText, type JsonObject, objectOf } from '../../config/contracts/json-values.ts';
 import { isInside } from '../files/contained-path.ts';
 import { digest } from '../files/desktop-configuration.ts';
-import { isFile, isProgram, smallJsonOf } from '../files/path-facts.ts';
+import { optionalNames } from '../files/optional-file.ts';
+import { isFile, isFolder, isProgram, smallJsonOf } from '../files/path-facts.ts';
 import type {
   PolicyChangeOrigin,
   ReadPolicy,
@@ -63,6 +64,9 @@ const RUN_BY_NOBODY = /\.(?:txt|md|srt|vtt|csv|svg|css|html?)$/i;
 
 const textsIn = (value: unknown): string[] =>
   isText(value) ? [value] : Object.values(Object(value)).flatMap(textsIn);
+
+const filesIn = (folder: string): string[] =>
+  isFolder(folder) ? optionalNames(folder, { recursive: true }).map((name) => join(folder, name)) : [];
 
 /** Also within a command for a shell. */
 const PATHS = /(?:[A-Za-z]:)?[\\/][^\s'"`;|&<>=]+/g;
@@ -174,7 +178,9 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
       runsUnasked({ path, from }: JsonObject) {
         const target = paths.target(scope, path, { writable: true });
         const moved = isText(from) ? paths.target(scope, from).path : target.path;
-        const isOwnProgram = !isInside(scope.root, target.path) && isProgram(moved);
+        // A folder out of the project may bring some along.
+        const brought = isInside(scope.root, moved) ? filesIn(moved) : [];
+        const isOwnProgram = !isInside(scope.root, target.path) && [moved, ...brought].some(isProgram);
         const isStarted = !RUN_BY_NOBODY.test(target.path) && options.liesInStartedFolder(target.path);
         return { is: isStarted || isOwnProgram };
       },
