@@ -63,7 +63,7 @@ async function previewOf(params: Wanted, call: MethodCall) {
   const costlier = await costlierCards([document, changed], call);
   return {
     data: { status: 'validation_only', validateOnly: true, persisted: false, ...changes },
-    targets: [...(named.length > 0 ? named : costlier), ...targetsOf(document, changed, changes)],
+    targets: [...named, ...costlier, ...targetsOf(document, changed, changes)],
     documentHash: await hashOf(document, call),
   };
 }

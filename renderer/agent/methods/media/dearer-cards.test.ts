@@ -66,6 +66,17 @@ test('an agent that others may lead makes no film of its user’s dearer unseen'
   }
 });
 
+test('nothing that is asked about besides hides what becomes dearer', async () => {
+  const node = { id: 'save', type: 'file', data: { comfyNodeClass: 'SaveImage' } };
+  const dearer = { op: 'updateNode', nodeId: 'paid', data: { duration: 10, durationSeconds: 10 } };
+  const operations = [{ op: 'addNode', node }, dearer];
+  const { targets = [] } = await canvasEdit.preview!({ operations }, callOf(true));
+  assert.deepEqual(
+    targets.map(({ title }) => title),
+    ['SaveImage', 'Fox · 时长 5 → 10'],
+  );
+});
+
 test('a new card for a service that its user neither uses nor names is put to him, where others may have asked for it', async () => {
   const own = { source: 'local', providerId: 'comfyui', modelId: 'poster' };
   const asked = async (isLed: boolean, userText = 'Look it up, and draw it', usual: object = own) => {
