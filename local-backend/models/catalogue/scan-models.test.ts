@@ -6,11 +6,13 @@ import { test } from 'node:test';
 import { scanModels } from './scan-models.ts';
 
 test('model files are found however the folder is nested, and links are not followed', async (t) => {
-  const root = mkdtempSync(join(tmpdir(), 'fabrio-models-'));
-  t.after(() => rmSync(root, { recursive: true }));
+  const folder = mkdtempSync(join(tmpdir(), 'fabrio-models-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  // Its name says something about the models in it.
+  const root = join(folder, 'models');
   const deep = join(root, ...Array<string>(24).fill('d'));
-  for (const folder of ['loras', join(deep, 'd').slice(root.length + 1)]) {
-    mkdirSync(join(root, folder), { recursive: true });
+  for (const path of [join(root, 'loras'), join(deep, 'd')]) {
+    mkdirSync(path, { recursive: true });
   }
   const files = [
     join(root, 'loras', 'style.safetensors'),
