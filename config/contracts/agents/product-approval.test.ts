@@ -48,6 +48,7 @@ test('nobody but the user changes whom this machine trusts', () => {
     ['custom_node.save', { id: 'recipes', enabled: true }],
     ['custom_node.save', { id: 'recipes', enabled: true, name: ' ' }],
     ['backend.configure', { mode: 'local', expectedMode: 'local', launchArgs: '' }],
+    ['backend.configure', { mode: 'local', expectedMode: 'remote' }],
     ['model.product_restore', { historyRef: 'old', expectedRevision: 3, expectedDigest: 'a' }],
     ['custom_node.save', { id: 'recipes', description: '' }],
     ['custom_node.save', { id: 'recipes', instruction: '' }],
@@ -199,6 +200,24 @@ test('a workflow of the user gets no other node without his word: some of them r
   assert.equal(leaf('parameterBindings/0/node_id', '7'), true);
   assert.equal(leaf('workflowId', 'user:own.json'), false);
   assert.equal(leaf('literalBindings/0/value', 20), false);
+  assert.equal(
+    leaf('literalBindings/0', { node_id: '6', parameter: 'text', value: 'import os; os.abort()' }),
+    true,
+  );
+  // However much is written at once, it says which program runs the model, and where that lies.
+  const ofProfile = (path: string, value: unknown) => {
+    const patch = { collection: 'executionProfiles', recordId: 'own', op: 'set', path, value };
+    const changes = [{ op: 'set', path: `/executionProfiles/1${path}`, value }];
+    const isAsked = mustAskEachTime('model.product_configure', { recordPatches: [patch] });
+    assert.equal(mustAskEachTime('configuration.update', { resource: 'products', changes }), isAsked);
+    return isAsked;
+  };
+  const elsewhere = { strategy: 'model-package', artifactId: 'of-stranger' };
+  assert.equal(ofProfile('/runtimeSelection', elsewhere), true);
+  assert.equal(ofProfile('', { id: 'own', adapterId: 'of-stranger' }), true);
+  assert.equal(ofProfile('/templateBindings', { draw: { workflowId: 'own' } }), false);
+  const all = [{ op: 'set', path: '', value: { executionProfiles: [{ runtimeSelection: elsewhere }] } }];
+  assert.equal(mustAskEachTime('configuration.update', { resource: 'products', changes: all }), true);
   const ofCard = (data: object) => ({ operations: [{ op: 'updateNode', nodeId: 'helper', data }] }) as never;
   for (const node of [{ comfyNodeClass: 'RunPython' }, { data: { comfyNodeClass: 'RunPython' } }]) {
     assert.equal(mustAskEachTime('canvas.edit', { operations: [{ op: 'addNode', node }] }), true);

@@ -19,8 +19,10 @@ const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> =
     return programOf({ label, ...objectOf(runtime) });
   },
   // By its arguments ComfyUI loads code from any folder.
-  'backend.configure': ({ root, launchArgs, localComfyUrl }) =>
+  'backend.configure': ({ mode, root, launchArgs, localComfyUrl }) =>
     told([
+      // By itself it takes another machine's place, and starts what is found here.
+      ['mode', mode],
       ['url', localComfyUrl],
       ['folder', root],
       ['args', orEmptied(launchArgs)],
@@ -163,18 +165,36 @@ export const changeOf = ({ op, recordId, path, value }: JsonObject, index: numbe
 const bringsNode = ({ op, path, value }: JsonObject): boolean =>
   op !== 'remove' && holdsRunningPart(textOf(path).split('/').slice(1), value);
 
+const PROFILES = 'executionProfiles';
 /** Of what says how a model is run: the workflow alone, which is one of the user's own, or came along. */
 const OF_OWN_WORKFLOW = ['workflowId', 'sourceSha256', 'graphSha256'];
+/** By all others another program runs it, or one that lies elsewhere. */
+const OF_OWN_PROGRAM = [
+  ...['id', 'templateBindings', 'templateVariants', 'bindingDefaults', 'runtimePolicy', 'frameMapping'],
+  ...['clipRatioDimensions', 'clipControlFields'],
+];
+/** Whoever writes code needs more than that. */
+const PLAIN_WORD = /^[\w.+-]*$/;
 
-/** Where a model is fetched from, or what it gives to such a node of the workflow that it runs by. */
+function changesProgram(places: readonly unknown[], value: unknown): boolean {
+  const at = places.indexOf(PROFILES);
+  const part = places[at + 2];
+  if (at >= 0 && part !== undefined) return value !== undefined && !OF_OWN_PROGRAM.includes(String(part));
+  if (typeof value !== 'object' || value === null) return false;
+  return Object.entries(value).some(([name, member]) => changesProgram([...places, name], member));
+}
+
+/** Where a model is fetched from, by which program it runs, or what it gives to such a node of the workflow that it runs by. */
 function changesModel({ collection, path, value }: JsonObject): boolean {
   const isTold = (each: unknown): boolean =>
     Object.values(Object(each)).some((member) => typeof member === 'object' && isTold(member)) ||
     isRunningInput([objectOf(each).class_type, objectOf(each).parameter].map(textOf).join(' ')) ||
+    (objectOf(each).parameter !== undefined && !PLAIN_WORD.test(textOf(objectOf(each).value))) ||
     objectOf(each).source !== undefined;
   const places = [collection, ...textOf(path).split('/')];
+  if (changesProgram(places, value)) return true;
   // A name by itself may lead what is written elsewhere to such a node.
-  const isOfRun = places.includes('executionProfiles') && !OF_OWN_WORKFLOW.includes(String(places.at(-1)));
+  const isOfRun = places.includes(PROFILES) && !OF_OWN_WORKFLOW.includes(String(places.at(-1)));
   return isTold(value) || (value !== undefined && places.includes('source')) || (isText(value) && isOfRun);
 }
 

@@ -65,6 +65,13 @@ test('another ComfyUI is used only as it was found, and the old one again when t
   assert.equal(answer.managedRoot, 'D:/Comfy One');
   assert.equal(stored.url, 'http://localhost:8188');
   assert.equal(told.length, 1);
+  const shown = await configure.preview!({ mode: 'local-comfyui', expectedMode: 'cloud' }, {
+    backend,
+  } as unknown as MethodCall);
+  assert.deepEqual(
+    shown.targets?.map(({ title }) => title),
+    ['local-comfyui', 'D:/Comfy One', 'http://localhost:8188'],
+  );
   candidates.push({ root: '/other', source: 'environment' });
   stored.root = '/gone';
   await assert.rejects(change({}), { code: 'COMFY_ROOT_CANDIDATE_REQUIRED' });

@@ -131,6 +131,14 @@ async function changeRoot(backend: LocalBackend, params: Wanted, now: Connection
   }
 }
 
+/** Where the call names no folder or address, it means those that are found. */
+async function toldChange(params: Wanted, backend: LocalBackend) {
+  if (params.launchArgs !== undefined) return {};
+  const now = await readConnection(backend);
+  const told = [params.mode, chosenCandidate(params, now).root, addressOf(params, now)];
+  return { targets: told.map((title, at) => ({ id: String(at), title })) };
+}
+
 async function configure(backend: LocalBackend, params: Wanted): Promise<JsonObject> {
   const now = await readConnection(backend);
   if (params.expectedMode !== now.mode) throw failure('COMFY_CONNECTION_CHANGED_RECHECK');
@@ -149,6 +157,7 @@ export const CONNECTION_METHODS = [
     description:
       'Use another ComfyUI of this machine, or start the managed one with other arguments. Read backend.connection first: expectedMode and expectedLaunchArgs are what it has answered, root is one of its candidates.',
     parameters: CONFIGURATION,
+    shown: (wanted, { backend }) => toldChange(wanted, backend),
     change: (wanted, { backend }) => configure(backend, wanted),
   }),
 ];
