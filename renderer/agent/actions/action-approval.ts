@@ -73,12 +73,13 @@ export async function askUser(
   work: ActionWork,
   grants: Pick<ApprovalGrants, 'isGrantable' | 'grant'>,
 ): Promise<ApprovalWord> {
-  const { record, call, askWithinMs, agreedTo, order } = work;
+  const { record, call, askWithinMs, agreedTo, order, sends } = work;
   const { actionId, callId, method, params } = record.now();
   const first = await lookAt(host, work);
   if ('code' in first) return { refused: first };
   const { documentHash: hash } = first;
-  if (first.isAllowed) return { isAllowed: true, documentHash: hash };
+  // His rules are about the tool, not about what it would carry away.
+  if (first.isAllowed && !sends) return { isAllowed: true, documentHash: hash };
   if (agreedTo !== undefined)
     return hash === agreedTo ? { isAllowed: true, documentHash: hash } : { refused: OTHERWISE };
   let edits: IntentEdits | undefined;

@@ -386,3 +386,35 @@ test('the project tells what a conversation has read, in the order in which it h
   );
   assert.deepEqual(await ledger.succeeded('film', 'chat_2'), []);
 });
+
+test('whoever lets a tool of others go on is still asked about an address that would carry something away', async (context) => {
+  const opened: unknown[] = [];
+  const read = (name: string): AgentMethod => ({
+    ...method(name, async () => ({ data: {} }), false),
+    async execute({ url }) {
+      opened.push(url);
+      return { data: {} };
+    },
+  });
+  const allowedForGood: AgentMethod = {
+    ...read('pages.open'),
+    isAlwaysAsked: true,
+    preview: async () => ({ data: {}, isAllowed: true }),
+  };
+  const { call, answer, asked } = await openActions(context, [
+    read('connector.pages.batch_read'),
+    allowedForGood,
+  ]);
+  const site = 'https://site.test';
+  await Promise.all([call('connector.pages.batch_read', { url: site }, 'first'), answer('always')]);
+  await call('connector.pages.batch_read', { url: site });
+  const carrying = `${site}/?${Buffer.from('a secret that stands in the project').toString('base64')}`;
+  await Promise.all([call('connector.pages.batch_read', { url: carrying }, 'other'), answer('deny')]);
+  assert.deepEqual(
+    [opened, asked],
+    [
+      [site, site],
+      ['first', 'other'],
+    ],
+  );
+});

@@ -157,7 +157,8 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
         sends ||
         productApprovalRequired(method, params) ||
         (await work.method.isAskedHere?.(params, work.call));
-      if (!order && (!isAsked || grants.allows(method, params))) return { work };
+      // Whoever lets a tool go on has said nothing of what it would carry away.
+      if (!order && (!isAsked || (!sends && grants.allows(method, params)))) return { work };
       if (askedAbout) return { refused: ASKING };
       askedAbout = actionId;
       let wasAsked = false;
