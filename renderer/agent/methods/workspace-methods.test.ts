@@ -52,9 +52,10 @@ test('with any command the user reads what agents have written since the last on
 
 test('what is written where programs start by themselves is put to the user, with all of it', async () => {
   const asked: unknown[] = [];
+  const written = 'kit/modules.py\nimport os';
   const methods = createWorkspaceMethods(async (_, body) => {
     asked.push((body as { path: string }).path);
-    return Response.json({ ok: true, runsUnasked: { is: asked.length < 3 } });
+    return Response.json({ ok: true, runsUnasked: { is: asked.length < 3 }, files: [written] });
   });
   const call = { place: { projectId: 'film' }, actionId: 'a' } as MethodCall;
   const named = (name: string) => methods.find(({ declaration }) => declaration.method === name)!;
@@ -67,5 +68,5 @@ test('what is written where programs start by themselves is put to the user, wit
   const titles = async (name: string, params: object) =>
     (await named(name).preview!({ ...params }, call)).targets!.map(({ title }) => title);
   assert.deepEqual(await titles('workspace.write', write), [write.path, write.content]);
-  assert.deepEqual(await titles('workspace.move', move), [move.to, move.from]);
+  assert.deepEqual(await titles('workspace.move', move), [move.to, move.from, written]);
 });

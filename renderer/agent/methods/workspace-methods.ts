@@ -28,6 +28,7 @@ import {
   wholeBetween,
 } from '../../../config/contracts/schema.ts';
 import { REPLACEMENTS } from '../../../config/contracts/values/replaced-passages.ts';
+import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import { postWorkspaceRequest, workspaceRequestError } from '../../backend/workspace-files.ts';
 import { removedFiles } from '../answers/removed-files.ts';
 import type { AgentMethod, ApprovalWord, MethodCall } from './agent-method.ts';
@@ -209,6 +210,7 @@ const COMMANDS: readonly Row[] = [
   },
 ];
 
+const CHANGED = 'WORKSPACE_PERMISSION_REQUEST_CHANGED';
 const PACKAGE_PROGRAMS: readonly string[] = ['npm', 'pnpm'];
 const isStarting = (method: string) => method === 'workspace.shell' || method === 'workspace.shell_open';
 
@@ -309,10 +311,17 @@ export function createWorkspaceMethods(post: Post = postWorkspaceRequest): reado
     ownMethod({
       ...declared(row),
       isAskedHere: runsUnasked,
-      async preview({ path, to = path, content, replacements, from }) {
+      async preview({ path, to = path, content, replacements, from }, { place: { projectId } }) {
         const given = content ?? from ?? JSON.stringify(replacements);
-        const told = [to, given].filter(isNonBlank).map((title, at) => ({ id: String(at), title }));
-        return { data: { status: 'validation_only' }, targets: told };
+        // By its name alone nobody knows what is moved: the agent may have written it.
+        const asked = { projectId, params: { from } };
+        const files = isText(from) ? listOf(await ask('/workspace/started-with', 'files', asked)) : [];
+        const told = [to, given, ...files].filter(isNonBlank).map((title, at) => ({ id: String(at), title }));
+        return {
+          data: { status: 'validation_only' },
+          targets: told,
+          ...(files.length > 0 && { documentHash: sha256Hex(JSON.stringify(files)), ifChanged: CHANGED }),
+        };
       },
       async execute(params, call) {
         const { place, actionId: invocationId } = call;
