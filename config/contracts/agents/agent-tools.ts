@@ -3,6 +3,7 @@
 // 1. Give it a row here, under whoever owns it.
 // 2. Give it its method in `renderer/agent/methods/`: what it takes and what it does. The type check names a method without a
 //    row, and one that changes something without a proof; `agent-methods.test.ts` names a row without a method.
+// 3. Where its proof is "host", say in `trust-changes.ts` what its user is asked about, or that nothing of it needs his word.
 
 /** What tools are called by people, and the same in English: to do it, doing it, done. */
 export const TOOL_LABELS = {
@@ -478,7 +479,12 @@ type NamesIn<Group> = Group extends unknown ? keyof Group : never;
 type ProvenIn<Group> = Group extends unknown
   ? { [Name in keyof Group]: Group[Name] extends { proof: ToolProof } ? Name : never }[keyof Group]
   : never;
+type HostProvenIn<Group> = Group extends unknown
+  ? { [Name in keyof Group]: Group[Name] extends { proof: 'host' } ? Name : never }[keyof Group]
+  : never;
 export type ToolName = NamesIn<Rows>;
+/** Those that change something outside of the canvas. */
+export type HostToolName = HostProvenIn<Rows>;
 export type ChangingToolName = ProvenIn<Rows>;
 export type ReadingToolName = Exclude<ToolName, ChangingToolName>;
 

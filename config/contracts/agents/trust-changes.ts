@@ -3,6 +3,7 @@
 // on each by itself.
 import { holdsRunningPart, isRunningInput } from '../comfy/running-inputs.ts';
 import { isNonBlank, isObject, isText, type JsonObject, listOf, objectOf, textOf } from '../json-values.ts';
+import type { HostToolName } from './agent-tools.ts';
 import { isAbsolutePath } from './verification-command.ts';
 
 export interface TrustChange {
@@ -11,7 +12,36 @@ export interface TrustChange {
 }
 
 const OF_MEMORY = ['loadUserMemory', 'autoMemoryFeedback', 'autoSkillCrystallization'];
-const METHODS: Readonly<Record<string, (params: JsonObject) => TrustChange[]>> = {
+type Changes = (params: JsonObject) => TrustChange[];
+const none: Changes = () => [];
+
+/** All tools that reach out of the canvas: one that nobody has thought about can't be added. */
+const METHODS: Readonly<Record<HostToolName, Changes> & Record<string, Changes>> = {
+  // These stay within the project and its conversations, or only look.
+  'goal.create': none,
+  'goal.update': none,
+  'conversation.rename': none,
+  'conversation.archive': none,
+  'conversation.restore': none,
+  'agent.send_message': none,
+  'workspace.mkdir': none,
+  'workspace.shell_kill': none,
+  'model.product_inspect': none,
+  // They start only what its user has chosen, as each picture does.
+  'model.enable_components': none,
+  'model.preflight': none,
+  // Deletions and commands are asked about anyway; the desktop asks about scripts of Node.
+  'conversation.delete': none,
+  'connector.remove': none,
+  'skill.remove': none,
+  'plugin.remove': none,
+  'workspace.remove': none,
+  'workspace.run_command': none,
+  'workspace.shell': none,
+  'workspace.shell_open': none,
+  'workspace.shell_write': none,
+  'repl.node_eval': none,
+  'repl.node_open': none,
   'connector.register': programOf,
   'plugin.install_cli': programOf,
   'model.adapter_register': ({ manifest }) => {
