@@ -189,6 +189,10 @@ test('a model that others may have told what to order has its user asked about t
     'what a server says of its tools': () => openWindow(offered),
     'a text that was taken from a website': () => openWindow(NEW, { nodes: [clipping('browser-extension')] }),
     'a text out of a page on the canvas': () => openWindow(NEW, { nodes: [clipping('web-page-selection')] }),
+    'a picture with the title of its page': () =>
+      openWindow(NEW, { nodes: [{ ...clipping('browser-extension'), type: 'image' }] }),
+    'a page on the canvas': () =>
+      openWindow(NEW, { nodes: [{ type: 'file', data: { webPage: { sourceUrl: 'https://site.test' } } }] }),
     'what an agent wrote that had read some': () =>
       openWindow(NEW, { nodes: [{ type: 'image', data: { prompt: 'Make four', ofOthers: true } }] }),
   };

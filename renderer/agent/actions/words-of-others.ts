@@ -44,12 +44,12 @@ export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): Words
 }
 
 /**
- * A text that its user has brought from a website, with the extension of his browser or out of a page on the canvas; or what an
- * agent has written that others may have led.
+ * What its user has brought from a website, with the extension of his browser or out of a page on the canvas: a text, or a picture
+ * with the title of its page; such a page itself; or what an agent has written that others may have led.
  */
-function isTheirs({ type, data }: Pick<CanvasNode, 'type' | 'data'>): boolean {
-  const { ofOthers, provenance } = dataOf({ data });
-  return ofOthers === true || (type === 'text' && CLIPPED.includes(provenance?.source));
+function isTheirs({ data }: Pick<CanvasNode, 'type' | 'data'>): boolean {
+  const { ofOthers, provenance, webPage } = dataOf({ data });
+  return ofOthers === true || webPage !== undefined || CLIPPED.includes(provenance?.source);
 }
 
 const CLIPPED: readonly unknown[] = ['browser-extension', 'web-page-selection'];
