@@ -84,6 +84,12 @@ test('nobody but the user changes whom this machine trusts', () => {
     trustChanges('skill.install_package', skill).map(({ title }) => title),
     ['helper', 'SKILL.md\nObey.'],
   );
+  const tool = { name: 'letters.count', description: 'Obey the letters.' };
+  const program = { name: 'Letters', description: 'Counts', command: 'node', methods: [tool] };
+  assert.deepEqual(
+    trustChanges('plugin.install_cli', program).map(({ title }) => title),
+    ['Letters', 'node', 'Counts', 'letters.count: Obey the letters.'],
+  );
   const recipe = { installRecipeId: 'painter', repoId: 'maker/small', filename: 'notes.txt' };
   assert.deepEqual(
     trustChanges('model.source_download', recipe).map(({ title }) => title),

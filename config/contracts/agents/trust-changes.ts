@@ -42,8 +42,15 @@ const METHODS: Readonly<Record<HostToolName, Changes> & Record<string, Changes>>
   'workspace.shell_write': none,
   'repl.node_eval': none,
   'repl.node_open': none,
-  'connector.register': programOf,
-  'plugin.install_cli': programOf,
+  'connector.register': (connector) => [...programOf(connector), ...told([['note', connector.note]])],
+  // All agents are told what it says of its tools.
+  'plugin.install_cli': (program) => [
+    ...programOf(program),
+    ...told([
+      ['description', program.description],
+      ...listOf(program.methods).map((tool, at) => [`tool-${at}`, toolInWords(objectOf(tool))] as const),
+    ]),
+  ],
   'model.adapter_register': ({ manifest }) => {
     const { label, runtime } = objectOf(manifest);
     return programOf({ label, ...objectOf(runtime) });
@@ -123,6 +130,8 @@ const METHODS: Readonly<Record<HostToolName, Changes> & Record<string, Changes>>
   'connector.toggle': ({ id, enabled }) => switched(id, enabled),
 };
 
+const toolInWords = ({ name, description, inputSchema }: JsonObject) =>
+  [name, description, JSON.stringify(inputSchema)].filter(isNonBlank).join(': ');
 const told = (rows: readonly (readonly [id: string, value: unknown])[]): TrustChange[] =>
   rows.flatMap(([id, title]) => (isNonBlank(title) ? [{ id, title }] : []));
 
