@@ -103,6 +103,10 @@ export function textOf(value: unknown): string {
   return typeof value === 'string' ? value : '';
 }
 
+/** All texts that stand in a value, however deep. */
+export const textsIn = (value: unknown): string[] =>
+  isText(value) ? [value] : Object.values(Object(value)).flatMap(textsIn);
+
 /** Control characters are U+0000 to U+001F and U+007F. */
 export function hasControlCharacter(text: string): boolean {
   for (let index = 0; index < text.length; index += 1) {

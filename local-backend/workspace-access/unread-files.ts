@@ -15,8 +15,8 @@ export interface UnreadFiles {
   forget(): void;
 }
 
-/** A program that isn't named in the command takes none of these for code. */
-const ONLY_READ = /\.(?:txt|md|srt|vtt|csv|svg|css|html?)$/i;
+/** All others may be code, or say what code is loaded. */
+export const RUN_BY_NOBODY = /\.(?:txt|md|srt|vtt|csv|svg|css|html?)$/i;
 /** Whoever is given more reads none of it. What is beyond is named. */
 const MOST = 200_000;
 
@@ -34,7 +34,7 @@ export function createUnreadFiles(): UnreadFiles {
     told(words: string, lookAt: (path: string) => { path: string; text: string }, named = []) {
       let length = 0;
       return [...new Set([...named, ...paths])].flatMap((place) => {
-        if (ONLY_READ.test(place) && !words.includes(basename(place))) return [];
+        if (RUN_BY_NOBODY.test(place) && !words.includes(basename(place))) return [];
         const { path, text } = lookAt(place);
         length += text.length;
         return text !== '' && length <= MOST ? `${path}\n${text}` : path;

@@ -6,7 +6,7 @@ import {
   readWorkspaceVerificationCommand,
 } from '../../config/contracts/agents/verification-command.ts';
 import { failure, failureOf } from '../../config/contracts/failure.ts';
-import { isText, type JsonObject, objectOf } from '../../config/contracts/json-values.ts';
+import { isText, type JsonObject, objectOf, textsIn } from '../../config/contracts/json-values.ts';
 import { isInside } from '../files/contained-path.ts';
 import { digest } from '../files/desktop-configuration.ts';
 import { optionalNames } from '../files/optional-file.ts';
@@ -22,7 +22,7 @@ import { createFormerNames } from './former-names.ts';
 import { createLeftProcesses } from './left-processes.ts';
 import { createShellSessions } from './shell-sessions.ts';
 import { searchText } from './text-search.ts';
-import { createUnreadFiles, type UnreadFiles } from './unread-files.ts';
+import { createUnreadFiles, RUN_BY_NOBODY, type UnreadFiles } from './unread-files.ts';
 import { runVerification } from './verification-run.ts';
 import {
   createWorkspacePaths,
@@ -59,17 +59,13 @@ export type AuthorizationView = ReadPolicy & {
 export type WorkspaceFileAuthority = ReturnType<typeof createWorkspaceFileAuthority>;
 export type Workspace = ReturnType<WorkspaceFileAuthority['workspaceOf']>;
 
-/** All others may be code, or say what code is loaded. */
-const RUN_BY_NOBODY = /\.(?:txt|md|srt|vtt|csv|svg|css|html?)$/i;
-
-const textsIn = (value: unknown): string[] =>
-  isText(value) ? [value] : Object.values(Object(value)).flatMap(textsIn);
-
 const filesIn = (folder: string): string[] =>
   isFolder(folder) ? optionalNames(folder, { recursive: true }).map((name) => join(folder, name)) : [];
 
-/** Also within a command for a shell. */
 const PATHS = /(?:[A-Za-z]:)?[\\/][^\s'"`;|&<>=]+/g;
+/** What may be one in the words of a command, also of one for a shell. */
+const pathsIn = (words: readonly string[]): string[] =>
+  words.flatMap((word) => [word, ...(word.match(PATHS) ?? [])]);
 
 export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOptions) {
   const { configuration, configurationPath, comfyRoot, protectedRoots = [], isManagedFile } = options;
@@ -98,8 +94,8 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
       const isLoaded = isInside(folder, target) && (folder === root || !isInside(folder, root));
       return isInside(target, program) || (isCode && isLoaded);
     };
-    const named = options.programFiles(root).flatMap((word) => [word, ...(word.match(PATHS) ?? [])]);
-    if (named.some(isTouched)) throw refusedFor('WORKSPACE_PATH_PROTECTED', 'workspace_program_in_use');
+    if (pathsIn(options.programFiles(root)).some(isTouched))
+      throw refusedFor('WORKSPACE_PATH_PROTECTED', 'workspace_program_in_use');
   }
 
   /** Files of assets are changed by what knows their versions. */
@@ -165,8 +161,7 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
       /** The same of a program that an agent adds, with the files of the project that it is started with: anybody may have written them. */
       startedWith({ params }: JsonObject): string[] {
         const words = textsIn(params);
-        const named = words
-          .flatMap((word) => [word, ...(word.match(PATHS) ?? [])])
+        const named = pathsIn(words)
           .flatMap((word) => [paths.dataRoot, scope.root].map((folder) => resolve(folder, word)))
           .filter((path) => isInside(scope.root, path) && isFile(path));
         return unread.told(words.join('\n'), lookAt, named);

@@ -13,7 +13,7 @@ import {
   isMedium,
   isRunningInput,
 } from '../../../config/contracts/comfy/running-inputs.ts';
-import { isNonBlank, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { isNonBlank, listOf, objectOf, textOf, textsIn } from '../../../config/contracts/json-values.ts';
 import { ownMarks } from '../../files/own-marks.ts';
 
 export interface RunCode {
@@ -100,10 +100,7 @@ function keptShort(texts: unknown): unknown {
   return { [hash('sha256', whole)]: [...new Set(wordsIn(texts))] };
 }
 
-const wordsIn = (value: unknown): string[] => {
-  if (typeof value === 'object' && value !== null) return Object.values(value).flatMap(wordsIn);
-  return isNonBlank(value) ? [value] : [];
-};
+const wordsIn = (value: unknown): string[] => textsIn(value).filter(isNonBlank);
 
 /** By the digests of their code: what comes along with a project may have been written by anybody. */
 const ranHere = ownMarks('comfy-code');

@@ -1,5 +1,4 @@
 // What an address tells its owner, who hears every word of it.
-import { isText } from '../../../config/contracts/json-values.ts';
 import { isLoopbackHost } from '../../../config/contracts/values/loopback-url.ts';
 
 export const ADDRESS = /https?:\/\/[^\s"'<>\\)\]]+/gi;
@@ -13,9 +12,6 @@ const KNOWN =
 const COUNTED = /\/releases\/.*download\/|(?:\/wiki\/|title=)[^/&]*:/i;
 /** What nobody makes up who means a page: figures between letters, or many of them. */
 const CODED = 3;
-
-export const textsIn = (value: unknown): string[] =>
-  isText(value) ? [value] : Object.values(Object(value)).flatMap(textsIn);
 
 export const withoutProtocol = (address: string) => address.replace(/^https?:\/\//i, '').replace(/\/$/, '');
 

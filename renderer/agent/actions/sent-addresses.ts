@@ -1,7 +1,7 @@
 // Whoever opens an address tells its owner every word of it. A page that the agent has read may have asked it for one that carries
 // what stands in this project: its user decides about each of these.
 import { agentTool } from '../../../config/contracts/agents/agent-tools.ts';
-import { isText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { isText, type JsonObject, objectOf, textsIn } from '../../../config/contracts/json-values.ts';
 import { isWrittenByUser } from '../../chat/written-addresses.ts';
 import { ownWordsIn, type SaidByUser } from '../methods/media/media-source.ts';
 import {
@@ -15,7 +15,6 @@ import {
   ownerOf,
   RUN,
   runsOf,
-  textsIn,
   withoutProtocol,
   wordsOf,
   writtenIn,
