@@ -10,7 +10,6 @@ export interface CaptureOptions {
   maxBytes: number | Readonly<Record<'stdout' | 'stderr', number>>;
   /** Keeps the end of what is longer, in place of ending the program. */
   keepsEnd?: boolean;
-  /** Only for a command with an absolute path. */
   cwd?: string;
   env?: NodeJS.ProcessEnv;
   /** What it is told; otherwise it hears nothing. */
@@ -29,7 +28,7 @@ export interface CapturedRun {
   overflow?: 'stdout' | 'stderr';
 }
 
-/** A bare name is looked up on the path only: Windows would first look among the files of the working folder. */
+/** Where nobody else puts anything: Python, among others, loads code that lies in its working folder. */
 const WORKING_FOLDER = import.meta.dirname;
 
 /** Never fails: a program that could not be started has its error in `exit`. */

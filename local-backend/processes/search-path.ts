@@ -28,20 +28,21 @@ export function placeOfProgram(program: string, env: NodeJS.ProcessEnv = process
 }
 
 /**
- * Windows takes a program out of the working folder before any on the path, and what lies there may come from anybody. Where there
- * is one, the other is meant.
+ * Windows takes a program out of the working folder before any on the path, other systems do where the path says so, and what lies
+ * there may come from anybody. Where there is one, the other is meant.
  */
 export function programToStart(
   command: string,
   { cwd = process.cwd(), env = process.env }: { cwd?: string; env?: NodeJS.ProcessEnv },
   platform: string = process.platform,
 ): string {
-  if (platform !== 'win32' || /[\\/]/.test(command)) return command;
-  const names = [command, `${command}.com`, `${command}.exe`];
+  if (/[\\/]/.test(command)) return command;
+  const onWindows = [command, `${command}.com`, `${command}.exe`].filter((name) =>
+    /\.(?:com|exe)$/i.test(name),
+  );
+  const names = platform === 'win32' ? onWindows : [command];
   if (!names.some((name) => isFile(join(cwd, name)))) return command;
-  const [meant] = names
-    .filter((name) => /\.(?:com|exe)$/i.test(name))
-    .flatMap((name) => programsNamed(name, env));
+  const [meant] = names.flatMap((name) => programsNamed(name, env));
   // Nothing is called so here: it fails as one that is missing.
   return meant ?? join(import.meta.dirname, command);
 }

@@ -3,7 +3,6 @@
 import { errorCode } from '../../files/error-code.ts';
 import { runCaptured } from '../../processes/captured-run.ts';
 import { type MediaToolOptions, resolveMediaBinaryCandidates } from '../../processes/media-binaries.ts';
-import { placeOfProgram } from '../../processes/search-path.ts';
 import { withSingleFiles } from '../../processes/single-file.ts';
 
 export interface TranscoderOptions {
@@ -34,7 +33,6 @@ export interface TranscoderFailure extends Error {
 const USUAL_TIMEOUT_MS = 15 * 60_000;
 const MAX_OUTPUT_BYTES = 4 * 1024 ** 2;
 const DETAIL_LENGTH = 2000;
-const FAILED = 'media_transform_ffmpeg_failed';
 const START_FAILURES = new Set(['ENOENT', 'EACCES', 'EPERM', 'ENOEXEC', 'EISDIR', 'ENOTDIR', 'UNKNOWN']);
 
 export async function run(
@@ -42,10 +40,7 @@ export async function run(
   args: readonly string[],
   { signal, timeout = USUAL_TIMEOUT_MS, cwd }: TranscoderOptions = {},
 ): Promise<TranscoderOutput> {
-  // Windows would look for a program among these files first, and they may come from anybody.
-  const program = cwd === undefined ? command : placeOfProgram(command);
-  if (!program) throw Object.assign(new Error(`${FAILED}:${command}`), { spawnFailed: true });
-  const finished = await runCaptured(program, withSingleFiles(args), {
+  const finished = await runCaptured(command, withSingleFiles(args), {
     signal,
     timeout,
     maxBytes: MAX_OUTPUT_BYTES,
@@ -55,7 +50,9 @@ export async function run(
   if (signal?.aborted) throw cancelled();
   if (exit.code === 0 && !endedBy) return { stdout: stdout.toString('utf8'), stderr };
   const reason = exit.error?.message ?? `${command} ended: ${endedBy ?? exit.signal ?? exit.code}`;
-  const failed: TranscoderFailure = new Error(`${FAILED}:${(stderr || reason).slice(-DETAIL_LENGTH)}`);
+  const failed: TranscoderFailure = new Error(
+    `media_transform_ffmpeg_failed:${(stderr || reason).slice(-DETAIL_LENGTH)}`,
+  );
   const code = errorCode(exit.error);
   if (code !== undefined) failed.spawnCode = code;
   if (START_FAILURES.has(code?.toUpperCase() ?? '')) failed.spawnFailed = true;
