@@ -1,5 +1,5 @@
 // What the agent knows of its user, in every project: one list in one file, replaced whole.
-import { mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import {
@@ -9,11 +9,10 @@ import {
   isTextUpTo,
   type JsonObject,
   objectOf,
-  parsedJson,
 } from '../../../config/contracts/json-values.ts';
-import { keepDamaged, replaceFileSync } from '../../files/atomic-file.ts';
-import { optionalBytes } from '../../files/optional-file.ts';
+import { replaceFileSync } from '../../files/atomic-file.ts';
 import { openOwnValues } from '../../files/own-marks.ts';
+import { keepDamagedSettings, readSettingsFile } from '../../files/settings-file.ts';
 
 export interface ApplicationMemoryEntry extends JsonObject {
   scope: 'user';
@@ -70,7 +69,7 @@ export function createApplicationMemoryService({ userDataPath }: { userDataPath:
 
   function stored(): ApplicationMemory {
     try {
-      const { revision, entries } = objectOf(JSON.parse(readFileSync(file, 'utf8')));
+      const { revision, entries } = objectOf(readSettingsFile(file));
       return { revision: isCount(revision) ? revision : 0, entries: normalizeEntries(entries) };
     } catch {
       return { revision: 0, entries: [] };
@@ -92,7 +91,7 @@ export function createApplicationMemoryService({ userDataPath }: { userDataPath:
       const unheeded = stored().entries.filter((entry) => !ownEntries.has(saidIn(entry)));
       const kept = { ...memory, entries: [...unheeded, ...memory.entries] };
       mkdirSync(dirname(file), { recursive: true });
-      if (!isObject(parsedJson(optionalBytes(file)?.toString('utf8') ?? '{}'))) keepDamaged(file);
+      keepDamagedSettings(file);
       replaceFileSync(file, `${JSON.stringify(kept, null, 2)}\n`);
       return { ok: true as const, ...memory };
     },
