@@ -121,9 +121,10 @@ async function wantedEdit(kind: CloudMediaKind, given: JsonObject, call: MethodC
   return { document, node, action, settings };
 }
 
-async function orderOfEdit(kind: CloudMediaKind, given: JsonObject, call: MethodCall) {
-  if (given.validateOnly === true) return undefined;
-  const { document, node, action, settings } = await wantedEdit(kind, given, call);
+function orderOfEdit(
+  { document, node, action, settings }: Awaited<ReturnType<typeof wantedEdit>>,
+  call: MethodCall,
+) {
   const told = { ...mediaActionNodePatch(action.id, settings), editorSettings: settings };
   const words = [translateHere(action.label), textOf(settings.prompt)].filter(Boolean).join(' · ');
   return orderOfTool(document, { ...node, data: { ...node.data, ...told } }, words, call);
@@ -132,7 +133,8 @@ async function orderOfEdit(kind: CloudMediaKind, given: JsonObject, call: Method
 async function edit(kind: CloudMediaKind, given: JsonObject, call: MethodCall): Promise<MethodResult> {
   const { media, place, signal } = call;
   if (!media) throw failure('MEDIA_GENERATION_AUTHORITY_UNAVAILABLE');
-  const { node, action, settings } = await wantedEdit(kind, given, call);
+  const wanted = await wantedEdit(kind, given, call);
+  const { node, action, settings } = wanted;
   const sourceAssetId = currentProjectMediaAssetId(node);
   const { expectedSourceAssetId: expected, validateOnly } = given;
   if (expected !== undefined && expected !== sourceAssetId) throw failure('MEDIA_SOURCE_ASSET_MISMATCH');
@@ -141,7 +143,7 @@ async function edit(kind: CloudMediaKind, given: JsonObject, call: MethodCall): 
     const checked = { sourceNodeId: node.id, sourceAssetId, actionId: action.id, settings };
     return { data: { status: 'validation_only', validateOnly, persisted: false, ...checked } };
   }
-  requireOrdered(await orderOfEdit(kind, given, call), call);
+  requireOrdered(await orderOfEdit(wanted, call), call);
   const run = { requestId: place.requestId, signal };
   const result = await landed(media.edit(node.id, action.id, settings, run));
   const { title } = dataOf(node);
@@ -292,7 +294,8 @@ const editing = (kind: Exclude<CloudMediaKind, '3d'>): AgentMethod =>
       settings: optional(object),
       validateOnly: optional(flag),
     }),
-    orderOf: (params, call) => orderOfEdit(kind, params, call),
+    orderOf: async (params, call) =>
+      params.validateOnly === true ? undefined : orderOfEdit(await wantedEdit(kind, params, call), call),
     execute: (params, call) => edit(kind, params, call),
   });
 
