@@ -1,21 +1,16 @@
 // Which workflows their user has written here. Their folder, and the list of further ones, lie among the projects: with somebody
 // else's, others may have come, whose code is read before it runs.
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { listOf } from '../../../../config/contracts/json-values.ts';
-import { sha256 } from '../../../files/catalog-files.ts';
+import { workflowsAt } from '../../../comfy/imported-workflows.ts';
 import { optionalNames } from '../../../files/optional-file.ts';
 import { type OwnValues, openOwnValues } from '../../../files/own-marks.ts';
-import { isFile } from '../../../files/path-facts.ts';
 import { readSettingsFile } from '../../../files/settings-file.ts';
 
 /** By the digests of their files. */
 export const openOwnWorkflows = (folder: string): OwnValues =>
   openOwnValues('own-workflows', folder, () =>
-    optionalNames(folder, { recursive: true })
-      .map((name) => join(folder, name))
-      .filter((file) => /\.json$/i.test(file) && isFile(file))
-      .map((file) => sha256(readFileSync(file))),
+    optionalNames(folder).flatMap((name) => workflowsAt(join(folder, name))),
   );
 
 export const openOwnWorkflowFolders = (stateFile: string): OwnValues =>
