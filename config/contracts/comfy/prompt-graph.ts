@@ -41,7 +41,7 @@ export function wantedTexts(graph: ComfyPromptGraph, texts: readonly string[]): 
 }
 
 /** The nodes that these inputs lead to, each of which says by which of its own inputs it goes on. */
-function reachedBy(
+export function reachedBy(
   graph: ComfyPromptGraph,
   from: readonly unknown[],
   onward: (inputs: JsonObject, id: string) => unknown[],

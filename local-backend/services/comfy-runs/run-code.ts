@@ -6,7 +6,12 @@ import {
   comfyInputField,
   type NodeCatalogue,
 } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
-import { type ComfyPromptGraph, isComfyConnection } from '../../../config/contracts/comfy/prompt-graph.ts';
+import {
+  type ComfyPromptGraph,
+  isComfyConnection,
+  type PromptLink,
+  reachedBy,
+} from '../../../config/contracts/comfy/prompt-graph.ts';
 import {
   carriesText,
   isCodeInput,
@@ -31,19 +36,19 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
 
   /** What is left of a value once all is gone that its user chose from a list, or that can't be run. */
   function textIn(type: string, name: string, value: unknown): unknown {
-    if (isComfyConnection(value)) return textFrom(String(value[0]), value[1]);
+    if (isComfyConnection(value)) return textFrom(value);
     const field = comfyInputField(catalogue, type, name);
     if (comfyInputChoices(field)?.includes(value) || comfyInputDefault(field) === value) return undefined;
     return wordsIn(value).length > 0 ? value : undefined;
   }
 
-  function textFrom(id: string, output: number): unknown {
-    const node = Object.hasOwn(graph, id) ? graph[id] : undefined;
-    if (!node || !carriesText(listOf(objectOf(catalogue[node.class_type]).output)[output])) return undefined;
+  function textFrom(link: PromptLink): unknown {
+    if (!carriesText(typeOf(link))) return undefined;
+    const [id, output] = [String(link[0]), link[1]];
     if (!texts.has(id)) {
       // A node that leads to itself ends here.
       texts.set(id, undefined);
-      texts.set(id, keptShort(textsOf(node)));
+      texts.set(id, keptShort(textsOf(graph[id]!)));
     }
     return texts.get(id) && { output, texts: texts.get(id) };
   }
@@ -58,22 +63,15 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
 
   /** The nodes that make the text out of a picture or a recording: what it will say, whoever made that has written. */
   function readersOf(text: unknown): string[] {
-    const reached = new Set<string>();
-    const readers = new Set<string>();
-    const follow = (link: unknown): void => {
-      const id = isComfyConnection(link) ? String(link[0]) : '';
-      if (!Object.hasOwn(graph, id) || reached.has(id) || !carriesText(typeOf(link))) return;
-      reached.add(id);
-      const { class_type: type, inputs } = graph[id]!;
-      for (const given of Object.values(inputs)) {
-        if (isMedium(typeOf(given))) readers.add(type);
-        else follow(given);
-      }
-    };
-    follow(text);
-    return [...readers];
+    const ofText = (links: unknown[]) => links.filter((link) => carriesText(typeOf(link)));
+    const makers = reachedBy(graph, ofText([text]), (inputs) => ofText(Object.values(inputs)));
+    const readers = [...makers]
+      .map((id) => graph[id]!)
+      .filter(({ inputs }) => Object.values(inputs).some((given) => isMedium(typeOf(given))));
+    return [...new Set(readers.map(({ class_type }) => class_type))];
   }
 
+  /** Of what a link brings. Nothing where none does. */
   function typeOf(value: unknown): unknown {
     const [id, output] = isComfyConnection(value) ? value : [];
     return listOf(objectOf(catalogue[textOf(graph[String(id)]?.class_type)]).output)[Number(output)];
