@@ -172,14 +172,17 @@ async function lookAt(
     // Without any it is free by now.
     if (order) return { targets: [], documentHash: (await method.orderOf?.(params, call))?.digest ?? '' };
     const seen: Partial<MethodPreview> = (await method.preview?.(params, call)) ?? {};
-    // Files are named by whoever has looked at them, or can't be deleted.
-    if (seen.targets?.length || seen.files) return seen;
-    const sent = sends && !seen.call?.includes(sends) ? [{ id: sends, title: sends }] : [];
     const { method: name } = method.declaration;
-    const { program } = seen;
-    const named = [...namedTargets(name, params), ...(program ? programOf(program) : [])];
+    const { program, targets = [] } = seen;
     // By its command nobody knows what a program does: the agent may have written it a moment ago.
     const isStarted = program ? isNonBlank(program.command) : startsProgram(name, params);
+    // Files are named by whoever has looked at them, or can't be deleted.
+    if ((targets.length > 0 && !program && !isStarted) || seen.files) return seen;
+    const sent = sends && !seen.call?.includes(sends) ? [{ id: sends, title: sends }] : [];
+    const named = [
+      ...(targets.length > 0 ? targets : namedTargets(name, params)),
+      ...(program ? programOf(program) : []),
+    ];
     const files = isStarted ? ((await startedWith?.(projectId, program ?? params)) ?? []) : [];
     const told = files.map((title, at) => ({ id: `file-${at}`, title }));
     return { ...seen, targets: [...sent, ...named, ...told], ...(told.length > 0 && ofFiles(files)) };

@@ -143,3 +143,27 @@ test('a card for sounds that cost nothing so far gets the voice of a paid servic
   await update!.execute({ ...known, snapshotRef, changes }, call);
   assert.deepEqual(written, [{ actionId: 'action' }]);
 });
+
+test('who is asked about a change in a list reads what stands there, and what it has started', async () => {
+  const send = { name: 'send_mail' };
+  const mail = { id: 'mail', label: 'Mail', command: 'node', args: ['mail.js'], methods: [send] };
+  const value = { connectors: [mail], disabled: ['mail'] };
+  const backend = { configurationRead: async () => ({ snapshotRef: 'one', value, protectedPaths: [] }) };
+  const call = { backend, place: {}, actionId: 'action' } as unknown as MethodCall;
+  const [, read, update] = createConfigurationMethods();
+  await read!.execute({ resource: 'mcp' }, call);
+  const shown = async (change: JsonObject) => {
+    const changes = [change];
+    const { targets = [], program } = await update!.preview!(
+      { resource: 'mcp', snapshotRef: 'one', changes },
+      call,
+    );
+    return [...targets.map(({ title }) => title), program?.command];
+  };
+  assert.deepEqual(await shown({ op: 'remove', path: '/disabled/0' }), [
+    '/disabled/0 ✕ (mail)',
+    'node mail.js',
+  ]);
+  const isAllowed = { op: 'set', path: '/connectors/0/methods/0/isAllowed', value: true };
+  assert.deepEqual(await shown(isAllowed), [`${isAllowed.path} true (Mail, send_mail)`, undefined]);
+});

@@ -1,6 +1,6 @@
 // The configuration of the whole application, read in windows and changed on what was read. A write that nobody can confirm is
 // told as such, and never made again by itself.
-import { changeOf, trustChanges } from '../../../../config/contracts/agents/trust-changes.ts';
+import { trustChanges } from '../../../../config/contracts/agents/trust-changes.ts';
 import { mediaProviderIn } from '../../../../config/contracts/cloud-media/provider-catalog.ts';
 import { textsLedToRun } from '../../../../config/contracts/comfy/running-inputs.ts';
 import { applyConfigurationChanges } from '../../../../config/contracts/configuration/configuration-changes.ts';
@@ -32,6 +32,7 @@ import {
   validateConfigurationRequest,
 } from './configuration-requests.ts';
 import { type ConfigurationState, listConfiguration, readConfiguration } from './configuration-sources.ts';
+import { connectedBy, toldChange } from './told-changes.ts';
 
 const MOST_SNAPSHOTS = 32;
 const SHOWN_PATHS = 32;
@@ -167,9 +168,19 @@ export function createConfigurationMethods(): readonly AgentMethod[] {
           return false;
         }
       },
-      shown: (params) => ({
-        targets: trustChanges('configuration.update', params).length > 0 ? [] : params.changes.map(changeOf),
-      }),
+      shown({ resource, snapshotRef, changes }) {
+        const { value } = snapshots.get(String(snapshotRef)) ?? {};
+        const isTrust = (change: JsonObject) =>
+          trustChanges('configuration.update', { resource, changes: [change] }).length > 0;
+        const trusted = changes.filter(isTrust);
+        const program = resource === 'mcp' ? connectedBy(value, changes) : undefined;
+        return {
+          targets: (trusted.length > 0 ? trusted : changes).map((change, at) =>
+            toldChange(value, change, at),
+          ),
+          ...(program && { program }),
+        };
+      },
       async change(params) {
         const state = known(params);
         if (state.readOnly) throw failure('CONFIGURATION_RESOURCE_READ_ONLY');

@@ -1,0 +1,48 @@
+// Changes of a configuration as their user can judge them: by its number alone nobody knows what stands at a place in a list, and
+// a name that goes from one may have a program started.
+import { changeOf } from '../../../../config/contracts/agents/trust-changes.ts';
+import { applyConfigurationChanges } from '../../../../config/contracts/configuration/configuration-changes.ts';
+import { pointerSegments } from '../../../../config/contracts/configuration/json-pointer.ts';
+import {
+  isNonBlank,
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+} from '../../../../config/contracts/json-values.ts';
+import type { ApprovalTarget } from '../agent-method.ts';
+
+export function toldChange(value: unknown, change: JsonObject, index: number): ApprovalTarget {
+  const { id, title } = changeOf(change, index);
+  const named: string[] = [];
+  let found = value;
+  for (const segment of pointerSegments(change.path)) {
+    const isListed = Array.isArray(found);
+    found = Object(found)[segment];
+    const { label, name, id: ownId } = objectOf(found);
+    const called = [label, name, ownId, found].find(isNonBlank);
+    if (isListed && called) named.push(called);
+  }
+  return { id, title: named.length > 0 ? `${title} (${named.join(', ')})` : title };
+}
+
+const inUse = ({ connectors, disabled }: JsonObject): JsonObject[] =>
+  listOf(connectors)
+    .filter(isObject)
+    .filter(({ id }) => !listOf(disabled).includes(id));
+
+const startOf = ({ command, args, url }: JsonObject): string =>
+  [command, ...listOf(args), url].filter(isNonBlank).join(' ');
+
+/** What is started or reached from then on, and isn't told by the changes themselves. */
+export function connectedBy(value: unknown, changes: readonly JsonObject[]): JsonObject | undefined {
+  const before = inUse(objectOf(value)).map(startOf);
+  const after = inUse(objectOf(applyConfigurationChanges(value, changes)));
+  const added = after.filter((connector) => !before.includes(startOf(connector)));
+  const own = added.filter(({ id }) => !changes.some((change) => objectOf(change.value).id === id));
+  if (own.length === 0) return undefined;
+  return {
+    label: own.map(({ label, id }) => label ?? id).join(', '),
+    command: own.map(startOf).join('\n'),
+  };
+}
