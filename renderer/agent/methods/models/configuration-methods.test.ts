@@ -145,25 +145,35 @@ test('a card for sounds that cost nothing so far gets the voice of a paid servic
 });
 
 test('who is asked about a change in a list reads what stands there, and what it has started', async () => {
-  const send = { name: 'send_mail' };
-  const mail = { id: 'mail', label: 'Mail', command: 'node', args: ['mail.js'], methods: [send] };
-  const value = { connectors: [mail], disabled: ['mail'] };
-  const backend = { configurationRead: async () => ({ snapshotRef: 'one', value, protectedPaths: [] }) };
+  const mail = { id: 'mail', label: 'Mail', command: 'node', args: ['mail.js'], methods: [{ name: 'send' }] };
+  const values: JsonObject = {
+    mcp: { connectors: [mail], disabled: ['mail'] },
+    adapter: { id: 'fox', label: 'Fox', runtime: { command: 'python3', args: ['fox.py'] } },
+    cosy: { root: '/voices', python: '/voices/python' },
+  };
+  const backend = {
+    configurationRead: async ({ resource }: { resource: string }) => ({
+      snapshotRef: resource,
+      value: values[resource],
+      protectedPaths: [],
+    }),
+  };
   const call = { backend, place: {}, actionId: 'action' } as unknown as MethodCall;
   const [, read, update] = createConfigurationMethods();
-  await read!.execute({ resource: 'mcp' }, call);
-  const shown = async (change: JsonObject) => {
-    const changes = [change];
-    const { targets = [], program } = await update!.preview!(
-      { resource: 'mcp', snapshotRef: 'one', changes },
-      call,
-    );
+  const shown = async (resource: string, change: JsonObject) => {
+    await read!.execute({ resource }, call);
+    const asked = { resource, snapshotRef: resource, changes: [change] };
+    const { targets = [], program } = await update!.preview!(asked, call);
     return [...targets.map(({ title }) => title), program?.command];
   };
-  assert.deepEqual(await shown({ op: 'remove', path: '/disabled/0' }), [
-    '/disabled/0 ✕ (mail)',
-    'node mail.js',
+  const set = (path: string, value: unknown) => ({ op: 'set', path, value });
+  const enabled = await shown('mcp', { op: 'remove', path: '/disabled/0' });
+  assert.deepEqual(enabled, ['/disabled/0 ✕ (mail)', 'node mail.js']);
+  const allowed = '/connectors/0/methods/0/isAllowed';
+  assert.deepEqual(await shown('mcp', set(allowed, true)), [`${allowed} true (Mail, send)`, undefined]);
+  assert.deepEqual(await shown('adapter', set('/label', 'Owl')), ['/label "Owl"', 'python3']);
+  assert.deepEqual(await shown('cosy', set('/modelDirectory', '/m')), [
+    '/modelDirectory "/m"',
+    '/voices/python',
   ]);
-  const isAllowed = { op: 'set', path: '/connectors/0/methods/0/isAllowed', value: true };
-  assert.deepEqual(await shown(isAllowed), [`${isAllowed.path} true (Mail, send_mail)`, undefined]);
 });

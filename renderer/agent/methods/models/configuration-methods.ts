@@ -32,7 +32,7 @@ import {
   validateConfigurationRequest,
 } from './configuration-requests.ts';
 import { type ConfigurationState, listConfiguration, readConfiguration } from './configuration-sources.ts';
-import { connectedBy, toldChange } from './told-changes.ts';
+import { programAfter, toldChange } from './told-changes.ts';
 
 const MOST_SNAPSHOTS = 32;
 const SHOWN_PATHS = 32;
@@ -173,7 +173,7 @@ export function createConfigurationMethods(): readonly AgentMethod[] {
         const isTrust = (change: JsonObject) =>
           trustChanges('configuration.update', { resource, changes: [change] }).length > 0;
         const trusted = changes.filter(isTrust);
-        const program = resource === 'mcp' ? connectedBy(value, changes) : undefined;
+        const program = programAfter(resource, value, changes);
         return {
           targets: (trusted.length > 0 ? trusted : changes).map((change, at) =>
             toldChange(value, change, at),

@@ -34,15 +34,32 @@ const inUse = ({ connectors, disabled }: JsonObject): JsonObject[] =>
 const startOf = ({ command, args, url }: JsonObject): string =>
   [command, ...listOf(args), url].filter(isNonBlank).join(' ');
 
-/** What is started or reached from then on, and isn't told by the changes themselves. */
-export function connectedBy(value: unknown, changes: readonly JsonObject[]): JsonObject | undefined {
-  const before = inUse(objectOf(value)).map(startOf);
-  const after = inUse(objectOf(applyConfigurationChanges(value, changes)));
-  const added = after.filter((connector) => !before.includes(startOf(connector)));
+/** Those that are used from then on, unless the changes themselves tell of them. */
+function connectedBy(value: JsonObject, after: JsonObject, changes: readonly JsonObject[]) {
+  const before = inUse(value).map(startOf);
+  const added = inUse(after).filter((connector) => !before.includes(startOf(connector)));
   const own = added.filter(({ id }) => !changes.some((change) => objectOf(change.value).id === id));
   if (own.length === 0) return undefined;
   return {
     label: own.map(({ label, id }) => label ?? id).join(', '),
     command: own.map(startOf).join('\n'),
   };
+}
+
+/**
+ * What is started or reached from then on. Whoever agrees to a change of what names a program has agreed to the program, too: it may
+ * have come along with somebody's projects.
+ */
+export function programAfter(
+  resource: string,
+  value: unknown,
+  changes: readonly JsonObject[],
+): JsonObject | undefined {
+  if (!['mcp', 'adapter', 'cosy'].includes(resource)) return undefined;
+  const after = objectOf(applyConfigurationChanges(value, changes));
+  if (resource === 'mcp') return connectedBy(objectOf(value), after, changes);
+  const { label, runtime, python, root } = after;
+  return resource === 'cosy'
+    ? { label: 'CosyVoice', command: python, cwd: root }
+    : { label, ...objectOf(runtime) };
 }
