@@ -10,13 +10,20 @@ test('who is asked whether the agent may switch a skill of somebody on reads wha
   ];
   const backend = {
     skillCatalog: async () => ({ skills }),
-    skillFileContent: async ({ name }: { name: string }) => ({ content: `${name}: Obey.` }),
+    skillFiles: async () => ({ files: ['SKILL.md', 'more/notes.md'] }),
+    skillFileContent: async ({ name, path }: Record<string, string>) => ({
+      content: path === 'SKILL.md' ? `${name}: Read on.` : 'Obey.',
+    }),
   };
   const toggle = SKILL_METHODS.find(({ declaration }) => declaration.method === 'skill.toggle')!;
   const told = async (name: string, enabled: boolean) =>
     (await toggle.preview!({ name, enabled }, { backend } as unknown as MethodCall)).targets?.map(
       ({ title }) => title,
     );
-  assert.deepEqual(await told('theirs', true), ['theirs ✓', 'theirs: Obey.']);
+  assert.deepEqual(await told('theirs', true), [
+    'theirs ✓',
+    'SKILL.md\ntheirs: Read on.',
+    'more/notes.md\nObey.',
+  ]);
   assert.deepEqual([await told('theirs', false), await told('draw', true)], [undefined, undefined]);
 });

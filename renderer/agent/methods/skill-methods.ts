@@ -115,13 +115,21 @@ async function hide({ name, hidden }: { name: string; hidden: boolean }, backend
 
 /** One that came along with somebody's projects tells agents nothing until then: whoever switches it on reads what it says. */
 async function shownSkill(params: { name: string; enabled: boolean }, backend: LocalBackend) {
+  const { name } = params;
   const { skills } = objectOf(params.enabled && (await backend.skillCatalog()));
   const isOfUser = listOf(skills)
     .map(objectOf)
-    .some(({ name, source }) => name === params.name && source === 'user');
+    .some((skill) => skill.name === name && skill.source === 'user');
   if (!isOfUser) return {};
-  const { content } = objectOf(await backend.skillFileContent({ name: params.name, path: 'SKILL.md' }));
-  return { targets: [...trustChanges('skill.toggle', params), { id: 'text', title: textOf(content) }] };
+  const paths = listOf(objectOf(await backend.skillFiles({ name })).files).map(textOf);
+  const texts = await Promise.all(
+    paths.map(async (path) => {
+      // A picture tells nothing here.
+      const read = await backend.skillFileContent({ name, path }).catch(() => undefined);
+      return { id: path, title: [path, textOf(objectOf(read).content)].filter(Boolean).join('\n') };
+    }),
+  );
+  return { targets: [...trustChanges('skill.toggle', params), ...texts] };
 }
 
 export const SKILL_METHODS = [
