@@ -171,13 +171,13 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
       search: (given: JsonObject) => searchText(paths, scope, given),
       /** What is written there runs without a question: its user is asked before. */
       runsUnasked({ path, from }: JsonObject) {
-        const target = paths.target(scope, path, { writable: true });
-        const moved = isText(from) ? paths.target(scope, from).path : target.path;
+        const { path: place } = paths.target(scope, path, { writable: true });
+        const moved = isText(from) ? paths.target(scope, from).path : place;
+        const isStarted = !RUN_BY_NOBODY.test(place) && options.liesInStartedFolder(place);
+        if (isStarted || isInside(scope.root, place)) return { is: isStarted };
         // A folder out of the project may bring some along.
         const brought = isInside(scope.root, moved) ? filesIn(moved) : [];
-        const isOwnProgram = !isInside(scope.root, target.path) && [moved, ...brought].some(isProgram);
-        const isStarted = !RUN_BY_NOBODY.test(target.path) && options.liesInStartedFolder(target.path);
-        return { is: isStarted || isOwnProgram };
+        return { is: [moved, ...brought].some(isProgram) };
       },
       runCommand: (given: JsonObject, approved: unknown, signal?: AbortSignal) =>
         runVerification(paths, scope, left, given, approved, signal),
