@@ -6,9 +6,8 @@ import {
 import { programOf, startsProgram, trustChanges } from '../../../config/contracts/agents/trust-changes.ts';
 import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { isNonBlank, type JsonObject } from '../../../config/contracts/json-values.ts';
-import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import { withVisibleOrder } from '../../../config/contracts/values/visible-order.ts';
-import type { MethodPreview } from '../methods/agent-method.ts';
+import { basisOfFiles, type MethodPreview } from '../methods/agent-method.ts';
 import type { IntentEdits } from '../methods/canvas/canvas-intents.ts';
 import type { ActionStep } from './action-record.ts';
 import type { ActionWork } from './action-work.ts';
@@ -185,16 +184,11 @@ async function lookAt(
     ];
     const files = isStarted ? ((await startedWith?.(projectId, program ?? params)) ?? []) : [];
     const told = files.map((title, at) => ({ id: `file-${at}`, title }));
-    return { ...seen, targets: [...sent, ...named, ...told], ...(told.length > 0 && ofFiles(files)) };
+    return { ...seen, targets: [...sent, ...named, ...told], ...basisOfFiles(files) };
   } catch (thrown) {
     return faultIn(thrown);
   }
 }
-
-const ofFiles = (files: readonly string[]): Partial<MethodPreview> => ({
-  documentHash: sha256Hex(JSON.stringify(files)),
-  ifChanged: 'WORKSPACE_PERMISSION_REQUEST_CHANGED',
-});
 
 const namedTargets = (method: string, params: JsonObject) => [
   ...trustChanges(method, params),

@@ -5,6 +5,7 @@ import type { DeclaredTool } from '../../../config/contracts/agents/run-request.
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import { withVisibleOrder } from '../../../config/contracts/values/visible-order.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { RemovedFile } from '../answers/removed-files.ts';
@@ -71,6 +72,12 @@ export interface MethodPreview {
   /** He can allow the very same for good. */
   readonly mayAllowForGood?: boolean;
 }
+
+/** He agrees to these files as he has read them. */
+export const basisOfFiles = (files: readonly unknown[]): Partial<MethodPreview> =>
+  files.length === 0
+    ? {}
+    : { documentHash: sha256Hex(JSON.stringify(files)), ifChanged: 'WORKSPACE_PERMISSION_REQUEST_CHANGED' };
 
 /** What isn't shown may be what counts: only whole files are cut. */
 const MOST_SHOWN = 100_000;

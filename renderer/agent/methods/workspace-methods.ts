@@ -28,10 +28,9 @@ import {
   wholeBetween,
 } from '../../../config/contracts/schema.ts';
 import { REPLACEMENTS } from '../../../config/contracts/values/replaced-passages.ts';
-import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import { postWorkspaceRequest, workspaceRequestError } from '../../backend/workspace-files.ts';
 import { removedFiles } from '../answers/removed-files.ts';
-import type { AgentMethod, ApprovalWord, MethodCall } from './agent-method.ts';
+import { type AgentMethod, type ApprovalWord, basisOfFiles, type MethodCall } from './agent-method.ts';
 import { ownMethod } from './method-rows.ts';
 import { TEXT_WINDOW, textWindow } from './text-window.ts';
 
@@ -210,7 +209,6 @@ const COMMANDS: readonly Row[] = [
   },
 ];
 
-const CHANGED = 'WORKSPACE_PERMISSION_REQUEST_CHANGED';
 const PACKAGE_PROGRAMS: readonly string[] = ['npm', 'pnpm'];
 const isStarting = (method: string) => method === 'workspace.shell' || method === 'workspace.shell_open';
 
@@ -317,11 +315,7 @@ export function createWorkspaceMethods(post: Post = postWorkspaceRequest): reado
         const asked = { projectId, params: { from } };
         const files = isText(from) ? listOf(await ask('/workspace/started-with', 'files', asked)) : [];
         const told = [to, given, ...files].filter(isNonBlank).map((title, at) => ({ id: String(at), title }));
-        return {
-          data: { status: 'validation_only' },
-          targets: told,
-          ...(files.length > 0 && { documentHash: sha256Hex(JSON.stringify(files)), ifChanged: CHANGED }),
-        };
+        return { data: { status: 'validation_only' }, targets: told, ...basisOfFiles(files) };
       },
       async execute(params, call) {
         const { place, actionId: invocationId } = call;
