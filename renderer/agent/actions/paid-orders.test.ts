@@ -201,6 +201,9 @@ test('a model that others may have told what to order has its user asked about t
     for (const prompt of ['a', 'b', 'c', 'd']) await order(prompt);
     assert.deepEqual([asked, made.length], [[['a', 0, true]], 4], name);
   }
+  const own = openWindow(NEW, { nodes: [{ type: 'file', data: { webPage: {} } }] });
+  await own.order('a');
+  assert.deepEqual(own.asked, [], 'a page of his own');
   const undone = openWindow(NEW, { nodes: [clipping('browser-extension')] });
   await undone.read('canvas.history');
   await undone.order('a');

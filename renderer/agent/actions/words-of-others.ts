@@ -49,7 +49,7 @@ export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): Words
  */
 function isTheirs({ data }: Pick<CanvasNode, 'type' | 'data'>): boolean {
   const { ofOthers, provenance, webPage } = dataOf({ data });
-  return ofOthers === true || webPage !== undefined || CLIPPED.includes(provenance?.source);
+  return ofOthers === true || webPage?.sourceUrl !== undefined || CLIPPED.includes(provenance?.source);
 }
 
 const CLIPPED: readonly unknown[] = ['browser-extension', 'web-page-selection'];
