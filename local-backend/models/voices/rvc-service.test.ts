@@ -69,7 +69,10 @@ test('a runtime is checked once until its files change, and a conversion that fa
     service.convert({ sourcePath, voicePath: weight, outputPath, ...more });
   const elsewhere = join(home, 'elsewhere/other.pth');
   placeWeight(elsewhere);
+  const playlist = join(home, 'playlist.wav');
+  writeFileSync(playlist, `#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n${sourcePath}\n#EXT-X-ENDLIST\n`);
   const refused: [more: object, error: RegExp][] = [
+    [{ sourcePath: playlist }, /^RVC_FILE_INVALID$/],
     [{ pitch: 1.5 }, /^RVC_PITCH_INVALID$/],
     [{ speed: 0.49 }, /^RVC_SPEED_INVALID$/],
     [{ voicePath: elsewhere }, /^RVC_MODEL_OUTSIDE_CONFIGURED_ROOTS$/],

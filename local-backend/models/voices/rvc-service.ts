@@ -12,6 +12,7 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import { isPlaylistFile } from '../../assets/probe-report.ts';
 import { isInside, isSamePath } from '../../files/contained-path.ts';
 import { isFile, realPathOf, stampOf } from '../../files/path-facts.ts';
 import { inTemporaryFolder } from '../../files/temporary-folder.ts';
@@ -238,6 +239,8 @@ export function createRvcVoiceConversionService(options: RvcServiceOptions) {
     requireGoing();
     const runtime = await resolveRuntime();
     const sourcePath = fileOf(request.sourcePath, SOUNDS);
+    // The runtime reads it with ffmpeg, which would follow it to other files.
+    if (await isPlaylistFile(sourcePath)) throw new Error('RVC_FILE_INVALID');
     const voicePath = registeredFile(request.voicePath || request.modelPath, ['.pth'], runtime);
     const indexPath = request.indexPath
       ? registeredFile(request.indexPath, ['.index'], runtime)

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync, spawnSync } from 'node:child_process';
-import { mkdirSync, symlinkSync } from 'node:fs';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createTestMedia } from '../../media/test-media.ts';
@@ -33,10 +33,13 @@ test('two pictures of a project are compared by what stands in them', async (con
   assert.ok(other.composite_score < 0.9 && other.aspect_ratio.delta_ratio > 0.5, JSON.stringify(other));
   symlinkSync(join(project, tall), join(project, 'link.jpg'));
   const flat = draw('flat.jpg', '');
+  const segment = media.make('elsewhere.ts', '-f', 'lavfi', '-i', 'testsrc=d=1', '-pix_fmt', 'yuv420p');
+  writeFileSync(join(project, 'playlist.jpg'), `#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n${segment}\n#EXT-X-ENDLIST\n`);
   const refusals: [() => Promise<unknown>, RegExp][] = [
     [() => against(flat), /COMPARE_FOREGROUND_EMPTY/],
     [() => against('../stage/tall.jpg'), /INVALID_PATH/],
     [() => against('link.jpg'), /INVALID_PATH/],
+    [() => against('playlist.jpg'), /INVALID_PATH/],
     [() => against(tall, tall), /INVALID_RENDER_ARTIFACT/],
   ];
   for (const [refused, code] of refusals) await assert.rejects(refused, code);

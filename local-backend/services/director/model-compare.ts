@@ -10,6 +10,7 @@ import {
   COMPARED_SIDE,
   comparePixels,
 } from '../../../config/contracts/plugins/director/picture-comparison.ts';
+import { isPlaylistFile } from '../../assets/probe-report.ts';
 import { isInside } from '../../files/contained-path.ts';
 import { runCaptured } from '../../processes/captured-run.ts';
 import { resolveMediaBinaryCandidates } from '../../processes/media-binaries.ts';
@@ -65,7 +66,7 @@ async function pictureIn(project: string, given: unknown): Promise<string> {
   const file = await lstat(path);
   const isSound =
     isInside(project, path) && file.isFile() && file.size >= BYTES.least && file.size <= BYTES.most;
-  if (!isSound) throw invalid();
+  if (!isSound || (await isPlaylistFile(path))) throw invalid();
   return path;
 }
 
