@@ -19,6 +19,7 @@ import {
 } from '../../../config/contracts/models/adapter-manifest.ts';
 import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { required } from '../../../config/contracts/schema.ts';
+import { isPlaylistFile } from '../../assets/probe-report.ts';
 
 const KINDS: readonly unknown[] = ['image', 'video', 'audio'];
 const FRAMES: readonly unknown[] = ['first-frame', 'last-frame'];
@@ -149,6 +150,8 @@ export async function resolveAdapterConditioning(request: ConditioningRequest): 
     if (!isSame({ sha256, size }) || !isSame(item)) {
       throw new Error('model_adapter_conditioning_identity_mismatch');
     }
+    // Programs of models would follow it to other files, as ffmpeg does.
+    if (await isPlaylistFile(path)) throw new Error('model_adapter_conditioning_kind_mismatch');
     conditioning.push({ assetId, kind, role, path, ...file, contentVersion });
   }
   return {

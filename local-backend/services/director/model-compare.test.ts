@@ -34,7 +34,10 @@ test('two pictures of a project are compared by what stands in them', async (con
   symlinkSync(join(project, tall), join(project, 'link.jpg'));
   const flat = draw('flat.jpg', '');
   const segment = media.make('elsewhere.ts', '-f', 'lavfi', '-i', 'testsrc=d=1', '-pix_fmt', 'yuv420p');
-  writeFileSync(join(project, 'playlist.jpg'), `#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n${segment}\n#EXT-X-ENDLIST\n`);
+  writeFileSync(
+    join(project, 'playlist.jpg'),
+    `#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n${segment}\n#EXT-X-ENDLIST\n`,
+  );
   const refusals: [() => Promise<unknown>, RegExp][] = [
     [() => against(flat), /COMPARE_FOREGROUND_EMPTY/],
     [() => against('../stage/tall.jpg'), /INVALID_PATH/],
