@@ -11,12 +11,17 @@ const host = env.QUILLION_REMOTE_HOST || '0.0.0.0';
 const port = Number(env.QUILLION_REMOTE_PORT) || 4179;
 const preferredBridgePort = Number(env.QUILLION_AGENT_PORT) || undefined;
 
+const rotate = argv.includes('--rotate-token');
+const suppliedToken = env.QUILLION_REMOTE_TOKEN;
+const remoteToken = resolveRemoteSessionToken({ tokenFile: phoneTokenFile(root), suppliedToken, rotate });
+if (rotate && remoteToken === suppliedToken) {
+  console.warn(
+    '配对令牌未更换：它由环境变量 QUILLION_REMOTE_TOKEN 指定。(QUILLION_REMOTE_TOKEN is set, so the old token still holds.)',
+  );
+}
+
 const gateway = createRemoteMobileGateway({
-  remoteToken: resolveRemoteSessionToken({
-    tokenFile: phoneTokenFile(root),
-    suppliedToken: env.QUILLION_REMOTE_TOKEN,
-    rotate: argv.includes('--rotate-token'),
-  }),
+  remoteToken,
   preferredBridgePort,
   distDir: env.QUILLION_RENDERER_DIST || join(root, 'dist', 'page'),
   uiUpstreamUrl: env.FABRIO_RENDERER_URL?.startsWith('http') ? env.FABRIO_RENDERER_URL : undefined,

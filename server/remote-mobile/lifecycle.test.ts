@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { WebSocket, WebSocketServer } from 'ws';
 import { until } from '../../journeys/until.ts';
+import { openTestHome } from '../../local-backend/files/test-home.ts';
 import { freePort } from '../../local-backend/processes/free-port.ts';
 import { createRemoteMobileLifecycle, type RemoteMobileLifecycleOptions } from './lifecycle.ts';
 
@@ -183,6 +184,19 @@ test('a renewed code shuts out the phone that was lost also where no way from ot
   const { remoteState } = await lifecycle.openPairing({ route: 'remote', rotateToken: true });
   assert.equal(remoteState, 'directory-required');
   assert.notEqual((await lifecycle.openPairing()).token, lost);
+});
+
+test('a renewed code shuts out who knows the token of the environment, also after a restart', async (context) => {
+  using _home = openTestHome();
+  const env = { QUILLION_REMOTE_TOKEN: 'e'.repeat(43) };
+  const { lifecycle, folder: projectRoot } = await door(context, { env });
+  assert.equal((await lifecycle.openPairing()).token, env.QUILLION_REMOTE_TOKEN);
+  const { token: renewed } = await lifecycle.openPairing({ rotateToken: true });
+  await lifecycle.stop();
+  assert.equal((await lifecycle.openPairing()).token, renewed);
+  await lifecycle.stop();
+  const next = await door(context, { env, projectRoot });
+  assert.equal((await next.lifecycle.openPairing()).token, renewed);
 });
 
 test('what stays of a pairing is checked before it is written', async (context) => {

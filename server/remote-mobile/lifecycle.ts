@@ -32,7 +32,7 @@ import {
   validOrigin,
   writePairingSettings,
 } from './pairing-settings.ts';
-import { ownTokens, phoneTokenFile, resolveRemoteSessionToken } from './pairing-token.ts';
+import { ownTokens, phoneTokenFile, resolveRemoteSessionToken, withdrawToken } from './pairing-token.ts';
 import type { PhoneClientChange } from './phone-clients.ts';
 import { listReachableAddresses } from './reachable-addresses.ts';
 import { createRemoteRoute } from './remote-route.ts';
@@ -271,7 +271,10 @@ export function createRemoteMobileLifecycle(options: RemoteMobileLifecycleOption
     storedOverlay = overlay;
     natpierce = inspection;
     if (gateway && rotateToken) await stopGateway();
-    if (rotateToken) options.onPhonesRemoved?.();
+    if (rotateToken) {
+      withdrawToken(env.QUILLION_REMOTE_TOKEN);
+      options.onPhonesRemoved?.();
+    }
     pairingRoute = route;
     pairingOpen = true;
     draining.stop();
