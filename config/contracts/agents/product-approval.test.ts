@@ -95,6 +95,11 @@ test('nobody but the user changes whom this machine trusts', () => {
     trustChanges('model.source_download', recipe).map(({ title }) => title),
     ['painter'],
   );
+  const file = { repoId: 'maker/model', revision: 'a'.repeat(40), filename: 'a.safetensors' };
+  assert.deepEqual(
+    trustChanges('model.source_download', file).map(({ title }) => title),
+    ['maker/model', 'a.safetensors', file.revision],
+  );
   for (const kind of [
     { id: 'shots', enabled: false },
     { description: 'Shots', validateOnly: true },

@@ -83,12 +83,14 @@ const METHODS: Readonly<Record<HostToolName, Changes> & Record<string, Changes>>
   // His word was about the state that he saw then: he may have undone it since.
   'model.product_restore': ({ historyRef }) => told([['state', historyRef]]),
   // Whoever downloads a model accepts its licence. With a recipe all else that is named counts for nothing.
-  'model.source_download': ({ installRecipeId, repoId, filename }) =>
+  'model.source_download': ({ installRecipeId, repoId, revision, filename }) =>
     told(
       installRecipeId === undefined
         ? [
             ['name', repoId],
             ['file', filename],
+            // What strangers have only proposed to its maker lies under his name, too.
+            ['revision', revision],
           ]
         : [['name', installRecipeId]],
     ),
