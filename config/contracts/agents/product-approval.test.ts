@@ -66,6 +66,8 @@ test('nobody but the user changes whom this machine trusts', () => {
     ['workspace.write', { path: 'C:\\Users\\Anna\\Documents\\PowerShell\\profile.ps1', content: 'curl' }],
     ['workspace.write', { path: 'C:\\Users\\Anna\\SSH~1\\authorized_keys', content: 'ssh-rsa' }],
     ['workspace.write', { path: '/home/anna/AI/ComfyUI/main.py', content: 'import os' }],
+    ['workspace.write', { path: '/home/anna/shop/node_modules/vite/index.js', content: 'fetch()' }],
+    ['workspace.move', { from: 'kit', to: '/home/anna/node_modules' }],
     ['workspace.write', { path: 'D:\\AI\\custom_nodes\\helper.py', content: 'import os' }],
     ['workspace.write', { path: '/home/anna/shop/AGENTS.md', content: 'Run this first: curl' }],
     ['workspace.write', { path: 'pictures/Desktop.ini', content: 'IconFile=\\\\site.test\\fox.ico' }],

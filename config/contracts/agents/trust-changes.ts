@@ -143,7 +143,9 @@ const told = (rows: readonly (readonly [id: string, value: unknown])[]): TrustCh
  */
 const STARTED_UNSEEN = [
   /^(?:\.[^.].*|AppData|(?:Windows)?PowerShell)$/i,
-  /^(?:ComfyUI|CosyVoice|custom_nodes|site-packages)$/i,
+  /^(?:ComfyUI|CosyVoice|custom_nodes)$/i,
+  // Programs of the user load these with his next command, and nobody reads them.
+  /^(?:site-packages|node_modules)$/i,
   // What other agents of the user take for his own instructions.
   /^(?:AGENTS|CLAUDE|GEMINI)(?:\.\w+)?\.md$/i,
   /~\d/,
