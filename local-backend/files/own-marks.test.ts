@@ -32,3 +32,16 @@ test('what was there first and what was added is own, and a folder that takes no
   rmSync(join(home.path, '.local'), { recursive: true });
   assert.ok(whileLocked(home.path, () => open().has('anything')));
 });
+
+test('a first list that can’t be read yet gives away nothing, and nothing in it is lost', (context) => {
+  using _home = openTestHome();
+  const told = context.mock.method(console, 'error', () => {});
+  let isReadable = false;
+  const marks = openOwnMarks('things', '/shelf', () => {
+    if (!isReadable) throw new Error('EBUSY');
+    return ['mine'];
+  });
+  assert.deepEqual([marks.has('mine'), marks.has('theirs'), told.mock.callCount()], [false, false, 1]);
+  isReadable = true;
+  assert.deepEqual([marks.has('mine'), marks.has('theirs')], [true, false]);
+});

@@ -38,13 +38,28 @@ export const ownMarksFolder = (kind: string, place: string): string =>
 /** Of what lies in one place. `present` tells what was there before anybody kept marks: that counts as own. */
 export function openOwnMarks(kind: string, place: string, present: () => readonly string[]): OwnMarks {
   const folder = ownMarksFolder(kind, place);
-  if (!existsSync(folder)) keepFirst(folder, place, present);
   const marks = ownMarks(kindIn(kind, place));
-  // Where nothing can be noted, nobody is asked about everything.
-  const isKept = () => existsSync(folder);
+  let first: readonly string[] | undefined;
+  let isTold = false;
+  /** A list that can't be read yet, as while another program holds it, is read again when somebody asks. */
+  const isKept = () => {
+    if (existsSync(folder)) return true;
+    if (first) return false;
+    try {
+      first = present();
+    } catch (error) {
+      if (!isTold) console.error(`[own-marks] what is own in ${place} could not be read yet`, error);
+      isTold = true;
+      return false;
+    }
+    keepFirst(folder, place, first);
+    return existsSync(folder);
+  };
+  isKept();
   return Object.freeze({
     ...marks,
-    has: (name) => marks.has(name) || !isKept(),
+    // Where nothing can be noted, nobody is asked about everything.
+    has: (name) => (isKept() ? marks.has(name) : first !== undefined),
     add: (name) => void (isKept() && marks.add(name)),
   } satisfies OwnMarks);
 }
@@ -88,11 +103,11 @@ export function forgetMarksWithin(root: string): void {
 /** In which the marks of a place say which one it is. */
 const PLACE = '.place';
 
-function keepFirst(folder: string, place: string, present: () => readonly string[]): void {
+function keepFirst(folder: string, place: string, present: readonly string[]): void {
   const unfinished = `${folder}-${randomUUID()}`;
   try {
     mkdirSync(unfinished, { recursive: true, mode: 0o700 });
-    for (const name of present()) writeFileSync(join(unfinished, name), '');
+    for (const name of present) writeFileSync(join(unfinished, name), '');
     writeFileSync(join(unfinished, PLACE), place);
     renameSync(unfinished, folder);
   } catch {
