@@ -1,13 +1,15 @@
 import assert from 'node:assert/strict';
-import { cpSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
 import { mediaDimensionsPatch } from '../../../config/canvas-model/kinds/media-size.ts';
 import { openTestHome } from '../../files/test-home.ts';
+import { ProjectDatabase } from '../database/engine.ts';
 import { canvas, textNode } from '../database/test-project.ts';
 import { openTestManager, type TestManager } from '../manager/test-film.ts';
+import { signWritten } from './own-signature.ts';
 
 test('a project knows whether others may have written what ComfyUI runs for it', async (t) => {
   const { manager } = openTestManager(t);
@@ -146,6 +148,45 @@ test('a project whose conversations somebody has changed counts as his, though i
   database.close();
   assert.equal(await manager.hasOtherWriters('film'), true);
 });
+
+test('so does one in whose drafts, texts or records of assets somebody has written', async (t) => {
+  const { manager, root } = openTestManager(t);
+  const changes = {
+    draft: 'UPDATE plugin_node_storage_entries SET value_json = \'"import os"\'',
+    taken: 'DELETE FROM plugin_node_storage_scopes',
+    text: "UPDATE text_documents SET text_content = 'import os'",
+    version: "UPDATE text_document_versions SET content_hash = 'theirs'",
+    record: `UPDATE assets SET metadata_json = '{"assetId":"a","label":"import os"}'`,
+  };
+  for (const [name, change] of Object.entries(changes)) {
+    await manager.createProject(name, canvas(textNode('a')));
+    await manager.flush(name);
+    const file = join(root, name, 'project.sqlite');
+    const write = (sql: string) => {
+      const database = new DatabaseSync(file);
+      database.exec(sql);
+      database.close();
+    };
+    write(`INSERT INTO plugin_node_storage_scopes VALUES ('a', 'comfy', 1, 1);
+      INSERT INTO plugin_node_storage_entries VALUES ('a', 'draft', '"a fox"', 7, 1);
+      INSERT INTO text_documents VALUES ('note', 'a', 1, 'mine', 'a fox', 1);
+      INSERT INTO text_document_versions (document_id, version, content_hash, text_content, created_at)
+        VALUES ('note', 1, 'mine', '', 1);
+      INSERT INTO assets VALUES ('a', '{"assetId":"a","label":"a fox"}', 1);`);
+    // As if its user had written them.
+    signAnew(file);
+    assert.equal(await openTestManager(t, root).manager.hasOtherWriters(name), false, name);
+    write(change);
+    assert.equal(await openTestManager(t, root).manager.hasOtherWriters(name), true, name);
+  }
+});
+
+function signAnew(file: string): void {
+  const db = new ProjectDatabase(readFileSync(file));
+  signWritten(db);
+  writeFileSync(file, db.serialize());
+  db.close();
+}
 
 async function moved(manager: TestManager, x: number) {
   const { revision: expectedRevision } = await manager.openProject('film');

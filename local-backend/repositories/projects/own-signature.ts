@@ -1,7 +1,7 @@
 // By its signature a project is known as written on this machine, wherever its folder has been meanwhile: one that comes back from
-// somebody who has changed it holds other canvases or conversations. The signature stands in the database itself, so that no crash
+// somebody who has changed it holds other canvases, conversations, texts or drafts. The signature stands in the database itself, so that no crash
 // parts the two, and copies and backups keep theirs. Its key never leaves the machine.
-import { createHmac, randomBytes, randomUUID } from 'node:crypto';
+import { createHmac, hash, randomBytes, randomUUID } from 'node:crypto';
 import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { machineFolder } from '../../files/machine-folder.ts';
@@ -26,10 +26,11 @@ const FIRST_SIGNED = 12;
 
 /** Where no key can be kept, nobody is asked about everything. */
 export function isWrittenHere(db: ProjectDatabase): boolean {
-  const signature = signatureFor(db);
-  const isSigned =
-    readMeta(db, SIGNATURE) === signature && Number(readMeta(db, 'schema_version')) >= FIRST_SIGNED;
-  return signature === undefined || isSigned;
+  if (!ownKey()) return true;
+  if (Number(readMeta(db, 'schema_version')) < FIRST_SIGNED) return false;
+  const signature = readMeta(db, SIGNATURE);
+  // The first signatures were of the short rows alone. The next save replaces them.
+  return signature === signatureFor(db) || signature === signatureFor(db, []);
 }
 
 /** Of what was just read from the disk. `isKnown` tells of one that was begun here before there were signatures. */
@@ -69,7 +70,36 @@ const SIGNED = [
   ['agent_conversations', 'conversation_id, conversation_json'],
 ] as const;
 
-function signatureFor(db: ProjectDatabase): string | undefined {
+/** These hold the words and programs themselves: they are read again only once something in such tables was changed. */
+const SIGNED_WHOLE = [
+  ['assets', 'assets', ['asset_id', 'metadata_json']],
+  ['plugin_node_storage', 'plugin_node_storage_entries', ['node_id', 'storage_key', 'value_json']],
+  ['text_document', 'text_documents', ['document_id', 'text_content']],
+  // The text of a version is read only where it has this digest.
+  ['text_document', 'text_document_versions', ['document_id', 'version', 'content_hash', 'title', 'note']],
+] as const;
+
+const digests = new WeakMap<ProjectDatabase, Map<string, { changes: number; digest: string }>>();
+
+function digestOf(db: ProjectDatabase, [family, table, columns]: (typeof SIGNED_WHOLE)[number]): string {
+  const known = digests.get(db) ?? new Map();
+  digests.set(db, known);
+  const changes = db.changesTo(family);
+  if (known.get(table)?.changes === changes) return known.get(table).digest;
+  // With its length, no part of a value can pass for one of the next.
+  const row = columns.map((name) => `coalesce(octet_length(${name}), -1) || ':' || coalesce(${name}, '')`);
+  const { whole } = db.get<{ whole: Uint8Array | null }>(
+    `SELECT CAST(group_concat(${row.join(' || ')}, '') AS BLOB) AS whole FROM (SELECT * FROM ${table} ORDER BY 1, 2)`,
+  )!;
+  const digest = hash('sha256', whole ?? '');
+  known.set(table, { changes, digest });
+  return digest;
+}
+
+function signatureFor(
+  db: ProjectDatabase,
+  whole: typeof SIGNED_WHOLE | [] = SIGNED_WHOLE,
+): string | undefined {
   const key = ownKey();
   if (!key) return undefined;
   const tables = db.all("SELECT name FROM sqlite_master WHERE type = 'table'").map(({ name }) => name);
@@ -77,7 +107,13 @@ function signatureFor(db: ProjectDatabase): string | undefined {
     tables.includes(table) ? db.all(`SELECT ${columns} FROM ${table} ORDER BY 1`) : [],
   );
   return createHmac('sha256', key)
-    .update(JSON.stringify([readMeta(db, OTHER_WRITERS) ?? '', content]))
+    .update(
+      JSON.stringify([
+        readMeta(db, OTHER_WRITERS) ?? '',
+        content,
+        ...whole.map((each) => digestOf(db, each)),
+      ]),
+    )
     .digest('hex');
 }
 
