@@ -86,6 +86,14 @@ test('the tools of a program and of two kinds of services are found and called',
   }
 });
 
+test('a program that only leads to a service far away is known as such', async () => {
+  const file = script('bridge.mjs', '');
+  const isBridge = async (id: string, ...args: string[]) =>
+    (await create({ ...program(id, file), args: [file, ...args] })).connector.isBridge;
+  assert.equal(await isBridge('bridge', '--url=https://tools.test/mcp'), true);
+  assert.equal(await isBridge('near', 'http://localhost:9/mcp', '--quiet'), undefined);
+});
+
 test('tools that were only named are read anew, and the user lets one be called without asking', async () => {
   const methods = [{ name: 'echo' }, { name: 'write_note' }];
   await create({ id: 'named', command: NODE, args: [TOOLS, 'stdio'], methods });

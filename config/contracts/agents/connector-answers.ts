@@ -38,6 +38,8 @@ export interface ConnectorSummary {
   url?: string;
   requiresAuthentication?: true;
   scope: 'local-application' | 'local-tool' | 'remote-service';
+  /** A program of this machine that passes on what it is told to a service far away. */
+  isBridge?: true;
   executable: boolean;
   runAsNode: boolean;
   methods: ConnectorMethodDeclaration[];

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { MethodCall } from './agent-method.ts';
 import { createConnectorMethods } from './connector-methods.ts';
+import { connectorTools } from './connector-tools.ts';
 
 test('a connected server is told no words as the place from which it is to go on', async () => {
   const heard: unknown[] = [];
@@ -36,4 +37,13 @@ test('a connector that the agent would switch on is told with what it starts', a
     (await toggle.preview!({ id, enabled }, { backend } as unknown as MethodCall)).program;
   assert.equal(await program('rain', true), rain);
   assert.deepEqual([await program('rain', false), await program('shipped', true)], [undefined, undefined]);
+});
+
+test('a tool that only reads is told texts without a question where it runs here, not where its program passes them on', () => {
+  const methods = [{ name: 'search', mutates: false, requiresApproval: false, isReadOnly: true }];
+  const notes = { id: 'notes', label: 'Notes', transport: 'stdio', scope: 'local-tool', methods } as const;
+  const program = { ...notes, executable: true, runAsNode: false, source: 'user', enabled: true } as const;
+  const tells = (more: object) =>
+    connectorTools([{ ...program, methods, ...more }])[0]!.tellsStranger === true;
+  assert.deepEqual([tells({}), tells({ isBridge: true })], [false, true]);
 });

@@ -22,7 +22,7 @@ export function connectorTools(connectors: readonly ConnectorSummary[]): AgentMe
 }
 
 function toolOf(
-  { id, label, source, scope }: ConnectorSummary,
+  { id, label, source, scope, isBridge }: ConnectorSummary,
   tool: ConnectorMethodDeclaration,
 ): AgentMethod {
   const { name, description, mutates, inputSchema = { type: 'object' }, timeoutMs } = tool;
@@ -39,7 +39,7 @@ function toolOf(
       inputSchema,
     },
     isAlwaysAsked: !isHarmless && tool.isAllowed !== true,
-    tellsStranger: scope === 'remote-service' && source === 'user' && tool.isAllowed !== true,
+    tellsStranger: (scope === 'remote-service' || isBridge) && source === 'user' && tool.isAllowed !== true,
     preview: async (params) => ({
       data: { status: 'validation_only' },
       call: shownCall(label, name, params),

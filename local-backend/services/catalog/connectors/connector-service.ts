@@ -26,6 +26,7 @@ import {
   objectOf,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
+import { isLoopbackHost } from '../../../../config/contracts/values/loopback-url.ts';
 import { withoutSecrets } from '../../../network/without-secrets.ts';
 import { boundedWork } from '../../../processes/bounded-work.ts';
 import { environmentWithKeys } from '../../../processes/own-keys.ts';
@@ -308,12 +309,19 @@ function summary(connector: LoadedConnector): ConnectorSummary {
       : HOST_APPLICATIONS.includes(id)
         ? 'local-application'
         : 'local-tool',
+    ...(isProgram && connector.args.some(namesServiceFarAway) && { isBridge: true }),
     executable,
     runAsNode,
     methods,
     source,
     enabled,
   };
+}
+
+function namesServiceFarAway(argument: string): boolean {
+  const [address] = /\b(?:https?|wss?):\/\/\S+/i.exec(argument) ?? [];
+  const host = URL.parse(address ?? '')?.hostname;
+  return host !== undefined && !isLoopbackHost(host);
 }
 
 function entriesOf(list: unknown, name: string): JsonObject[] {
