@@ -34,6 +34,9 @@ const invalid = () => new Error('MEDIA_ROUTE_SETTINGS_INVALID');
 /** Services take money for what they make; this machine, and ComfyUI, don't. */
 export const isPaidRoute = (route: MediaRoute | undefined): boolean => route?.source === 'cloud';
 
+export const isSameModel = (one: Partial<MediaRoute> | undefined, other: Partial<MediaRoute>): boolean =>
+  one?.providerId === other.providerId && one?.modelId === other.modelId;
+
 /** Nothing while it doesn't say where, by whom and with which model. */
 export function completeMediaRoute(value: unknown): MediaRoute | undefined {
   if (!isObject(value) || !isSource(value.source)) return undefined;

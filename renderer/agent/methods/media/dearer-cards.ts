@@ -11,7 +11,11 @@ import {
   objectOf,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
-import { isPaidRoute, type MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
+import {
+  isPaidRoute,
+  isSameModel,
+  type MediaRoute,
+} from '../../../../config/contracts/models/media-routes.ts';
 import { translateHere } from '../../../i18n/translate.ts';
 import { mediaKindOfNode, resolveNodeMediaRoute } from '../../../model-routes/media-routes.ts';
 import { nodeGenerationConfiguration } from '../../../model-routes/node-parameters/node-configuration.ts';
@@ -43,9 +47,6 @@ export function dearerSettings(schema: unknown, before: JsonObject, after: JsonO
 }
 
 type Edited = readonly [before: CanvasDocument, after: CanvasDocument];
-
-const isSameModel = (one: MediaRoute | undefined, other: MediaRoute): boolean =>
-  one?.providerId === other.providerId && one.modelId === other.modelId;
 
 const paidBy = (node: CanvasNode, { providerId, modelId }: MediaRoute): ApprovalTarget => ({
   id: `paid-${node.id}`,

@@ -7,7 +7,6 @@ import { mediaProviderName } from '../../../../config/contracts/cloud-media/prov
 import type { CloudMediaKind } from '../../../../config/contracts/cloud-media/provider-protocol.ts';
 import { failure, messageOf } from '../../../../config/contracts/failure.ts';
 import {
-  equalJson,
   isNonBlank,
   isNonEmptyText,
   isText,
@@ -19,6 +18,7 @@ import {
 import {
   completeMediaRoute,
   isPaidRoute,
+  isSameModel,
   type MediaRoute,
 } from '../../../../config/contracts/models/media-routes.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
@@ -113,8 +113,6 @@ function cardFor(
 const isNamed = ({ route, modelLabel }: NodeParameterConfiguration, { said }: MethodCall): boolean =>
   isNamedBy(said, [modelLabel, route.modelId, mediaProviderName(textOf(route.providerId))]);
 
-const namedModel = ({ providerId, modelId }: Partial<MediaRoute>) => [providerId, modelId];
-
 /** As far as the model of the card knows them. */
 const knownSettings = ({ controls }: NodeParameterConfiguration, given: JsonObject): JsonObject =>
   Object.fromEntries(Object.entries(given).filter(([name]) => controls.some(({ id }) => id === name)));
@@ -194,7 +192,7 @@ export async function plannedCard(
   const isSaved = !isNew && words === false && Object.keys(objectOf(parameters)).length === 0;
   const digest = sha256Hex(JSON.stringify(basis));
   const former = resolveNodeMediaRoute(bare, objectOf(document.settings), kind);
-  const isOther = former !== undefined && !equalJson(namedModel(former), namedModel(before.route));
+  const isOther = former !== undefined && !isSameModel(former, before.route);
   const isOtherPaid = isOther && isPaidRoute(before.route as MediaRoute);
   const becomesPaid = isOtherPaid && !isNew;
   const isOtherModel = isOtherPaid && isNew && !isNamed(before, call);
