@@ -190,7 +190,14 @@ test('a model that others may have told what to order has its user asked about t
     'a text that was taken from a website': () => openWindow(NEW, { nodes: [clipping('browser-extension')] }),
     'a text out of a page on the canvas': () => openWindow(NEW, { nodes: [clipping('web-page-selection')] }),
     'a picture with the title of its page': () =>
-      openWindow(NEW, { nodes: [{ ...clipping('browser-extension'), type: 'image' }] }),
+      openWindow(NEW, {
+        nodes: [
+          {
+            type: 'image',
+            data: { provenance: { source: 'browser-extension', sourceUrl: 'https://site.test' } },
+          },
+        ],
+      }),
     'a page on the canvas': () =>
       openWindow(NEW, { nodes: [{ type: 'file', data: { webPage: { sourceUrl: 'https://site.test' } } }] }),
     'what an agent wrote that had read some': () =>
@@ -201,9 +208,10 @@ test('a model that others may have told what to order has its user asked about t
     for (const prompt of ['a', 'b', 'c', 'd']) await order(prompt);
     assert.deepEqual([asked, made.length], [[['a', 0, true]], 4], name);
   }
-  const own = openWindow(NEW, { nodes: [{ type: 'file', data: { webPage: {} } }] });
+  const ofOwnPage = { type: 'image', data: { provenance: { source: 'web-page-selection' } } } as const;
+  const own = openWindow(NEW, { nodes: [{ type: 'file', data: { webPage: {} } }, ofOwnPage] });
   await own.order('a');
-  assert.deepEqual(own.asked, [], 'a page of his own');
+  assert.deepEqual(own.asked, [], 'a page of his own, and a picture out of it');
   const undone = openWindow(NEW, { nodes: [clipping('browser-extension')] });
   await undone.read('canvas.history');
   await undone.order('a');

@@ -1,7 +1,7 @@
 // Whether others may have told the model of a conversation what to do: it remembers what it has read for earlier messages, too.
 import { agentTool, tellsOfOthers } from '../../../config/contracts/agents/agent-tools.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 
 export interface WordsOfOthers {
@@ -47,9 +47,13 @@ export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): Words
  * What its user has brought from a website, with the extension of his browser or out of a page on the canvas: a text, or a picture
  * with the title of its page; such a page itself; or what an agent has written that others may have led.
  */
-function isTheirs({ data }: Pick<CanvasNode, 'type' | 'data'>): boolean {
+function isTheirs({ type, data }: Pick<CanvasNode, 'type' | 'data'>): boolean {
   const { ofOthers, provenance, webPage } = dataOf({ data });
-  return ofOthers === true || webPage?.sourceUrl !== undefined || CLIPPED.includes(provenance?.source);
+  // Pages without an address its user may have made himself.
+  const isOfWeb = type === 'text' || objectOf(provenance).sourceUrl !== undefined;
+  return (
+    ofOthers === true || webPage?.sourceUrl !== undefined || (isOfWeb && CLIPPED.includes(provenance?.source))
+  );
 }
 
 const CLIPPED: readonly unknown[] = ['browser-extension', 'web-page-selection'];
