@@ -101,8 +101,10 @@ test('a text of a workflow that another node of it runs is put to the user, and 
     const { targets = [] } = await update.preview!(params, call);
     return (await update.isAskedHere!(params, call)) && targets.map(({ title }) => title);
   };
-  assert.deepEqual(await asked('/1/inputs/value', 'import os'), ['/1/inputs/value "import os"']);
-  assert.deepEqual(await asked('/1/inputs', { value: 'import os' }), ['/1/inputs {"value":"import os"}']);
+  const text = '/1/inputs/value "import os"';
+  assert.deepEqual(await asked('/1/inputs/value', 'import os'), ['own', text]);
+  const texts = '/1/inputs {"value":"import os"}';
+  assert.deepEqual(await asked('/1/inputs', { value: 'import os' }), ['own', texts]);
   assert.equal(await asked('/4/inputs/text', 'a wolf'), false);
   assert.equal(await asked('/9/inputs/text', 'a wolf'), false);
 });

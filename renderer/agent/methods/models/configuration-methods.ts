@@ -32,7 +32,7 @@ import {
   validateConfigurationRequest,
 } from './configuration-requests.ts';
 import { type ConfigurationState, listConfiguration, readConfiguration } from './configuration-sources.ts';
-import { programAfter, toldChange } from './told-changes.ts';
+import { programAfter, subjectOf, toldChange } from './told-changes.ts';
 
 const MOST_SNAPSHOTS = 32;
 const SHOWN_PATHS = 32;
@@ -168,18 +168,16 @@ export function createConfigurationMethods(): readonly AgentMethod[] {
           return false;
         }
       },
-      shown({ resource, snapshotRef, changes }) {
-        const { value } = snapshots.get(String(snapshotRef)) ?? {};
+      async shown({ resource, snapshotRef, changes }, { backend }) {
+        const { value, context = {} } = snapshots.get(String(snapshotRef)) ?? {};
         const isTrust = (change: JsonObject) =>
           trustChanges('configuration.update', { resource, changes: [change] }).length > 0;
         const trusted = changes.filter(isTrust);
         const program = programAfter(resource, value, changes);
-        return {
-          targets: (trusted.length > 0 ? trusted : changes).map((change, at) =>
-            toldChange(value, change, at),
-          ),
-          ...(program && { program }),
-        };
+        const told = (trusted.length > 0 ? trusted : changes).map((change, at) =>
+          toldChange(value, change, at),
+        );
+        return { targets: [...(await subjectOf(context, backend)), ...told], ...(program && { program }) };
       },
       async change(params) {
         const state = known(params);

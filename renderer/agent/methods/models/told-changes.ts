@@ -1,5 +1,6 @@
 // Changes of a configuration as their user can judge them: by its number alone nobody knows what stands at a place in a list, and
 // a name that goes from one may have a program started.
+import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { changeOf } from '../../../../config/contracts/agents/trust-changes.ts';
 import { applyConfigurationChanges } from '../../../../config/contracts/configuration/configuration-changes.ts';
 import { pointerSegments } from '../../../../config/contracts/configuration/json-pointer.ts';
@@ -10,7 +11,25 @@ import {
   listOf,
   objectOf,
 } from '../../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../../backend/local-backend.ts';
 import type { ApprovalTarget } from '../agent-method.ts';
+import { tellingTitle } from '../canvas/card-in-brief.ts';
+
+/** The card, service, workflow or program that is changed. */
+export async function subjectOf(
+  { projectId, canvasId, nodeId, providerId, id, adapterId }: JsonObject,
+  backend: LocalBackend,
+): Promise<ApprovalTarget[]> {
+  const named = [providerId, id, adapterId].find(isNonBlank);
+  if (named) return [{ id: named, title: named }];
+  if (!isNonBlank(nodeId)) return [];
+  const { document } = await backend.projectOpen({
+    projectId: String(projectId),
+    canvasId: String(canvasId),
+  });
+  const node = nodesById(document).get(nodeId);
+  return node ? [{ id: nodeId, title: tellingTitle(node) }] : [];
+}
 
 export function toldChange(value: unknown, change: JsonObject, index: number): ApprovalTarget {
   const { id, title } = changeOf(change, index);
