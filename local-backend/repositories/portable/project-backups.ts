@@ -20,6 +20,7 @@ import { errorCode } from '../../files/error-code.ts';
 import { optionalNames } from '../../files/optional-file.ts';
 import { isFile } from '../../files/path-facts.ts';
 import { DATABASE_NAME } from '../database/database-image.ts';
+import { signedFile, writersOfFile } from '../projects/own-signature.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { exportProjectFile, type ProjectExportOptions } from './project-export.ts';
 
@@ -82,11 +83,12 @@ export function forgetInBackups({ projectDirectory }: ProjectStore, conversation
   const folder = join(projectDirectory, USUAL_FOLDER);
   for (const name of optionalNames(folder).filter((each) => BACKUP.test(each))) {
     const path = join(folder, name);
-    const file = objectOf(parsedJson(readFileSync(path, 'utf8')));
+    const text = readFileSync(path, 'utf8');
+    const { writtenHere: _, ...file } = objectOf(parsedJson(text));
     const summaries = listOf(file.chatSummaries);
     const chatSummaries = summaries.filter((summary) => objectOf(summary).id !== conversationId);
     if (chatSummaries.length < summaries.length)
-      replaceFileSync(path, JSON.stringify({ ...file, chatSummaries }));
+      replaceFileSync(path, signedFile(writersOfFile(text), JSON.stringify({ ...file, chatSummaries })));
   }
 }
 

@@ -22,7 +22,8 @@ import { type CanvasDirectoryIndex, indexPath } from '../canvases/canvas-directo
 import { soundIndex } from '../canvases/canvas-directory-repair.ts';
 import { currentCanvasId, scopedCanvasStore } from '../canvases/canvas-snapshots.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
-import { signedFile } from '../projects/own-signature.ts';
+import { readMeta } from '../database/meta-table.ts';
+import { OTHER_WRITERS, signedFile } from '../projects/own-signature.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { nameInFiles } from './name-in-files.ts';
 import {
@@ -95,7 +96,7 @@ export function exportProjectFile(
     chatSummaries: summarizePortableConversations(conversations),
     pluginDocuments,
   });
-  const content = signedFile(store.image.db, JSON.stringify(file));
+  const content = signedFile(readMeta(store.image.db, OTHER_WRITERS), JSON.stringify(file));
   const bytes = Buffer.byteLength(content);
   if (bytes > MAX_PROJECT_FILE_BYTES) throw new Error('project_file_size_invalid');
   return {

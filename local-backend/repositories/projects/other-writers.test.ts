@@ -67,6 +67,22 @@ test('a backup, or another file of a project, is one’s own until somebody has 
   assert.equal(await isTheirs(await fileOf('poem')), true, 'cards of somebody were pasted there');
 });
 
+test('a backup stays one’s own when a deleted conversation has left it', async (t) => {
+  const { manager } = openTestManager(t);
+  await manager.createProject('film', canvas(textNode('a')));
+  const { revision } = await manager.openProject('film');
+  const now = Date.now();
+  const chat = { id: 'chat', projectId: 'film', title: 'Fox', createdAt: now, updatedAt: now, messages: [] };
+  const written = { conversation: chat, expectedRevision: revision } as never;
+  assert.equal((await manager.upsertAgentConversation('film', written)).ok, true);
+  const { filePath } = await manager.saveProjectBackup('film', {});
+  assert.equal((await manager.deleteAgentConversation('film', { conversationId: 'chat' })).ok, true);
+  const content = readFileSync(filePath, 'utf8');
+  assert.doesNotMatch(content, /Fox/);
+  const { projectId } = await manager.importProjectFile({ content });
+  assert.equal(await manager.hasOtherWriters(projectId), false);
+});
+
 /** Whatever is written meanwhile is written on another machine. */
 async function elsewhere<Answer>(work: () => Promise<Answer>): Promise<Answer> {
   using _home = openTestHome();

@@ -47,9 +47,8 @@ const fileSignature = (key: Buffer, content: string, writers: string | undefined
     .update(`${writers ?? ''}\n${content}`)
     .digest('hex');
 
-/** A project file, and so a backup, is known by its own signature when it comes back. */
-export function signedFile(db: ProjectDatabase, content: string): string {
-  const noted = readMeta(db, OTHER_WRITERS);
+/** A project file, and so a backup, is known by its own signature when it comes back. `noted` are those who have written in it. */
+export function signedFile(noted: string | undefined, content: string): string {
   const key = WRITERS.some((writers) => writers === noted) && ownKey();
   return key ? `${content.slice(0, -1)},"writtenHere":"${fileSignature(key, content, noted)}"}` : content;
 }
