@@ -13,7 +13,7 @@ import { createHttpConversationStore } from '../local-backend/agents/transcripts
 import { createAgentRuns } from '../local-backend/agents/turns/agent-runs.ts';
 import { resolveProjectsRoot } from '../local-backend/files/projects-root.ts';
 import { installDesktopProxy } from '../local-backend/network/desktop-proxy.ts';
-import { takeKeysFromEnvironment } from '../local-backend/processes/own-keys.ts';
+import { environmentWithKeys, takeKeysFromEnvironment } from '../local-backend/processes/own-keys.ts';
 import { createAgentProviders } from './agent-providers.ts';
 import { createAgentWorkspace } from './agent-workspace.ts';
 import { startAgentBridgeServerLifecycle } from './agentBridgeServerLifecycle.ts';
@@ -99,6 +99,7 @@ const remoteMobileLifecycle = createRemoteMobileLifecycle({
   bridgeWorkspaceGrantToken: workspaceGrantToken,
   projectRoot: PROJECT_ROOT,
   pageRoot: PAGE_ROOT,
+  env: environmentWithKeys(),
   onPhonesRemoved: localBackend.connectionStore.leavePhones,
 });
 

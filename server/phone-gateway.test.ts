@@ -9,6 +9,7 @@ import { freePort } from '../local-backend/processes/free-port.ts';
 import { startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
 import type { TestServer } from './test-server.ts';
 
+const TOKEN_OF_USER = 'u'.repeat(43);
 let host: TestMediaServer;
 let server: TestServer;
 let port = 0;
@@ -17,6 +18,7 @@ before(async () => {
   host = await startTestMediaServer({
     QUILLION_REMOTE_HOST: '127.0.0.1',
     QUILLION_REMOTE_PORT: String(port),
+    QUILLION_REMOTE_TOKEN: TOKEN_OF_USER,
   });
   ({ server } = host);
 });
@@ -48,6 +50,7 @@ const statusOf = (answer: string): number => Number(/^HTTP\/1\.1 (\d+)/.exec(ans
 
 test('a phone reaches what the list names, with its own token only, and nothing odd ends the server', async () => {
   const { token } = await pair();
+  assert.equal(token, TOKEN_OF_USER);
   const head = (line: string, more = '') => `${line} HTTP/1.1\r\nHost: phone.test:${port}\r\n${more}\r\n`;
   const paired = `X-Quillion-Token: ${token}\r\n`;
   const cases: [status: number, line: string, headers?: string][] = [
@@ -136,8 +139,11 @@ test('a phone that was removed reads no more of the films that it was shown', as
   await server.ask('/api/remote-mobile/stop', {});
   await pair();
   assert.equal(await read(), 206, 'it is still paired');
-  await pair({ rotateToken: true });
+  const { token: renewed } = await pair({ rotateToken: true });
   assert.equal(await read(), 404);
+  await server.ask('/api/remote-mobile/stop', {});
+  assert.notEqual(renewed, token);
+  assert.equal((await pair()).token, renewed);
 });
 
 test('as a program of its own it finds the server, and a server that started again', async (context) => {
