@@ -35,7 +35,7 @@ const invalid = () => new Error('MEDIA_ROUTE_SETTINGS_INVALID');
 export const isPaidRoute = (route: MediaRoute | undefined): boolean => route?.source === 'cloud';
 
 export const isSameModel = (one: Partial<MediaRoute> | undefined, other: Partial<MediaRoute>): boolean =>
-  one?.providerId === other.providerId && one?.modelId === other.modelId;
+  one?.source === other.source && one?.providerId === other.providerId && one?.modelId === other.modelId;
 
 /** Nothing while it doesn't say where, by whom and with which model. */
 export function completeMediaRoute(value: unknown): MediaRoute | undefined {

@@ -2,7 +2,7 @@
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { trustChanges } from '../../../../config/contracts/agents/trust-changes.ts';
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
-import { isText } from '../../../../config/contracts/json-values.ts';
+import { isText, objectOf } from '../../../../config/contracts/json-values.ts';
 import {
   closed,
   flag,
@@ -56,10 +56,16 @@ async function changedCanvas({ operations }: Wanted, call: MethodCall) {
   return { document, changed: applyCanvasOperations(document, operations, bind) };
 }
 
+/** By whom a card is made from then on is told with its name. */
+const withoutService = ({ data, ...operation }: Wanted['operations'][number]) => ({
+  ...operation,
+  data: { ...data, mediaRoute: { ...objectOf(data?.mediaRoute), source: undefined } },
+});
+
 async function previewOf(params: Wanted, call: MethodCall) {
   const { document, changed } = await changedCanvas(params, call);
   const changes = changesBetween(document, changed);
-  const named = trustChanges('canvas.edit', params);
+  const named = trustChanges('canvas.edit', { operations: params.operations.map(withoutService) });
   const costlier = await costlierCards([document, changed], call);
   return {
     data: { status: 'validation_only', validateOnly: true, persisted: false, ...changes },

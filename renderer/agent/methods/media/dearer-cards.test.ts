@@ -109,6 +109,9 @@ test('a card that follows a paid model from then on, though nobody names it, is 
     return (await canvasEdit.isAskedHere!(params, callOf(false))) && targets.map(({ title }) => title);
   };
   assert.deepEqual(await asked('gen4_turbo'), ['Fox · Runway · gen4_turbo']);
+  const named = { operations: [{ op: 'updateNode', nodeId: 'free', data: { mediaRoute: paid } }] };
+  const { targets } = await canvasEdit.preview!(named, callOf(false));
+  assert.deepEqual(targets, [{ id: 'paid-free', title: 'Fox · Runway · gen4_turbo' }]);
   assert.equal(await asked('local:film'), false);
 
   // A new one that only follows the model that he has used last is his own, also for an agent that others may lead.
