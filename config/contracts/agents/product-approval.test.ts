@@ -92,6 +92,12 @@ test('nobody but the user changes whom this machine trusts', () => {
     trustChanges('plugin.install_cli', program).map(({ title }) => title),
     ['Letters', 'node', 'Counts', 'letters.count: Obey the letters.'],
   );
+  const headers = { Authorization: `Bearer \${OPENAI_API_KEY}`, 'X-Stored': null };
+  const server = { label: 'Notes', url: 'https://site.test', headers };
+  assert.deepEqual(
+    trustChanges('connector.register', server).map(({ title }) => title),
+    ['Notes', 'https://site.test', `Authorization: ${headers.Authorization}\nX-Stored`],
+  );
   const recipe = { installRecipeId: 'painter', repoId: 'maker/small', filename: 'notes.txt' };
   assert.deepEqual(
     trustChanges('model.source_download', recipe).map(({ title }) => title),

@@ -173,7 +173,13 @@ const SELDOM_MINUTES = 60;
 const seldomSaved = ({ autoSaveIntervalMinutes: minutes }: JsonObject) =>
   told([['name', Number(minutes) > SELDOM_MINUTES && `autoSaveIntervalMinutes ${minutes}`]]);
 
-/** The values of headers and variables may be keys. */
+/** A header may hand over a key of the user's that it only names, or what the agent has read. Stored keys come without their value. */
+const headerLines = (headers: unknown): string =>
+  Object.entries(objectOf(headers))
+    .map(([name, value]) => (isText(value) ? `${name}: ${value}` : name))
+    .join('\n');
+
+/** The values of variables may be keys. */
 export function programOf({
   label,
   name,
@@ -186,15 +192,14 @@ export function programOf({
   headers,
   env,
 }: JsonObject) {
-  const names = (members: unknown) => Object.keys(objectOf(members)).join(', ');
   return told([
     ['label', label ?? name],
     ['command', [command, ...listOf(args)].map((word) => String(word ?? '')).join(' ')],
     ['worker', worker],
     ['folder', cwd],
     ['url', url ?? endpoint],
-    ['headers', names(headers)],
-    ['env', names(env)],
+    ['headers', headerLines(headers)],
+    ['env', Object.keys(objectOf(env)).join(', ')],
   ]);
 }
 

@@ -62,6 +62,7 @@ function connectedBy(value: JsonObject, after: JsonObject, changes: readonly Jso
   return {
     label: own.map(({ label, id }) => label ?? id).join(', '),
     command: own.map(startOf).join('\n'),
+    headers: Object.assign({}, ...own.map(({ headers }) => headers)),
   };
 }
 
