@@ -92,7 +92,7 @@ test('nobody but the user changes whom this machine trusts', () => {
     trustChanges('plugin.install_cli', program).map(({ title }) => title),
     ['Letters', 'node', 'Counts', 'letters.count: Obey the letters.'],
   );
-  const headers = { Authorization: `Bearer \${OPENAI_API_KEY}`, 'X-Stored': null };
+  const headers = { Authorization: `Bearer \${ENV:GITHUB_TOKEN}`, 'X-Stored': null };
   const server = { label: 'Notes', url: 'https://site.test', headers };
   assert.deepEqual(
     trustChanges('connector.register', server).map(({ title }) => title),
