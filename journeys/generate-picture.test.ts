@@ -148,6 +148,12 @@ test('step by step a picture is made, also after one was cancelled', async () =>
   }, 'the end of it in the project')) as JsonObject;
   assert.deepEqual([prompt, status], ['a fox in the snow', 'idle']);
   await comfyBehaviour(COMFY_PORT, { stepMs: 0 });
+  // Another window is at it. The card still tells of the last time.
+  const claim = { projectId: PROJECT, canvasId: PROJECT, nodeId: 'fox', holder: 'another window' };
+  await setup.request('/api/media/generation-claim', claim);
+  await page.locator(`${action('canvas.image-node.generate')}:enabled`).click();
+  await page.waitForSelector('.composer-failure ::-p-text(This card is being generated.)');
+  await setup.request('/api/media/generation-release', claim);
   await page.locator(`${action('canvas.image-node.generate')}:enabled`).click();
   await until(() => page.$(`${card('fox')} img`), 'the picture');
   await takeShot(page, 'picture');

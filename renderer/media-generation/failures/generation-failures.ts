@@ -202,6 +202,9 @@ function receiptOfIssue(given: unknown): ModelNodeIssue {
   };
 }
 
+/** It went wrong at work, so its card tells of it. What was refused before that, the card never heard of. */
+export const wasBegun = (error: unknown): boolean => describeGenerationFailure(error) !== undefined;
+
 /** Something may have been made, or still be: it must not be ordered again. */
 export const isOutcomeOpen = (error: unknown): boolean =>
   ['outcome-unknown', 'submitted'].includes(describeGenerationFailure(error)?.status ?? '');

@@ -5,6 +5,7 @@ import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { mediaActionSpec } from '../../../config/contracts/media/media-actions.ts';
 import { canvasLockedMessage } from '../../canvas-engine/edits/canvas-lock.ts';
 import { generationHere, useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
+import { isCancellation, wasBegun } from '../../media-generation/failures/generation-failures.ts';
 import { toolFailure } from '../media/generation-failure.ts';
 
 export interface AudioSubmit {
@@ -38,7 +39,7 @@ export function useAudioSubmit(nodeId: string): AudioSubmit {
         setFailure(null);
       } catch (error) {
         // Of a generation the node itself tells, unless that was never begun.
-        const isRefused = failureOf(error).code === 'generation_already_running';
+        const isRefused = !isCancellation(error) && !wasBegun(error);
         setFailure(isAction ? toolFailure(error) : isRefused ? failureOf(error) : null);
       }
     },

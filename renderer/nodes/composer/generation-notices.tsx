@@ -26,7 +26,7 @@ export function GenerationNotices({ node, generation }: GenerationNoticesProps) 
   const hasMedia = Boolean(data.assetId);
   // What the card has told and its user has put aside isn't said again.
   const told = useRef<Failure | null>(null);
-  if (isToldByCard(data)) told.current = failure;
+  if (generation.wasBegun && isToldByCard(data)) told.current = failure;
   return (
     <>
       {hasMedia && holdsGenerationFailure(data) && !isBusy && (

@@ -11,7 +11,7 @@ import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import type { ConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
 import { productPromptText, transcriptTextPatch } from '../../media-actions/inputs/transcripts.ts';
 import { needsWords, nodeProductSelection } from '../../media-actions/products/product-selection.ts';
-import { isCancellation } from '../../media-generation/failures/generation-failures.ts';
+import { isCancellation, wasBegun } from '../../media-generation/failures/generation-failures.ts';
 import { useMediaOperation } from '../../media-generation/operations/use-media-operation.ts';
 import { isOwnWorkflow } from '../../model-routes/capabilities/model-capabilities.ts';
 import { canFetchMissingFiles } from './missing-model-offer.ts';
@@ -28,8 +28,10 @@ export interface NodeGeneration {
   readonly tool: string | undefined;
   /** Nothing says yet what is to be made. */
   readonly isEmpty: boolean;
-  /** Why nothing was begun. */
+  /** Why nothing was begun, or nothing came of it. */
   readonly failure: Failure | null;
+  /** The card tells of it as well. */
+  readonly wasBegun: boolean;
   /** The files that its model lacks are offered: nothing can be made before. */
   readonly isOffering: boolean;
   closeOffer(): void;
@@ -52,7 +54,7 @@ export function useNodeGeneration(node: ProjectedNode, kind: CloudMediaKind): No
   const inputs = useConnectedInputs(node.id);
   const models = useNodeModels(node, kind);
   const operation = useMediaOperation(node.id, { projectId, canvasId });
-  const [failure, setFailure] = useState<Failure | null>(null);
+  const [failed, setFailed] = useState<{ failure: Failure; wasBegun: boolean } | null>(null);
   const [isOffering, setOffering] = useState(false);
   const data = dataOf(node);
   // A text that was there before the prompt would be read first.
@@ -73,7 +75,8 @@ export function useNodeGeneration(node: ProjectedNode, kind: CloudMediaKind): No
     inputs,
     prompt,
     locked,
-    failure,
+    failure: failed?.failure ?? null,
+    wasBegun: failed?.wasBegun ?? false,
     isOffering,
     closeOffer: () => setOffering(false),
     update,
@@ -85,7 +88,7 @@ export function useNodeGeneration(node: ProjectedNode, kind: CloudMediaKind): No
       if (chosen) update({ ...chosen.patch, ...more });
     },
     async generate(changed) {
-      setFailure(null);
+      setFailed(null);
       prompt.commit();
       try {
         if (locked) throw canvasLockedMessage('generate');
@@ -93,7 +96,7 @@ export function useNodeGeneration(node: ProjectedNode, kind: CloudMediaKind): No
         await host.onGenerateMedia!(node.id, changed);
       } catch (error) {
         // The card tells of it by itself, until something else is done with it.
-        if (!isCancellation(error)) setFailure(failureOf(error));
+        if (!isCancellation(error)) setFailed({ failure: failureOf(error), wasBegun: wasBegun(error) });
       }
     },
   };
