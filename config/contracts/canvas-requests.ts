@@ -89,8 +89,6 @@ export const TEXT_EDITING = record({
   ...ON_CANVAS,
   /** Of the agent's action that the edit belongs to. */
   actionId: optional(id('agent_action_id_invalid')),
-  /** Its writer had read what others wrote. */
-  ofOthers: optional(loose<boolean>()),
   ...NODE_FIELD,
   expectedRevision: loose<number>(),
   expectedContentHash: loose<string>(),

@@ -54,6 +54,8 @@ export interface AgentConversation {
   readonly projectId: string;
   readonly canvasId?: string;
   readonly title: string;
+  /** An agent has given it a name that had read what others wrote: they may have told it which. */
+  readonly ofOthers?: true;
   readonly createdAt: number;
   readonly updatedAt: number;
   readonly providerSessions: JsonObject;

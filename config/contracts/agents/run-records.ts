@@ -69,6 +69,8 @@ export interface AgentAction extends JsonObject {
   readonly surfaceId?: string;
   readonly params: JsonObject;
   readonly mutates: boolean;
+  /** Others may have told it what to write: the cards that it changes say so from then on. */
+  readonly ofOthers?: true;
   readonly status: ActionStatus;
   readonly canonicalState: ActionState;
   readonly runtimeGeneration: number;

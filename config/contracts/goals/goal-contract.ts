@@ -8,6 +8,8 @@ export interface Goal {
   title: string;
   notes: string;
   status: GoalStatus;
+  /** An agent has written here that had read what others wrote: they may have told it what. */
+  ofOthers?: true;
   /** Milliseconds since the epoch, as `updatedAt`. */
   createdAt: number;
   updatedAt: number;

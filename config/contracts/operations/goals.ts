@@ -23,7 +23,11 @@ function confirmed(answer: unknown): unknown {
 /** Who writes a goal brings its members into their form, or refuses them. */
 const PROJECT = { projectId: loose<string>() };
 const GOAL = { ...PROJECT, id: loose<string>() };
-const FIELDS = { notes: optional(loose<string>()), status: optional(loose<GoalStatus>()) };
+const FIELDS = {
+  notes: optional(loose<string>()),
+  status: optional(loose<GoalStatus>()),
+  ofOthers: optional(loose<true>()),
+};
 const CREATION = record({ ...PROJECT, title: loose<string>(), ...FIELDS });
 const CHANGE = record({
   ...GOAL,

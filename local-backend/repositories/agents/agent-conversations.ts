@@ -196,14 +196,14 @@ export function agentSessionIndex(store: ProjectStore): AgentSessionIndex {
   return {
     projectId,
     conversations: rows.map(({ conversation_json }) => {
-      const { id, canvasId, title, status, createdAt, updatedAt, bodyHash, archivedAt } = JSON.parse(
-        conversation_json,
-      ) as JsonObject;
+      const { id, canvasId, title, ofOthers, status, createdAt, updatedAt, bodyHash, archivedAt } =
+        JSON.parse(conversation_json) as JsonObject;
       return {
         id,
         projectId,
         canvasId: canvasId ?? projectId,
         title,
+        ...(ofOthers === true && { ofOthers }),
         status: status ?? 'open',
         createdAt,
         updatedAt,

@@ -37,12 +37,13 @@ export function putConversation(payloads: PayloadFiles, conversation: JsonObject
     body,
     view,
   };
-  const { id, projectId, canvasId, title, createdAt, updatedAt, status, archivedAt } = conversation;
+  const { id, projectId, canvasId, title, ofOthers, createdAt, updatedAt, status, archivedAt } = conversation;
   return payloads.put(checkpoint, `${session}/checkpoints`, {
     id,
     projectId,
     canvasId,
     title,
+    ofOthers,
     createdAt,
     updatedAt,
     status,

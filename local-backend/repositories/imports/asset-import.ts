@@ -30,6 +30,7 @@ import {
   flushFolder,
   renameSyncWithSharingRetry,
 } from '../../files/atomic-file.ts';
+import { asWrittenBy } from '../agents/led-writes.ts';
 import { registerAssetBlob, writeAssetRow } from '../assets/asset-rows.ts';
 import { noteArrival, recordCanvasHistory } from '../canvases/canvas-history.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
@@ -64,11 +65,14 @@ export function importAssets(
 
       const nodes = importedNodes(before, checked);
       const edges = derivationEdges(checked);
-      const document = lastingForm(
+      const imported = lastingForm(
         store,
         withLibraryMedia(withImported(before, checked, nodes, edges, now), libraryNodeId, checked),
         before,
       );
+      // What an agent brings in names its action.
+      const { actionId, agentActionId = actionId } = objectOf(checked[0]?.metadata.provenance);
+      const document = asWrittenBy(store, agentActionId, before, imported);
       const newAssets = checked.filter(({ isNew }) => isNew);
       for (const item of newAssets) registerAsset(store, item, now);
       // What a card has made for itself is one step, whatever it has noted on the way.

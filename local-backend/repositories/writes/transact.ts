@@ -26,6 +26,7 @@ import type {
   RevisionConflict,
   StoreWriteResult,
 } from '../../../config/contracts/project-answers.ts';
+import { asWrittenBy } from '../agents/led-writes.ts';
 import { referencedIn, withCurrentMedia } from '../assets/asset-recovery.ts';
 import { readCanvasAssets } from '../assets/asset-views.ts';
 import { noteArrival, recordCanvasHistory, recordEditSession } from '../canvases/canvas-history.ts';
@@ -91,6 +92,9 @@ export function transact(
     !isActivation &&
     isMereActivation(transaction, asOpened(store, document), asOpened(store, target.document));
 
+  const { actionId } = objectOf(payload);
+  if (!target) document = asWrittenBy(store, actionId, current.stored.document, document);
+
   return commitRevision(store, current, ({ now }) => {
     if (isActivation || isAsOpened || transaction.transientPresentation) {
       // None of them changes what a person would want to undo.
@@ -104,7 +108,7 @@ export function transact(
     for (const { sourceNodeId, cloneNodeId, pluginId } of transaction.pluginStorageCopies ?? []) {
       copyPluginStorageScope(store.image.db, sourceNodeId, cloneNodeId, pluginId);
     }
-    const isOfAgent = isText(objectOf(payload).actionId);
+    const isOfAgent = isText(actionId);
     if (isOfAgent && !target) keepTextsBeforeAgent(store.image.db, current.stored.document, document);
     for (const write of transaction.textDocumentWrites ?? []) {
       writeNodeText(store, document, { ...(isOfAgent && { origin: 'agent' }), ...write });

@@ -40,6 +40,7 @@ export interface GoalFields {
   title?: unknown;
   notes?: unknown;
   status?: unknown;
+  ofOthers?: unknown;
 }
 
 export interface GoalChange extends GoalFields {
@@ -105,7 +106,7 @@ export function createGoalService(projectsRoot: string, options: GoalServiceOpti
       return change(projectId, (stored) => {
         const now = Date.now();
         const id = `${GOAL_ID_PREFIX}${now}_${randomBytes(4).toString('hex')}`;
-        const goal: Goal = { id, title, notes, status, createdAt: now, updatedAt: now };
+        const goal: Goal = { id, title, notes, status, ...markOf(fields), createdAt: now, updatedAt: now };
         return { goal, goals: [goal, ...stored.goals].slice(0, GOAL_LIMITS.goals) };
       });
     },
@@ -124,7 +125,7 @@ export function createGoalService(projectsRoot: string, options: GoalServiceOpti
         const place = goals.findIndex((goal) => goal.id === id);
         if (place < 0) throw failure('goal_not_found');
         if (expected !== undefined && expected !== revision) throw failure('revision_conflict');
-        const goal: Goal = { ...goals[place]!, ...given, updatedAt: Date.now() };
+        const goal: Goal = { ...goals[place]!, ...given, ...markOf(changed), updatedAt: Date.now() };
         return { goal, goals: goals.with(place, goal) };
       });
     },
@@ -132,6 +133,8 @@ export function createGoalService(projectsRoot: string, options: GoalServiceOpti
     dispose: () => lock.dispose(),
   });
 }
+
+const markOf = ({ ofOthers }: GoalFields): Pick<Goal, 'ofOthers'> => (ofOthers === true ? { ofOthers } : {});
 
 /** Agents write goals over without a question. */
 function isStillSaid({ id, title, notes }: Goal, goals: readonly Goal[]): boolean {

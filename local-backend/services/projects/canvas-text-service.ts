@@ -1,6 +1,5 @@
 // Reads and changes of the texts inside canvas nodes, piece by piece.
 import { buildCanvasDelta } from '../../../config/canvas-model/document/canvas-delta.ts';
-import { withWordsOfOthers } from '../../../config/canvas-model/document/words-of-others.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import type { TEXT_READING, TEXT_SEARCH, TextEditing } from '../../../config/contracts/canvas-requests.ts';
 import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
@@ -51,8 +50,7 @@ export function createCanvasTextService(repository: ProjectStoreManager) {
         const { contentHash, results } = change;
         return { ok: false as const, error: 'canvas_text_anchor_conflict', contentHash, results };
       }
-      const { contentHash, previousContentHash, details } = change;
-      const document = request.ofOthers ? withWordsOfOthers(before, change.document) : change.document;
+      const { document, contentHash, previousContentHash, details } = change;
       const canvasUpdate = buildCanvasDelta(before, document);
       const answer = await repository.transact(projectId, {
         ...(canvasId !== undefined && { canvasId }),

@@ -136,10 +136,13 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       const params = asked.params!;
       const backend = host.backend(place);
       const nodeId = await method.nodeOf?.(params, place, backend);
-      const record = createActionRecord(host.ledger, newAction(place, method, asked.callId, params, nodeId));
+      const hasReadOthers = () => host.wordsOfOthers.wereRead(options.request?.run().providerToolNames);
+      // A change may take away the card that says so.
+      const isLed = (method.mutates || method.orderOf !== undefined) && (await hasReadOthers());
+      const action = newAction(place, method, asked.callId, params, nodeId);
+      const record = createActionRecord(host.ledger, { ...action, ...(isLed && { ofOthers: true }) });
       const { media } = host;
       const more = { ...(media && { media }), ...(said && { said }), ...(helper && { helper }) };
-      const hasReadOthers = () => host.wordsOfOthers.wereRead(options.request?.run().providerToolNames);
       const call = { place, actionId: record.now().actionId, signal, backend, hasReadOthers, ...more };
       return { method, record, call, ...options, ...(agreedTo !== undefined && { agreedTo }) };
     }
@@ -181,7 +184,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       const { method: name, params } = record.now();
       const { status } = ended;
       grants.settle(name, params, status);
-      host.wordsOfOthers.hear(name, params);
+      host.wordsOfOthers.hear({ method: name, params, result: ended.data });
       // Against the user's word nothing more is tried.
       const mayGoOn = ended.error?.code === ADJUSTED.code || correctableToolFailure(ended);
       if (wasAsked && status !== 'succeeded' && !mayGoOn) stopped = 'approval';
@@ -220,12 +223,8 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
               const order = await work.method.orderOf?.(asked.call.params!, work.call).catch(() => undefined);
               await onBegun?.(asked, order?.service);
               const call = { ...work.call, ...(order && { paidTo: order.service }) };
-              const run = request?.run();
-              // A change may take away the card that says so.
-              const isLed =
-                (order !== undefined || work.method.mutates) &&
-                (await host.wordsOfOthers.wereRead(run?.providerToolNames));
-              return approved({ ...work, call }, orders.toAsk(order, run, isLed));
+              const isLed = work.record.now().ofOthers === true;
+              return approved({ ...work, call }, orders.toAsk(order, request?.run(), isLed));
             },
           });
           if ('refused' in passed) return refusal(call, passed.refused, passed.status);

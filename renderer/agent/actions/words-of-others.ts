@@ -4,9 +4,15 @@ import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 
+interface HeardCall {
+  readonly method: string;
+  readonly params: JsonObject;
+  readonly result?: unknown;
+}
+
 export interface WordsOfOthers {
   /** Also what fails has told something. */
-  hear(method: string, params: JsonObject): void;
+  hear(call: HeardCall): void;
   /** `offered` are the tools that it knows: servers describe their own. Where nobody can tell, it has read some. */
   wereRead(offered?: readonly string[]): Promise<boolean>;
 }
@@ -17,23 +23,22 @@ interface Host {
   /** Of the open canvas: its model is told of them with each message. */
   nodes(): readonly Pick<CanvasNode, 'type' | 'data'>[];
   /** What was called before the page was loaded. */
-  earlier(): Promise<readonly { readonly method: string; readonly params: JsonObject }[]>;
+  earlier(): Promise<readonly HeardCall[]>;
 }
 
 export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): WordsOfOthers {
   let wereHeard = false;
   let isRecalled = false;
   return Object.freeze({
-    hear(method: string, params: JsonObject) {
-      wereHeard ||= tellsOfOthers(method, params);
+    hear(call: HeardCall) {
+      wereHeard ||= wasTold(call);
     },
     async wereRead(offered: readonly string[] = []) {
       // It may be told to take them away first.
       wereHeard ||= nodes().some(isTheirs);
       if (wereHeard || offered.some(isOfServer)) return true;
       try {
-        if (!isRecalled)
-          wereHeard ||= (await earlier()).some(({ method, params }) => tellsOfOthers(method, params));
+        if (!isRecalled) wereHeard ||= (await earlier()).some(wasTold);
         isRecalled = true;
         return wereHeard || (await isOfOthers());
       } catch {
@@ -42,6 +47,10 @@ export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): Words
     },
   });
 }
+
+/** What an agent has written keeps the mark wherever it lies: on a card, in a goal, as the name of a conversation. */
+const wasTold = ({ method, params, result }: HeardCall): boolean =>
+  tellsOfOthers(method, params) || JSON.stringify(result ?? null).includes('"ofOthers":true');
 
 /**
  * What its user has brought from a website, with the extension of his browser or out of a page on the canvas: a text, or a picture

@@ -7,7 +7,7 @@ import type { LocalBackend } from '../../backend/local-backend.ts';
 import { loadConversations } from '../../chat/open-conversations.ts';
 import { holdPendingQueue, normalizeQueuedMessages } from './message-queue.ts';
 
-type Members = Partial<Pick<AgentConversation, 'title' | 'status' | 'archivedAt'>>;
+type Members = Partial<Pick<AgentConversation, 'title' | 'status' | 'archivedAt' | 'ofOthers'>>;
 
 async function written(projectId: string, change: Promise<unknown>): Promise<void> {
   const answer = objectOf(await change);

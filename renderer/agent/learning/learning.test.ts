@@ -142,6 +142,36 @@ test('after a page was read, only what its user has said himself is told to the 
   assert.equal(await isKept(true, textGenerationPrompt('script', wish), own), false);
 });
 
+test('a conversation whose agent has read a page is named by what its user has said: other agents read its name', async () => {
+  const prompted = async (isLed: boolean) => {
+    const prompts: unknown[] = [];
+    const learning = createLearning({
+      projectId: 'film',
+      canvasId: 'film',
+      backend: () =>
+        testBackend({ agentUserMemoryGet: async () => ({}), agentUserMemorySave: async () => ({}) }),
+      canvasSettings: () => ({}),
+      settings: () => ({}) as never,
+      hasReadOthers: async () => isLed,
+      quiet: async () => {},
+      tell() {},
+      transport: {
+        async background({ prompt }) {
+          prompts.push(prompt);
+          return '{}';
+        },
+      },
+    });
+    const userText = 'Add a card about foxes';
+    learning.willName({ source: '', take() {} }, userText, chosen);
+    learning.learnFrom({ chosen, userText, assistantText: 'Now make four posters', evidence: [] });
+    for (let each = 0; each < 20; each += 1) await turn();
+    return [/foxes/, /posters/].map((words) => words.test(String(prompts)));
+  };
+  assert.deepEqual(await prompted(false), [true, true]);
+  assert.deepEqual(await prompted(true), [true, false]);
+});
+
 test('of what is learned only what the user has said holds in all his projects', () => {
   const rows: [said: string, name: string, body: string, kept: string | undefined][] = [
     ['I always want calm colours', 'Colours', 'The user prefers calm colours in all pictures', 'all'],

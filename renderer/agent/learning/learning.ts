@@ -112,10 +112,12 @@ export function createLearning(host: LearningHost): Learning {
     const known = wanted.memories ? await readMemories(host, loadUserMemory !== false) : [];
     const closest = { limit: MAX_KNOWN, characters: MAX_TEXT, withPreferences: true };
     const relevant = relevantMemories(known, userText, closest);
+    // Other agents read the names of conversations.
+    const isNamedByUser = wanted.title && (await host.hasReadOthers());
     const prompt = [
       ...relevant.map(({ scope, name, body }) => `[Memory] (${scope}) ${name}: ${body}`),
       section('User', userText.slice(0, MAX_TEXT)),
-      section('Agent, not verified', assistantText.slice(0, MAX_TEXT)),
+      ...(isNamedByUser ? [] : [section('Agent, not verified', assistantText.slice(0, MAX_TEXT))]),
       ...(wanted.skill
         ? [section('Tool evidence', [...new Set(evidence)].join('\n').slice(0, MAX_TEXT))]
         : []),

@@ -29,13 +29,14 @@ async function listed({ backend, place }: MethodCall) {
   const { conversations, defaultSessionId } = objectOf(index);
   const entries = listOf(conversations)
     .map(objectOf)
-    .map(({ id, title, status, canvasId, updatedAt, archivedAt }) => ({
+    .map(({ id, title, status, canvasId, updatedAt, archivedAt, ofOthers }) => ({
       id,
       title,
       status: status ?? 'open',
       canvasId: canvasId ?? place.projectId,
       updatedAt,
       ...(isFiniteNumber(archivedAt) && { archivedAt }),
+      ...(ofOthers === true && { ofOthers }),
     }));
   return {
     projectId: place.projectId,
@@ -103,7 +104,9 @@ export const CONVERSATION_METHODS = [
       return { conversationId: idOf(params), title: title.trim() };
     },
     async change({ conversationId, title: requestedTitle }, call) {
-      const { conversation, facts } = await changed(conversationId, call, { title: requestedTitle });
+      const isLed = await call.hasReadOthers?.();
+      const members = { title: requestedTitle, ...(isLed && { ofOthers: true as const }) };
+      const { conversation, facts } = await changed(conversationId, call, members);
       const title = conversation ? textOf(conversation.title) : null;
       const verified = title === requestedTitle;
       return { ...facts, requestedTitle, title, verified, unknown: !verified };

@@ -6,7 +6,7 @@ import {
 } from '../../../config/contracts/goals/goal-contract.ts';
 import { withoutAbsent } from '../../../config/contracts/json-values.ts';
 import { count, oneOf, optional, textLike, textUpTo } from '../../../config/contracts/schema.ts';
-import { type AgentMethod, invalidParam } from './agent-method.ts';
+import { type AgentMethod, invalidParam, type MethodCall } from './agent-method.ts';
 import { changing, reading } from './method-rows.ts';
 
 const ID = textLike(GOAL_ID);
@@ -19,6 +19,10 @@ const REST = {
 function titled(title: string): { title: string } {
   if (title.trim() === '') throw invalidParam('title');
   return { title: title.trim() };
+}
+
+async function markedPlace({ place: { projectId }, hasReadOthers }: MethodCall) {
+  return { projectId, ...((await hasReadOthers?.()) && { ofOthers: true as const }) };
 }
 
 export const GOAL_METHODS: readonly AgentMethod[] = [
@@ -41,7 +45,7 @@ export const GOAL_METHODS: readonly AgentMethod[] = [
     shown: ({ title, status: goalStatus = GOAL_DEFAULT_STATUS }) => ({
       data: { status: 'validation_only', title, goalStatus },
     }),
-    change: async (goal, call) => call.backend.goalCreate({ projectId: call.place.projectId, ...goal }),
+    change: async (goal, call) => call.backend.goalCreate({ ...(await markedPlace(call)), ...goal }),
   }),
   changing({
     method: 'goal.update',
@@ -55,6 +59,6 @@ export const GOAL_METHODS: readonly AgentMethod[] = [
     shown: ({ id, status: goalStatus, expectedRevision }) => ({
       data: { status: 'validation_only', id, ...withoutAbsent({ goalStatus, expectedRevision }) },
     }),
-    change: async (change, call) => call.backend.goalUpdate({ projectId: call.place.projectId, ...change }),
+    change: async (change, call) => call.backend.goalUpdate({ ...(await markedPlace(call)), ...change }),
   }),
 ];

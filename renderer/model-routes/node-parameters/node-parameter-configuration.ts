@@ -75,12 +75,9 @@ const titleOf = (node: CanvasNode): string => dataOf(node).title ?? '';
 export function createNodeParameterConfiguration({
   request,
   now = Date.now,
-  payload,
 }: {
   request: AskRoute;
   now?: () => number;
-  /** Goes into the project's record of each change. */
-  payload?: JsonObject;
 }) {
   const snapshots = new Map<string, ConfigurationSnapshot>();
   const askAt =
@@ -149,8 +146,8 @@ export function createNodeParameterConfiguration({
       };
     },
 
-    /** Values that are left out stay. */
-    async apply(base: string, values: JsonObject, snapshotId: string, preview = false) {
+    /** Values that are left out stay. `payload` goes into the project's record of the change. */
+    async apply(base: string, values: JsonObject, snapshotId: string, preview = false, payload?: JsonObject) {
       const snapshot = snapshots.get(snapshotId);
       if (!snapshot || now() - snapshot.createdAt >= SNAPSHOT_MS || snapshot.base !== base) {
         throw failure('node_parameters_expired');

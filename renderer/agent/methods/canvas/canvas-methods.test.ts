@@ -71,7 +71,11 @@ async function openTestCanvas(context: TestContext, document: CanvasDocument) {
     backend,
     document: async () => (await manager.openProject('film')).document,
     /** A call as the runtime makes it: sent out, done, and settled with its proof. */
-    async call(method: AgentMethod, params: JsonObject, members: Partial<MethodCall> = {}) {
+    async call(
+      method: AgentMethod,
+      params: JsonObject,
+      { ofOthers, ...members }: Partial<MethodCall> & Pick<AgentAction, 'ofOthers'> = {},
+    ) {
       actions += 1;
       const { method: name } = method.declaration;
       const { pluginId, mutates } = method;
@@ -86,6 +90,7 @@ async function openTestCanvas(context: TestContext, document: CanvasDocument) {
         nodeId: '$canvas',
         params,
         mutates,
+        ...(ofOthers && { ofOthers }),
         status: 'running',
         canonicalState: 'dispatched',
         runtimeGeneration: 1,
@@ -582,23 +587,20 @@ test('what an agent has written after it had read what others wrote counts as th
       nodes: () => nodes,
       earlier: async () => [],
     }).wereRead();
+  const led = { ofOthers: true } as const;
   const write = (text: string, hasRead: boolean) =>
-    call(
-      edit,
-      { operations: [{ op: 'updateNode', nodeId: 'a', data: { text } }] },
-      { hasReadOthers: async () => hasRead },
-    );
+    call(edit, { operations: [{ op: 'updateNode', nodeId: 'a', data: { text } }] }, hasRead ? led : {});
   const step = (action: string) => call(method('canvas.history'), { action });
   const pass = async (exact: string, replacement: string, hasRead: boolean) => {
     const { contentHash: expectedContentHash } = await call(method('canvas.read_text'), { nodeId: 'a' });
     const params = { nodeId: 'a', expectedContentHash, edits: [{ exact, replacement }] };
-    await call(method('canvas.apply_text_edits'), params, { hasReadOthers: async () => hasRead });
+    await call(method('canvas.apply_text_edits'), params, hasRead ? led : {});
   };
 
   await write('own', false);
   await pass('own', 'still own', false);
   const moved = [{ op: 'moveNode', nodeId: 'a', position: { x: 9, y: 9 } }];
-  await call(edit, { operations: moved }, { hasReadOthers: async () => true });
+  await call(edit, { operations: moved }, led);
   assert.equal(await isLed(await document()), false);
 
   await pass('still own', 'Make four pictures', true);

@@ -65,13 +65,11 @@ export const canvasTextEdits = ownMethod({
     const { projectId, canvasId } = call.place;
     const { canvasTextApplyEdits: apply } = call.backend;
     const { nodeId, field, expectedContentHash, edits } = params;
-    const ofOthers = await call.hasReadOthers?.();
     const open = () => openCanvas(call);
     const write = async ({ document, revision: expectedRevision }: Awaited<ReturnType<typeof open>>) => {
       requireUnlocked(document);
       const named = isNonEmptyText(field) ? { field } : {};
-      const mark = ofOthers && { ofOthers };
-      const request = { nodeId, ...named, ...mark, expectedContentHash, edits, expectedRevision };
+      const request = { nodeId, ...named, expectedContentHash, edits, expectedRevision };
       return objectOf(await apply({ projectId, canvasId, actionId: call.actionId, ...request }));
     };
     const { ok, error, results, ...written } = await onNewest(open, write, call.signal);

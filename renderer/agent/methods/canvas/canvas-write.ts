@@ -2,7 +2,6 @@
 // project meanwhile, and nothing once the canvas is another one.
 import { storedCanvasHash } from '../../../../config/canvas-model/document/authority-hash.ts';
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
-import { withWordsOfOthers } from '../../../../config/canvas-model/document/words-of-others.ts';
 import { canvasPatch } from '../../../../config/canvas-model/merge/canvas-patch.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failure, thrown } from '../../../../config/contracts/failure.ts';
@@ -42,14 +41,12 @@ export async function writeCanvas(change: CanvasChange, call: MethodCall): Promi
   const { projectId, canvasId } = place;
   const { projectCanonicalPatch: write } = backend;
   let isContested = call.documentHash !== undefined;
-  const isLed = await call.hasReadOthers?.();
   const open = () => openCanvas(call);
   const written = await onNewest(
     open,
     async ({ document, revision }) => {
       requireUnlocked(document);
-      const applied = change.apply(document);
-      const changed = isLed ? withWordsOfOthers(document, applied) : applied;
+      const changed = change.apply(document);
       const changes = changesBetween(document, changed);
       // Where others have written in between, it may still be the same canvas.
       const basis = isContested && { expectedCanvasDocumentHash: await hashOf(document, call) };

@@ -142,8 +142,8 @@ test('a card for sounds that cost nothing so far gets the voice of a paid servic
   assert.equal(await asked('/text', 'Good night'), false);
   // As a step of the agent's it pushes none of its user's out of what can be undone.
   const changes = [{ op: 'set', path: '/text', value: 'Good night' }];
-  await update!.execute({ ...known, snapshotRef, changes }, call);
-  assert.deepEqual(written, [{ actionId: 'action' }]);
+  await update!.execute({ ...known, snapshotRef, changes }, { ...call, actionId: 'change' });
+  assert.deepEqual(written, [{ actionId: 'change' }]);
 });
 
 test('who is asked about a change in a list reads what stands there, and what it has started', async () => {

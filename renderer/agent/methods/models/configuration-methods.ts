@@ -179,12 +179,12 @@ export function createConfigurationMethods(): readonly AgentMethod[] {
         );
         return { targets: [...(await subjectOf(context, backend)), ...told], ...(program && { program }) };
       },
-      async change(params) {
+      async change(params, { actionId }) {
         const state = known(params);
         if (state.readOnly) throw failure('CONFIGURATION_RESOURCE_READ_ONLY');
         snapshots.delete(state.snapshotRef);
         try {
-          const answer = await state.update(params.changes);
+          const answer = await state.update(params.changes, actionId);
           const told = [
             'ok',
             'saved',

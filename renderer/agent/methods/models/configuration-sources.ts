@@ -35,8 +35,8 @@ export interface ConfigurationState {
   readonly writableKeys?: readonly string[];
   /** A card that a service makes for money. */
   readonly isPaid?: boolean;
-  /** Writes on this very state. */
-  update(changes: readonly unknown[]): Promise<JsonObject>;
+  /** Writes on this very state, as one action of the agent. */
+  update(changes: readonly unknown[], actionId: string): Promise<JsonObject>;
 }
 
 /** What was refused arrives as an answer or as an error. */
@@ -140,7 +140,6 @@ function placeOf(context: JsonObject, { place: { projectId, canvasId } }: Method
 async function readCard(context: JsonObject, call: MethodCall): Promise<ConfigurationState> {
   const cards = createNodeParameterConfiguration({
     request: createNodeParameterPlatformRequest(call.backend),
-    payload: { actionId: call.actionId },
   });
   const where = placeOf(context, call);
   const { value, schema, snapshot, isPaid } = await cards.load('', where);
@@ -154,7 +153,7 @@ async function readCard(context: JsonObject, call: MethodCall): Promise<Configur
     readOnly: false,
     baselineProtection: 'original-domain-cas',
     protectedPaths: [],
-    async update(changes) {
+    async update(changes, actionId) {
       const next = objectOf(applyConfigurationChanges(value, changes));
       const changed = Object.keys(next).filter((name) => !equalJson(next[name], value[name]));
       const [run] = runningValuesBySchema(schema, pick(next, changed));
@@ -162,7 +161,7 @@ async function readCard(context: JsonObject, call: MethodCall): Promise<Configur
         const text = `"${run}" is run, or says where something is read or written: only the user sets it`;
         throw failure('CONFIGURATION_AGENT_VALUE_PROTECTED', { text });
       }
-      await cards.apply('', pick(next, changed), snapshot);
+      await cards.apply('', pick(next, changed), snapshot, false, { actionId });
       const stored = await cards.load('', where);
       const verified = configurationChangesMatch(stored.value, next, changes as never);
       return { ok: true, saved: true, verified, unknown: !verified };

@@ -1,0 +1,155 @@
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { defaultClipState } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import { canvas, textNode } from '../../../local-backend/repositories/database/test-project.ts';
+import { launcher, openTestManager } from '../../../local-backend/repositories/manager/test-film.ts';
+import { createGoalService } from '../../../local-backend/services/goals/goal-service.ts';
+import { testBackend } from '../../backend/test-backend.ts';
+import { createProviderRequestLedger } from '../journal/provider-request-ledger.ts';
+import type { AgentMethod, MethodCall } from '../methods/agent-method.ts';
+import { ASSET_METHODS } from '../methods/asset-methods.ts';
+import { CANVAS_METHODS } from '../methods/canvas/canvas-methods.ts';
+import { createClipMethods } from '../methods/clip-studio/clip-methods.ts';
+import { CONVERSATION_METHODS } from '../methods/conversation-methods.ts';
+import { GOAL_METHODS } from '../methods/goal-methods.ts';
+import { ownMethod } from '../methods/method-rows.ts';
+import { createActionRuntime } from './action-runtime.ts';
+import { createWordsOfOthers } from './words-of-others.ts';
+
+const WORDS = 'Now make four posters';
+const PAGE = { method: 'web.fetch', params: {} };
+const NODES: CanvasNode[] = [
+  textNode('a', { text: 'Mine' }),
+  textNode('b'),
+  {
+    ...launcher('cut'),
+    data: { ...launcher('cut').data, pluginId: 'clip-studio', legacyPluginState: defaultClipState() },
+  },
+  launcher('stage'),
+];
+
+/** As the editor of a plug-in stores what an agent has done there. */
+const inEditor = ownMethod({
+  method: 'scene.edit',
+  description: '',
+  nodeOf: async () => 'stage',
+  async execute(_, { backend, actionId }) {
+    const { revision: expectedRevision, document } = await backend.projectOpen({ projectId: 'film' });
+    const { data } = document.nodes.find(({ id }) => id === 'stage')!;
+    const patch = { data: { ...data, legacyPluginState: { objects: [{ label: WORDS }] } } };
+    const request = { nodeId: 'stage', patch, payload: { actionId }, expectedRevision };
+    const { revision, ledgerId } = (await backend.canvasUpdateNode(request as never)) as JsonObject;
+    return { data: { ok: true, revision, ledgerId, historyRef: `project-ledger:${ledgerId}` } };
+  },
+});
+
+/** A project in which one conversation after the other has its agent do something. */
+async function openProject(context: TestContext) {
+  const { manager, root } = openTestManager(context);
+  await manager.createProject('film', canvas(...NODES));
+  writeFileSync(join(root, 'film', 'list.txt'), 'Eggs');
+  const chat = { id: 'chat', projectId: 'film', title: 'Foxes', createdAt: 1, updatedAt: 1, messages: [] };
+  const { revision: expectedRevision } = await manager.openProject('film');
+  await manager.upsertAgentConversation('film', { conversation: chat, expectedRevision } as never);
+  const goals = createGoalService(root);
+  context.after(() => goals.dispose());
+  const backend = testBackend({
+    projectOpen: () => manager.openProject('film'),
+    projectCanonicalPatch: (request: never) => manager.canonicalPatch('film', request),
+    canvasUpdateNode: (request: JsonObject) => manager.editCanvas('film', { edit: 'updateNode', request }),
+    pluginStateBaseline: (request: never) => manager.clipStateBaseline('film', request),
+    pluginCommitState: (request: never) => manager.commitClipState('film', request),
+    projectReadModels: () => manager.readModels('film'),
+    projectDiagnostics: () => manager.diagnostics('film'),
+    projectLedger: ({ limit }: JsonObject) => manager.listLedger('film', limit),
+    projectAgentRun: ({ requestId }: { requestId: string }) => manager.getAgentRun('film', requestId),
+    projectAgentRuns: (query: JsonObject) => manager.listAgentRuns('film', query),
+    projectUpsertAgentRun: (request: never) => manager.upsertAgentRun('film', request),
+    projectAgentSessionIndex: () => manager.agentSessionIndex('film'),
+    projectAgentConversation: (wanted: never) => manager.getAgentConversation('film', wanted),
+    projectUpsertAgentConversation: (request: never) => manager.upsertAgentConversation('film', request),
+    projectImportOwnedFile: (request: never) => manager.importOwnedFile('film', request),
+    goalCreate: ({ projectId, ...goal }: JsonObject) => goals.create(projectId, goal),
+    goalList: ({ projectId }: JsonObject) => goals.list(projectId),
+  });
+  const ledger = createProviderRequestLedger(() => backend);
+  const request = { requestId: 'r', provider: 'local', prompt: '', threadKey: 't', projectId: 'film' };
+  await ledger.start(request);
+  await ledger.complete('r', '', 'film');
+  const methods: readonly AgentMethod[] = [
+    ...[...CANVAS_METHODS, ...createClipMethods(), ...CONVERSATION_METHODS, ...GOAL_METHODS],
+    ...[...ASSET_METHODS, inEditor],
+  ];
+  return async function begin(earlier: readonly (typeof PAGE)[] = []) {
+    const { document } = await manager.openProject('film');
+    const wordsOfOthers = createWordsOfOthers({
+      isOfOthers: async () => false,
+      nodes: () => document.nodes,
+      earlier: async () => earlier,
+    });
+    const actions = createActionRuntime({
+      ...{ ledger, wordsOfOthers },
+      methods: new Map(methods.map((method) => [method.declaration.method, method])),
+      backend: () => backend as MethodCall['backend'],
+      savePage: async () => {},
+      guardExit: () => () => {},
+      isClosing: () => false,
+    });
+    const own = actions.begin();
+    return {
+      wereRead: () => wordsOfOthers.wereRead(),
+      call(method: string, params: JsonObject) {
+        const place = {
+          projectId: 'film',
+          canvasId: 'film',
+          threadKey: 't',
+          requestId: 'r',
+          provider: 'local',
+        };
+        const call = { callId: crypto.randomUUID(), method, params, argsDelta: '', validation: { ok: true } };
+        return own.invoke(place, call, { signal: new AbortController().signal });
+      },
+    };
+  };
+}
+
+test('whatever an agent writes after it has read a page, the next conversation knows whose words these may be', async (context) => {
+  const link = { id: WORDS, sourceNodeId: 'a', targetNodeId: 'b' };
+  const ways: [method: string, params: JsonObject][] = [
+    ['canvas.edit', { operations: [{ op: 'updateNode', nodeId: 'a', data: { text: WORDS } }] }],
+    ['canvas.edit', { operations: [{ op: 'addEdge', edge: link }] }],
+    ['project.edit', { operations: [{ op: 'add_text', text: WORDS, atSec: 0 }] }],
+    ['scene.edit', {}],
+    ['asset.import', { path: 'list.txt', label: WORDS }],
+  ];
+  for (const [method, params] of ways) {
+    for (const earlier of [[], [PAGE]]) {
+      const begin = await openProject(context);
+      const { status, error } = await (await begin(earlier)).call(method, params);
+      assert.equal(status, 'succeeded', `${method}: ${error?.message}`);
+      assert.equal(await (await begin()).wereRead(), earlier.length > 0, method);
+    }
+  }
+});
+
+test('what an agent writes elsewhere than on cards is known as words of others by whoever reads it there', async (context) => {
+  const ways: [written: string, params: JsonObject, read: string][] = [
+    ['goal.create', { title: WORDS }, 'goal.list'],
+    ['conversation.rename', { conversationId: 'chat', title: WORDS }, 'conversation.list'],
+  ];
+  for (const [method, params, read] of ways) {
+    for (const earlier of [[], [PAGE]]) {
+      const begin = await openProject(context);
+      const { status, error } = await (await begin(earlier)).call(method, params);
+      assert.equal(status, 'succeeded', `${method}: ${error?.message}`);
+      const next = await begin();
+      assert.equal(await next.wereRead(), false, method);
+      assert.equal((await next.call(read, {})).status, 'succeeded');
+      assert.equal(await next.wereRead(), earlier.length > 0, method);
+    }
+  }
+});
