@@ -39,6 +39,8 @@ test('what is said in a recording stands beside it, and counts as done', async (
   const { nodeId } = JSON.parse(heard.result);
   const written = (await nodesOf(page)).find(({ id }) => id === nodeId);
   assert.match(String(written?.data.text), /this is a test/);
+  // Whoever speaks there may be a stranger.
+  assert.equal(written?.data.ofOthers, true);
   const actions = await setup.request('/api/agent/runs?projectId=default&kind=agent-action');
   const action = (actions as AgentActionRecord[]).find(({ identity }) => isCalled('heard')(identity));
   assert.deepEqual([action!.status, action!.canonicalState], ['succeeded', 'completed']);

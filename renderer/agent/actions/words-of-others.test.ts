@@ -16,6 +16,8 @@ import { CANVAS_METHODS } from '../methods/canvas/canvas-methods.ts';
 import { createClipMethods } from '../methods/clip-studio/clip-methods.ts';
 import { CONVERSATION_METHODS } from '../methods/conversation-methods.ts';
 import { GOAL_METHODS } from '../methods/goal-methods.ts';
+import { MEDIA_METHODS } from '../methods/media/media-methods.ts';
+import type { MediaWork } from '../methods/media/media-work.ts';
 import { ownMethod } from '../methods/method-rows.ts';
 import { createActionRuntime } from './action-runtime.ts';
 import { createWordsOfOthers } from './words-of-others.ts';
@@ -30,6 +32,11 @@ const NODES: CanvasNode[] = [
     data: { ...launcher('cut').data, pluginId: 'clip-studio', legacyPluginState: defaultClipState() },
   },
   launcher('stage'),
+  {
+    ...textNode('talk'),
+    type: 'audio',
+    data: { status: 'idle', duration: 9, assetId: 'asset:talk' },
+  },
 ];
 
 /** As the editor of a plug-in stores what an agent has done there. */
@@ -80,9 +87,23 @@ async function openProject(context: TestContext) {
   const request = { requestId: 'r', provider: 'local', prompt: '', threadKey: 't', projectId: 'film' };
   await ledger.start(request);
   await ledger.complete('r', '', 'film');
+  const media: Partial<MediaWork> = {
+    async edit() {
+      const { revision: expectedRevision } = await manager.openProject('film');
+      const said = textNode('said', { text: WORDS });
+      const patch = [{ op: 'add' as const, path: '/nodes/-', value: said }];
+      await manager.canonicalPatch('film', { expectedRevision, patch });
+      return {
+        backend: 'native-runtime',
+        status: 'succeeded',
+        nodeId: 'said',
+        historyRef: 'project-ledger:1',
+      };
+    },
+  };
   const methods: readonly AgentMethod[] = [
     ...[...CANVAS_METHODS, ...createClipMethods(), ...CONVERSATION_METHODS, ...GOAL_METHODS],
-    ...[...ASSET_METHODS, inEditor],
+    ...[...ASSET_METHODS, ...MEDIA_METHODS, inEditor],
   ];
   return async function begin(earlier: readonly (typeof PAGE)[] = []) {
     const { document } = await manager.openProject('film');
@@ -92,7 +113,7 @@ async function openProject(context: TestContext) {
       earlier: async () => earlier,
     });
     const actions = createActionRuntime({
-      ...{ ledger, wordsOfOthers },
+      ...{ ledger, wordsOfOthers, media: media as MediaWork },
       methods: new Map(methods.map((method) => [method.declaration.method, method])),
       backend: () => backend as MethodCall['backend'],
       savePage: async () => {},
@@ -152,4 +173,11 @@ test('what an agent writes elsewhere than on cards is known as words of others b
       assert.equal(await next.wereRead(), earlier.length > 0, method);
     }
   }
+});
+
+test('whoever has a recording written down has read what somebody said, and so has who reads the card later', async (context) => {
+  const begin = await openProject(context);
+  const chat = await begin();
+  await chat.call('audio.edit', { sourceNodeId: 'talk', actionId: 'audio.transcribe' });
+  assert.deepEqual([await chat.wereRead(), await (await begin()).wereRead()], [true, true]);
 });

@@ -3,6 +3,7 @@
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
 import { canvasPatch } from '../../../../config/canvas-model/merge/canvas-patch.ts';
+import { TOOL_SETTINGS_KEPT } from '../../../../config/contracts/audit-actions.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../../../config/contracts/cloud-media/provider-protocol.ts';
 import {
@@ -10,7 +11,13 @@ import {
   resolveDrawingAnimationExportSettings,
 } from '../../../../config/contracts/drawingAnimation.ts';
 import { failure, failureOf, messageOf } from '../../../../config/contracts/failure.ts';
-import { isText, type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import {
+  isText,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../../config/contracts/json-values.ts';
 import {
   nativeImageActionSettingsDefinition,
   nativeImageActionSettingsSchema,
@@ -146,9 +153,38 @@ async function edit(kind: CloudMediaKind, given: JsonObject, call: MethodCall): 
   requireOrdered(await orderOfEdit(wanted, call), call);
   const run = { requestId: place.requestId, signal };
   const result = await landed(media.edit(node.id, action.id, settings, run));
+  // Whoever speaks in a recording may be a stranger.
+  const isTranscript = action.id === TRANSCRIBE;
+  const isLed = await call.hasReadOthers?.();
+  if (isTranscript || isLed) await markOfOthers([...madeBy(result), ...(isLed ? [node.id] : [])], call);
   const { title } = dataOf(node);
   const name = title && { name: `${title} · ${translateHere(action.label)}` };
-  return settled(result, { sourceNodeId: node.id, actionId: action.id, ...name });
+  const heard = isTranscript && { ofOthers: true };
+  return settled(result, { sourceNodeId: node.id, actionId: action.id, ...name, ...heard });
+}
+
+const madeBy = ({ nodeId, outputs, response }: MediaGenerationResult): unknown[] =>
+  [{ nodeId }, ...listOf(outputs), ...listOf(objectOf(response).outputs)].map(
+    (made) => objectOf(made).nodeId,
+  );
+
+/** Tools write as they do for a person: the card that was worked on keeps the settings, and what was made stands beside it. */
+async function markOfOthers(
+  ids: readonly unknown[],
+  { documentHash: _, ...call }: MethodCall,
+): Promise<void> {
+  const change = {
+    action: TOOL_SETTINGS_KEPT,
+    summary: 'Agent 编辑画布',
+    apply: (document: CanvasDocument) => ({
+      ...document,
+      nodes: document.nodes.map((node) =>
+        ids.includes(node.id) ? { ...node, data: { ...node.data, ofOthers: true } } : node,
+      ),
+    }),
+    resultOf: () => ({}),
+  };
+  await writeCanvas(change, call).catch((reason) => console.warn('[agent] cards are not marked', reason));
 }
 
 async function orderOfVoiceChange(given: JsonObject, call: MethodCall) {
