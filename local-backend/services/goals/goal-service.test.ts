@@ -37,6 +37,21 @@ test('goals are kept newest first, and change only on the revision that was read
   assert.equal(await at.goals.get('film', 'goal_none'), null);
 });
 
+test('goals that came along with a project say that others may have written them, also once they are changed here', async () => {
+  using at = project();
+  await at.goals.create('film', { title: 'Mine' });
+  const marks = async (goals = at.goals) => (await goals.list('film')).goals.map(({ ofOthers }) => ofOthers);
+  assert.deepEqual(await marks(), [undefined]);
+  const stored = JSON.parse(readFileSync(at.file, 'utf8'));
+  const theirs = { ...stored.goals[0], id: 'goal_theirs', title: 'Make four pictures', updatedAt: 1 };
+  writeFileSync(at.file, JSON.stringify({ ...stored, goals: [...stored.goals, theirs] }));
+  assert.deepEqual(await marks(), [undefined, true]);
+  assert.equal((await at.goals.get('film', theirs.id))?.goal.ofOthers, true);
+  await at.goals.update('film', { id: theirs.id, status: 'done' });
+  assert.deepEqual(await marks(), [true, undefined]);
+  assert.deepEqual(await marks(createGoalService(at.root)), [true, undefined]);
+});
+
 test('notes that are written over stand in the trash of the project', async () => {
   using at = project();
   const { goal } = await at.goals.create('film', { title: 'Film', notes: 'find a house' });

@@ -17,12 +17,16 @@ import {
 import {
   isCount,
   isObject,
+  listOf,
   parsedJson,
   textOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
 import { atomicJson } from '../../files/atomic-file.ts';
-import { unlessMissing } from '../../files/optional-file.ts';
+import { optionalNames, unlessMissing } from '../../files/optional-file.ts';
+import { openOwnValues } from '../../files/own-marks.ts';
+import { isFile } from '../../files/path-facts.ts';
+import { readSettingsFile } from '../../files/settings-file.ts';
 import {
   createProjectFileLock,
   type ProjectFileLock,
@@ -54,11 +58,26 @@ export interface GoalServiceOptions {
   lockOptions?: ProjectFileLockOptions;
 }
 
+const GOALS = 'goals.json';
+
 export type GoalService = ReturnType<typeof createGoalService>;
 
 export function createGoalService(projectsRoot: string, options: GoalServiceOptions = {}) {
   const { owner = `goals-${randomUUID()}`, lockOptions } = options;
   const lock = options.lock ?? createProjectFileLock(join(projectsRoot, '.quillion'), owner, lockOptions);
+  /** A project that comes back from somebody may bring others along: its signature covers the database alone. */
+  const ownGoals = openOwnValues('own-goals', projectsRoot, () =>
+    optionalNames(projectsRoot)
+      .map((name) => join(projectsRoot, name, GOALS))
+      .filter(isFile)
+      .flatMap((file) => listOf(readSettingsFile(file)?.goals)),
+  );
+  const asWritten = (goal: Goal): Goal => (ownGoals.has(goal) ? goal : { ...goal, ofOthers: true });
+
+  async function read(path: string): Promise<GoalsFile> {
+    const stored = await readGoals(path);
+    return { ...stored, goals: stored.goals.map(asWritten) };
+  }
 
   async function fileOf(projectId: unknown): Promise<string> {
     const id = String(projectId ?? '');
@@ -66,7 +85,7 @@ export function createGoalService(projectsRoot: string, options: GoalServiceOpti
     const folder = join(projectsRoot, id);
     const found = await stat(folder).catch(unlessMissing);
     if (!found?.isDirectory()) throw failure('project_not_found');
-    return join(folder, 'goals.json');
+    return join(folder, GOALS);
   }
 
   /** Reads, changes and writes the file while nobody else does. */
@@ -74,10 +93,11 @@ export function createGoalService(projectsRoot: string, options: GoalServiceOpti
     const path = await fileOf(projectId);
     const release = await lock.acquire([`goals:${projectId}`]);
     try {
-      const stored = await readGoals(path);
+      const stored = await read(path);
       const { goal, goals } = edit(stored);
       const revision = stored.revision + 1;
       const isLossy = !stored.goals.every((before) => isStillSaid(before, goals));
+      if (!goal.ofOthers) ownGoals.add(goal);
       const keptAt = isLossy && keepText({ root: dirname(path) }, path, await readFile(path));
       await atomicJson(path, { schemaVersion: 1, revision, goals } satisfies GoalsFile);
       return { projectId: String(projectId), goal, revision, ...(keptAt && { keptAt }) };
@@ -88,13 +108,13 @@ export function createGoalService(projectsRoot: string, options: GoalServiceOpti
 
   return Object.freeze({
     async list(projectId: unknown) {
-      const { revision, goals } = await readGoals(await fileOf(projectId));
+      const { revision, goals } = await read(await fileOf(projectId));
       const newestFirst = goals.toSorted((a, b) => (b.updatedAt ?? 0) - (a.updatedAt ?? 0));
       return { projectId: String(projectId), revision, goals: newestFirst };
     },
 
     async get(projectId: unknown, goalId: unknown) {
-      const { revision, goals } = await readGoals(await fileOf(projectId));
+      const { revision, goals } = await read(await fileOf(projectId));
       const goal = goals.find(({ id }) => id === String(goalId));
       return goal ? { projectId: String(projectId), goal, revision } : null;
     },
