@@ -29,11 +29,20 @@ export async function changeClipState(
   setup: BrowserSetup,
   change: (state: Answer) => JsonObject,
 ): Promise<void> {
-  const { id: nodeId, data } = await clipCard(setup);
-  const place = { projectId, canvasId: projectId, nodeId };
-  const state = change(structuredClone(data.legacyPluginState));
-  const baseline = await ask(setup, `/api/plugins/clip-studio/state-baseline?${new URLSearchParams(place)}`);
-  const answer = await ask(setup, '/api/plugins/clip-studio/commit-state', { ...place, baseline, state });
+  // The page stores how large the card is, meanwhile.
+  const answer = await onNewest(
+    () => clipCard(setup),
+    async ({ id: nodeId, data }) => {
+      const place = { projectId, canvasId: projectId, nodeId };
+      const state = change(structuredClone(data.legacyPluginState));
+      const address = `/api/plugins/clip-studio/state-baseline?${new URLSearchParams(place)}`;
+      return ask(setup, '/api/plugins/clip-studio/commit-state', {
+        ...place,
+        baseline: await ask(setup, address),
+        state,
+      });
+    },
+  );
   assert.ok(answer.ok, JSON.stringify(answer));
 }
 
