@@ -56,6 +56,8 @@ export const PAGE_POLICY = [
   "object-src 'none'",
   "base-uri 'self'",
   "form-action 'none'",
+  // Another page could lead its user's presses onto this one: a program of the same computer has the same site.
+  "frame-ancestors 'none'",
 ].join('; ');
 
 export function sendPageFile(req: IncomingMessage, res: ServerResponse, distDir: string, path: string): void {
