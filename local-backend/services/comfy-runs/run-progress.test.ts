@@ -39,6 +39,14 @@ test('progress is kept for its own prompt, thinned out, also from before it had 
   assert.equal(saved.at(-1)?.events.length, 128);
 });
 
+test('who begins to listen in the middle of a step learns all the same how far it is', () => {
+  const telemetry = createComfyRunTelemetry({ runId: 'r', projectId: 'film', endpoint });
+  telemetry.bindPromptId('p');
+  for (const value of [5, 6]) telemetry.receive(message('progress', { value, max: 20, node: '3' }));
+  const activity = comfyRunActivityTelemetry(telemetry.snapshot(), new Map([['3', 'KSampler']]));
+  assert.deepEqual([activity.phase, activity.progress], ['KSampler', { value: 6, max: 20 }]);
+});
+
 test('the end is kept, however soon it follows on another write', async () => {
   for (let steps = 0; steps < 10; steps += 1) {
     const saved: ComfyRunTelemetry[] = [];

@@ -146,6 +146,11 @@ export function createComfyRunTelemetry(options: TelemetryOptions) {
     }
   }
 
+  function beginNode(at: number, nodeId: string): void {
+    activeNode = nodeId;
+    append('node_start', at, { nodeId });
+  }
+
   function endNode(at: number): void {
     if (activeNode !== undefined) append('node_end', at, { nodeId: activeNode });
     activeNode = undefined;
@@ -176,9 +181,10 @@ export function createComfyRunTelemetry(options: TelemetryOptions) {
     if (type === 'executing') {
       if (data.node !== null && nodeId === undefined) return;
       endNode(at);
-      activeNode = nodeId;
-      append(nodeId === undefined ? 'graph_end' : 'node_start', at, nodeId === undefined ? {} : { nodeId });
-      if (nodeId === undefined) tellEnded();
+      if (nodeId === undefined) {
+        append('graph_end', at);
+        tellEnded();
+      } else beginNode(at, nodeId);
     } else if (type === 'progress') {
       const { value, max } = data;
       const isProgress =
@@ -189,6 +195,8 @@ export function createComfyRunTelemetry(options: TelemetryOptions) {
         value >= 0 &&
         value <= max;
       if (!isProgress) return;
+      // Its beginning was told before anybody listened.
+      if (activeNode === undefined && nodeId !== undefined) beginNode(at, nodeId);
       const isSample = value === 1 || value === max || value % Math.ceil(max / MAX_SAMPLES) === 0;
       const node = nodeId ?? activeNode;
       if (isSample) append('progress', at, { value, max, ...(node !== undefined && { nodeId: node }) });
