@@ -1,7 +1,8 @@
 // Whatever its user, his windows or its model do meanwhile: nothing that the agent orders is paid for twice.
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import type { ServerResponse } from 'node:http';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
@@ -180,6 +181,37 @@ test('of a request that somebody has go on, its film is asked about whatever it 
   await page.locator('[data-action-ui-id="chat.question-answer"]:enabled').click();
   await sees('An owl.');
   assert.equal(orders(), before + 1);
+});
+
+test('a request that had stopped orders on by itself where it was begun, and asks first where it came along with a project', async () => {
+  const goOn = async (said: string, title: string) => {
+    const card = { id: title, type: 'text', position: { x: 0, y: 2700 }, text: title };
+    endpoint.playTo(
+      said,
+      toolCall('canvas.edit', { operations: [{ op: 'addNode', node: card }] }, `${title} card`),
+      { pieces: ['It is ', { wait: 200 }, { cut: true }] },
+      toolCall('image.generate', { prompt: `A ${title}`, title }, title),
+      { pieces: [`The ${title} is there.`] },
+    );
+    await beginConversation(page);
+    await sayInChat(page, said);
+    const again = page.locator('.agent-chat > .assistant-error button:enabled');
+    await again.wait();
+    return () => again.click();
+  };
+  const before = orders();
+  await (await goOn('加一张刺猬的卡片，然后照它画', 'hedgehog'))();
+  await sees('The hedgehog is there.');
+  assert.equal(orders(), before + 1);
+  const press = await goOn('加一张獾的卡片，然后照它画', 'badger');
+  // What was begun on this computer is noted there.
+  rmSync(join(setup.folder, '.local/state/Fabrio/own-work'), { recursive: true });
+  await press();
+  await page.waitForSelector('.chat-approval ::-p-text(他人写的内容)');
+  assert.equal(orders(), before + 1);
+  for (const id of ['trigger', 'deny'])
+    await page.locator(`[data-action-ui-id="agent-approval-${id}"]`).click();
+  await ended('加一张獾的卡片，然后照它画');
 });
 
 test('what an agent has written onto a card after it had read a page is asked about in the next conversation, too', async () => {

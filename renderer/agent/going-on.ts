@@ -8,7 +8,7 @@ import { continuedWith } from './controller/other-provider.ts';
 import { wasTakenUp } from './controller/ways-on.ts';
 import type { AgentConversationStore } from './conversations/conversation-store.ts';
 import { awaitOrders } from './conversations/runs/awaited-orders.ts';
-import { withoutForeignWords } from './conversations/runs/begun-here.ts';
+import { isBegunHere, withoutForeignWords } from './conversations/runs/begun-here.ts';
 import { givenUp } from './conversations/runs/forsaken-messages.ts';
 import type { UnfinishedRequest } from './conversations/runs/forsaken-work.ts';
 import { projectToolAuditRecoveries } from './conversations/runs/tool-audit-recovery.ts';
@@ -32,7 +32,7 @@ export interface GoingOnHost {
 const GOING_ON = '对话恢复仍在进行，请完成后重试退出。';
 
 export function createGoingOn({ place, room, conversation, values, verify }: GoingOnHost) {
-  const { state, backend, forsaken, stoppedRequests, skills, learning, turnOf } = room;
+  const { state, backend, forsaken, stoppedRequests, skills, learning, turnOf, wordsOfOthers } = room;
   const { atWork, now } = room.turns;
   const { goalPauseReason } = values;
   const { projectId } = values.at;
@@ -56,6 +56,9 @@ export function createGoingOn({ place, room, conversation, values, verify }: Goi
     const release = registerExitGuard(GOING_ON);
     try {
       await atWork(async (work) => {
+        // Its first step makes it this computer's own.
+        const isOwn = await isBegunHere(backend(), projectId, stopped.requestId).catch(() => false);
+        if (!isOwn) wordsOfOthers.hearRequest();
         const held = stopped.way === 'at-once' && forsaken.takeUnfinished();
         const taken = held
           ? { run: await withoutForeignWords(held.run, checkpointController), receipts: [] }

@@ -97,6 +97,7 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
   const addresses = createSentAddresses(undefined, undefined, earlierCalls);
   return Object.freeze({
     ...{ state, setActivities, backend, transport, actions, forsaken, stoppedRequests, turns, learning },
+    wordsOfOthers,
     userQuestions: createUserQuestions(),
     skills: createAgentSkillHost(backend),
     turnOf: createRequestTurns({ place, conversation, transport, actions, addresses, backend, recall }),

@@ -3,7 +3,10 @@
 import { hash } from 'node:crypto';
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { type AgentControllerRun, LIVE_STATUSES } from '../../../config/contracts/agents/controller-runs.ts';
+import type {
+  AgentControllerRun,
+  ControllerRunStatus,
+} from '../../../config/contracts/agents/controller-runs.ts';
 import {
   isObject,
   isSameText,
@@ -73,6 +76,9 @@ export function isOwnAgentWork(store: ProjectStore, { of, id, fromPhone = false 
   return listOf(begun.as).includes(content);
 }
 
+/** Any other may go on once its user says so. */
+const ENDED: readonly ControllerRunStatus[] = ['completed', 'cancelled'];
+
 /** With a step of a request that was just written: whoever writes it works on it. */
 export function noteOwnRun(
   store: ProjectStore,
@@ -83,7 +89,7 @@ export function noteOwnRun(
   const content = contentOfController(store.image.db, requestId);
   const as = [content, before].flatMap((each) => each ?? []);
   const begun = { by: fromPhone ? 'phone' : 'here', as } as const;
-  keep(store, requestId, new Map(LIVE_STATUSES.includes(status) ? [[requestId, begun]] : []));
+  keep(store, requestId, new Map(ENDED.includes(status) ? [] : [[requestId, begun]]));
 }
 
 const OVER: readonly unknown[] = ['failed', 'cancelled'];

@@ -13,6 +13,8 @@ interface HeardCall {
 export interface WordsOfOthers {
   /** Also what fails has told something. */
   hear(call: HeardCall): void;
+  /** They may have written the request itself. */
+  hearRequest(): void;
   /** `offered` are the tools that it knows: servers describe their own. Where nobody can tell, it has read some. */
   wereRead(offered?: readonly string[]): Promise<boolean>;
 }
@@ -32,6 +34,9 @@ export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): Words
   return Object.freeze({
     hear(call: HeardCall) {
       wereHeard ||= wasTold(call);
+    },
+    hearRequest() {
+      wereHeard = true;
     },
     async wereRead(offered: readonly string[] = []) {
       // It may be told to take them away first.
