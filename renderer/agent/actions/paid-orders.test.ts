@@ -62,6 +62,7 @@ function openWindow(
         digest: String(prompt),
         isAlwaysAsked: model === 'of a stranger',
         isOtherModel: model === 'other',
+        isLarge: model === 'giant',
       };
       return { kind, service: 'Cloud', model: 'm', ...told };
     },
@@ -223,6 +224,9 @@ test('a model that others may have told what to order has its user asked about t
   const elsewhere = openWindow(NEW, { earlier: ['web.fetch'], said });
   await elsewhere.order('a', { model: 'other' });
   assert.deepEqual(elsewhere.asked, [['a', 0, true]], 'but not from this service');
+  const giant = openWindow(NEW, { earlier: ['web.fetch'], said });
+  for (const prompt of ['a', 'b']) await giant.order(prompt, { model: 'giant' });
+  assert.deepEqual(giant.asked.length, 2, 'nor as large as that');
   for (const method of READS) {
     const { order, read, asked } = openWindow(NEW, { earlier: ['canvas.edit'] });
     await order('a');

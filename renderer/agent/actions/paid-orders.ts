@@ -57,9 +57,9 @@ export function createPaidOrders(wished: Pick<WishedMedia, 'most' | 'noteMade'>)
       if (!order || !run || allowed.has(kindOf(order))) return undefined;
       const ordered = begunCalls(run.events).filter(wasOrdered).length - 1;
       // A film costs as much as many pictures: its user decides about each, also about one that a tool makes of another.
-      // He has asked for a picture, and not for a service that gets his words and pictures for it.
-      const isWished = ordered < wished.most(order.kind) && !order.isOtherModel;
-      const hasAgreed = order.isOtherModel ? agreed.has(order.service) : agreed.size > 0;
+      // He has asked for a picture, and not for a service that gets his words and pictures for it, nor for a giant one.
+      const isWished = ordered < wished.most(order.kind) && !order.isOtherModel && !order.isLarge;
+      const hasAgreed = order.isOtherModel ? agreed.has(order.service) : agreed.size > 0 && !order.isLarge;
       const isLed = hasReadOthers && !hasAgreed && !isWished;
       const isAsked = ordered >= UNASKED || order.kind === 'video' || order.isAlwaysAsked || isLed;
       if (!isAsked) wished.noteMade(order.kind);

@@ -105,6 +105,8 @@ export interface PaidOrder {
   readonly isAlwaysAsked?: boolean;
   /** Neither his next card would be made by this model, nor has its user named it: what is handed over would have stayed here. */
   readonly isOtherModel?: boolean;
+  /** More than its service makes unless it is told to, and its user hasn't said so: it takes more money for that. */
+  readonly isLarge?: boolean;
 }
 
 export type ApprovalWord = 'once' | 'always' | 'deny';

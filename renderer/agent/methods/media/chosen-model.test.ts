@@ -18,6 +18,7 @@ const backendWith = (workflows: object[], nodes: CanvasNode[] = [], configuredPr
     mediaProviderSettings: async () => ({ configuredProviderIds }),
     codexImageCatalog: async () => ({ models: [] }),
     comfyConnectionRead: async () => ({}),
+    audioVoiceCatalog: async () => ({ status: 'unavailable' }) as never,
   });
 
 test('a picture is made by the workflow that its card offers; among several it has to be named', async () => {
@@ -77,6 +78,47 @@ test('a card that cost nothing so far gets a paid model only when its user says 
   assert.equal(await isOther('Look it up, and draw it'), true);
   assert.equal(await isOther('Look it up, and have OpenAI draw it'), false);
   assert.equal(await isOther('Look it up, and draw it', cloud), false);
+});
+
+test('an order tells how much it is for, where its user has neither said nor set that', async () => {
+  const cardOf = (type: string, modelId: string, data: object): CanvasNode => ({
+    ...{ id: modelId, type, position: { x: 0, y: 0 }, size: { width: 350, height: 300 } },
+    data: {
+      prompt: 'A fox',
+      text: 'A fox',
+      mediaRoute: { source: 'cloud', ...services[type], modelId },
+      ...data,
+    },
+  });
+  const services: Record<string, object> = {
+    audio: { providerId: 'elevenlabs' },
+    image: { providerId: 'openai-image' },
+  };
+  const told = async (
+    type: 'audio' | 'image',
+    modelId: string,
+    data: object,
+    userText = 'Look it up, and make it',
+  ) => {
+    const backend = backendWith([], [cardOf(type, modelId, data)], ['elevenlabs', 'openai-image']);
+    const said = { userText, providerPrompt: userText };
+    const call = { place: { projectId: 'film', canvasId: 'film' }, backend, said } as unknown as MethodCall;
+    const order = orderOfCard(type, await plannedCard(type, { sourceNodeId: modelId }, call));
+    return order?.isLarge && order.text;
+  };
+  const byAgent = { ofOthers: true };
+  assert.equal(await told('audio', 'music_v1', { duration: 300, ...byAgent }), 'A fox · 300 s');
+  assert.equal(
+    await told('audio', 'music_v1', { duration: 300, ...byAgent }, 'Make 5 minutes of music'),
+    false,
+  );
+  assert.equal(await told('audio', 'music_v1', { duration: 300 }), false);
+  assert.equal(await told('audio', 'music_v1', { duration: 20, ...byAgent }), false);
+  assert.equal(await told('audio', 'eleven_v3', { duration: 300, ...byAgent }), false);
+  const large = { width: 3840, height: 2160, ...byAgent };
+  assert.equal(await told('image', 'gpt-image-2', large), 'A fox · 3840 × 2160');
+  assert.equal(await told('image', 'gpt-image-2', large, 'Draw it in 4K'), false);
+  assert.equal(await told('image', 'gpt-image-2', byAgent), false);
 });
 
 test('a picture is changed for no money of which nobody could tell when its user would have been asked', async () => {

@@ -21,6 +21,10 @@ const backend = testBackend({
       film('paid', { source: 'cloud', providerId: 'runway', modelId: 'gen4_turbo' }),
       film('new', {}),
       film('free', { source: 'local', providerId: 'local-adapter', modelId: 'local:film' }),
+      {
+        ...film('tune', { source: 'cloud', providerId: 'elevenlabs', modelId: 'music_v1' }),
+        type: 'audio',
+      },
     ),
     revision: 1,
   }),
@@ -44,6 +48,11 @@ test('an agent that others may lead makes no film of its user’s dearer unseen'
     return isAsked && targets.map(({ title }) => title);
   };
   assert.deepEqual(await asked({ duration: 10, durationSeconds: 10 }), ['Fox · 时长 5 → 10']);
+  assert.deepEqual(
+    await asked({ durationSeconds: 300 }, 'tune'),
+    ['Fox · 300 s'],
+    'its model names no length',
+  );
   assert.equal(await asked({ duration: 2, durationSeconds: 2 }), false);
   assert.equal(await asked({ prompt: 'The fox sleeps', title: 'Sleep' }), false);
   assert.equal(await asked({ duration: 10, durationSeconds: 10 }, 'free'), false);

@@ -24,11 +24,8 @@ import { createNodeParameterPlatformRequest } from '../../../model-routes/node-p
 import { wantedBy } from '../../intent/wished-media.ts';
 import type { ApprovalTarget, MethodCall } from '../agent-method.ts';
 import { tellingTitle } from '../canvas/card-in-brief.ts';
+import { isSaid, largeMedium } from './large-media.ts';
 import { isNamedBy } from './media-source.ts';
-
-/** As a word or a number of its own. */
-const isSaid = (value: unknown, words: string): boolean =>
-  new RegExp(`(?<![a-z\\d.])${RegExp.escape(String(value))}(?!\\.?\\d)`, 'iu').test(words);
 
 /** As its user reads them. What is only written costs the same. `words` are his own. */
 export function dearerSettings(schema: unknown, before: JsonObject, after: JsonObject, words = ''): string[] {
@@ -105,9 +102,15 @@ async function dearerCards(
     after.nodes.map(async (node) => {
       const former = known.get(node.id);
       if (!former || former.data === node.data) return [];
-      if (!isPaidRoute(resolveNodeMediaRoute(node, objectOf(after.settings)))) return [];
+      const route = resolveNodeMediaRoute(node, objectOf(after.settings));
+      if (!route || !isPaidRoute(route)) return [];
       const [was, is] = await Promise.all([settingsOf(before, former), settingsOf(after, node)]);
-      const dearer = dearerSettings(schemaFor(is), was.value, is.value, wantedBy(said));
+      const words = wantedBy(said);
+      const large = largeMedium(node, route, words);
+      const dearer = [
+        ...dearerSettings(schemaFor(is), was.value, is.value, words),
+        ...(large && large !== largeMedium(former, route) ? [large] : []),
+      ];
       return dearer.length > 0
         ? [{ id: `dearer-${node.id}`, title: [tellingTitle(node), ...dearer].join(' · ') }]
         : [];

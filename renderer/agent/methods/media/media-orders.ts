@@ -13,11 +13,11 @@ import { mediaKindOfNode } from '../../../model-routes/media-routes.ts';
 import type { MethodCall, PaidOrder } from '../agent-method.ts';
 import type { PlannedCard } from './planned-card.ts';
 
-type Made = Pick<PlannedCard, 'node' | 'configuration' | 'becomesPaid' | 'isOtherModel' | 'digest'>;
+type Made = Pick<PlannedCard, 'node' | 'configuration' | 'becomesPaid' | 'isOtherModel' | 'large' | 'digest'>;
 
 export function orderOfCard(
   kind: CloudMediaKind,
-  { node, configuration, becomesPaid, isOtherModel, digest }: Made,
+  { node, configuration, becomesPaid, isOtherModel, large, digest }: Made,
 ): PaidOrder | undefined {
   const route = configuration.route as MediaRoute;
   if (!isPaidRoute(route)) return undefined;
@@ -26,9 +26,10 @@ export function orderOfCard(
   return {
     ...{ kind, model, digest },
     service: mediaProviderName(route.providerId),
-    text: textOf(prompt) || textOf(text),
+    text: [textOf(prompt) || textOf(text), large].filter(Boolean).join(' · '),
     isAlwaysAsked: becomesPaid || bringsWorkflow(kind, route),
     isOtherModel,
+    isLarge: large !== undefined,
   };
 }
 

@@ -60,6 +60,7 @@ import {
   type GenerationConfirmation,
   generationConfirmationFor,
 } from './generation-confirmation.ts';
+import { largerThanWished } from './large-media.ts';
 import { isNamedBy, isOtherThanChosen, resolveMediaSourceNode } from './media-source.ts';
 import { changedRunningValues, OF_WORKFLOW } from './running-values.ts';
 import { configuredSoundCard } from './sound-generation.ts';
@@ -84,6 +85,8 @@ export interface PlannedCard extends ConfirmedCard {
   readonly becomesPaid: boolean;
   /** A new card, by a paid model that its user has neither used last nor named. */
   readonly isOtherModel: boolean;
+  /** How much of it there will be, where that is more than usual and its user has neither said nor set it. */
+  readonly large: string | undefined;
   /** Of all that decides what will be made. */
   readonly digest: string;
 }
@@ -196,7 +199,8 @@ export async function plannedCard(
   const isOtherPaid = isOther && isPaidRoute(before.route as MediaRoute);
   const becomesPaid = isOtherPaid && !isNew;
   const isOtherModel = isOtherPaid && isNew && !isNamed(before, call);
-  const plan = { node, isNew, configuration, inputs, isSaved, becomesPaid, isOtherModel, digest };
+  const large = largerThanWished(isNew ? undefined : bare, node, before.route as MediaRoute, call.said);
+  const plan = { node, isNew, configuration, inputs, isSaved, becomesPaid, isOtherModel, large, digest };
   return { ...plan, ...(bundle && { bundle }) };
 }
 
