@@ -307,7 +307,7 @@ test('what was allowed for good is asked about again once the agent has written 
     return ask('run-command', { ...check, invocationId, permissionExecution: true });
   };
   const content = "require('node:fs').writeFileSync('unasked', '')";
-  for (const path of ['check.js', '.npmrc']) {
+  for (const path of ['check.js', '.npmrc', 'requirements.txt', 'test_scenes.txt']) {
     assert.equal((await approved(method, check, 'always')).ok, true);
     assert.equal((await ask('write', { path: 'notes.md', content: 'Scene 3' })).ok, true);
     assert.equal((await run()).ok, true);
@@ -498,6 +498,18 @@ test('a workflow that an agent has put among those of its user counts as none of
   assert.equal((await ask('move', { from: 'kept', to: join(opened, 'kept') })).ok, true);
   assert.equal(isMarked(flow('c')), true);
   rmSync(opened, { recursive: true });
+});
+
+test('no file is moved to where the system would delete it', async () => {
+  const { policyDigest } = (await server.ask('/workspace/authorization')).authorization;
+  await askWithConsent('authorization', {
+    authorizedRoots: ['/var/tmp'],
+    expectedPolicyDigest: policyDigest,
+  });
+  assert.ok((await ask('write', { path: 'thesis.txt', content: 'Chapter 1' })).ok);
+  const moved = await ask('move', { from: 'thesis.txt', to: '/var/tmp/fabrio-thesis.txt' });
+  assert.equal(moved.code, 'WORKSPACE_PATH_WRITE_FORBIDDEN');
+  assert.ok(existsSync(join(folder, 'thesis.txt')));
 });
 
 test('what other programs read by themselves comes into a folder of the user’s by no move of a whole folder', async () => {

@@ -17,6 +17,7 @@ import {
   type Stats,
   statSync,
 } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { trustChanges } from '../../config/contracts/agents/trust-changes.ts';
 import { failure } from '../../config/contracts/failure.ts';
@@ -59,6 +60,11 @@ function holdsText(path: string): boolean {
   const found = statSync(path, { throwIfNoEntry: false });
   return !found?.isFile() || (found.size <= MAX_TEXT_BYTES && isUtf8(readFileSync(path)));
 }
+
+/** What lies there goes with the next start of the computer, or after some days. */
+const EMPTIED = [tmpdir(), '/tmp', '/var/tmp', '/dev/shm'];
+const isLeftToSystem = (from: string, to: string): boolean =>
+  EMPTIED.some((folder) => isInside(folder, to) && !isInside(folder, from));
 
 /** In the project nobody looks at hidden files. In a folder of its user's own he is asked about each. */
 function bringsUnseen({ root }: WorkspaceScope, from: string, to: string): boolean {
@@ -229,7 +235,8 @@ export function createFileOperations(
         const found = statOf(source.path);
         if (lstatSync(goal.path, { throwIfNoEntry: false })) throw failure('WORKSPACE_TARGET_EXISTS');
         // What is deleted there is gone for good, and under another name nobody knows it.
-        if (isInside(trashOf(scope), goal.path)) throw failure('WORKSPACE_PATH_WRITE_FORBIDDEN');
+        const isDeleted = isInside(trashOf(scope), goal.path) || isLeftToSystem(source.path, goal.path);
+        if (isDeleted) throw failure('WORKSPACE_PATH_WRITE_FORBIDDEN');
         // Nor is anything put where the store clears by itself, by a move of the folder around it.
         const names = found.isDirectory() ? readdirSync(source.path) : [];
         if (names.some((name) => paths.isOwnStorage(join(goal.path, name)))) {

@@ -15,8 +15,11 @@ export interface UnreadFiles {
   forget(): void;
 }
 
+/** Texts by which programs find what they run: packages to install, steps of a build, and tests in the words of a guide. */
+const RUN_TEXTS = /(?:^|[\\/])(?:test|CMakeLists)[^\\/]*\.txt$|(?:requirements|constraints)[^.]*\.txt$/i;
 /** All others may be code, or say what code is loaded. */
-export const RUN_BY_NOBODY = /\.(?:txt|md|srt|vtt|csv|svg|css|html?)$/i;
+export const isRunByNobody = (path: string): boolean =>
+  /\.(?:txt|md|srt|vtt|csv|svg|css|html?)$/i.test(path) && !RUN_TEXTS.test(path);
 /** Whoever is given more reads none of it. What is beyond is named. */
 const MOST = 200_000;
 
@@ -34,7 +37,7 @@ export function createUnreadFiles(): UnreadFiles {
     told(words: string, lookAt: (path: string) => { path: string; text: string }, named = []) {
       let length = 0;
       return [...new Set([...named, ...paths])].flatMap((place) => {
-        if (RUN_BY_NOBODY.test(place) && !words.includes(basename(place))) return [];
+        if (isRunByNobody(place) && !words.includes(basename(place))) return [];
         const { path, text } = lookAt(place);
         length += text.length;
         return text !== '' && length <= MOST ? `${path}\n${text}` : path;

@@ -22,7 +22,7 @@ import { createFormerNames } from './former-names.ts';
 import { createLeftProcesses } from './left-processes.ts';
 import { createShellSessions } from './shell-sessions.ts';
 import { searchText } from './text-search.ts';
-import { createUnreadFiles, RUN_BY_NOBODY, type UnreadFiles } from './unread-files.ts';
+import { createUnreadFiles, isRunByNobody, type UnreadFiles } from './unread-files.ts';
 import { runVerification } from './verification-run.ts';
 import {
   createWorkspacePaths,
@@ -85,10 +85,10 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
 
   /** They run without a question. Whoever wants other ones takes them out first, and the user decides about the new ones. */
   function requireNoProgram({ root }: WorkspaceScope, target: string, includeDescendants: boolean): void {
-    const isCode = !includeDescendants && !RUN_BY_NOBODY.test(target);
+    const isCode = !includeDescendants && !isRunByNobody(target);
     const isTouched = (program: string) => {
       const isFolder = !isFile(program);
-      if (isFolder ? program === root || !isInside(root, program) : RUN_BY_NOBODY.test(program)) return false;
+      if (isFolder ? program === root || !isInside(root, program) : isRunByNobody(program)) return false;
       const folder = isFolder ? program : dirname(program);
       // One above the project has nothing to do with what lies in it.
       const isLoaded = isInside(folder, target) && (folder === root || !isInside(folder, root));
@@ -108,7 +108,7 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
       throw error;
     });
     if (managed) throw failure('WORKSPACE_MANAGED_ASSET_PROTECTED');
-    if (!includeDescendants && !RUN_BY_NOBODY.test(target)) forgetAllowedCommands(owner);
+    if (!includeDescendants && !isRunByNobody(target)) forgetAllowedCommands(owner);
   };
 
   const authorization = (): AuthorizationView => ({
@@ -173,7 +173,7 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
       runsUnasked({ path, from }: JsonObject) {
         const { path: place } = paths.target(scope, path, { writable: true });
         const moved = isText(from) ? paths.target(scope, from).path : place;
-        const isStarted = !RUN_BY_NOBODY.test(place) && options.liesInStartedFolder(place);
+        const isStarted = !isRunByNobody(place) && options.liesInStartedFolder(place);
         if (isStarted || isInside(scope.root, place)) return { is: isStarted };
         // A folder out of the project may bring some along.
         const brought = isInside(scope.root, moved) ? filesIn(moved) : [];
