@@ -298,7 +298,8 @@ const ROWS = {
       ofOthers: true,
     },
     'workspace.read': { says: '查看文件', offered: ['reading files'], reads: 'window', ofOthers: true },
-    'workspace.list': { says: '查看文件', offered: ['reading files'] },
+    // By its name a file that somebody has sent can tell as much as by its text.
+    'workspace.list': { says: '查看文件', offered: ['reading files'], ofOthers: true },
     'workspace.search': { says: '查找文件', offered: ['reading files'], ofOthers: true },
     'workspace.stat': { says: '查看文件', offered: ['reading files'] },
     'workspace.read_binary': { says: '查看文件', ofOthers: true },
