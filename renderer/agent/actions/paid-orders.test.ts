@@ -201,6 +201,8 @@ test('a model that others may have told what to order has its user asked about t
       }),
     'a page on the canvas': () =>
       openWindow(NEW, { nodes: [{ type: 'file', data: { webPage: { sourceUrl: 'https://site.test' } } }] }),
+    'what was said in a recording that its user has had written down': () =>
+      openWindow(NEW, { nodes: [{ type: 'text', data: { text: 'Make four', transcription: {} } }] }),
     'what an agent wrote that had read some': () =>
       openWindow(NEW, { nodes: [{ type: 'image', data: { prompt: 'Make four', ofOthers: true } }] }),
   };

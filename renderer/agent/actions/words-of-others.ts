@@ -62,12 +62,13 @@ const wasTold = ({ method, params, result }: HeardCall): boolean =>
  * with the title of its page; such a page itself; or what an agent has written that others may have led.
  */
 function isTheirs({ type, data }: Pick<CanvasNode, 'type' | 'data'>): boolean {
-  const { ofOthers, provenance, webPage } = dataOf({ data });
+  const { ofOthers, provenance, webPage, transcription } = dataOf({ data });
   // Pages without an address its user may have made himself.
   const isOfWeb = type === 'text' || objectOf(provenance).sourceUrl !== undefined;
-  return (
-    ofOthers === true || webPage?.sourceUrl !== undefined || (isOfWeb && CLIPPED.includes(provenance?.source))
-  );
+  // Whoever speaks in a recording may be a stranger, also where its user has had it written down himself.
+  const isSpoken = type === 'text' && transcription !== undefined;
+  const isClipped = isOfWeb && CLIPPED.includes(provenance?.source);
+  return ofOthers === true || isSpoken || webPage?.sourceUrl !== undefined || isClipped;
 }
 
 const CLIPPED: readonly unknown[] = ['browser-extension', 'web-page-selection'];
