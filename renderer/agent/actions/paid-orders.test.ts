@@ -15,7 +15,14 @@ import type { JudgedRequest } from './gates.ts';
 import { createWordsOfOthers } from './words-of-others.ts';
 
 const named = () => new Proxy({}, { get: () => '' });
-const READS = ['canvas.get', 'web.fetch', 'workspace.list', 'file.content.read', 'notes.search', 'broken.search'];
+const READS = [
+  'canvas.get',
+  'web.fetch',
+  'workspace.list',
+  'file.content.read',
+  'notes.search',
+  'broken.search',
+];
 const configuration = agentControllerConfig(
   { roles: named(), contracts: named() } as unknown as RoleTexts,
   0,
