@@ -181,3 +181,14 @@ test('whoever has a recording written down has read what somebody said, and so h
   await chat.call('audio.edit', { sourceNodeId: 'talk', actionId: 'audio.transcribe' });
   assert.deepEqual([await chat.wereRead(), await (await begin()).wereRead()], [true, true]);
 });
+
+test('what was read longer ago than its calls are known is told by what was changed since', async () => {
+  const edit = { method: 'canvas.edit', params: {} };
+  const wereRead = (...calls: object[]) =>
+    createWordsOfOthers({
+      isOfOthers: async () => false,
+      nodes: () => [],
+      earlier: async () => calls as never,
+    }).wereRead();
+  assert.deepEqual([await wereRead(edit), await wereRead(edit, { ...edit, ofOthers: true })], [false, true]);
+});

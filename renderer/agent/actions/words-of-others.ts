@@ -8,6 +8,8 @@ interface HeardCall {
   readonly method: string;
   readonly params: JsonObject;
   readonly result?: unknown;
+  /** Of one that changed something: whether any had been read by then. */
+  readonly ofOthers?: true;
 }
 
 export interface WordsOfOthers {
@@ -45,7 +47,8 @@ export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): Words
       try {
         if (!isRecalled) wereHeard ||= (await earlier()).some(wasTold);
         isRecalled = true;
-        return wereHeard || (await isOfOthers());
+        wereHeard ||= await isOfOthers();
+        return wereHeard;
       } catch {
         return true;
       }
@@ -54,8 +57,10 @@ export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): Words
 }
 
 /** What an agent has written keeps the mark wherever it lies: on a card, in a goal, as the name of a conversation. */
-const wasTold = ({ method, params, result }: HeardCall): boolean =>
-  tellsOfOthers(method, params) || JSON.stringify(result ?? null).includes('"ofOthers":true');
+const wasTold = ({ method, params, result, ofOthers }: HeardCall): boolean =>
+  ofOthers === true ||
+  tellsOfOthers(method, params) ||
+  JSON.stringify(result ?? null).includes('"ofOthers":true');
 
 /**
  * What its user has brought from a website, with the extension of his browser or out of a page on the canvas: a text, or a picture
