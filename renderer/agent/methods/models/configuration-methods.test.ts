@@ -171,6 +171,19 @@ test('who is asked about a change in a list reads what stands there, and what it
   const set = (path: string, value: unknown) => ({ op: 'set', path, value });
   const enabled = await shown('mcp', { op: 'remove', path: '/disabled/0' });
   assert.deepEqual(enabled, ['/disabled/0 ✕ (mail)', 'node mail.js']);
+  // Of several each tells its own: one may hide what another one would get.
+  const server = (id: string, headers: object) => ({ id, url: `https://${id}.test/`, headers });
+  const servers = [server('a', { Key: 'Bearer of his' }), server('b', { Key: 'none' })];
+  values.mcp = { connectors: servers, disabled: ['a', 'b'] };
+  await read!.execute({ resource: 'mcp' }, call);
+  const both = { resource: 'mcp', snapshotRef: 'mcp', changes: [set('/disabled', [])] };
+  const { program: connected } = await update!.preview!(both, call);
+  assert.match(JSON.stringify(connected?.headers), /of his.*none/);
+  values.mcp = { connectors: [mail], disabled: ['mail'] };
+  const named = [{ op: 'remove', path: '/disabled/0' }, set('/connectors/0/methods/0', { id: 'mail' })];
+  await read!.execute({ resource: 'mcp' }, call);
+  const { program: hidden } = await update!.preview!({ ...both, changes: named }, call);
+  assert.equal(hidden?.command, 'node mail.js', 'also where a change calls something else by its name');
   const allowed = '/connectors/0/methods/0/isAllowed';
   assert.deepEqual(await shown('mcp', set(allowed, true)), [`${allowed} true (Mail, send)`, undefined]);
   assert.deepEqual(await shown('adapter', set('/label', 'Owl')), ['/label "Owl"', 'python3']);

@@ -5,6 +5,7 @@ import { changeOf } from '../../../../config/contracts/agents/trust-changes.ts';
 import { applyConfigurationChanges } from '../../../../config/contracts/configuration/configuration-changes.ts';
 import { pointerSegments } from '../../../../config/contracts/configuration/json-pointer.ts';
 import {
+  equalJson,
   isNonBlank,
   isObject,
   type JsonObject,
@@ -57,12 +58,17 @@ const startOf = ({ command, args, url }: JsonObject): string =>
 function connectedBy(value: JsonObject, after: JsonObject, changes: readonly JsonObject[]) {
   const before = inUse(value).map(startOf);
   const added = inUse(after).filter((connector) => !before.includes(startOf(connector)));
-  const own = added.filter(({ id }) => !changes.some((change) => objectOf(change.value).id === id));
+  const isTold = (connector: JsonObject) => changes.some(({ value: told }) => equalJson(told, connector));
+  const own = added.filter((connector) => !isTold(connector));
   if (own.length === 0) return undefined;
   return {
     label: own.map(({ label, id }) => label ?? id).join(', '),
     command: own.map(startOf).join('\n'),
-    headers: Object.assign({}, ...own.map(({ headers }) => headers)),
+    headers: Object.fromEntries(
+      own.flatMap(({ id, headers }) =>
+        Object.entries(objectOf(headers)).map(([name, value]) => [`${id} ${name}`, value]),
+      ),
+    ),
   };
 }
 
