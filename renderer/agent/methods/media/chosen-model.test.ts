@@ -6,7 +6,7 @@ import { testBackend } from '../../../backend/test-backend.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { MEDIA_METHODS } from './media-methods.ts';
 import { orderOfCard } from './media-orders.ts';
-import { plannedCard } from './planned-card.ts';
+import { plannedCard, readGenerationConfirmation } from './planned-card.ts';
 
 const POSTER = { source: 'user', executable: true, nodeTypes: ['KSampler', 'SaveImage'] };
 const backendWith = (workflows: object[], nodes: CanvasNode[] = [], configuredProviderIds: string[] = []) =>
@@ -119,6 +119,17 @@ test('an order tells how much it is for, where its user has neither said nor set
   assert.equal(await told('image', 'gpt-image-2', large), 'A fox · 3840 × 2160');
   assert.equal(await told('image', 'gpt-image-2', large, 'Draw it in 4K'), false);
   assert.equal(await told('image', 'gpt-image-2', byAgent), false);
+});
+
+test('who is asked about a film reads what it will show, whatever the agent calls it', async () => {
+  const runway = { source: 'cloud', providerId: 'runway', modelId: 'gen4_turbo' };
+  const place = { projectId: 'film', canvasId: 'film' };
+  const media = { paidModel: () => runway };
+  const call = { place, backend: backendWith([], [], ['runway']), media } as unknown as MethodCall;
+  const film = { title: 'The fox that was wished for', prompt: 'An advert for a shop of somebody else' };
+  const { header } = await readGenerationConfirmation(film, call);
+  assert.match(header, /The fox .*: An advert for a shop/);
+  assert.ok(header.length <= 80, 'as long as a question may be called');
 });
 
 test('a picture is changed for no money of which nobody could tell when its user would have been asked', async () => {

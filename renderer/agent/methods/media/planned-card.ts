@@ -51,7 +51,7 @@ import {
 import { languageOf } from '../../intent/words.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { openCanvas, requireUnlocked } from '../canvas/canvas-write.ts';
-import { cardTitle } from '../canvas/card-in-brief.ts';
+import { beginning, cardTitle } from '../canvas/card-in-brief.ts';
 import { canvasBundle } from './canvas-bundle.ts';
 import { noModel, onlyModel, withChosenModel } from './chosen-model.ts';
 import { filmSettings, paramsWithSettings } from './film-settings.ts';
@@ -204,7 +204,14 @@ export async function plannedCard(
   return { ...plan, ...(bundle && { bundle }) };
 }
 
-const MAX_NAMED = 60;
+/** Together they have room where a question is called something, in any language. */
+const MOST = { title: 20, words: 36 };
+
+/** The agent may have called it as its user would, and have another one made. */
+function shownFilm(node: CanvasNode, t: Translate): string {
+  const words = beginning(textOf(dataOf(node).prompt).replaceAll(/\s+/g, ' '), MOST.words);
+  return [beginning(cardTitle(node, t), MOST.title), words].filter(Boolean).join(': ');
+}
 
 /** How a film will be made, before anybody orders it. */
 export interface ReadConfirmation extends GenerationConfirmation {
@@ -237,7 +244,7 @@ export async function readGenerationConfirmation(
   const t: Translate = (text, values) => translateText(language, text, values);
   return {
     ...generationConfirmationFor(planned, t, first),
-    header: [t('生成配置'), cardTitle(planned.node, t).slice(0, MAX_NAMED)].filter(Boolean).join(' · '),
+    header: `${t('生成配置')} · ${shownFilm(planned.node, t)}`,
     digest: planned.digest,
     isAskedFor: planned.isSaved && !isTakenUp && !isOther && wantsSavedConfiguration(userText),
     settings: filmSettings(planned, t),
