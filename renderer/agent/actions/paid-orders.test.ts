@@ -153,6 +153,13 @@ test('four pictures of a paid service are made at once, and its user decides abo
   assert.deepEqual([asked, made.at(-1)], [questions, ['f', 'Cloud']]);
 });
 
+test('who has only asked what a picture shows decides about the first one that costs money', async () => {
+  const { order, asked, made } = openWindow(NEW, { said: '这张图怎么样？' });
+  for (const prompt of ['a', 'b']) await order(prompt);
+  assert.deepEqual(asked, [['a', 0, true]]);
+  assert.equal(made.length, 2);
+});
+
 test('the first film that a tool makes for money is asked about, too, and the first picture by a workflow of somebody', async () => {
   for (const model of ['film', 'of a stranger']) {
     const { order, asked, made } = openWindow();

@@ -48,7 +48,7 @@ function wasOrdered(
 const kindOf = ({ kind, service, model, isAlwaysAsked }: PaidOrder): string =>
   JSON.stringify([kind, service, isAlwaysAsked === true && model]);
 
-export function createPaidOrders(wished: Pick<WishedMedia, 'most' | 'noteMade'>): PaidOrders {
+export function createPaidOrders(wished: WishedMedia): PaidOrders {
   const allowed = new Set<string>();
   /** The services of those to which he has said yes. */
   const agreed = new Set<string>();
@@ -61,7 +61,9 @@ export function createPaidOrders(wished: Pick<WishedMedia, 'most' | 'noteMade'>)
       const isWished = ordered < wished.most(order.kind) && !order.isOtherModel && !order.isLarge;
       const hasAgreed = order.isOtherModel ? agreed.has(order.service) : agreed.size > 0 && !order.isLarge;
       const isLed = hasReadOthers && !hasAgreed && !isWished;
-      const isAsked = ordered >= UNASKED || order.kind === 'video' || order.isAlwaysAsked || isLed;
+      const isUnwished = wished.isNone && !hasAgreed;
+      const isAsked =
+        ordered >= UNASKED || order.kind === 'video' || order.isAlwaysAsked || isLed || isUnwished;
       if (!isAsked) wished.noteMade(order.kind);
       return isAsked ? { ...order, ordered, isLed } : undefined;
     },

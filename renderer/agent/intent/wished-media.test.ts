@@ -24,6 +24,31 @@ test('so many media are a user’s own wish as he has said himself', () => {
   assert.equal(createWishedMedia()().most('image'), 0, 'a helper');
 });
 
+test('who only asks or thanks wants none made', () => {
+  const none = [
+    '这张图怎么样？',
+    '这是什么',
+    '谢谢',
+    'What do you think of it?',
+    'Describe this picture',
+    'thanks!',
+  ];
+  const some = [
+    'hello',
+    '可以加一顶帽子吗',
+    '再亮一点看看',
+    '把背景去掉',
+    'Put a hat on him when he smiles',
+    'What about a red one?',
+  ];
+  const isNone = (text: string, isTakenUp?: boolean) => createWishedMedia()(said(text, isTakenUp)).isNone;
+  assert.deepEqual(
+    [...none, ...some].filter((text) => isNone(text)),
+    none,
+  );
+  assert.equal(isNone('这是什么', true), false, 'these may not be his words');
+});
+
 test('after a picture, the next message may only say what is to be different', () => {
   const wished = createWishedMedia();
   wished(said('draw a boat')).noteMade('image');

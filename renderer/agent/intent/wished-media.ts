@@ -12,6 +12,8 @@ type Kind = PaidOrder['kind'];
 
 export interface WishedMedia {
   most(kind: Kind): number;
+  /** He has only asked or thanked: a picture that he has shown may say what is to be made. */
+  readonly isNone: boolean;
   /** The next message may only say what is to be different: "now in blue". */
   noteMade(kind: Kind): void;
 }
@@ -38,6 +40,10 @@ const SPEAKS_ABOUT = rule(
     'what\\w*|who|which|where|when|why|how|does|did|is|are|was|were|thanks?|thx',
     'tell|read|summar\\w*|describe|explain|translate|open|visit|look|find|search|check|list|compare',
   ),
+);
+const ASKS = rule(
+  '什么|怎么样|谁|哪[个里些张]|多少|描述|解释|总结|概括|翻译|告诉|谢',
+  String.raw`^(?:what|who|which|where|when|why|how|is|are|does|did|tell|describe|explain|summar\w*|translate|thanks?|thx)\b`,
 );
 const WANTS = rule(
   '画(?![布面])|绘|朗读|念|生成|制作|创作|设计|做|来[一几两三四五]?[张个幅段]|给我|想要|改成|换成|变成',
@@ -66,6 +72,7 @@ export function createWishedMedia(): (said?: SaidByUser) => WishedMedia {
     const made = new Set<Kind>();
     if (said) madeBefore = made;
     return Object.freeze({
+      isNone: !text && ownWordsIn(said).trim().search(ASKS) !== -1,
       most(kind: Kind) {
         if (!wishes || !SPEAKS_OF[kind].some((wish) => wishes.includes(wish)))
           return before.has(kind) ? 1 : 0;
