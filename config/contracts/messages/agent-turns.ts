@@ -225,6 +225,10 @@ export const AGENT_TURN_MESSAGES: MessageTable = {
     '模型服务的内容审核拦下了这次回答。请换一种说法，或更换模型。',
     'The service’s content filter has held back this answer. Say it in other words, or choose another model.',
   ],
+  AGENT_PROVIDER_IMAGE_INPUT_DISABLED: [
+    '当前模型已关闭图片输入，请开启图片输入或切换支持图片的模型。',
+    'Pictures are switched off for this model. Switch them on in the settings, or choose another model.',
+  ],
   AGENT_CLI_EXIT: PROGRAM_AWAY,
   AGENT_CLI_SESSION_EXIT: PROGRAM_AWAY,
   AGENT_CLI_STATUS: [

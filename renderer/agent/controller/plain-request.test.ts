@@ -152,24 +152,29 @@ test('what an added word names is looked up, unless its user wants no tools', as
   }
 });
 
-test('a model that takes no pictures is told of those that the message names, and asked once more', async () => {
-  const picture = { type: 'inputImage', imageUrl: 'data:image/png;base64,AAAA' };
-  const named = { callId: 'attachment:0', compatibilityContext: true, content: '{"label":"Boat"}' };
-  const { own, turns, seen } = ask(
-    async (turn) => {
-      if (turn === 1) throw Object.assign(new Error('no pictures'), { httpStatus: 400 });
-      return turn === 2 ? [call('one')] : 'I cannot see it.';
-    },
-    { seen: async () => [{ ...named, contentItems: [picture] }] },
-  );
-  await own.ended;
-  assert.equal(seen.text, 'I cannot see it.');
-  assert.deepEqual(
-    turns.map(({ toolResults }) => toolResults?.length),
-    [1, 0, 1],
-  );
-  assert.match(turns[1]!.prompt, /^Tell me about boats\n\n[\s\S]*"Boat"/);
-});
+for (const [why, refusal] of [
+  ['takes no pictures', { httpStatus: 400 }],
+  ['gets no pictures by its settings', { code: 'AGENT_PROVIDER_IMAGE_INPUT_DISABLED' }],
+] as const) {
+  test(`a model that ${why} is told of those that the message names, and asked once more`, async () => {
+    const picture = { type: 'inputImage', imageUrl: 'data:image/png;base64,AAAA' };
+    const named = { callId: 'attachment:0', compatibilityContext: true, content: '{"label":"Boat"}' };
+    const { own, turns, seen } = ask(
+      async (turn) => {
+        if (turn === 1) throw Object.assign(new Error('no pictures'), refusal);
+        return turn === 2 ? [call('one')] : 'I cannot see it.';
+      },
+      { seen: async () => [{ ...named, contentItems: [picture] }] },
+    );
+    await own.ended;
+    assert.equal(seen.text, 'I cannot see it.');
+    assert.deepEqual(
+      turns.map(({ toolResults }) => toolResults?.length),
+      [1, 0, 1],
+    );
+    assert.match(turns[1]!.prompt, /^Tell me about boats\n\n[\s\S]*"Boat"/);
+  });
+}
 
 test('a model that goes on calling tools comes to its end', async () => {
   const { own, turns } = ask(async (turn) => [call(`read_${turn}`)]);
