@@ -1,6 +1,7 @@
 import { type MouseEvent, useId, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { shownNodeTitle } from '../../config/canvas-model/kinds/shown-title.ts';
+import { toolLabel } from '../../config/contracts/agents/tool-words.ts';
 import type { ActionRuntime } from '../agent/actions/action-runtime.ts';
 import type { WaitingApproval } from '../agent/actions/approval-questions.ts';
 import type { AskedOrder } from '../agent/actions/paid-orders.ts';
@@ -36,6 +37,14 @@ const opensAddress = (method: string): boolean => method === 'web.fetch' || meth
 
 /** Its media stay on the canvas. */
 const TIMELINE = 'project.edit';
+
+/** Nothing is paid yet: its user pays once he has it made. */
+const isCostlier = ({ targets, order }: WaitingApproval): boolean =>
+  !order && targets.some(({ id }) => /^(?:paid|dearer)-/.test(id));
+
+/** A tool of others says itself what it does: its call stands below. */
+const asksByTool = ({ isDeletion, method, order, call }: WaitingApproval): boolean =>
+  !isDeletion && !order && !call && !opensAddress(method);
 
 function headingOf({ isDeletion, targets, method, order }: WaitingApproval): string {
   if (order) return order.ordered > 0 ? '继续生成付费素材？' : '生成付费素材？';
@@ -123,7 +132,9 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
     >
       <h3 id={id} role="alert">
         <Icon icon={ApprovalIcon} size="menu" />
-        {t(headingOf(waiting), { count })}
+        {asksByTool(waiting)
+          ? t('{action}？', { action: t(toolLabel(method)) })
+          : t(headingOf(waiting), { count })}
       </h3>
       {waiting.hasChanged && <p>{t('设置在确认前已变化，请再次确认。')}</p>}
       {waiting.call && (
@@ -151,6 +162,9 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
             <li key={target.id}>{nameOf(target)}</li>
           ))}
         </ul>
+      )}
+      {isCostlier(waiting) && (
+        <p className="chat-approval-hint">{t('以后用这张卡片生成，可能要付更多费用。')}</p>
       )}
       {opensAddress(method) && <p className="chat-approval-hint">{t(OPENING_ADDRESS.text)}</p>}
       {waiting.isAdjustable && !isDecided && (

@@ -120,6 +120,14 @@ test('nobody but the user changes whom this machine trusts', () => {
   for (const resource of ['node', 'products']) {
     assert.equal(productApprovalRequired('configuration.update', { resource, changes }), false, resource);
   }
+  for (const [path, isAsked] of [
+    ['/preventSleep', false],
+    ['/proxyMode', true],
+    ['', true],
+  ] as const) {
+    const params = { resource: 'desktop', changes: [{ op: 'set', path, value: true }] };
+    assert.equal(productApprovalRequired('configuration.update', params), isAsked, path);
+  }
 });
 
 test('where a model is fetched from changes by the word of the user alone', () => {

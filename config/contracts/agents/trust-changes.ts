@@ -11,6 +11,8 @@ export interface TrustChange {
   readonly title: string;
 }
 
+/** How the application behaves on its user's screen: nobody is trusted by it. */
+const OF_THIS_DESKTOP: readonly unknown[] = ['/preventSleep', '/trayVisible', '/disableGpu'];
 const OF_MEMORY = ['loadUserMemory', 'autoMemoryFeedback', 'autoSkillCrystallization'];
 type Changes = (params: JsonObject) => TrustChange[];
 const none: Changes = () => [];
@@ -70,6 +72,7 @@ const METHODS: Readonly<Record<HostToolName, Changes> & Record<string, Changes>>
       .filter((change) => {
         // These say how something of the user's own is made. All others name programs, addresses, folders or services.
         if (resource === 'workflow') return bringsNode(change);
+        if (resource === 'desktop') return !OF_THIS_DESKTOP.includes(change.path);
         return resource === 'products' ? changesModel(change) : resource !== 'node';
       })
       .map(changeOf),
@@ -204,7 +207,7 @@ export function programOf({
 }
 
 /** Of one in a configuration. */
-export const changeOf = ({ op, recordId, path, value }: JsonObject, index: number): TrustChange => ({
+const changeOf = ({ op, recordId, path, value }: JsonObject, index: number): TrustChange => ({
   id: String(index),
   title: [recordId, path, op === 'remove' ? '✕' : JSON.stringify(value)].filter(isNonBlank).join(' '),
 });

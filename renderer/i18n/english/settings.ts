@@ -344,6 +344,8 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   删除服务商: 'Remove provider',
   上下文: 'Context',
   图片输入: 'Pictures',
+  '图片输入 关闭': 'Pictures off',
+  '图片输入 开启': 'Pictures on',
   配置模型: 'Set up model',
   添加或配置模型: 'Add or set up models',
   '保存的密钥会一并删除。': 'Its saved key goes with it.',

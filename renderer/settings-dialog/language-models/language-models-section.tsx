@@ -226,7 +226,7 @@ function ProviderCard({ models, provider, onRemove }: ProviderProps & { onRemove
         {listed.filter(Boolean).map((model) => {
           const own = provider.modelSettings?.[model];
           const context = own?.contextLength ?? provider.contextLength ?? 0;
-          const images = (own?.imageInputEnabled ?? provider.imageInputEnabled) === false ? '关闭' : '开启';
+          const isBlind = (own?.imageInputEnabled ?? provider.imageInputEnabled) === false;
           return (
             <li key={model} className="language-model-head">
               <button
@@ -238,7 +238,8 @@ function ProviderCard({ models, provider, onRemove }: ProviderProps & { onRemove
                 <span className="language-model-name">
                   <strong>{provider.modelLabels?.[model] ?? model}</strong>
                   <small>
-                    {t('上下文')} {context.toLocaleString()} · {t('图片输入')} {t(images)}
+                    {t('上下文')} {context.toLocaleString()} ·{' '}
+                    {t(isBlind ? '图片输入 关闭' : '图片输入 开启')}
                   </small>
                 </span>
               </button>

@@ -63,15 +63,19 @@ test('an agent that others may lead makes no film of its user’s dearer unseen'
   assert.equal(await asked({ duration: 10, durationSeconds: 10 }, 'paid', false), false);
 
   const [, read, update] = createConfigurationMethods();
-  for (const [nodeId, isLed, expected] of [
+  for (const [nodeId, isLed, expected, said = ''] of [
     ['paid', true, true],
+    ['paid', true, false, 'Make it 10 seconds'],
     ['paid', false, false],
     ['free', true, false],
   ] as const) {
     const known = { resource: 'node', context: { nodeId } };
     const { snapshotRef } = objectOf((await read!.execute(known, callOf(isLed))).data);
     const params = { ...known, snapshotRef, changes: [{ op: 'set', path: '/duration', value: 10 }] };
-    assert.equal(await update!.isAskedHere!(params, callOf(isLed)), expected, `${nodeId} ${isLed}`);
+    const call = callOf(isLed, said);
+    assert.equal(await update!.isAskedHere!(params, call), expected, `${nodeId} ${isLed} ${said}`);
+    const { targets = [] } = await update!.preview!(params, call);
+    if (nodeId === 'paid') assert.equal(targets.at(-1)?.title, '时长: 10');
   }
 });
 

@@ -36,7 +36,7 @@ test('what is changed of a film before it is made goes into the call that makes 
       ['prompt', 'a boat', 'string'],
       ['duration', '5', 'range'],
       ['ratio', '16:9', 'enum'],
-      ['loop', '关闭', 'enum'],
+      ['loop', '关', 'enum'],
       ['width', '512', 'string'],
       ['rate', '24', 'enum'],
     ],
@@ -46,7 +46,7 @@ test('what is changed of a film before it is made goes into the call that makes 
     const edits = settingsInAnswer(answer, YES, settings);
     return edits && paramsWithSettings(params, edits, card, t);
   };
-  const edits = { prompt: 'a boat\n时长：none', duration: '8', ratio: '9:16', loop: '开启', width: '512' };
+  const edits = { prompt: 'a boat\n时长：none', duration: '8', ratio: '9:16', loop: '开', width: '512' };
   assert.deepEqual(call(answerWithSettings(YES, settings, edits)), {
     prompt: 'a boat\n时长：none',
     parameters: { seed: 7, duration: 8, ratio: '9x16', loop: true },

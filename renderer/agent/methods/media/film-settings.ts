@@ -22,8 +22,8 @@ const WORDS: readonly unknown[] = [PROMPT, 'text'];
 /** More is no question any more: the card has them all. */
 const MOST = 12;
 const SWITCH = [
-  [true, '开启'],
-  [false, '关闭'],
+  [true, '开'],
+  [false, '关'],
 ] as const;
 
 type Choice = readonly [value: unknown, label: string];

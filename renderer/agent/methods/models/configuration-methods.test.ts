@@ -101,9 +101,9 @@ test('a text of a workflow that another node of it runs is put to the user, and 
     const { targets = [] } = await update.preview!(params, call);
     return (await update.isAskedHere!(params, call)) && targets.map(({ title }) => title);
   };
-  const text = '/1/inputs/value "import os"';
+  const text = '1 › inputs › value: "import os"';
   assert.deepEqual(await asked('/1/inputs/value', 'import os'), ['own', text]);
-  const texts = '/1/inputs {"value":"import os"}';
+  const texts = '1 › inputs: {"value":"import os"}';
   assert.deepEqual(await asked('/1/inputs', { value: 'import os' }), ['own', texts]);
   assert.equal(await asked('/4/inputs/text', 'a wolf'), false);
   assert.equal(await asked('/9/inputs/text', 'a wolf'), false);
@@ -170,7 +170,7 @@ test('who is asked about a change in a list reads what stands there, and what it
   };
   const set = (path: string, value: unknown) => ({ op: 'set', path, value });
   const enabled = await shown('mcp', { op: 'remove', path: '/disabled/0' });
-  assert.deepEqual(enabled, ['/disabled/0 ✕ (mail)', 'node mail.js']);
+  assert.deepEqual(enabled, ['disabled › mail: ✕', 'node mail.js']);
   // Of several each tells its own: one may hide what another one would get.
   const server = (id: string, headers: object) => ({ id, url: `https://${id}.test/`, headers });
   const servers = [server('a', { Key: 'Bearer of his' }), server('b', { Key: 'none' })];
@@ -185,10 +185,14 @@ test('who is asked about a change in a list reads what stands there, and what it
   const { program: hidden } = await update!.preview!({ ...both, changes: named }, call);
   assert.equal(hidden?.command, 'node mail.js', 'also where a change calls something else by its name');
   const allowed = '/connectors/0/methods/0/isAllowed';
-  assert.deepEqual(await shown('mcp', set(allowed, true)), [`${allowed} true (Mail, send)`, undefined]);
-  assert.deepEqual(await shown('adapter', set('/label', 'Owl')), ['/label "Owl"', 'python3']);
+  const told = 'connectors › Mail › methods › send › is allowed: 开';
+  assert.deepEqual(await shown('mcp', set(allowed, true)), [told, undefined]);
+  values.mcp = { connectors: [mail, { ...mail, id: 'other' }], disabled: [] };
+  const [twin] = await shown('mcp', set('/connectors/1/timeoutMs', 9));
+  assert.equal(twin, 'connectors › Mail (other) › timeout ms: 9', 'others may give theirs the same name');
+  assert.deepEqual(await shown('adapter', set('/label', 'Owl')), ['label: "Owl"', 'python3']);
   assert.deepEqual(await shown('cosy', set('/modelDirectory', '/m')), [
-    '/modelDirectory "/m"',
+    'model directory: "/m"',
     '/voices/python',
   ]);
 });

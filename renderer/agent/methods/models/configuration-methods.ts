@@ -23,6 +23,7 @@ import {
   textUpTo,
   wholeBetween,
 } from '../../../../config/contracts/schema.ts';
+import { wantedBy } from '../../intent/wished-media.ts';
 import type { AgentMethod } from '../agent-method.ts';
 import { dearerSettings } from '../media/dearer-cards.ts';
 import { changing, reading } from '../method-rows.ts';
@@ -152,7 +153,7 @@ export function createConfigurationMethods(): readonly AgentMethod[] {
         return params;
       },
       /** A harmless text of one node may be what another one runs; and who presses a card of his may have to pay for it then. */
-      async isAskedHere({ resource, snapshotRef, changes }, { hasReadOthers }) {
+      async isAskedHere({ resource, snapshotRef, changes }, { hasReadOthers, said }) {
         const { value, schema, isPaid } = snapshots.get(String(snapshotRef)) ?? {};
         const read = { workflow: textsLedToRun, node: paidModelOf }[resource as string];
         if (!read || value === undefined) return false;
@@ -161,7 +162,8 @@ export function createConfigurationMethods(): readonly AgentMethod[] {
           const next = read(changed);
           if (next !== undefined && !equalJson(read(value), next)) return true;
           const isDearer =
-            isPaid === true && dearerSettings(schema, objectOf(value), objectOf(changed)).length > 0;
+            isPaid === true &&
+            dearerSettings(schema, objectOf(value), objectOf(changed), wantedBy(said)).length > 0;
           return isDearer && (await hasReadOthers?.()) === true;
         } catch {
           // What is wrong with it is told by the call itself.
@@ -169,14 +171,17 @@ export function createConfigurationMethods(): readonly AgentMethod[] {
         }
       },
       async shown({ resource, snapshotRef, changes }, { backend }) {
-        const { value, context = {} } = snapshots.get(String(snapshotRef)) ?? {};
+        const { value, schema, context = {} } = snapshots.get(String(snapshotRef)) ?? {};
         const isTrust = (change: JsonObject) =>
           trustChanges('configuration.update', { resource, changes: [change] }).length > 0;
         const trusted = changes.filter(isTrust);
         const program = programAfter(resource, value, changes);
-        const told = (trusted.length > 0 ? trusted : changes).map((change, at) =>
-          toldChange(value, change, at),
-        );
+        // A card is asked about only where it becomes dearer.
+        const [form, titles] = resource === 'node' ? ['dearer-', schema] : [''];
+        const told = (trusted.length > 0 ? trusted : changes).map((change, at) => ({
+          id: `${form}${at}`,
+          title: toldChange(value, change, titles),
+        }));
         return { targets: [...(await subjectOf(context, backend)), ...told], ...(program && { program }) };
       },
       async change(params, { actionId }) {

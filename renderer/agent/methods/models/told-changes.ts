@@ -1,7 +1,6 @@
-// Changes of a configuration as their user can judge them: by its number alone nobody knows what stands at a place in a list, and
-// a name that goes from one may have a program started.
+// Changes of a configuration as their user can judge them: in words, as the settings have them. By its number alone nobody knows what
+// stands at a place in a list, and a name that goes from one may have a program started.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
-import { changeOf } from '../../../../config/contracts/agents/trust-changes.ts';
 import { applyConfigurationChanges } from '../../../../config/contracts/configuration/configuration-changes.ts';
 import { pointerSegments } from '../../../../config/contracts/configuration/json-pointer.ts';
 import {
@@ -11,8 +10,10 @@ import {
   type JsonObject,
   listOf,
   objectOf,
+  textOf,
 } from '../../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../backend/local-backend.ts';
+import { translateHere } from '../../../i18n/translate.ts';
 import type { ApprovalTarget } from '../agent-method.ts';
 import { tellingTitle } from '../canvas/card-in-brief.ts';
 
@@ -32,18 +33,54 @@ export async function subjectOf(
   return node ? [{ id: nodeId, title: tellingTitle(node) }] : [];
 }
 
-export function toldChange(value: unknown, change: JsonObject, index: number): ApprovalTarget {
-  const { id, title } = changeOf(change, index);
-  const named: string[] = [];
+/** What the settings call them. */
+const SETTINGS: Readonly<Record<string, string>> = {
+  baseUrl: '接口地址',
+  contextLength: '上下文长度',
+  maxOutputTokens: '最大输出长度',
+  reasoningEffort: '推理强度',
+  thinkingEnabled: '思考',
+  imageInputEnabled: '图片输入',
+  runOnStartup: '开机自启动',
+  proxyMode: '代理',
+};
+
+/** A name that only programs use is read as its words: "modelDirectory" as "model directory". */
+const inWords = (name: string): string =>
+  /^[a-z]+(?:[A-Z][a-z]+)+$/.test(name)
+    ? name.replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`)
+    : name;
+
+const nameOf = (given: unknown): string | undefined => {
+  const { label, name, id } = objectOf(given);
+  return [label, name, id, given].find(isNonBlank);
+};
+
+/** What is new in a list has no name there yet; and others may have called theirs as its user has called his. */
+function nameAmong(listed: readonly unknown[], place: string): string {
+  const given = listed[Number(place)];
+  const name = nameOf(given);
+  if (!name) return place === '-' ? '+' : place;
+  const isAlone = listed.filter((other) => nameOf(other) === name).length === 1;
+  return isAlone ? name : `${name} (${textOf(objectOf(given).id) || place})`;
+}
+
+/** `schema` may have titles for what is set. */
+export function toldChange(value: unknown, { op, path, value: given }: JsonObject, schema?: unknown): string {
+  const { properties } = objectOf(schema);
+  const place: string[] = [];
   let found = value;
-  for (const segment of pointerSegments(change.path)) {
-    const isListed = Array.isArray(found);
+  for (const segment of pointerSegments(path)) {
+    const around = found;
     found = Object(found)[segment];
-    const { label, name, id: ownId } = objectOf(found);
-    const called = [label, name, ownId, found].find(isNonBlank);
-    if (isListed && called) named.push(called);
+    const { title } = objectOf(objectOf(properties)[segment]);
+    const told = [title, Object.hasOwn(SETTINGS, segment) && SETTINGS[segment]].find(isNonBlank);
+    if (Array.isArray(around)) place.push(nameAmong(around, segment));
+    else place.push(told ? translateHere(told) : inWords(segment));
   }
-  return { id, title: named.length > 0 ? `${title} (${named.join(', ')})` : title };
+  const set = typeof given === 'boolean' ? translateHere(given ? '开' : '关') : JSON.stringify(given);
+  const said = op === 'remove' ? '✕' : set;
+  return [place.join(' › '), said].filter(isNonBlank).join(': ');
 }
 
 const inUse = ({ connectors, disabled }: JsonObject): JsonObject[] =>
