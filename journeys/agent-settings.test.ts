@@ -88,7 +88,10 @@ test('the services are read without their keys, and a program among the settings
   endpoint.play(toolCall('configuration.update', { resource: 'mcp', snapshotRef, changes }, 'sneaky'));
   await sayInChat(page, 'Configure the settings with configuration.update as the page says');
   await page.waitForSelector(CARD);
-  assert.match(await page.$eval(CARD, ({ textContent }) => textContent), /touch x/);
+  assert.match(
+    await page.$eval(CARD, ({ textContent }) => textContent),
+    /更新设置？.*connectors › \+: .*touch x/s,
+  );
   await press('agent-approval-trigger');
   await press('agent-approval-deny');
   await seenInChat(page, '工具操作未完成');

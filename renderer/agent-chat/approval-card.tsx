@@ -194,6 +194,7 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
           </>
         ) : (
           <ApprovalControl
+            label="由你决定"
             disabled={isDecided}
             allowRequestApproval={mayAllowAll || mayAllowForGood}
             onDecision={decide}

@@ -30,6 +30,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '目标已停止。上一轮没有新增结果或交付内容。':
     'The agent has stopped working on this goal: the last round brought nothing new.',
   批量操作审批: 'Decide about it',
+  由你决定: 'Decide about it',
   仅本次通过: 'Allow this once',
   '上下文已用 {percent}%': '{percent}% of the memory for this chat is used',
   'Agent 已就绪': 'The agent is ready',

@@ -316,7 +316,7 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   '服务商未返回完整的 token 限制，请填写上下文长度和最大输出长度后保存。':
     'Enter how long context (at least 1024) and answers (at least 256) may be.',
   '正在安全保存模型服务…': 'Saving…',
-  '模型服务已保存到桌面安全存储。': 'Saved; the key lies in the system’s safe storage.',
+  '模型服务已保存到桌面安全存储。': 'Saved. Keys lie in the system’s safe storage.',
   '模型服务及其安全凭据已删除。': 'Removed, with its key.',
   '删除失败：{reason}': 'Not removed: {reason}',
   'JSON 格式错误，请检查后重试。': 'This is no JSON.',
