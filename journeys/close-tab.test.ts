@@ -16,7 +16,8 @@ test('a canvas that was changed a moment ago is stored when its tab is closed', 
     await page.locator('[data-action-ui-id="canvas.add-node-menu"]').click();
     const item = await page.waitForSelector('[data-action-ui-id="canvas.add.text"]');
     await item!.evaluate((found) => (found as HTMLElement).click());
-    if (leave === 'close') await page.close();
+    // As a person closes it: without being asked, a page on a busy machine ends before it has heard of it.
+    if (leave === 'close') await page.close({ runBeforeUnload: true });
     else await page.reload();
     await until(async () => (await nodes()) === before + 1, `the node after ${leave}`);
   }
