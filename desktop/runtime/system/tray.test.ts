@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
-import { type ChildProcess, spawn } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { sessionBus } from '@jellybrick/dbus-next';
+import { Message, sessionBus, Variant } from '@jellybrick/dbus-next';
 import { until } from '../../../journeys/until.ts';
 import { lacksKeyring } from './keyring-presence.ts';
 import { createPower } from './power.ts';
@@ -39,7 +39,7 @@ test('a tray shows the icon with its menu, and tells of clicks', async () => {
       [{ label: '显示 Fabrio', run: () => told.push('show') }],
       [{ label: '退出', run: () => told.push('quit') }],
     ],
-    onClick: () => told.push('click'),
+    onClick: () => void told.push('click'),
   });
   const told: string[] = [];
   assert.equal(await createTray('Fabrio').show(options(told)), null, 'no panel, no tray');
@@ -53,21 +53,17 @@ test('a tray shows the icon with its menu, and tells of clicks', async () => {
 
   const icon = await createTray('Fabrio').show(options(told));
   assert.ok(icon);
-  const asked = new Promise<string>((resolve) => {
-    // The answers come from this very process, so it can't stand still meanwhile.
-    const child = spawn('sh', [
-      '-c',
-      `gdbus call --session --dest ${registered[0]} --object-path /MenuBar --method com.canonical.dbusmenu.GetLayout 0 -- -1 '[]'
-       gdbus call --session --dest ${registered[0]} --object-path /MenuBar --method com.canonical.dbusmenu.Event 3 clicked '<0>' 0
-       gdbus call --session --dest ${registered[0]} --object-path /StatusNotifierItem --method org.kde.StatusNotifierItem.Activate 0 0`,
-    ]);
-    let text = '';
-    child.stdout.on('data', (data) => {
-      text += data;
-    });
-    child.once('close', () => resolve(text));
-  });
-  assert.match(await asked, /显示 Fabrio[\s\S]*separator[\s\S]*退出/);
+  const ask = (path: string, member: string, signature: string, body: unknown[]) => {
+    const [iface, name] = [member.slice(0, member.lastIndexOf('.')), member.split('.').at(-1)!];
+    return panel.call(
+      new Message({ destination: registered[0]!, path, interface: iface, member: name, signature, body }),
+    );
+  };
+  const layout = await ask('/MenuBar', 'com.canonical.dbusmenu.GetLayout', 'iias', [0, -1, []]);
+  const clicked = [3, 'clicked', new Variant('i', 0), 0];
+  await ask('/MenuBar', 'com.canonical.dbusmenu.Event', 'isvu', clicked);
+  await ask('/StatusNotifierItem', 'org.kde.StatusNotifierItem.Activate', 'ii', [0, 0]);
+  assert.match(JSON.stringify(layout?.body), /显示 Fabrio[\s\S]*separator[\s\S]*退出/);
   assert.deepEqual(told, ['quit', 'click']);
   icon.remove();
   panel.disconnect();
