@@ -26,6 +26,10 @@ test('texts, their link, their group and the view are there after closing at onc
   await page.locator('.canvas-empty button').click();
   await page.waitForSelector('textarea:focus');
   const emptyHeight = (await cards())[0]!.height;
+  // The window loses the keys to another one, where one looks up what to write: the text stays open.
+  await page.$eval('textarea:focus', (field) =>
+    field.dispatchEvent(new FocusEvent('focusout', { bubbles: true })),
+  );
   await write('Dawn over the harbour');
   await press('canvas.add-node-menu');
   await press('canvas.add.text');

@@ -152,6 +152,9 @@ export function TextNodeCard(props: NodeCardProps) {
           caret={caret.current}
           onWrite={editor.write}
           onFinish={finish}
+          onPause={() => {
+            if (editor.state.getState().isDirty) void editor.saveTextNode();
+          }}
           onLeave={() => {
             surface?.engine.stepBack();
             surface?.engine.focusCard(node.id);
@@ -320,6 +323,7 @@ function TextDraft({
   label,
   onWrite,
   onFinish,
+  onPause,
   onLeave,
 }: {
   style: CSSProperties;
@@ -329,6 +333,8 @@ function TextDraft({
   onWrite: (text: string) => void;
   /** At one of the card's tools, one hasn't left it. */
   onFinish: (isAtTool: boolean) => void;
+  /** One looks into another window, perhaps for what belongs here, and goes on afterwards. */
+  onPause: () => void;
   /** By key: the card has the keys again. */
   onLeave: () => void;
 }) {
@@ -384,7 +390,10 @@ function TextDraft({
         if (event.detail > 1 && !wasPressed.current) event.preventDefault();
         else wasPressed.current = true;
       }}
-      onBlur={({ relatedTarget }) => finish(relatedTarget instanceof HTMLButtonElement)}
+      onBlur={({ currentTarget, relatedTarget }) => {
+        if (document.activeElement === currentTarget) onPause();
+        else finish(relatedTarget instanceof HTMLButtonElement);
+      }}
     />
   );
 }
