@@ -53,9 +53,9 @@ test('a skill that came with somebody else’s projects tells agents nothing unt
   const root = mkdtempSync(join(tmpdir(), 'fabrio-skills-'));
   t.after(() => rmSync(root, { recursive: true }));
   const [userRoot, bundledRoot] = [join(root, '.quillion/skills'), join(root, 'bundled')];
-  const put = (folder: string, name: string) => {
+  const put = (folder: string, name: string, called = name) => {
     mkdirSync(join(folder, name), { recursive: true });
-    writeFileSync(join(folder, name, 'SKILL.md'), `---\nname: ${name}\n---\n`);
+    writeFileSync(join(folder, name, 'SKILL.md'), `---\nname: ${called}\ndescription: ${name}\n---\n`);
   };
   const open = () =>
     createSkillCatalogService(root, { bundledRoot, presentationFile: join(root, 'none.json') });
@@ -70,4 +70,8 @@ test('a skill that came with somebody else’s projects tells agents nothing unt
   // By the name of a shipped one its user means that.
   for (const name of ['draw', 'theirs']) await open().toggle({ name, enabled: true });
   assert.deepEqual(await enabled(), [['before', 'user', true], shipped, ['theirs', 'user', true]]);
+  // Another one may only call itself so.
+  for (const folder of ['another', 'zzz']) put(userRoot, folder, 'before');
+  const [own] = await open().list();
+  assert.deepEqual([own!.summary, own!.enabled], ['before', true]);
 });

@@ -56,10 +56,10 @@ export function createSkillCatalogService(
   const indexFile = resolve(root, '.quillion/catalogs/skill-index.json');
   // Reading a list, changing it and writing it back is one step for all callers.
   const inTurn = createSerialWork();
-  /** By their names. What came with somebody else's projects tells agents nothing until its user switches it on. */
+  /** By their folders. What came with somebody else's projects tells agents nothing until its user switches it on. */
   const ownSkills = openOwnValues('own-skills', userRoot, () => optionalNames(userRoot));
-  const isForeign = ({ source }: { source: string }, name: string) =>
-    source === 'user' && !ownSkills.has(name);
+  const isForeign = ({ source }: { source: string }, folder: string) =>
+    source === 'user' && !ownSkills.has(folder);
   let recovered: Promise<void> | undefined;
 
   async function readState(): Promise<JsonObject> {
@@ -90,14 +90,14 @@ export function createSkillCatalogService(
     const winners = new Map<string, (typeof skills)[number]>();
     for (const skill of skills) {
       const before = winners.get(skill.name);
-      if (!before || isForeign(before, skill.name)) winners.set(skill.name, skill);
+      if (!before || isForeign(before, before.folder)) winners.set(skill.name, skill);
     }
     const { compare } = new Intl.Collator();
     return [...winners.values()]
-      .map((skill) => ({
+      .map(({ folder, ...skill }) => ({
         ...skill,
         ...(appearances.get(skill.name) ?? appearanceOf({ name: skill.name })),
-        enabled: !disabled.includes(skill.name) && !isForeign(skill, skill.name),
+        enabled: !disabled.includes(skill.name) && !isForeign(skill, folder),
       }))
       .sort((one, other) => compare(one.name, other.name));
   }

@@ -18,6 +18,8 @@ export interface SkillRoot {
 
 export interface FoundSkill extends SkillSummary {
   source: SkillSource;
+  /** It may call itself otherwise. */
+  folder: string;
   updatedAt: number;
 }
 
@@ -52,7 +54,8 @@ export async function readSkillCatalogIndex(
         isChanged = true;
       }
       entries.push(entry);
-      if (entry.metadata) found.push({ ...entry.metadata, source, updatedAt: Math.trunc(stats.mtimeMs) });
+      if (!entry.metadata) continue;
+      found.push({ ...entry.metadata, source, folder, updatedAt: Math.trunc(stats.mtimeMs) });
     }
   }
   if (isChanged || entries.length !== known.size) {
