@@ -1,7 +1,7 @@
 import { hasOnly, isDigest, isTextUpTo } from '../../../config/contracts/json-values.ts';
 import type { ModelProductConfigureRequest } from '../../../config/contracts/models/registry/registry-snapshot.ts';
 
-const FLAGS = ['checkpointOnly', 'repairInvalid', 'mergeOverrides'] as const;
+const FLAGS = ['checkpointOnly', 'repairInvalid', 'mergeOverrides', 'previewOnly'] as const;
 const KEYS = [
   'configuration',
   'expectedRevision',
@@ -23,6 +23,7 @@ export function requireConfigureRequest(value: unknown): ModelProductConfigureRe
   ensure(FLAGS.every((flag) => !has(flag) || typeof request[flag] === 'boolean'));
   ensure(!has('restoreHistoryRef') || isTextUpTo(restoreHistoryRef, 2048));
   ensure(!has('restoreHistoryRef') || !(has('configuration') || checkpointOnly || mergeOverrides));
+  ensure(!request.previewOnly || (has('restoreHistoryRef') && !repairInvalid));
   ensure(!mergeOverrides || !(checkpointOnly || repairInvalid));
   ensure(
     !has('recordPatches') ||

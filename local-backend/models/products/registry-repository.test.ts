@@ -73,7 +73,11 @@ test('a change is kept beside what ships, and can be taken back', async (t) => {
 
   const stale = await repository.configure({ ...baseline(first), recordPatches: [renamed('Other')] });
   assert.ok(!stale.ok && labelOf(stale.current) === 'Mine');
-  const restored = await repository.configure({ ...baseline(second), restoreHistoryRef: receipt.historyRef });
+  const back = { ...baseline(second), restoreHistoryRef: receipt.historyRef };
+  const seen = await repository.configure({ ...back, previewOnly: true });
+  assert.ok(seen.ok);
+  assert.deepEqual([labelOf(seen), labelOf(await repository.read())], ['Product painter', 'Mine']);
+  const restored = await repository.configure(back);
   assert.ok(restored.ok);
   assert.deepEqual([restored.revision, labelOf(restored)], [2, 'Product painter']);
 });

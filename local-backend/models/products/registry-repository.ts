@@ -251,7 +251,7 @@ export function createModelProductRegistryRepository(dataRoot: string, options: 
     const restored = request.restoreHistoryRef && restoredCheckpoint(request.restoreHistoryRef, payloads);
     const { configuration: shipped } = sources.shipped;
     const revision = Math.max(snapshot.revision, restored ? restored.revision : 0) + 1;
-    const next = namingField(() => {
+    const { next, configuration } = namingField(() => {
       const layer = request.recordPatches
         ? applyModelProductRecordPatches(snapshot.overrides, shipped, request.recordPatches)
         : validateModelProductConfiguration(restored ? restored.overrides : request.configuration, {
@@ -259,9 +259,12 @@ export function createModelProductRegistryRepository(dataRoot: string, options: 
           });
       const merged = request.mergeOverrides ? mergeModelProductOverrides(snapshot.overrides, layer) : layer;
       const numbered = { ...merged, revision };
-      mergeModelProductConfigurations(shipped, numbered);
-      return numbered;
+      return { next: numbered, configuration: mergeModelProductConfigurations(shipped, numbered) };
     });
+    if (request.previewOnly) {
+      // Nothing is restored on top of files that can't be used, unless they are repaired.
+      return { ok: true, historyRef: '', ...(snapshot as ReadableRegistrySnapshot), configuration };
+    }
     if (Buffer.byteLength(JSON.stringify(next, null, 2)) + 1 > MAX_CONFIGURATION_BYTES) {
       throw new Error(CONFIG_FILE_INVALID);
     }

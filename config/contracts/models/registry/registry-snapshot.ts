@@ -57,6 +57,8 @@ export interface ModelProductConfigureRequest {
   /** Only keeps the present state, to return to it. */
   readonly checkpointOnly?: boolean;
   readonly restoreHistoryRef?: string;
+  /** Tells what that state would bring, and brings nothing. */
+  readonly previewOnly?: boolean;
   /** Replaces files that can't be used. */
   readonly repairInvalid?: boolean;
   readonly mergeOverrides?: boolean;

@@ -8,8 +8,10 @@ import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import type { ModelProduct } from '../../../../config/contracts/models/product-projection.ts';
 import { exampleRegistry } from '../../../../config/contracts/models/registry/example-registry.ts';
 import { testBackend } from '../../../backend/test-backend.ts';
+import type { MethodCall } from '../agent-method.ts';
 import { checkModelRuntimeComponents } from './model-components.ts';
 import { modelProductConfigurationWindow } from './model-configuration-window.ts';
+import { MODEL_METHODS } from './model-methods.ts';
 
 test('a long configuration is read piece by piece, as long as it stays the same', () => {
   const sourceDigest = 'a'.repeat(64);
@@ -40,6 +42,36 @@ test('a long configuration is read piece by piece, as long as it stays the same'
   ];
   for (const [params, code] of refused)
     assert.throws(() => windowAt(params), { code }, JSON.stringify(params));
+});
+
+test('who is asked whether settings of models come back reads of which, and what changes', async () => {
+  const now = exampleRegistry();
+  const then = structuredClone(now);
+  then.products[1]!.label = 'Owl';
+  then.executionProfiles[0]!.adapterId = 'theirs';
+  then.loras = [];
+  const asked: object[] = [];
+  const backend = testBackend({
+    modelProductConfiguration: async () => ({ configuration: now }),
+    modelProductConfigure: async (request: object) => {
+      asked.push(request);
+      return { ok: true, configuration: then };
+    },
+  });
+  const restore = MODEL_METHODS.find(({ declaration }) => declaration.method === 'model.product_restore')!;
+  const state = { expectedRevision: 1, expectedDigest: 'a'.repeat(64) };
+  const { targets } = await restore.preview!({ ...state, historyRef: 'before' }, { backend } as MethodCall);
+  assert.deepEqual(
+    targets?.map(({ title }) => title),
+    [
+      'Product painter',
+      'Product retired',
+      'execution profiles › graph › adapter id: "theirs"',
+      'loras › Ink: ✕',
+      'products › Product retired › label: "Owl"',
+    ],
+  );
+  assert.deepEqual(asked, [{ ...state, restoreHistoryRef: 'before', previewOnly: true }]);
 });
 
 test('what a model lacks in ComfyUI is named, and the own one is started for it', async () => {

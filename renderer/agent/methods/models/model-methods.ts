@@ -31,6 +31,7 @@ import {
   modelProductConfigurationWindow,
 } from './model-configuration-window.ts';
 import { ADAPTER_PARAMETER, MODEL_INVOCATION } from './model-parameters.ts';
+import { toldRegistryChanges } from './told-changes.ts';
 
 const SOME_TEXT = optional(text);
 const SOME_FLAG = optional(flag);
@@ -157,6 +158,12 @@ export const MODEL_METHODS: readonly AgentMethod[] = [
     description:
       'Bring back an earlier state of how models are set up, by the historyRef that a change has answered.',
     parameters: { ...STATE, historyRef: text },
+    async shown({ historyRef: restoreHistoryRef, ...state }, { backend }) {
+      const { configuration } = await backend.modelProductConfiguration();
+      const wanted = { ...state, restoreHistoryRef, previewOnly: true };
+      const then = objectOf(done(await backend.modelProductConfigure(wanted)));
+      return { targets: toldRegistryChanges(objectOf(configuration), objectOf(then.configuration)) };
+    },
     change: async ({ historyRef: restoreHistoryRef, ...state }, { backend }) =>
       withoutRecords(done(await backend.modelProductConfigure({ ...state, restoreHistoryRef }))),
   }),

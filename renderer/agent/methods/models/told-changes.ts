@@ -12,6 +12,8 @@ import {
   objectOf,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
+import { COLLECTIONS } from '../../../../config/contracts/models/registry/check.ts';
+import { modelProductRecordFieldPatches } from '../../../../config/contracts/models/registry/record-patches.ts';
 import type { LocalBackend } from '../../../backend/local-backend.ts';
 import { translateHere } from '../../../i18n/translate.ts';
 import type { ApprovalTarget } from '../agent-method.ts';
@@ -82,6 +84,36 @@ export function toldChange(value: unknown, { op, path, value: given }: JsonObjec
   const said = op === 'remove' ? '✕' : set;
   return [place.join(' › '), said].filter(isNonBlank).join(': ');
 }
+
+/** The models that another state of the registry would change, and how. */
+export function toldRegistryChanges(before: JsonObject, after: JsonObject): ApprovalTarget[] {
+  const changedIds = new Set<unknown>();
+  const changes = COLLECTIONS.flatMap((collection): JsonObject[] => {
+    const [were, will] = [before, after].map((state) => listOf(state[collection]).map(objectOf)) as Records;
+    const brought = will.filter(({ id }) => !were.some((record) => record.id === id));
+    const changed = were.flatMap((record, at) => {
+      const next = will.find(({ id }) => id === record.id);
+      const place = `/${collection}/${at}`;
+      if (!next) return [{ op: 'remove', path: place }];
+      const fields = modelProductRecordFieldPatches(collection, { ...record, id: String(record.id) }, next);
+      if (fields.length > 0) changedIds.add(record.id);
+      return fields.map((field) => ({ ...field, path: place + field.path }));
+    });
+    return [...changed, ...brought.map((value) => ({ op: 'set', path: `/${collection}/-`, value }))];
+  });
+  const { disabledProductIds: value } = after;
+  if (!equalJson(before.disabledProductIds, value)) {
+    changes.push({ op: 'set', path: '/disabledProductIds', value });
+  }
+  // A model is made of records that have no names which people know.
+  const models = listOf(before.products).filter((product) =>
+    Object.values(objectOf(product)).some((part) => changedIds.has(part)),
+  );
+  const told = [...models.map(nameOf), ...changes.map((change) => toldChange(before, change))];
+  return told.map((title, at) => ({ id: String(at), title: textOf(title) }));
+}
+
+type Records = [JsonObject[], JsonObject[]];
 
 const inUse = ({ connectors, disabled }: JsonObject): JsonObject[] =>
   listOf(connectors)
