@@ -13,8 +13,8 @@ import { between, count, optional, textUpTo } from '../../../../config/contracts
 import type { LocalBackend } from '../../../backend/local-backend.ts';
 import { createNodeParameterConfiguration } from '../../../model-routes/node-parameters/node-parameter-configuration.ts';
 import { createNodeParameterPlatformRequest } from '../../../model-routes/node-parameters/platform-request.ts';
-import type { Place } from '../agent-method.ts';
 import type { AudioGenerationContext } from './local-audio-checks.ts';
+import type { SoundPlace } from './sound-settings.ts';
 
 const FIELDS = {
   prompt: 'text',
@@ -91,7 +91,7 @@ export async function applyAudioGenerationParams(
   document: CanvasDocument,
   { operation, sourceNodeId }: Pick<AudioGenerationContext, 'operation' | 'sourceNodeId'>,
   params: JsonObject,
-  { projectId, canvasId }: Pick<Place, 'projectId' | 'canvasId'>,
+  { projectId, canvasId, actionId }: SoundPlace,
   backend: LocalBackend,
   dryRun = false,
 ): Promise<CanvasDocument> {
@@ -120,7 +120,7 @@ export async function applyAudioGenerationParams(
     throw failure('MEDIA_AUDIO_GENERATION_SOURCE_CHANGED');
   }
   const values = { ...value, ...soundParameters(params, schema, value) };
-  const { nodeData: data } = await configuration.apply('', values, snapshot, dryRun);
+  const { nodeData: data } = await configuration.apply('', values, snapshot, dryRun, { actionId });
   if (!dryRun) return stored();
   return { ...current, nodes: current.nodes.map((node) => (node === own ? { ...node, data } : node)) };
 }

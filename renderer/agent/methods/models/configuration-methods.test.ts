@@ -4,6 +4,7 @@ import { type JsonObject, objectOf } from '../../../../config/contracts/json-val
 import { canvas } from '../../../../local-backend/repositories/database/test-project.ts';
 import { testBackend } from '../../../backend/test-backend.ts';
 import type { MethodCall } from '../agent-method.ts';
+import { applyAudioGenerationParams } from '../media/sound-parameters.ts';
 import { createConfigurationMethods } from './configuration-methods.ts';
 import { CONFIGURATION_WINDOW, validateConfigurationRequest } from './configuration-requests.ts';
 
@@ -144,6 +145,11 @@ test('a card for sounds that cost nothing so far gets the voice of a paid servic
   const changes = [{ op: 'set', path: '/text', value: 'Good night' }];
   await update!.execute({ ...known, snapshotRef, changes }, { ...call, actionId: 'change' });
   assert.deepEqual(written, [{ actionId: 'change' }]);
+  // So are the words that it has spoken.
+  const place = { projectId: 'film', canvasId: 'film', actionId: 'speak' };
+  const source = { operation: 'generate', sourceNodeId: 'a' } as const;
+  await applyAudioGenerationParams(canvas(sound as never), source, { prompt: 'Sleep well' }, place, backend);
+  assert.deepEqual(written.at(-1), { actionId: 'speak' });
 });
 
 test('who is asked about a change in a list reads what stands there, and what it has started', async () => {
