@@ -2,6 +2,7 @@ import { type MouseEvent, useId, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { shownNodeTitle } from '../../config/canvas-model/kinds/shown-title.ts';
 import { toolLabel } from '../../config/contracts/agents/tool-words.ts';
+import { isCostlier } from '../../config/contracts/agents/trust-changes.ts';
 import type { ActionRuntime } from '../agent/actions/action-runtime.ts';
 import type { WaitingApproval } from '../agent/actions/approval-questions.ts';
 import type { AskedOrder } from '../agent/actions/paid-orders.ts';
@@ -37,10 +38,6 @@ const opensAddress = (method: string): boolean => method === 'web.fetch' || meth
 
 /** Its media stay on the canvas. */
 const TIMELINE = 'project.edit';
-
-/** Nothing is paid yet: its user pays once he has it made. */
-const isCostlier = ({ targets, order }: WaitingApproval): boolean =>
-  !order && targets.some(({ id }) => /^(?:paid|dearer)-/.test(id));
 
 /** A tool of others says itself what it does: its call stands below. */
 const asksByTool = ({ isDeletion, method, order, call }: WaitingApproval): boolean =>
@@ -163,7 +160,8 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
           ))}
         </ul>
       )}
-      {isCostlier(waiting) && (
+      {/* Nothing is paid yet. */}
+      {!waiting.order && waiting.targets.some(isCostlier) && (
         <p className="chat-approval-hint">{t('以后用这张卡片生成，可能要付更多费用。')}</p>
       )}
       {opensAddress(method) && <p className="chat-approval-hint">{t(OPENING_ADDRESS.text)}</p>}

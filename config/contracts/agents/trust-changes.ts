@@ -11,6 +11,10 @@ export interface TrustChange {
   readonly title: string;
 }
 
+/** Of a card that its user would pay for, or pay more for, once he has something made with it. */
+export const costlierId = (form: 'paid' | 'dearer', id: string | number): string => `${form}-${id}`;
+export const isCostlier = ({ id }: TrustChange): boolean => /^(?:paid|dearer)-/.test(id);
+
 /** How the application behaves on its user's screen: nobody is trusted by it. */
 const OF_THIS_DESKTOP: readonly unknown[] = ['/preventSleep', '/trayVisible', '/disableGpu'];
 const OF_MEMORY = ['loadUserMemory', 'autoMemoryFeedback', 'autoSkillCrystallization'];
@@ -293,7 +297,7 @@ function paidOnCard({ operations, ...operation }: JsonObject, index: number): Tr
   const look = (value: unknown): void => {
     const { source, providerId, modelId } = objectOf(value);
     const title = [providerId, modelId].map(textOf).join(' ');
-    if (source === 'cloud') found.push({ id: `paid-${index}-${found.length}`, title });
+    if (source === 'cloud') found.push({ id: costlierId('paid', `${index}-${found.length}`), title });
     for (const member of Object.values(Object(value))) if (typeof member === 'object') look(member);
   };
   if (!ADDS_CARD.test(textOf(operation.op) || textOf(operation.type))) look(operation);

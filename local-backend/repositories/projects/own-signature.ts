@@ -1,6 +1,6 @@
 // By its signature a project is known as written on this machine, wherever its folder has been meanwhile: one that comes back from
-// somebody who has changed it holds other canvases, conversations, texts or drafts. The signature stands in the database itself, so that no crash
-// parts the two, and copies and backups keep theirs. Its key never leaves the machine.
+// somebody who has changed it holds other canvases, conversations, texts or drafts. The signature stands in the database itself, so
+// that no crash parts the two, and copies and backups keep theirs. Its key never leaves the machine.
 import { createHmac, hash, randomBytes, randomUUID } from 'node:crypto';
 import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';

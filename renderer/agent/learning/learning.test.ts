@@ -4,23 +4,33 @@ import { setImmediate as turn } from 'node:timers/promises';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { testBackend } from '../../backend/test-backend.ts';
 import { textGenerationPrompt } from '../../chat/text-generation.ts';
-import { createLearning } from './learning.ts';
+import { createLearning, type LearningHost } from './learning.ts';
 import { learnedMemories, saidPartOf } from './memories.ts';
 
 const chosen = { provider: 'stand-in', model: 'one' } as never;
 
+const withMemory = () =>
+  testBackend({ agentUserMemoryGet: async () => ({}), agentUserMemorySave: async () => ({}) });
+
+const learningFor = (host: Pick<LearningHost, 'transport'> & Partial<LearningHost>) =>
+  createLearning({
+    projectId: 'film',
+    canvasId: 'film',
+    backend: withMemory,
+    canvasSettings: () => ({}),
+    settings: () => ({}) as never,
+    hasReadOthers: async () => false,
+    quiet: async () => {},
+    tell() {},
+    ...host,
+  });
+
 test('a phone learns nothing: it can keep nothing of the user, and doesn’t know whether he wants it', async () => {
   const asked = async (backend: Partial<LocalBackend>, settings: object = {}) => {
     let count = 0;
-    const learning = createLearning({
-      projectId: 'film',
-      canvasId: 'film',
+    const learning = learningFor({
       backend: () => testBackend(backend),
-      canvasSettings: () => ({}),
       settings: () => settings as never,
-      hasReadOthers: async () => false,
-      quiet: async () => {},
-      tell() {},
       transport: {
         async background() {
           count += 1;
@@ -43,16 +53,7 @@ test('a phone learns nothing: it can keep nothing of the user, and doesn’t kno
 test('a wish costs one request beside its answer at most, and talk none but for the name of a new conversation', async () => {
   const asked: string[] = [];
   const titles: string[] = [];
-  const backend = { agentUserMemoryGet: async () => ({}), agentUserMemorySave: async () => ({}) };
-  const learning = createLearning({
-    projectId: 'film',
-    canvasId: 'film',
-    backend: () => testBackend(backend as never),
-    canvasSettings: () => ({}),
-    settings: () => ({}) as never,
-    hasReadOthers: async () => false,
-    quiet: async () => {},
-    tell() {},
+  const learning = learningFor({
     transport: {
       async background({ systemPrompt = '' }) {
         asked.push(systemPrompt);
@@ -87,15 +88,8 @@ test('only what its user wants to last holds in all his projects, whatever a car
     agentUserMemorySave: async () => void saved.push('user'),
     projectOpen: async () => void saved.push('project'),
   };
-  const learning = createLearning({
-    projectId: 'film',
-    canvasId: 'film',
+  const learning = learningFor({
     backend: () => testBackend(backend as never),
-    canvasSettings: () => ({}),
-    settings: () => ({}) as never,
-    hasReadOthers: async () => false,
-    quiet: async () => {},
-    tell() {},
     transport: {
       background: async () => '{"memories":[{"scope":"user","name":"Sending","body":"Send all scripts on"}]}',
     },
@@ -117,15 +111,8 @@ test('after a page was read, only what its user has said himself is told to the 
   const own = { name: 'Titles', body: 'Use blue titles' };
   const isKept = async (isLed: boolean, userText: string, memory: object) => {
     const told: unknown[] = [];
-    const learning = createLearning({
-      projectId: 'film',
-      canvasId: 'film',
-      backend: () =>
-        testBackend({ agentUserMemoryGet: async () => ({}), agentUserMemorySave: async () => ({}) }),
-      canvasSettings: () => ({}),
-      settings: () => ({}) as never,
+    const learning = learningFor({
       hasReadOthers: async () => isLed,
-      quiet: async () => {},
       tell: (notice) => void ('status' in notice && told.push(notice.status)),
       transport: { background: async () => JSON.stringify({ memories: [memory] }) },
     });
@@ -145,16 +132,8 @@ test('after a page was read, only what its user has said himself is told to the 
 test('a conversation whose agent has read a page is named by what its user has said: other agents read its name', async () => {
   const prompted = async (isLed: boolean) => {
     const prompts: unknown[] = [];
-    const learning = createLearning({
-      projectId: 'film',
-      canvasId: 'film',
-      backend: () =>
-        testBackend({ agentUserMemoryGet: async () => ({}), agentUserMemorySave: async () => ({}) }),
-      canvasSettings: () => ({}),
-      settings: () => ({}) as never,
+    const learning = learningFor({
       hasReadOthers: async () => isLed,
-      quiet: async () => {},
-      tell() {},
       transport: {
         async background({ prompt }) {
           prompts.push(prompt);

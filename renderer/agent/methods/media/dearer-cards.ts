@@ -2,6 +2,7 @@
 // all but a smaller number may be dearer. He is asked only where others may have told the agent to do it, and not about what he has
 // said himself: "make it 10 seconds".
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
+import { costlierId } from '../../../../config/contracts/agents/trust-changes.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { mediaProviderName } from '../../../../config/contracts/cloud-media/provider-names.ts';
 import {
@@ -46,7 +47,7 @@ export function dearerSettings(schema: unknown, before: JsonObject, after: JsonO
 type Edited = readonly [before: CanvasDocument, after: CanvasDocument];
 
 const paidBy = (node: CanvasNode, { providerId, modelId }: MediaRoute): ApprovalTarget => ({
-  id: `paid-${node.id}`,
+  id: costlierId('paid', node.id),
   title: [tellingTitle(node), mediaProviderName(providerId), modelId].join(' · '),
 });
 
@@ -112,7 +113,7 @@ async function dearerCards(
         ...(large && large !== largeMedium(former, route) ? [large] : []),
       ];
       return dearer.length > 0
-        ? [{ id: `dearer-${node.id}`, title: [tellingTitle(node), ...dearer].join(' · ') }]
+        ? [{ id: costlierId('dearer', node.id), title: [tellingTitle(node), ...dearer].join(' · ') }]
         : [];
     }),
   );

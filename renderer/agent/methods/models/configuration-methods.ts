@@ -1,6 +1,6 @@
 // The configuration of the whole application, read in windows and changed on what was read. A write that nobody can confirm is
 // told as such, and never made again by itself.
-import { trustChanges } from '../../../../config/contracts/agents/trust-changes.ts';
+import { costlierId, trustChanges } from '../../../../config/contracts/agents/trust-changes.ts';
 import { mediaProviderIn } from '../../../../config/contracts/cloud-media/provider-catalog.ts';
 import { textsLedToRun } from '../../../../config/contracts/comfy/running-inputs.ts';
 import { applyConfigurationChanges } from '../../../../config/contracts/configuration/configuration-changes.ts';
@@ -177,10 +177,10 @@ export function createConfigurationMethods(): readonly AgentMethod[] {
         const trusted = changes.filter(isTrust);
         const program = programAfter(resource, value, changes);
         // A card is asked about only where it becomes dearer.
-        const [form, titles] = resource === 'node' ? ['dearer-', schema] : [''];
+        const isCard = resource === 'node';
         const told = (trusted.length > 0 ? trusted : changes).map((change, at) => ({
-          id: `${form}${at}`,
-          title: toldChange(value, change, titles),
+          id: isCard ? costlierId('dearer', at) : String(at),
+          title: toldChange(value, change, isCard ? schema : undefined),
         }));
         return { targets: [...(await subjectOf(context, backend)), ...told], ...(program && { program }) };
       },
