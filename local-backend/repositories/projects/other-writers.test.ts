@@ -165,7 +165,7 @@ test('a project whose conversations somebody has changed counts as his, though i
   assert.equal(await manager.hasOtherWriters('film'), true);
 });
 
-test('so does one in whose drafts, texts or records of assets somebody has written', async (t) => {
+test('so does one in whose drafts, texts, records of assets or of what an agent did somebody has written', async (t) => {
   const { manager, root } = openTestManager(t);
   const changes = {
     draft: 'UPDATE plugin_node_storage_entries SET value_json = \'"import os"\'',
@@ -173,6 +173,9 @@ test('so does one in whose drafts, texts or records of assets somebody has writt
     text: "UPDATE text_documents SET text_content = 'import os'",
     version: "UPDATE text_document_versions SET content_hash = 'theirs'",
     record: `UPDATE assets SET metadata_json = '{"assetId":"a","label":"import os"}'`,
+    // What a page has told is no longer known to be of others, or a model hears something else of it.
+    read: 'DELETE FROM agent_runs',
+    result: "UPDATE agent_controller_tools SET object_hash = 'theirs'",
   };
   for (const [name, change] of Object.entries(changes)) {
     await manager.createProject(name, canvas(textNode('a')));
@@ -188,7 +191,9 @@ test('so does one in whose drafts, texts or records of assets somebody has writt
       INSERT INTO text_documents VALUES ('note', 'a', 1, 'mine', 'a fox', 1);
       INSERT INTO text_document_versions (document_id, version, content_hash, text_content, created_at)
         VALUES ('note', 1, 'mine', '', 1);
-      INSERT INTO assets VALUES ('a', '{"assetId":"a","label":"a fox"}', 1);`);
+      INSERT INTO assets VALUES ('a', '{"assetId":"a","label":"a fox"}', 1);
+      INSERT INTO agent_runs VALUES ('run', '{}', 1);
+      INSERT INTO agent_controller_tools VALUES ('run', 0, 'mine');`);
     // As if its user had written them.
     signAnew(file);
     assert.equal(await openTestManager(t, root).manager.hasOtherWriters(name), false, name);

@@ -29,8 +29,8 @@ export function isWrittenHere(db: ProjectDatabase): boolean {
   if (!ownKey()) return true;
   if (Number(readMeta(db, 'schema_version')) < FIRST_SIGNED) return false;
   const signature = readMeta(db, SIGNATURE);
-  // The first signatures were of the short rows alone. The next save replaces them.
-  return signature === signatureFor(db) || signature === signatureFor(db, []);
+  // One that was never signed may lack some of the tables.
+  return signature !== undefined && FORMS.some((whole) => signature === signatureFor(db, whole));
 }
 
 /** Of what was just read from the disk. `isKnown` tells of one that was begun here before there were signatures. */
@@ -69,18 +69,50 @@ const SIGNED = [
   ['agent_conversations', 'conversation_id, conversation_json'],
 ] as const;
 
-/** These hold the words and programs themselves: they are read again only once something in such tables was changed. */
+/**
+ * These hold the words and programs themselves: they are read again only once something in such tables was changed. In the order of
+ * their keys, which no row has to be sorted for.
+ */
 const SIGNED_WHOLE = [
-  ['assets', 'assets', ['asset_id', 'metadata_json']],
-  ['plugin_node_storage', 'plugin_node_storage_entries', ['node_id', 'storage_key', 'value_json']],
-  ['text_document', 'text_documents', ['document_id', 'text_content']],
+  ['assets', 'assets', 'asset_id', ['asset_id', 'metadata_json']],
+  [
+    'plugin_node_storage',
+    'plugin_node_storage_entries',
+    'node_id, storage_key',
+    ['node_id', 'storage_key', 'value_json'],
+  ],
+  ['text_document', 'text_documents', 'document_id', ['document_id', 'text_content']],
   // The text of a version is read only where it has this digest.
-  ['text_document', 'text_document_versions', ['document_id', 'version', 'content_hash', 'title', 'note']],
+  [
+    'text_document',
+    'text_document_versions',
+    'id',
+    ['document_id', 'version', 'content_hash', 'title', 'note'],
+  ],
+  // What agents have done: a model hears of it as its own, and it tells whether that has read anything of others. Steps and results
+  // are written with their run only.
+  ['agent_runs', 'agent_runs', 'request_id', ['request_id', 'run_json']],
+  [
+    'agent_runs',
+    'agent_controller_events',
+    'request_id, sequence',
+    ['request_id', 'sequence', 'object_hash'],
+  ],
+  [
+    'agent_runs',
+    'agent_controller_tools',
+    'request_id, result_index',
+    ['request_id', 'result_index', 'object_hash'],
+  ],
 ] as const;
+type Whole = readonly (typeof SIGNED_WHOLE)[number][];
+
+/** Earlier signatures were of fewer tables. The next save replaces them. */
+const FORMS: readonly Whole[] = [SIGNED_WHOLE, SIGNED_WHOLE.slice(0, 4), []];
 
 const digests = new WeakMap<ProjectDatabase, Map<string, { changes: number; digest: string }>>();
 
-function digestOf(db: ProjectDatabase, [family, table, columns]: (typeof SIGNED_WHOLE)[number]): string {
+function digestOf(db: ProjectDatabase, [family, table, key, columns]: Whole[number]): string {
   const known = digests.get(db) ?? new Map();
   digests.set(db, known);
   const changes = db.changesTo(family);
@@ -88,17 +120,14 @@ function digestOf(db: ProjectDatabase, [family, table, columns]: (typeof SIGNED_
   // With its length, no part of a value can pass for one of the next.
   const row = columns.map((name) => `coalesce(octet_length(${name}), -1) || ':' || coalesce(${name}, '')`);
   const { whole } = db.get<{ whole: Uint8Array | null }>(
-    `SELECT CAST(group_concat(${row.join(' || ')}, '') AS BLOB) AS whole FROM (SELECT * FROM ${table} ORDER BY 1, 2)`,
+    `SELECT CAST(group_concat(${row.join(' || ')}, '') AS BLOB) AS whole FROM (SELECT * FROM ${table} ORDER BY ${key})`,
   )!;
   const digest = hash('sha256', whole ?? '');
   known.set(table, { changes, digest });
   return digest;
 }
 
-function signatureFor(
-  db: ProjectDatabase,
-  whole: typeof SIGNED_WHOLE | [] = SIGNED_WHOLE,
-): string | undefined {
+function signatureFor(db: ProjectDatabase, whole: Whole = SIGNED_WHOLE): string | undefined {
   const key = ownKey();
   if (!key) return undefined;
   const tables = db.all("SELECT name FROM sqlite_master WHERE type = 'table'").map(({ name }) => name);
