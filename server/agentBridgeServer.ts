@@ -11,6 +11,7 @@ import { stageAntigravityRuntimeAgent } from '../local-backend/agents/providers/
 import { createProviderConversations } from '../local-backend/agents/sessions/provider-conversations.ts';
 import { createHttpConversationStore } from '../local-backend/agents/transcripts/http-conversations.ts';
 import { createAgentRuns } from '../local-backend/agents/turns/agent-runs.ts';
+import { machineFolder } from '../local-backend/files/machine-folder.ts';
 import { resolveProjectsRoot } from '../local-backend/files/projects-root.ts';
 import { installDesktopProxy } from '../local-backend/network/desktop-proxy.ts';
 import { environmentWithKeys, takeKeysFromEnvironment } from '../local-backend/processes/own-keys.ts';
@@ -37,10 +38,13 @@ const PORT = Number(env.QUILLION_AGENT_PORT || 17331);
 const PROJECT_ROOT = resolve(env.QUILLION_PROJECT_ROOT || '.');
 // Run by itself, it finds what belongs to the application beside its own code.
 const RESOURCE_ROOT = env.QUILLION_RESOURCE_ROOT || join(import.meta.dirname, '..');
-try {
-  stageAntigravityRuntimeAgent(RESOURCE_ROOT, PROJECT_ROOT);
-} catch (error) {
-  console.error('[agent-bridge] the agent definition could not be written', error);
+const programFolders = { data: PROJECT_ROOT, apart: join(machineFolder(), 'agent-programs') };
+for (const folder of Object.values(programFolders)) {
+  try {
+    stageAntigravityRuntimeAgent(RESOURCE_ROOT, folder);
+  } catch (error) {
+    console.error('[agent-bridge] the agent definition could not be written', error);
+  }
 }
 const { catalog } = loadProviderCatalogIsolated({ projectRoot: PROJECT_ROOT });
 takeKeysFromEnvironment(catalog.providers.flatMap(({ credential }) => credential.variable ?? []));
@@ -70,7 +74,7 @@ const agentData = join(PROJECT_ROOT, '.quillion');
 const conversations = createProviderConversations(join(agentData, 'agent-provider-sessions.json'));
 const agentRuns = createAgentRuns({
   adapter: agentProviders.adapter,
-  programFolder: PROJECT_ROOT,
+  programFolders,
   conversations,
   codex: createCodexSessions({ conversations, cwd: PROJECT_ROOT, discovery: cliProviderDiscovery }),
   broker: createCodexDynamicToolBroker({

@@ -1,6 +1,6 @@
 // Conversations with a command-line agent that speaks line by line, over the real server.
 import assert from 'node:assert/strict';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join, resolve } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -55,6 +55,7 @@ test('one program hears all messages of a conversation, and another one goes on 
   assert.equal(dataOf(first, 'reasoning').text, 'Hm.');
   assert.equal(saidIn(await say('chat_first', 'a dog')), 'You said: a cat, a dog');
   assert.deepEqual([programs().length, programs()[0].knowsAgent], [1, true]);
+  assert.deepEqual(programs()[0].sees, ['.agents'], 'nothing of its user’s');
 
   const died = await say('chat_first', 'die');
   assert.deepEqual(
@@ -66,8 +67,13 @@ test('one program hears all messages of a conversation, and another one goes on 
   assert.equal(programs().length, 2);
   await server.stop();
   assert.equal(isProcessAlive(programs().at(-1).pid), false);
+  assert.deepEqual(programs().at(-1).sees, ['.agents']);
+  // As an earlier version has begun it, beside the data.
+  const bindings = join(server.dataRoot, '.quillion', 'agent-provider-sessions.json');
+  writeFileSync(bindings, readFileSync(bindings, 'utf8').replaceAll(',"isApart":true', ''));
   await server.start();
   assert.match(saidIn(await say('chat_first', 'a bird')), /^You said: a cat, a dog, .*, a bird$/);
+  assert.ok(programs().at(-1).sees.includes('.quillion'));
   assert.equal(saidIn(await say('chat_first', 'keys')), 'none');
 
   const usage = await server.ask('/agent/context-usage', {

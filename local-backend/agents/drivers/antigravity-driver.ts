@@ -18,6 +18,7 @@ const CAPABILITIES: DriverCapabilities = Object.freeze({
   source: 'antigravity-stream-json.v1',
 });
 
+const OWN_AGENT = 'fabrio-runtime';
 const MAX_ARGUMENT = 24_000;
 const PROXY_VARIABLES = ['HTTP_PROXY', 'HTTPS_PROXY', 'ALL_PROXY'];
 
@@ -33,10 +34,12 @@ export const antigravityDriver: ProviderDriver = Object.freeze({
     const isPersistent = options.persistent === true;
     // A long one doesn't fit on a command line, which others could read as well. One that begins like a switch could be one.
     const isSpoken = isPersistent || prompt.length > MAX_ARGUMENT || prompt.startsWith('-');
+    // Any other lies where its user has put it, in the folder of the data.
+    const isOwnAgent = !isNonEmptyText(agent) || agent === OWN_AGENT;
     const args = [
       ...['--output-format', 'stream-json'],
       ...(isSpoken ? ['--input-format', 'stream-json'] : []),
-      ...['--agent', isNonEmptyText(agent) ? agent : 'fabrio-runtime'],
+      ...['--agent', isOwnAgent ? OWN_AGENT : agent],
       ...['--disable-slash-commands', '--sandbox'],
       ...['--model', model],
       ...['--effort', isNonEmptyText(reasoningEffort) ? reasoningEffort : 'high'],
@@ -59,6 +62,7 @@ export const antigravityDriver: ProviderDriver = Object.freeze({
       ...(isSpoken && !isPersistent && { stdin: persistentTurnLine(prompt) }),
       ...(typeof timeoutMs === 'number' && { timeoutMs }),
       ...(isPersistent && { persistent: true }),
+      ...(isOwnAgent && { worksApart: true }),
     };
   },
   createStreamDecoder: createAntigravityDecoder,

@@ -34,6 +34,8 @@ export interface ProcessTurnPlan extends PlannedTurn {
   readonly mode?: 'jsonl';
   readonly timeoutMs?: number;
   readonly persistent?: true;
+  /** It looks around in the folder that it works in, and gets one where there is nothing but its own. */
+  readonly worksApart?: true;
   readonly reasoningSummary?: unknown;
   readonly env?: Readonly<Record<string, string>>;
   readonly credential?: ProviderCredential;

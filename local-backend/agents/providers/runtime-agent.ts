@@ -7,8 +7,8 @@ import { optionalBytes } from '../../files/optional-file.ts';
 const SOURCES = ['agent/fabrio-agent.md', 'resources/agent/fabrio-agent.md'];
 
 /** At every start, since a new version may bring another one. */
-export function stageAntigravityRuntimeAgent(resourceRoot: string, projectRoot: string): void {
-  const target = join(projectRoot, '.agents', 'agents', 'fabrio-runtime', 'agent.md');
+export function stageAntigravityRuntimeAgent(resourceRoot: string, folder: string): void {
+  const target = join(folder, '.agents', 'agents', 'fabrio-runtime', 'agent.md');
   for (const source of SOURCES) {
     const shipped = optionalBytes(join(resourceRoot, source));
     if (!shipped) continue;

@@ -16,9 +16,11 @@ export interface NativeConversationBinding {
   readonly contextUsage?: AgentContextUsage;
   /** Of the tools that the provider was told of when the conversation began; it hears of no others. */
   readonly toolFingerprint?: string;
+  /** Of a program that keeps away from the data. Those of earlier versions were begun beside it, and may be looked for there. */
+  readonly isApart?: true;
 }
 
-type RememberedFacts = Pick<NativeConversationBinding, 'contextUsage' | 'toolFingerprint'>;
+type RememberedFacts = Pick<NativeConversationBinding, 'contextUsage' | 'toolFingerprint' | 'isApart'>;
 
 export interface BoundThread {
   provider: string;
@@ -91,6 +93,7 @@ export function createProviderConversations(file: string): ProviderConversations
       const kept = known?.conversationId === conversationId ? known : undefined;
       const contextUsage = facts.contextUsage ?? kept?.contextUsage;
       const toolFingerprint = facts.toolFingerprint ?? kept?.toolFingerprint;
+      const isApart = facts.isApart ?? kept?.isApart;
       const { provider, scope } = thread;
       const entry: NativeConversationBinding = {
         provider,
@@ -99,6 +102,7 @@ export function createProviderConversations(file: string): ProviderConversations
         updatedAt: Date.now(),
         ...(contextUsage && { contextUsage }),
         ...(toolFingerprint && { toolFingerprint }),
+        ...(isApart && { isApart }),
       };
       begunHere.add(conversationId);
       const keys = keysOf(thread);

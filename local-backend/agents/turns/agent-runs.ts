@@ -128,7 +128,8 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
     signal.throwIfAborted();
     const scope = adapter.sessionNamespace(provider, model);
     const thread = threadOf(request, scope);
-    const conversationId = thread ? conversations.find(thread)?.conversationId : request.conversationId;
+    const known = thread && conversations.find(thread);
+    const conversationId = thread ? known?.conversationId : request.conversationId;
     const asked = { ...request, conversationId };
     const said = providerPromptFromEnvelope(asked as AgentRunRequest);
     const planFor = (prompt: string) =>
@@ -138,13 +139,16 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
     const tools = first.capabilities.nativeToolCalls ? '' : writtenTools.tell(key, request, !conversationId);
     const prompt = [tools, said].filter(Boolean).join('\n\n');
     const planned = tools === '' ? first : planFor(prompt);
+    const worksApart = !isHttp(planned) && planned.worksApart === true && (!known || known.isApart === true);
     return {
       planned,
+      folder: services.programFolders[worksApart ? 'apart' : 'data'],
       scope,
       thread,
       conversationId,
       prompt,
-      bind: (bound: string) => thread && conversations.remember(thread, bound),
+      bind: (bound: string) =>
+        thread && conversations.remember(thread, bound, worksApart ? { isApart: true } : {}),
     };
   }
 
@@ -247,6 +251,8 @@ const HOST_MANAGED = { source: 'host-managed', used: 0, total: 0, percent: 0, br
 
 interface PlannedRun {
   planned: ProviderTurnPlan;
+  /** Where a program works. */
+  folder: string;
   /** Under which name the provider's conversations are kept. */
   scope: string;
   thread: BoundThread | undefined;
@@ -260,7 +266,7 @@ const isHttp = (plan: ProviderTurnPlan): plan is HttpTurnPlan => plan.transport 
 
 const programRun = (
   plan: ProcessTurnPlan,
-  { conversationId, bind }: PlannedRun,
+  { folder, conversationId, bind }: PlannedRun,
   request: AgentRunRequest,
   turn: RunningTurn,
-): ProgramRun => ({ plan, request, turn, ...(conversationId && { conversationId }), bind });
+): ProgramRun => ({ plan, folder, request, turn, ...(conversationId && { conversationId }), bind });

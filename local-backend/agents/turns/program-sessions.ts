@@ -44,13 +44,13 @@ function settingsOf({ command, args = [] }: ProcessTurnPlan): string {
   return JSON.stringify([command, at < 0 ? args : args.toSpliced(at, 2)]);
 }
 
-export function createProgramSessions({ adapter, programFolder }: ProgramTurnServices): ProgramSessions {
+export function createProgramSessions({ adapter }: ProgramTurnServices): ProgramSessions {
   const live = new Map<string, ProgramSession>();
   const ending = new Map<string, Promise<unknown>>();
   const busy = new Set<string>();
 
-  function open(key: string, thread: BoundThread, plan: ProcessTurnPlan): ProgramSession {
-    const child = startProgram(plan, programFolder);
+  function open(key: string, thread: BoundThread, { plan, folder }: ProgramRun): ProgramSession {
+    const child = startProgram(plan, folder);
     const session: ProgramSession = { thread, child, settings: settingsOf(plan) };
     const { stdin, stdout, stderr } = child.process;
     stdout?.setEncoding('utf8').on('data', (text: string) => session.listener?.output(text));
@@ -130,7 +130,7 @@ export function createProgramSessions({ adapter, programFolder }: ProgramTurnSer
         await ending.get(key);
         if (live.has(key) && live.get(key)?.settings !== settingsOf(plan)) await end(key);
         turn.signal.throwIfAborted();
-        await answer(live.get(key) ?? open(key, thread, plan), run, prompt, emit);
+        await answer(live.get(key) ?? open(key, thread, run), run, prompt, emit);
         if (isBackgroundThread(thread.threadKey, turn.requestId)) await end(key);
       } catch (error) {
         // One that has only refused its turn may go on with the next.

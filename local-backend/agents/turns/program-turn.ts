@@ -19,12 +19,13 @@ import type { RunningTurn } from './run-registry.ts';
 
 export interface ProgramTurnServices {
   adapter: Pick<ProviderAdapter, 'parseFinal' | 'createStreamDecoder'>;
-  /** The folder that the programs work in. */
-  programFolder: string;
+  /** The folders that programs work in: that of the data, and one that holds nothing of its user's. */
+  programFolders: { readonly data: string; readonly apart: string };
 }
 
 export interface ProgramRun {
   plan: ProcessTurnPlan;
+  folder: string;
   request: AgentRunRequest;
   turn: RunningTurn;
   conversationId?: string;
@@ -47,13 +48,12 @@ interface ProgramEnd {
 
 /** Starts it, says what is to be said, and waits for its end. Whatever ends the turn ends all that it has started. */
 async function runToEnd(
-  { plan, turn }: ProgramRun,
-  cwd: string,
+  { plan, folder, turn }: ProgramRun,
   hear: { output(text: string): void; errors?(text: string): void },
 ): Promise<ProgramEnd> {
   const { signal } = turn;
   signal.throwIfAborted();
-  const child = startProgram(plan, cwd);
+  const child = startProgram(plan, folder);
   const { stdin, stdout, stderr } = child.process;
   const broken = Promise.withResolvers<never>();
   const cancel = () => broken.reject(signal.reason);
@@ -91,17 +91,14 @@ async function runToEnd(
 }
 
 /** The whole answer at once. */
-export async function runProgram(
-  run: ProgramRun,
-  { adapter, programFolder }: ProgramTurnServices,
-): Promise<HttpAnswer> {
+export async function runProgram(run: ProgramRun, { adapter }: ProgramTurnServices): Promise<HttpAnswer> {
   const { plan, request, turn, conversationId, bind } = run;
   const wished = request.timeoutMs || USUAL_TIMEOUT_MS;
   const limit = Math.min(Math.max(wished, MIN_PROVIDER_TIMEOUT_MS), MAX_PROVIDER_TIMEOUT_MS);
   const timer = setTimeout(() => turn.end('AGENT_CLI_TIMEOUT'), limit);
   let output = '';
   try {
-    const { code, errors } = await runToEnd(run, programFolder, {
+    const { code, errors } = await runToEnd(run, {
       output(text) {
         output += text;
         if (output.length > MAX_OUTPUT) throw failure('AGENT_CLI_OUTPUT_TOO_LARGE');
@@ -123,7 +120,7 @@ export async function runProgram(
 /** The answer as it comes. The caller writes the closing event. */
 export async function runProgramStream(
   run: ProgramRun,
-  { adapter, programFolder }: ProgramTurnServices,
+  { adapter }: ProgramTurnServices,
   emit: Emit,
 ): Promise<void> {
   const { plan, request, turn, conversationId } = run;
@@ -134,7 +131,7 @@ export async function runProgramStream(
   const decoder = adapter.createStreamDecoder(plan);
   const told = createTeller(run, emit);
   try {
-    const { code } = await runToEnd(run, programFolder, {
+    const { code } = await runToEnd(run, {
       output(text) {
         if (isSignOfLife(text)) deadline.touch();
         for (const event of decoder.push(text)) told.hear(event);
