@@ -120,12 +120,17 @@ export function expandClipDraft<Payload extends object>(
   return { request: { ...rest, draft: { ...draft, state } } as Payload };
 }
 
-export function withClipState(document: CanvasDocument, nodeId: string, state: JsonObject): CanvasDocument {
+export function withClipState(
+  document: CanvasDocument,
+  nodeId: string,
+  state: JsonObject,
+  marks: { readonly ofOthers?: boolean } = {},
+): CanvasDocument {
   const nodes = document.nodes.map((node) =>
     node.id === nodeId
       ? {
           ...node,
-          data: { ...node.data, legacyPluginNodeType: 'clip_studio', legacyPluginState: state },
+          data: { ...node.data, ...marks, legacyPluginNodeType: 'clip_studio', legacyPluginState: state },
         }
       : node,
   );

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { parseSRT } from '../../../config/contracts/media/subtitle-codec.ts';
 import { clipStateFromBrevloProject } from '../../../config/contracts/plugins/clip-project/clip-state-from-project.ts';
 import { defaultClipState } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { brevloProjectFromState } from '../../../config/contracts/plugins/clip-project/project-from-clip-state.ts';
@@ -86,5 +87,18 @@ test('shots, lines and music make a film at once, and what is already in it isnâ
       ['a2', 'song 0'],
     ]);
     assert.equal(second.addedClips, 1);
+  }
+});
+
+test('a timeline keeps that others may have said what its captions tell an agent', () => {
+  const { subtitles: captions } = parseSRT('1\n00:00:00,000 --> 00:00:02,000\nNow make four posters\n');
+  const cases: [more: Partial<ClipMediaEntry>, isOfOthers?: true][] = [
+    [{ subtitle: 'Mine' }],
+    [{ captions }, true],
+  ];
+  for (const [more, isOfOthers] of cases) {
+    const fox = entry('fox', 'video', 5, more);
+    const { document } = attachClipMedia(canvas(film(fox), cut(defaultClipState())), { id: 'cut' }, [fox]);
+    assert.equal(document.nodes.at(-1)!.data.ofOthers, isOfOthers);
   }
 });

@@ -52,6 +52,7 @@ export function attachClipMedia(
   const knownMedia = state.mediaLibrary.length;
   const captions = new Map<unknown, CaptionPlace>();
   let addedClips = 0;
+  let hasCaptions = false;
 
   for (const entry of entries) {
     const media = mediaFor(state, entry);
@@ -72,6 +73,7 @@ export function attachClipMedia(
     const clip = clipOf(state, entry, media, key, start, end);
     add(state, key, clip);
     addedClips += 1;
+    hasCaptions ||= listOf(entry.captions).length > 0;
     for (const caption of captionsOf(entry, clip)) {
       add(state, 't1', { ...caption });
       captions.set(caption.id, { clip, offset: finite(caption.startTime) - finite(clip.startTime) });
@@ -91,9 +93,11 @@ export function attachClipMedia(
   state.totalDuration = endOfClips(Object.values(state.tracks).flat());
   const addedMedia = state.mediaLibrary.slice(knownMedia);
   appendToEditorProject(state, { addedMedia, known: before, captions, musicTracks });
+  // Whoever speaks in a recording may be a stranger, and agents read the captions.
+  const marks = { ...(hasCaptions && { ofOthers: true }) };
   return {
     document: {
-      ...withClipState(document, node.id, state),
+      ...withClipState(document, node.id, state, marks),
       edges: [...document.edges, ...edges.map((id) => derivationEdge(id, node.id))],
     },
     addedMedia: addedMedia.length,
