@@ -87,9 +87,11 @@ export function registerDesktopMediaIpc(collaborators: DesktopMediaIpcCollaborat
   const { projectStore, projectsRoot, resourceLayout } = services;
   const { resourceRoot } = resourceLayout;
   const closing = new AbortController();
+  const ownFolders = [projectsRoot, documents];
   const tools = createMediaTools({
     isPackaged: runtime.app.isPackaged,
     resourceRoot,
+    ownFolders,
     signal: closing.signal,
   });
   const analysis = createMediaAnalysis(tools, join(documents, 'snapshots'));
@@ -148,10 +150,15 @@ export function registerDesktopMediaIpc(collaborators: DesktopMediaIpcCollaborat
     closing: closing.signal,
   });
 
-  ipc.handle(CHANNELS.mediaReadability, (_sender, inputs) => inspectMediaReadabilityBatch(inputs));
+  ipc.handle(CHANNELS.mediaReadability, (_sender, inputs) =>
+    inspectMediaReadabilityBatch(inputs, ownFolders),
+  );
   ipc.handle(CHANNELS.projectMediaReadability, (_sender, payload) => {
     const { inputs, projectId } = objectOf(payload);
-    return inspectProjectAssetReadabilityBatch(inputs, requireProjectId(projectId), projectStore.getAsset);
+    return inspectProjectAssetReadabilityBatch(inputs, requireProjectId(projectId), {
+      ownFolders,
+      getAsset: projectStore.getAsset,
+    });
   });
 
   ipc.handle(CHANNELS.readMediaBytes, ({ page }, path) => picked.read(page, path));

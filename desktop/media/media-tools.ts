@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url';
 import { failure } from '../../config/contracts/failure.ts';
 import { isNonBlank } from '../../config/contracts/json-values.ts';
 import { isPlaylistFile } from '../../local-backend/assets/probe-report.ts';
+import { isOnOtherServer } from '../../local-backend/files/contained-path.ts';
 import { isFile } from '../../local-backend/files/path-facts.ts';
 import { withKnownOptions } from '../../local-backend/media/timeline/run-transcoder.ts';
 import type { TranscoderOutput } from '../../local-backend/media/tools/transcoder.ts';
@@ -15,6 +16,8 @@ export interface MediaToolPlaces {
   isPackaged: boolean;
   /** The application's own files. */
   resourceRoot: string;
+  /** What a project of somebody else's names may lie on his server: only those of these folders are asked. */
+  ownFolders?: readonly string[];
   /** Ends what still runs. */
   signal?: AbortSignal;
 }
@@ -24,7 +27,7 @@ export type MediaTools = ReturnType<typeof createMediaTools>;
 const MAX_OUTPUT_BYTES = 4 * 1024 ** 2;
 const DETAIL_LENGTH = 4000;
 
-export function createMediaTools({ isPackaged, resourceRoot, signal }: MediaToolPlaces) {
+export function createMediaTools({ isPackaged, resourceRoot, ownFolders = [], signal }: MediaToolPlaces) {
   /** Found anew for every run. */
   function binary(name: 'ffmpeg' | 'ffprobe'): string {
     const own = join(resourceRoot, 'ffmpeg', binaryFileName(name));
@@ -52,6 +55,14 @@ export function createMediaTools({ isPackaged, resourceRoot, signal }: MediaTool
   return Object.freeze({
     binary,
     execMedia,
+    /** A path or the address of a file. What only names other files is none: ffmpeg would follow it to them. */
+    async localPath(value: unknown): Promise<string> {
+      if (!isNonBlank(value)) throw failure('local_media_path_empty');
+      const path = value.startsWith('file:///') ? fileURLToPath(value) : value;
+      const isNear = isAbsolute(path) && !isOnOtherServer(path, ownFolders);
+      if (!isNear || !isFile(path) || (await isPlaylistFile(path))) throw failure('local_media_file_invalid');
+      return resolve(path);
+    },
     /** For the file that it writes. It tells of its progress for as long as it runs, and nobody reads that. */
     async transcode(args: readonly string[], cwd?: string): Promise<void> {
       await withKnownOptions(['-hide_banner', '-y', ...args], (known) =>
@@ -59,14 +70,4 @@ export function createMediaTools({ isPackaged, resourceRoot, signal }: MediaTool
       );
     },
   });
-}
-
-/** A path or the address of a file. What only names other files is none: ffmpeg would follow it to them. */
-export async function localMediaPath(value: unknown): Promise<string> {
-  if (!isNonBlank(value)) throw failure('local_media_path_empty');
-  const path = value.startsWith('file:///') ? fileURLToPath(value) : value;
-  if (!isAbsolute(path) || !isFile(path) || (await isPlaylistFile(path))) {
-    throw failure('local_media_file_invalid');
-  }
-  return resolve(path);
 }

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { pathToFileURL } from 'node:url';
+import { createMediaTools } from './media-tools.ts';
 import { inspectMediaReadabilityBatch, inspectProjectAssetReadabilityBatch } from './readability.ts';
 
 test('media are looked at without being followed elsewhere', async (t) => {
@@ -39,12 +40,25 @@ test('media are looked at without being followed elsewhere', async (t) => {
     'asset:removed': { artifactPath: film, tombstoned: true },
   };
   const asked = ['asset:film', 'asset:removed', 'asset:film', 'asset:other'];
-  const inProject = (values: unknown) =>
-    inspectProjectAssetReadabilityBatch(values, 'default', async (_, id) => assets[id] as never);
+  const getAsset = async (_: string, id: string) => assets[id] as never;
+  const inProject = (values: unknown) => inspectProjectAssetReadabilityBatch(values, 'default', { getAsset });
   assert.deepEqual(await inProject(asked), [
     { input: 'asset:film', readable: true, bytes: 4 },
     { input: 'asset:removed', readable: false, reason: 'asset_not_found' },
     { input: 'asset:other', readable: false, reason: 'asset_not_found' },
   ]);
   await assert.rejects(inProject(['asset:../film']), /payload invalid/);
+});
+
+test('on Windows no file is looked for on the server of somebody else', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'fabrio-media-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  writeFileSync(join(folder, 'a.mp4'), 'film');
+  const { platform } = process;
+  t.after(() => Object.defineProperty(process, 'platform', { value: platform }));
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  const open = (ownFolders: string[]) =>
+    createMediaTools({ isPackaged: false, resourceRoot: folder, ownFolders }).localPath(`/${folder}/a.mp4`);
+  await assert.rejects(open(['/home']), { code: 'local_media_file_invalid' });
+  assert.equal(await open([`/${folder}`]), join(folder, 'a.mp4'));
 });

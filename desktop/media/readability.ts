@@ -7,6 +7,7 @@ import { isNonBlank, isText } from '../../config/contracts/json-values.ts';
 import type { ReadabilityObservation } from '../../config/contracts/media/desktop-media.ts';
 import type { ProjectAsset } from '../../config/contracts/project-asset.ts';
 import { readStart } from '../../local-backend/assets/probe-report.ts';
+import { isOnOtherServer } from '../../local-backend/files/contained-path.ts';
 import { errorCode } from '../../local-backend/files/error-code.ts';
 
 type GetAsset = (
@@ -28,10 +29,15 @@ export function toLocalPath(value: unknown): string | undefined {
   }
 }
 
-export async function inspectMediaReadability(input: string): Promise<ReadabilityObservation> {
+export async function inspectMediaReadability(
+  input: string,
+  ownFolders: readonly string[] = [],
+): Promise<ReadabilityObservation> {
   const path = toLocalPath(input);
   const unreadable = (reason: string) => ({ input, readable: false, reason }) as const;
-  if (path === undefined || !isAbsolute(path)) return unreadable('invalid_local_path');
+  // What a project of somebody else's names may lie on his server.
+  const isNear = path !== undefined && isAbsolute(path) && !isOnOtherServer(path, ownFolders);
+  if (!isNear) return unreadable('invalid_local_path');
   try {
     const status = await lstat(path);
     if (status.isSymbolicLink()) return unreadable('symlink_rejected');
@@ -42,11 +48,15 @@ export async function inspectMediaReadability(input: string): Promise<Readabilit
   }
 }
 
-export async function inspectMediaReadabilityBatch(values: unknown): Promise<ReadabilityObservation[]> {
+export async function inspectMediaReadabilityBatch(
+  values: unknown,
+  ownFolders?: readonly string[],
+): Promise<ReadabilityObservation[]> {
   if (!Array.isArray(values)) throw failure('media_readability_list_required');
   if (values.length > MOST) throw failure('media_readability_limit');
   const observations: ReadabilityObservation[] = [];
-  for (const value of values.filter(isText)) observations.push(await inspectMediaReadability(value));
+  for (const value of values.filter(isText))
+    observations.push(await inspectMediaReadability(value, ownFolders));
   return observations;
 }
 
@@ -54,7 +64,7 @@ export async function inspectMediaReadabilityBatch(values: unknown): Promise<Rea
 export async function inspectProjectAssetReadabilityBatch(
   values: unknown,
   projectId: string,
-  getAsset: GetAsset,
+  { getAsset, ownFolders }: { getAsset: GetAsset; ownFolders?: readonly string[] },
 ): Promise<ReadabilityObservation[]> {
   const isValid =
     Array.isArray(values) &&
@@ -69,7 +79,7 @@ export async function inspectProjectAssetReadabilityBatch(
       observations.push({ input, readable: false, reason: 'asset_not_found' });
       continue;
     }
-    const { path: _, ...observed } = { path: '', ...(await inspectMediaReadability(path)) };
+    const { path: _, ...observed } = { path: '', ...(await inspectMediaReadability(path, ownFolders)) };
     observations.push({ ...observed, input } as ReadabilityObservation);
   }
   return observations;

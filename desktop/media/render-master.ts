@@ -5,7 +5,6 @@ import { join } from 'node:path';
 import { failure } from '../../config/contracts/failure.ts';
 import type { MasterRenderResult } from '../../config/contracts/media/desktop-media.ts';
 import { renameWithSharingRetry } from '../../local-backend/files/atomic-file.ts';
-import { localMediaPath } from './media-tools.ts';
 import { claimFile, timeStamp, writtenTo } from './output-file.ts';
 import type { RenderingContext } from './timeline/render-timeline.ts';
 
@@ -15,7 +14,7 @@ export async function renderMaster(
 ): Promise<MasterRenderResult> {
   if (!Array.isArray(inputs) || inputs.length === 0) throw failure('master_clips_missing');
   const paths: string[] = [];
-  for (const input of inputs) paths.push(await localMediaPath(input));
+  for (const input of inputs) paths.push(await tools.localPath(input));
   // The list has a line for each file.
   if (paths.some((path) => /[\r\n]/.test(path))) throw failure('local_media_file_invalid');
 

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { ensureContained } from './contained-path.ts';
+import { ensureContained, isOnOtherServer } from './contained-path.ts';
 
 const base = mkdtempSync(join(tmpdir(), 'fabrio-paths-'));
 const root = join(base, 'root');
@@ -32,4 +32,21 @@ test('a link below the root is refused, and an unreadable component has the code
   });
   assert.throws(() => ensureContained(root, join(root, 'file', 'x'), 'other'), { message: 'other' });
   assert.throws(() => ensureContained(root, join(root, 'file', 'x')), { code: 'ENOTDIR' });
+});
+
+test('Windows asks no server for a file but those of its user’s own folders', () => {
+  const own = ['C:\\Users\\me', '\\\\NAS\\projects'];
+  const cases: [path: string, isOther: boolean][] = [
+    ['\\\\evil\\share\\a.mp4', true],
+    ['//evil/share/a.mp4', true],
+    ['\\\\?\\UNC\\evil\\share\\a.mp4', true],
+    ['\\\\nas\\films\\a.mp4', false],
+    ['C:\\films\\a.mp4', false],
+  ];
+  for (const [path, isOther] of cases) {
+    assert.deepEqual(
+      [isOnOtherServer(path, own, 'win32'), isOnOtherServer(path, own, 'linux')],
+      [isOther, false],
+    );
+  }
 });

@@ -41,6 +41,20 @@ export function isSamePath(one: string, other: string): boolean {
   return comparablePath(one) === comparablePath(other);
 }
 
+/**
+ * Windows tells whichever server a path names who is logged in here, with what his password can be guessed from. Only those of folders
+ * that he has chosen himself may hear that.
+ */
+export function isOnOtherServer(
+  path: string,
+  own: readonly string[],
+  platform: string = process.platform,
+): boolean {
+  const serverOf = (place: string) => /^[\\/]{2}([^\\/]+)/.exec(place.trim())?.[1]?.toLowerCase();
+  const server = platform === 'win32' ? serverOf(path) : undefined;
+  return server !== undefined && !own.some((folder) => serverOf(folder) === server);
+}
+
 /** Whether an existing component of the path, below the root, is a link. */
 export function passesLink(root: string, target: string): boolean {
   const way = relative(root, target);

@@ -47,5 +47,11 @@ test('what decides over agents stays closed to them, by whichever name its folde
       path,
     );
   }
+  // It would tell that server who is logged in here, whatever else its user has allowed.
+  Object.assign(policy, { fullAccess: true });
+  assert.throws(
+    () => paths.target(scope, '//server/share/notes.md'),
+    (error) => failureOf(error).code === 'WORKSPACE_DIRECTORY_AUTHORIZATION_REQUIRED',
+  );
   assert.equal(paths.target(scope, 'My film~1.md').path, join(scope.root, 'My film~1.md'));
 });

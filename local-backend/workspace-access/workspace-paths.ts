@@ -6,7 +6,13 @@ import { leadsUp } from '../../config/contracts/agents/verification-command.ts';
 import { failure, finding } from '../../config/contracts/failure.ts';
 import { PROJECT_ID } from '../../config/contracts/identifiers.ts';
 import { isText } from '../../config/contracts/json-values.ts';
-import { comparablePath, isInside, isSamePath, passesLink } from '../files/contained-path.ts';
+import {
+  comparablePath,
+  isInside,
+  isOnOtherServer,
+  isSamePath,
+  passesLink,
+} from '../files/contained-path.ts';
 import { errorCode } from '../files/error-code.ts';
 import { realPathOf } from '../files/path-facts.ts';
 import type { ReadPolicy } from './authorization-policy.ts';
@@ -125,7 +131,7 @@ export function createWorkspacePaths(places: WorkspacePlaces, readPolicy: () => 
     const { fullAccess, authorizedRoots } = readPolicy();
     const root =
       authorizedRoots.find((allowed) => isInside(allowed, path)) ??
-      (fullAccess ? parse(path).root : undefined);
+      (fullAccess && !isOnOtherServer(given, [dataRoot, projectsRoot]) ? parse(path).root : undefined);
     if (root === undefined) throw failure('WORKSPACE_DIRECTORY_AUTHORIZATION_REQUIRED');
     return { root, path: inOwnSpelling(path), shown: path };
   }

@@ -55,7 +55,7 @@ export async function mixAudioTracks(
 /** Nothing of a film that is silent. */
 async function readSound(given: unknown, index: number, tools: MediaTools): Promise<AddedSound[]> {
   const clip = objectOf(given);
-  const cut = await readCut(clip, clip.audioUrl, () =>
+  const cut = await readCut(clip, clip.audioUrl, tools, () =>
     failure('timeline_sound_length_invalid', { index: index + 1 }),
   );
   const heard = await streamsOf(cut.path, 'a:0', tools);

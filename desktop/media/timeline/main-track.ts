@@ -41,10 +41,10 @@ const TRANSITION = { longest: 0.45, shortest: 0.08 };
 
 const invalidLength = (index: number) => failure('timeline_clip_length_invalid', { index: index + 1 });
 
-export async function readMainClip(given: unknown, index: number): Promise<MainClip> {
+export async function readMainClip(given: unknown, index: number, tools: MediaTools): Promise<MainClip> {
   const clip = objectOf(given);
   const title = textOf(clip.title) || `片段 ${index + 1}`;
-  const cut = await readCut(clip, clip.videoUrl, () => invalidLength(index));
+  const cut = await readCut(clip, clip.videoUrl, tools, () => invalidLength(index));
   return { ...cut, title, transition: textOf(clip.transition) || 'cut', ...effectsOf(clip, title) };
 }
 

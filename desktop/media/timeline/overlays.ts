@@ -33,7 +33,8 @@ export async function compositeOverlays(
   if (overlays.length === 0) return { film, ignored: [] };
   if (overlays.length > MOST) throw failure('timeline_overlays_limit');
   const layers: Layer[] = [];
-  for (const [index, overlay] of overlays.entries()) layers.push(await normalizeLayerClip(overlay, index));
+  for (const [index, overlay] of overlays.entries())
+    layers.push(await normalizeLayerClip(overlay, index, tools));
   const colors = await Promise.all(layers.map(({ path }) => colorsOf(path, tools)));
   const filters = layers.flatMap((layer, index) => {
     const below = index === 0 ? '[0:v]' : `[composite${index - 1}]`;
@@ -52,11 +53,11 @@ export async function compositeOverlays(
   return { film: output, ignored: layers.flatMap(({ ignored }) => ignored) };
 }
 
-async function normalizeLayerClip(given: unknown, index: number): Promise<Layer> {
+async function normalizeLayerClip(given: unknown, index: number, tools: MediaTools): Promise<Layer> {
   const clip = objectOf(given);
   const number = index + 1;
   const invalidLength = () => failure('timeline_overlay_length_invalid', { index: number });
-  const cut = await readCut(clip, clip.videoUrl, invalidLength);
+  const cut = await readCut(clip, clip.videoUrl, tools, invalidLength);
   const { width: across, height: down, x, y, opacity } = objectOf(clip.layerTransform);
   const width = evenSide(numberWithin(finite(across) || WIDTH, SMALLEST_SIDE, WIDTH));
   const height = evenSide(numberWithin(finite(down) || HEIGHT, SMALLEST_SIDE, HEIGHT));

@@ -31,7 +31,7 @@ export async function renderTimeline(
   if (!Array.isArray(given.clips) || given.clips.length === 0) throw failure('timeline_clips_missing');
   if (given.clips.length > MOST_CLIPS) throw failure('timeline_clips_limit');
   const clips: MainClip[] = [];
-  for (const [index, clip] of given.clips.entries()) clips.push(await readMainClip(clip, index));
+  for (const [index, clip] of given.clips.entries()) clips.push(await readMainClip(clip, index, tools));
 
   const folder = await workFolder(exportFolder);
   try {

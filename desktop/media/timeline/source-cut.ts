@@ -2,7 +2,7 @@
 import { isFiniteNumber, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { plain } from '../../../local-backend/media/recipes/filter-text.ts';
 import { tempoSteps } from '../../../local-backend/media/timeline/clip-sound.ts';
-import { localMediaPath } from '../media-tools.ts';
+import type { MediaTools } from '../media-tools.ts';
 
 export interface SourceCut {
   readonly path: string;
@@ -21,9 +21,10 @@ export const finite = (value: unknown, otherwise = 0): number => (isFiniteNumber
 export async function readCut(
   clip: JsonObject,
   address: unknown,
+  tools: Pick<MediaTools, 'localPath'>,
   invalidLength: () => Error,
 ): Promise<SourceCut> {
-  const path = await localMediaPath(address);
+  const path = await tools.localPath(address);
   const start = Math.max(0, finite(clip.cropStart));
   const end = finite(clip.cropEnd);
   const length = end > start ? end - start : finite(clip.duration);

@@ -13,7 +13,7 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { isPlaylistFile } from '../../assets/probe-report.ts';
-import { isInside, isSamePath } from '../../files/contained-path.ts';
+import { isInside, isOnOtherServer, isSamePath } from '../../files/contained-path.ts';
 import { isFile, realPathOf, stampOf } from '../../files/path-facts.ts';
 import { inTemporaryFolder } from '../../files/temporary-folder.ts';
 import type { LocalInferenceActivity } from '../../inference/local-inference.ts';
@@ -322,8 +322,9 @@ function registeredFile(
   extensions: readonly string[],
   { root, roots }: RvcRuntime & { roots: readonly string[] },
 ): string {
-  const file = fileOf(path, extensions);
-  if (![root, ...roots].some((folder) => isInside(folder, file))) {
+  const folders = [root, ...roots];
+  const file = isOnOtherServer(textOf(path), folders) ? '' : fileOf(path, extensions);
+  if (!folders.some((folder) => isInside(folder, file))) {
     throw new Error('RVC_MODEL_OUTSIDE_CONFIGURED_ROOTS');
   }
   return file;
