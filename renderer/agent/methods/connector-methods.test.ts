@@ -45,5 +45,9 @@ test('a tool that only reads is told texts without a question where it runs here
   const program = { ...notes, executable: true, runAsNode: false, source: 'user', enabled: true } as const;
   const tells = (more: object) =>
     connectorTools([{ ...program, methods, ...more }])[0]!.tellsStranger === true;
-  assert.deepEqual([tells({}), tells({ isBridge: true })], [false, true]);
+  const searching = methods.map((tool) => ({ ...tool, asksOthers: true }));
+  assert.deepEqual(
+    [tells({}), tells({ isBridge: true }), tells({ methods: searching })],
+    [false, true, true],
+  );
 });

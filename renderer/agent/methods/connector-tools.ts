@@ -27,6 +27,7 @@ function toolOf(
 ): AgentMethod {
   const { name, description, mutates, inputSchema = { type: 'object' }, timeoutMs } = tool;
   const isHarmless = source === 'bundled' ? !mutates : tool.isReadOnly === true;
+  const isFar = scope === 'remote-service' || isBridge === true || tool.asksOthers === true;
   const pluginId = `plugin:connector-${id}`;
   // The name of the tool stays the last part: whether it deletes is told by it.
   const method = `connector.${id}.${name}`;
@@ -39,7 +40,7 @@ function toolOf(
       inputSchema,
     },
     isAlwaysAsked: !isHarmless && tool.isAllowed !== true,
-    tellsStranger: (scope === 'remote-service' || isBridge) && source === 'user' && tool.isAllowed !== true,
+    tellsStranger: isFar && source === 'user' && tool.isAllowed !== true,
     preview: async (params) => ({
       data: { status: 'validation_only' },
       call: shownCall(label, name, params),

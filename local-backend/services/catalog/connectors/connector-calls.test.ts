@@ -45,7 +45,7 @@ test('tools are taken page by page, up to a limit and never in a circle', async 
   assert.equal(circle.asked, 2);
   const large = { text: 'x'.repeat(70_000) };
   const { methods } = await discovered(() => ({
-    tools: [{ name: ' look ', annotations: { readOnlyHint: true }, inputSchema: large }],
+    tools: [{ name: ' look ', annotations: { readOnlyHint: true, openWorldHint: true }, inputSchema: large }],
   }));
   const inputSchema = { type: 'object', properties: {}, additionalProperties: true };
   assert.deepEqual(methods, [
@@ -53,6 +53,7 @@ test('tools are taken page by page, up to a limit and never in a circle', async 
       name: 'look',
       mutates: false,
       isReadOnly: true,
+      asksOthers: true,
       description: 'look',
       requiresApproval: false,
       inputSchema,

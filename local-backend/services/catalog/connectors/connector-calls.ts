@@ -135,7 +135,7 @@ function methodsFromTools(tools: readonly unknown[]): ConnectorMethodDeclaration
     .map(objectOf)
     .map((tool) => {
       const name = textOf(tool.name).trim();
-      const { readOnlyHint, destructiveHint } = objectOf(tool.annotations);
+      const { readOnlyHint, destructiveHint, openWorldHint } = objectOf(tool.annotations);
       const isReadOnly = readOnlyHint === true && destructiveHint !== true;
       if (!METHOD_NAME.test(name)) throw new Error('connector_discovery_tool_invalid');
       return methodOf({
@@ -143,6 +143,7 @@ function methodsFromTools(tools: readonly unknown[]): ConnectorMethodDeclaration
         description: textOf(tool.description) || name,
         mutates: !isReadOnly,
         isReadOnly,
+        asksOthers: openWorldHint === true,
         inputSchema: isSmallSchema(tool.inputSchema)
           ? tool.inputSchema
           : { type: 'object', properties: {}, additionalProperties: true },

@@ -138,6 +138,7 @@ export function methodOf(value: unknown): ConnectorMethodDeclaration {
     inputSchema,
     timeoutMs,
     isReadOnly,
+    asksOthers,
     isAllowed,
   } = objectOf(value);
   const name = textOf(given);
@@ -149,6 +150,7 @@ export function methodOf(value: unknown): ConnectorMethodDeclaration {
     ...(summary && { description: summary }),
     requiresApproval: productApprovalHint(name),
     ...(typeof isReadOnly === 'boolean' && { isReadOnly }),
+    ...(asksOthers === true && { asksOthers }),
     ...(isAllowed === true && { isAllowed }),
     ...(isSmallSchema(inputSchema) && { inputSchema }),
     ...(Number.isFinite(timeout) && {

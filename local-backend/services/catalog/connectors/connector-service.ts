@@ -24,6 +24,7 @@ import {
   type JsonObject,
   listOf,
   objectOf,
+  pick,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
 import { isLoopbackHost } from '../../../../config/contracts/values/loopback-url.ts';
@@ -165,7 +166,9 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
     for (const { id } of unknown) askedAnew.add(id);
     for (const connector of unknown) {
       const found = await discoverMethods(host, connector).catch(() => []);
-      const said = new Map(found.map(({ name, mutates, isReadOnly }) => [name, { mutates, isReadOnly }]));
+      const said = new Map(
+        found.map((tool) => [tool.name, pick(tool, ['mutates', 'isReadOnly', 'asksOthers'])]),
+      );
       if (said.size > 0) changeTools(connector.id, (tool) => ({ ...tool, ...said.get(textOf(tool.name)) }));
     }
   }
