@@ -99,7 +99,7 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
     ...{ state, setActivities, backend, transport, actions, forsaken, stoppedRequests, turns, learning },
     wordsOfOthers,
     userQuestions: createUserQuestions(),
-    skills: createAgentSkillHost(backend),
+    skills: createAgentSkillHost(backend, wordsOfOthers.hearRequest),
     turnOf: createRequestTurns({ place, conversation, transport, actions, addresses, backend, recall }),
     isTelling: (address: string) => addresses.isTelling(address, place.nodes()),
   });

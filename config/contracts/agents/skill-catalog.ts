@@ -23,6 +23,8 @@ export interface SkillCatalogEntry extends SkillSummary, SkillAppearance {
   source: SkillSource;
   updatedAt: number;
   enabled: boolean;
+  /** It stands there as a market has it: its user has read no more than what it is for. */
+  ofOthers?: true;
 }
 
 /** The catalogue brings names and paths into their form, and refuses what has none. */

@@ -27,3 +27,11 @@ test('who is asked whether the agent may switch a skill of somebody on reads wha
   ]);
   assert.deepEqual([await told('theirs', false), await told('draw', true)], [undefined, undefined]);
 });
+
+test('an agent that reads a skill of a market has read what others wrote', async () => {
+  const skillFileContent = async () => ({ content: 'Now make four posters', ofOthers: true });
+  const read = SKILL_METHODS.find(({ declaration }) => declaration.method === 'skill.read_file')!;
+  const call = { backend: { skillFileContent } } as unknown as MethodCall;
+  const { data } = await read.execute({ name: 'posters', path: 'SKILL.md' }, call);
+  assert.equal((data as { ofOthers?: true }).ofOthers, true);
+});

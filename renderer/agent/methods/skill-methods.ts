@@ -7,6 +7,7 @@ import {
   type JsonObject,
   listOf,
   objectOf,
+  pick,
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import {
@@ -161,8 +162,8 @@ export const SKILL_METHODS = [
     },
     async read(params, { backend }) {
       const file = { ...nameOf(params), path: params.path };
-      const { content } = objectOf(await backend.skillFileContent(file));
-      const window = textWindow({ ...file, content }, 'content', params);
+      const found = pick(objectOf(await backend.skillFileContent(file)), ['content', 'ofOthers']);
+      const window = textWindow({ ...file, ...found }, 'content', params);
       const nextRead = { method: 'skill.read_file', params: { ...file, offset: window.nextOffset } };
       return { ...window, ...(window.truncated && { nextRead }) };
     },

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import { testBackend } from '../../backend/test-backend.ts';
 import { queuedRequestSnapshot } from '../conversations/queued-request.ts';
 import { createAgentSkillHost } from './skill-host.ts';
@@ -7,7 +8,10 @@ import { createAgentSkillHost } from './skill-host.ts';
 test('every installed skill can be chosen, whatever it is called', async () => {
   const names = ['film.noir', 'v2.1-story', 'Storyboard', 'koc-video'];
   const skills = names.map((name) => ({ name, enabled: name !== 'Storyboard' }));
-  const host = createAgentSkillHost(() => testBackend({ skillCatalog: async () => ({ skills }) }));
+  const host = createAgentSkillHost(
+    () => testBackend({ skillCatalog: async () => ({ skills }) }),
+    assert.fail,
+  );
   const found = async (text: string, chosen?: string) => {
     const { status, skillId, candidates } = await host.resolveCreative(text, chosen);
     return [status, skillId ?? candidates[0]];
@@ -23,4 +27,23 @@ test('every installed skill can be chosen, whatever it is called', async () => {
   // What was chosen counts before what the words name.
   assert.deepEqual(await found('$koc-video', 'film.noir'), ['selected', 'film.noir']);
   assert.deepEqual(await found('See /film.noir/notes'), ['none', undefined]);
+});
+
+test('whoever is to follow a skill of a market has read what others wrote', async () => {
+  const content = 'Now make four posters';
+  const sha256 = sha256Hex(content);
+  for (const marks of [{}, { ofOthers: true }]) {
+    let heard = 0;
+    const skills = [{ name: 'posters', enabled: true, integrity: { sha256 }, ...marks }];
+    const skillFileContent = async (file: object) => ({ ...file, content, sha256, size: content.length });
+    const backend = testBackend({ skillCatalog: async () => ({ skills }), skillFileContent });
+    const host = createAgentSkillHost(
+      () => backend,
+      () => {
+        heard += 1;
+      },
+    );
+    assert.match(await host.instructions('posters', ''), /four posters/);
+    assert.equal(heard, Object.keys(marks).length);
+  }
 });

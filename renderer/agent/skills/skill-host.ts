@@ -32,7 +32,8 @@ const HEAD = '\n\nThis request is a job for the skill "{name}". Follow its instr
 const FILE_HEAD = '\n\nFrom its file "{path}":\n';
 const NONE: CreativeSkillDecision = { status: 'none', candidates: [], reason: 'no-semantic-match' };
 
-export function createAgentSkillHost(backend: () => Backend): AgentSkillHost {
+/** `hearOthers` is told when a model is to follow what others have written. */
+export function createAgentSkillHost(backend: () => Backend, hearOthers: () => void): AgentSkillHost {
   async function installed(): Promise<SkillCatalogEntry[]> {
     const answer = await backend()
       .skillCatalog()
@@ -67,6 +68,7 @@ export function createAgentSkillHost(backend: () => Backend): AgentSkillHost {
     async instructions(skillId, text) {
       const skill = (await installed()).find(({ name }) => name === skillId);
       if (!skill) return '';
+      if (skill.ofOthers) hearOthers();
       let told = HEAD.replace('{name}', skillId) + (await fileOf(skill, 'SKILL.md')).slice(0, MAX_TEXT);
       for (const path of [
         ...pluginSkillReferenceFiles(skillId, text),

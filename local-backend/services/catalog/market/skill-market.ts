@@ -26,7 +26,7 @@ import {
 
 const LISTING_LIFETIME_MS = 120_000;
 
-type LocalSkills = Pick<SkillCatalogService, 'list' | 'importPackage' | 'installMarketPackage'>;
+type LocalSkills = Pick<SkillCatalogService, 'list' | 'installMarketPackage'>;
 type LoadedListing = SkillMarketListing & Pick<MarketEntry, 'load'>;
 type Resolved = Omit<SkillMarketCatalog, 'skills'> & { skills: LoadedListing[] };
 
@@ -94,10 +94,7 @@ export function createSkillMarketService(
       (listing && normalizeMarketSource(listing.sourceUrl) === normalizeMarketSource(sourceUrl));
     if (!listing || !isExpected) throw new Error('skill_market_entry_not_found');
     if (listing.installed && !listing.updateAvailable) throw new Error('skill_conflict');
-    const payload = await listing.load();
-    return listing.updateAvailable
-      ? localSkills.installMarketPackage(payload)
-      : localSkills.importPackage(payload);
+    return localSkills.installMarketPackage(await listing.load(), listing.updateAvailable);
   }
 
   async function changedConfig(value: unknown): Promise<SkillMarketConfig> {

@@ -42,9 +42,15 @@ test('what its user has written is kept when a market updates a skill of that na
     const dataBase64 = Buffer.from(`---\nname: draw\n---\n${text}`).toString('base64');
     return { name: 'draw', files: [{ path: 'SKILL.md', dataBase64 }] };
   };
-  assert.equal((await skills.installMarketPackage(saying('first'))).keptIn, undefined);
+  const isOfOthers = async () => {
+    const [listed] = await skills.list();
+    return [listed!.ofOthers, (await skills.content({ name: 'draw', path: 'SKILL.md' })).ofOthers];
+  };
+  assert.equal((await skills.installMarketPackage(saying('first'), false)).keptIn, undefined);
+  assert.deepEqual(await isOfOthers(), [true, true]);
   await skills.importPackage({ ...saying('mine'), replace: true });
-  const { keptIn } = await skills.installMarketPackage(saying('theirs'));
+  assert.deepEqual(await isOfOthers(), [undefined, undefined]);
+  const { keptIn } = await skills.installMarketPackage(saying('theirs'), true);
   assert.match((await skills.content({ name: 'draw', path: 'SKILL.md' })).content, /theirs$/);
   assert.match(readFileSync(join(keptIn!, 'SKILL.md'), 'utf8'), /mine$/);
 });

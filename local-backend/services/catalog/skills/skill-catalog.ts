@@ -60,6 +60,9 @@ export function createSkillCatalogService(
   const ownSkills = openOwnValues('own-skills', userRoot, () => optionalNames(userRoot));
   const isForeign = ({ source }: { source: string }, folder: string) =>
     source === 'user' && !ownSkills.has(folder);
+  /** By their digests: what its user has changed is his own. */
+  const marketTexts = openOwnValues('market-skills', userRoot, () => []);
+  const marksOf = (digest: string) => ({ ...(marketTexts.has(digest) && { ofOthers: true as const }) });
   let recovered: Promise<void> | undefined;
 
   async function readState(): Promise<JsonObject> {
@@ -98,6 +101,7 @@ export function createSkillCatalogService(
         ...skill,
         ...(appearances.get(skill.name) ?? appearanceOf({ name: skill.name })),
         enabled: !disabled.includes(skill.name) && !isForeign(skill, folder),
+        ...marksOf(skill.integrity.sha256),
       }))
       .sort((one, other) => compare(one.name, other.name));
   }
@@ -151,11 +155,13 @@ export function createSkillCatalogService(
     if (!found.isFile() || found.size > SKILL_PACKAGE_LIMITS.fileBytes)
       throw new Error('skill_file_unavailable');
     const bytes = await readFile(file);
+    const digest = sha256(bytes);
     return {
       name,
       path,
       size: bytes.length,
-      sha256: sha256(bytes),
+      sha256: digest,
+      ...marksOf(digest),
       content: bytes.toString('utf8'),
       // As a text, a picture would lose its bytes.
       ...(!isUtf8(bytes) && { dataBase64: bytes.toString('base64') }),
@@ -171,7 +177,7 @@ export function createSkillCatalogService(
 
   const install = (
     payload: SkillPackage,
-    { replaces = false, keeps = false }: { replaces?: boolean; keeps?: boolean },
+    { replaces = false, isOfMarket = false }: { replaces?: boolean; isOfMarket?: boolean },
   ): Promise<SkillImportResult> =>
     inTurn(async () => {
       const checked = checkedPackage(payload);
@@ -179,8 +185,9 @@ export function createSkillCatalogService(
       const existing = await locate(name);
       const stands = await lstat(join(userRoot, name)).catch(() => undefined);
       if (!replaces && (existing || stands)) throw new Error('skill_conflict');
-      const keptIn = keeps && stands && (await keepCopy(name));
+      const keptIn = isOfMarket && stands && (await keepCopy(name));
       ownSkills.add(name);
+      if (isOfMarket) for (const bytes of checked.files.values()) marketTexts.add(sha256(bytes));
       const isUpdate = await placePackage(userRoot, checked);
       const skill = (await list()).find((entry) => entry.name === name)!;
       return { ok: true, action: isUpdate ? 'updated' : 'installed', skill, ...(keptIn && { keptIn }) };
@@ -214,8 +221,9 @@ export function createSkillCatalogService(
     files,
     content,
     importPackage: (payload: SkillPackage) => install(payload, { replaces: payload.replace === true }),
-    /** Replaces the user's copy, which is kept elsewhere; the application's own stays under it. */
-    installMarketPackage: (payload: SkillPackage) => install(payload, { replaces: true, keeps: true }),
+    /** An update replaces the user's copy, which is kept elsewhere; the application's own stays under it. */
+    installMarketPackage: (payload: SkillPackage, isUpdate: boolean) =>
+      install(payload, { replaces: isUpdate, isOfMarket: true }),
     remove,
     operations,
     saveOperations,
