@@ -68,6 +68,7 @@ export function openOwnMarks(kind: string, place: string, present: () => readonl
 export interface OwnValues {
   has(value: unknown): boolean;
   add(value: unknown): void;
+  forget(value: unknown): void;
 }
 
 /** Opened at the start: what is there when nobody has kept marks yet counts as own. */
@@ -77,6 +78,7 @@ export function openOwnValues(kind: string, file: string, present: () => readonl
   return Object.freeze({
     has: (value) => marks.has(nameOf(value)),
     add: (value) => void (marks.has(nameOf(value)) || marks.add(nameOf(value))),
+    forget: (value) => marks.forget(nameOf(value)),
   } satisfies OwnValues);
 }
 

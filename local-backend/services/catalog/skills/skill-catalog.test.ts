@@ -76,6 +76,10 @@ test('a skill that came with somebody else’s projects tells agents nothing unt
   // By the name of a shipped one its user means that.
   for (const name of ['draw', 'theirs']) await open().toggle({ name, enabled: true });
   assert.deepEqual(await enabled(), [['before', 'user', true], shipped, ['theirs', 'user', true]]);
+  // What is called like one that its user has removed is another one.
+  await open().remove({ name: 'theirs' });
+  put(userRoot, 'theirs');
+  assert.deepEqual((await enabled()).at(-1), ['theirs', 'user', false]);
   // Another one may only call itself so.
   for (const folder of ['another', 'zzz']) put(userRoot, folder, 'before');
   const [own] = await open().list();

@@ -198,6 +198,7 @@ export function createSkillCatalogService(
     const { source, dir } = await required(name);
     if (source === 'bundled') throw new Error('bundled_skill_read_only');
     await removePackage(dir);
+    ownSkills.forget(name);
     await changeState(({ disabled }) => ({ disabled: withMember(disabled, name, false) }));
     return { name, deleted: true };
   }
