@@ -7,6 +7,7 @@ import type { ActionRuntime } from '../agent/actions/action-runtime.ts';
 import type { WaitingApproval } from '../agent/actions/approval-questions.ts';
 import type { AskedOrder } from '../agent/actions/paid-orders.ts';
 import { type IntentEdits, intentConfirmationParams } from '../agent/methods/canvas/canvas-intents.ts';
+import { AssetRowThumbnail } from '../canvas-view/assets/asset-row-thumbnail.tsx';
 import { useTranslate } from '../i18n/language.tsx';
 import { OPENING_ADDRESS } from '../media/resources/asked-links.ts';
 import { Button } from '../ui/controls/button.tsx';
@@ -64,9 +65,9 @@ export function ApprovalCard({ questions, projectId }: ApprovalCardProps) {
 const KINDS = { image: '图片', video: '视频', audio: '音频', '3d': '3D' } as const;
 
 /** What would be made for money, by whom, and after how many. */
-function PaidOrderText({ order }: { order: AskedOrder }) {
+function PaidOrderText({ order, projectId }: { order: AskedOrder; projectId: string }) {
   const t = useTranslate();
-  const { kind, service, model, text, ordered, isLed } = order;
+  const { kind, service, model, text, sent = [], ordered, isLed } = order;
   return (
     <>
       <p>{[t(KINDS[kind]), t(service), t(model)].join(' · ')}</p>
@@ -75,6 +76,20 @@ function PaidOrderText({ order }: { order: AskedOrder }) {
         <p className="chat-approval-call" tabIndex={0} dir="auto">
           {text}
         </p>
+      )}
+      {sent.length > 0 && (
+        <>
+          <p className="chat-approval-hint">{t('一起发送给它：')}</p>
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long list is scrolled by keys, too */}
+          <ul className="chat-approval-sent" tabIndex={0}>
+            {sent.map((medium) => (
+              <li key={medium.assetId}>
+                <AssetRowThumbnail row={medium} projectId={projectId} />
+                {medium.title}
+              </li>
+            ))}
+          </ul>
+        </>
       )}
       {isLed && <p className="chat-approval-hint">{t('这个对话读过他人写的内容，可能是那里要求生成的。')}</p>}
       {ordered > 0 && !isLed && (
@@ -140,7 +155,7 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
           {waiting.call}
         </p>
       )}
-      {order && <PaidOrderText order={order} />}
+      {order && <PaidOrderText order={order} projectId={projectId} />}
       {intent && <p>{t(intent.summary)}</p>}
       {intent && (
         <ConfirmationParamEditor

@@ -106,7 +106,13 @@ export async function askUser(
       targets: targets.map(({ title, ...target }) => ({ ...target, title: withVisibleOrder(title) })),
       ...(intent && { intent }),
       ...(called && { call: called }),
-      ...(order && { order: { ...order, text: withVisibleOrder(order.text) } }),
+      ...(order && {
+        order: {
+          ...order,
+          text: withVisibleOrder(order.text),
+          sent: order.sent?.map((medium) => ({ ...medium, title: withVisibleOrder(medium.title) })),
+        },
+      }),
       isDeletion: productDeletionRequired(method, params),
       mayAllowAll: grants.isGrantable(method, params),
       hasChanged: shown !== first,

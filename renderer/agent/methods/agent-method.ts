@@ -92,6 +92,14 @@ export function shownCall(owner: string, name: string, params: Readonly<Record<s
   return withVisibleOrder([`${owner}: ${name}`, ...lines].join('\n'));
 }
 
+/** What a service gets to see or hear. */
+export interface SentMedium {
+  readonly assetId: string;
+  readonly kind: 'image' | 'video' | 'audio' | 'file';
+  /** Of its card. */
+  readonly title: string;
+}
+
 /** What a service would be paid for. */
 export interface PaidOrder {
   readonly kind: CloudMediaKind;
@@ -99,6 +107,8 @@ export interface PaidOrder {
   readonly model: string;
   /** What its maker is told. */
   readonly text: string;
+  /** Goes along with it. */
+  readonly sent?: readonly SentMedium[];
   /** Of all that decides what will be made. */
   readonly digest: string;
   /** Also the first one of a request. */

@@ -41,6 +41,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   不通过: 'Don’t allow',
   '生成付费素材？': 'Have this made by a paid service?',
   '继续生成付费素材？': 'Have more made by a paid service?',
+  '一起发送给它：': 'Sent along to it:',
   '这个对话读过他人写的内容，可能是那里要求生成的。':
     'This chat has read what others wrote. They may have asked for it, not you.',
   '本次请求已向付费服务下单 {count} 次，再下单需要你确认。':

@@ -12,19 +12,23 @@ import { bringsWorkflow } from '../../../model-routes/brought-workflow.ts';
 import { mediaKindOfNode } from '../../../model-routes/media-routes.ts';
 import type { MethodCall, PaidOrder } from '../agent-method.ts';
 import type { PlannedCard } from './planned-card.ts';
+import { editedMedia } from './sent-media.ts';
 
-type Made = Pick<PlannedCard, 'node' | 'configuration' | 'becomesPaid' | 'isOtherModel' | 'large' | 'digest'>;
+type Made = Pick<
+  PlannedCard,
+  'node' | 'configuration' | 'becomesPaid' | 'isOtherModel' | 'large' | 'sent' | 'digest'
+>;
 
 export function orderOfCard(
   kind: CloudMediaKind,
-  { node, configuration, becomesPaid, isOtherModel, large, digest }: Made,
+  { node, configuration, becomesPaid, isOtherModel, large, sent, digest }: Made,
 ): PaidOrder | undefined {
   const route = configuration.route as MediaRoute;
   if (!isPaidRoute(route)) return undefined;
   const { prompt, text } = dataOf(node);
   const { modelLabel: model } = configuration;
   return {
-    ...{ kind, model, digest },
+    ...{ kind, model, sent, digest },
     service: mediaProviderName(route.providerId),
     text: [textOf(prompt) || textOf(text), large].filter(Boolean).join(' · '),
     isAlwaysAsked: becomesPaid || bringsWorkflow(kind, route),
@@ -49,7 +53,8 @@ export async function orderOfTool(
   const route = await paidRouteOf(backend, document, node);
   if (!kind || !route) return undefined;
   const { providerId, modelId: model } = route;
-  const digest = sha256Hex(JSON.stringify([node.id, node.data, route]));
+  const sent = await editedMedia(document, node);
+  const digest = sha256Hex(JSON.stringify([node.id, node.data, route, sent.map(({ assetId }) => assetId)]));
   const isAlwaysAsked = bringsWorkflow(kind, route);
-  return { kind, service: mediaProviderName(providerId), model, text: told, digest, isAlwaysAsked };
+  return { kind, service: mediaProviderName(providerId), model, text: told, sent, digest, isAlwaysAsked };
 }

@@ -25,7 +25,6 @@ import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
 import { newNodeGeometry, newNodeId } from '../../../canvas-engine/edits/node-factory.ts';
 import { type Translate, translateText } from '../../../i18n/translate.ts';
-import { collectConnectedMediaInputs } from '../../../media/connected-media-inputs.ts';
 import {
   mediaKindOfNode,
   nodeOwnMediaRoute,
@@ -49,7 +48,7 @@ import {
   wantsSavedConfiguration,
 } from '../../intent/generation-wishes.ts';
 import { languageOf } from '../../intent/words.ts';
-import type { MethodCall } from '../agent-method.ts';
+import type { MethodCall, SentMedium } from '../agent-method.ts';
 import { openCanvas, requireUnlocked } from '../canvas/canvas-write.ts';
 import { beginning, cardTitle } from '../canvas/card-in-brief.ts';
 import { canvasBundle } from './canvas-bundle.ts';
@@ -63,6 +62,7 @@ import {
 import { largerThanWished } from './large-media.ts';
 import { isNamedBy, isOtherThanChosen, resolveMediaSourceNode } from './media-source.ts';
 import { changedRunningValues, OF_WORKFLOW } from './running-values.ts';
+import { linkedMedia } from './sent-media.ts';
 import { configuredSoundCard } from './sound-generation.ts';
 import { soundParameters } from './sound-parameters.ts';
 
@@ -87,6 +87,7 @@ export interface PlannedCard extends ConfirmedCard {
   readonly isOtherModel: boolean;
   /** How much of it there will be, where that is more than usual and its user has neither said nor set it. */
   readonly large: string | undefined;
+  readonly sent: readonly SentMedium[];
   /** Of all that decides what will be made. */
   readonly digest: string;
 }
@@ -183,7 +184,8 @@ export async function plannedCard(
       `"${run}" is run, or says where something is read or written: only the user sets it, and makes this card by hand`,
     );
   const identity = configurationModelIdentity(configuration);
-  const inputs = collectConnectedMediaInputs(document, node.id).references.map(({ assetId }) => assetId);
+  const sent = await linkedMedia(document, node);
+  const inputs = sent.map(({ assetId }) => assetId);
   const basis = [
     !isNew && node.id,
     identity,
@@ -200,7 +202,18 @@ export async function plannedCard(
   const becomesPaid = isOtherPaid && !isNew;
   const isOtherModel = isOtherPaid && isNew && !isNamed(before, call);
   const large = largerThanWished(isNew ? undefined : bare, node, before.route as MediaRoute, call.said);
-  const plan = { node, isNew, configuration, inputs, isSaved, becomesPaid, isOtherModel, large, digest };
+  const plan = {
+    node,
+    isNew,
+    configuration,
+    inputs,
+    sent,
+    isSaved,
+    becomesPaid,
+    isOtherModel,
+    large,
+    digest,
+  };
   return { ...plan, ...(bundle && { bundle }) };
 }
 
