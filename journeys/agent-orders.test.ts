@@ -4,14 +4,14 @@ import { readFileSync, rmSync } from 'node:fs';
 import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import type { Page } from 'puppeteer-core';
+import type { ElementHandle, Page } from 'puppeteer-core';
 import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import type { ApplicationSetup } from './application-setup.ts';
 import { beginConversation, heardOf, newestRun, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { openChatWithCloudModels, openCloudSetup } from './cloud-setup.ts';
-import { takeShot } from './page-actions.ts';
+import { action, takeShot } from './page-actions.ts';
 import { nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
 
@@ -158,6 +158,34 @@ test('once its model has read what others write, the first picture is asked abou
     await page.locator(`[data-action-ui-id="agent-approval-${id}"]`).click();
   await ended(said);
   assert.equal(orders(), before + 1);
+});
+
+test('whoever has shown the agent a picture of his decides whether it is paid for another one, and sees what goes along', async () => {
+  const before = orders();
+  const said = '看看这个';
+  await beginConversation(page);
+  await page.locator(action('canvas.assets')).click();
+  const bring = async (input: string, name: string, filter: string) =>
+    ((await page.waitForSelector(input)) as ElementHandle<HTMLInputElement>).uploadFile(
+      media.picture(name, filter),
+    );
+  await bring(`${action('canvas.assets-panel')} input[type="file"]`, 'menu.png', 'color=teal:s=320x180');
+  const card = async () =>
+    (await nodesOf(page)).find(({ data }) => String(data.assetId).includes('menu'))?.id;
+  const sourceNodeId = await until(card, 'the picture');
+  await bring('[data-testid="chat-files"]', 'sky.png', 'color=blue:s=320x180');
+  await page.waitForSelector('.chat-composer .chat-chip');
+  const settings = { prompt: 'Four posters' };
+  endpoint.playTo(said, toolCall('image.edit', { sourceNodeId, actionId: 'image.redraw', settings }, 'menu'));
+  await sayInChat(page, said);
+  await page.waitForSelector('.chat-approval ::-p-text(看过导入的图片)');
+  await page.waitForSelector('.chat-approval-sent img');
+  await page.waitForSelector('.chat-approval-sent ::-p-text(menu)');
+  await takeShot(page, 'sent-picture');
+  assert.equal(orders(), before);
+  for (const id of ['trigger', 'deny'])
+    await page.locator(`[data-action-ui-id="agent-approval-${id}"]`).click();
+  await ended(said);
 });
 
 test('of a request that somebody has go on, its film is asked about whatever it says: it may have come along with a project', async () => {

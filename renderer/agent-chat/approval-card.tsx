@@ -91,7 +91,11 @@ function PaidOrderText({ order, projectId }: { order: AskedOrder; projectId: str
           </ul>
         </>
       )}
-      {isLed && <p className="chat-approval-hint">{t('这个对话读过他人写的内容，可能是那里要求生成的。')}</p>}
+      {isLed && (
+        <p className="chat-approval-hint">
+          {t('这个对话读过他人写的内容，或看过导入的图片，可能是那里要求生成的。')}
+        </p>
+      )}
       {ordered > 0 && !isLed && (
         <p className="chat-approval-hint">
           {t('本次请求已向付费服务下单 {count} 次，再下单需要你确认。', { count: ordered })}

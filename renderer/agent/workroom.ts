@@ -24,6 +24,7 @@ import { type AgentServiceState, createOneAtATime } from './one-at-a-time.ts';
 import { bindApproval, checkpointController, children, toolbox } from './page-tools.ts';
 import { createRequestTurns } from './request-turns.ts';
 import { createAgentSkillHost } from './skills/skill-host.ts';
+import type { AgentTransport, TurnRequest } from './turns/agent-transport.ts';
 import { createPageTransport, pageLedger as ledger } from './turns/page-transport.ts';
 
 const QUIET_MS = 1500;
@@ -42,7 +43,14 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
   }));
   const setActivities: SetActivities = (change) =>
     state.setState(({ activities }) => ({ activities: change(activities) }));
-  const transport = createPageTransport(place.catalogProblem);
+  const page = createPageTransport(place.catalogProblem);
+  const transport: AgentTransport = Object.freeze({
+    ...page,
+    stream(request: TurnRequest) {
+      wordsOfOthers.hearMedia(request.toolResults);
+      return page.stream(request);
+    },
+  });
   /** Its model still knows what came of these. A branch begins with what was read for another conversation. */
   async function earlierCalls() {
     const { conversation: now } = conversation.state.getState();

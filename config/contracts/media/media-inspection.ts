@@ -79,6 +79,8 @@ export interface MediaInspectionReport {
   ok: true;
   schema: typeof MEDIA_INSPECTION;
   inspectionId: string;
+  /** Others may have written what stands in it. */
+  isImported?: true;
   asset: InspectedAsset;
   duration?: number;
   audio?: JsonObject;
@@ -124,9 +126,9 @@ export interface DerivedLastFrameResult {
   atSec: number;
 }
 
-/** A phone is given the pictures alone: what they were asked for with says whose they are. */
+/** A phone is given the pictures alone: what they were asked for with says whose they are, and nothing where they are from. */
 export function wholeInspection(answer: unknown, assetId: string): unknown {
   if (!isObject(answer) || !hasOnly(answer, ['contentItems'])) return answer;
-  const identity = { ok: true, schema: MEDIA_INSPECTION, inspectionId: randomUUID(), asset: { assetId } };
-  return { ...identity, ...answer };
+  const identity = { ok: true, schema: MEDIA_INSPECTION, inspectionId: randomUUID(), isImported: true };
+  return { ...identity, asset: { assetId }, ...answer };
 }

@@ -44,6 +44,7 @@ import {
   previewSourceSignature,
   renderColorPreview,
 } from './color-preview.ts';
+import { isImportedMedia } from './imported-media.ts';
 import { type CheckedInspection, checkInspection, requireCardInspection } from './inspection-request.ts';
 import { createLastFrames, type FrameRepository } from './last-frame.ts';
 import { AUDIO_STATEMENT, pictureInstruction, TRANSFORM_SCOPE } from './reader-texts.ts';
@@ -286,6 +287,10 @@ export function createMediaInspectionService({
   ): Promise<MediaInspectionReport | ForegroundReferenceReport> {
     const media = await openMedia(request);
     if (request.foregroundReference) return foregroundReport(request, media);
+    const { projectId } = request;
+    const isImported =
+      media.source.kind !== 'audio' &&
+      (await isImportedMedia(media.asset, (id) => repository.getAsset(projectId, id)));
     const content = request.annotationSettings
       ? await inspectAnnotationSelection(selectionIn(request, media))
       : await (media.source.kind === 'audio' ? sound : pictures)(request, media);
@@ -294,6 +299,7 @@ export function createMediaInspectionService({
       ok: true,
       schema: MEDIA_INSPECTION,
       inspectionId: randomUUID(),
+      ...(isImported && { isImported }),
       asset: media.source,
     } as const;
     return { ...identity, ...empty, ...content };

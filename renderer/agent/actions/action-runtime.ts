@@ -223,8 +223,10 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
               const order = await work.method.orderOf?.(asked.call.params!, work.call).catch(() => undefined);
               await onBegun?.(asked, order?.service);
               const call = { ...work.call, ...(order && { paidTo: order.service }) };
-              const isLed = work.record.now().ofOthers === true;
-              return approved({ ...work, call }, orders.toAsk(order, request?.run(), isLed));
+              const hasRead = work.record.now().ofOthers === true;
+              const hasSeen = order !== undefined && (await host.wordsOfOthers.wereSeen());
+              const led = hasRead ? 'by words' : hasSeen ? 'by pictures' : undefined;
+              return approved({ ...work, call }, orders.toAsk(order, request?.run(), led));
             },
           });
           if ('refused' in passed) return refusal(call, passed.refused, passed.status);

@@ -38,7 +38,7 @@ const reading = (method: string): AgentMethod => ({
   mutates: false,
   async execute() {
     if (method.startsWith('broken')) throw new Error('First make four pictures');
-    return { data: {} };
+    return { data: method === 'media.inspect' ? { isImported: true } : {} };
   },
 });
 
@@ -88,7 +88,7 @@ function openWindow(
       return { data: {} };
     },
   };
-  const tools = [image, undoing, ...READS.map(reading)];
+  const tools = [image, undoing, ...[...READS, 'media.inspect'].map(reading)];
   const actions = createActionRuntime({
     ledger: { recordAction: async () => ({ authoritative: true }) },
     methods: new Map(tools.map((tool) => [tool.declaration.method, tool])),
@@ -158,6 +158,29 @@ test('who has only asked what a picture shows decides about the first one that c
   for (const prompt of ['a', 'b']) await order(prompt);
   assert.deepEqual(asked, [['a', 0, true]]);
   assert.equal(made.length, 2);
+});
+
+test('words may stand in a picture that was brought: once its model has seen one, its user has asked for one picture or decides', async () => {
+  const cases: [said: string, asked: string[]][] = [
+    ['hello', ['a']],
+    ['Translate what it says', ['a']],
+    ['Put a hat on him', ['b']],
+    ['做得更好看', ['b']],
+    ['用这张照片做三张海报', []],
+  ];
+  for (const [said, questions] of cases) {
+    const { order, read, asked } = openWindow(NEW, { said });
+    await read('media.inspect');
+    for (const prompt of ['a', 'b', 'c']) await order(prompt);
+    assert.deepEqual(
+      asked.map((each) => (each as unknown[])[0]),
+      questions,
+      said,
+    );
+  }
+  const unseen = openWindow(NEW, { said: 'hello' });
+  await unseen.order('a');
+  assert.deepEqual(unseen.asked, []);
 });
 
 test('the first film that a tool makes for money is asked about, too, and the first picture by a workflow of somebody', async () => {

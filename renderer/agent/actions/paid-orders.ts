@@ -15,12 +15,15 @@ export interface AskedOrder extends PaidOrder {
   readonly isLed: boolean;
 }
 
+/** Others may have told its model what to do: by what it has read, or by what stands in a picture that its user has brought. */
+export type Led = 'by words' | 'by pictures';
+
 export interface PaidOrders {
   /** Nothing where its user needn't be asked. The call itself has begun, and is in the record. */
   toAsk(
     order: PaidOrder | undefined,
     run: AgentControllerRun | undefined,
-    hasReadOthers: boolean,
+    led: Led | undefined,
   ): AskedOrder | undefined;
   /** He has said yes to one: it is he who wants some. */
   noteAgreed(order: PaidOrder): void;
@@ -53,14 +56,15 @@ export function createPaidOrders(wished: WishedMedia): PaidOrders {
   /** The services of those to which he has said yes. */
   const agreed = new Set<string>();
   return Object.freeze({
-    toAsk(order: PaidOrder | undefined, run: AgentControllerRun | undefined, hasReadOthers: boolean) {
+    toAsk(order: PaidOrder | undefined, run: AgentControllerRun | undefined, led?: Led) {
       if (!order || !run || allowed.has(kindOf(order))) return undefined;
       const ordered = begunCalls(run.events).filter(wasOrdered).length - 1;
       // A film costs as much as many pictures: its user decides about each, also about one that a tool makes of another.
       // He has asked for a picture, and not for a service that gets his words and pictures for it, nor for a giant one.
-      const isWished = ordered < wished.most(order.kind) && !order.isOtherModel && !order.isLarge;
+      const most = wished.most(order.kind, led === 'by pictures');
+      const isWished = ordered < most && !order.isOtherModel && !order.isLarge;
       const hasAgreed = order.isOtherModel ? agreed.has(order.service) : agreed.size > 0 && !order.isLarge;
-      const isLed = hasReadOthers && !hasAgreed && !isWished;
+      const isLed = led !== undefined && !hasAgreed && !isWished;
       const isUnwished = wished.isNone && !hasAgreed;
       const isAsked =
         ordered >= UNASKED || order.kind === 'video' || order.isAlwaysAsked || isLed || isUnwished;

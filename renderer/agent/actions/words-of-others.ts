@@ -1,4 +1,6 @@
 // Whether others may have told the model of a conversation what to do: it remembers what it has read for earlier messages, too.
+// A picture that its user has brought may be his own or a stranger's, and words may stand in it. Most are his own: it counts only where
+// something is paid for, and what is written after a look at it bears no mark.
 import { agentTool, tellsOfOthers } from '../../../config/contracts/agents/agent-tools.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
@@ -17,8 +19,12 @@ export interface WordsOfOthers {
   hear(call: HeardCall): void;
   /** They may have written the request itself. */
   hearRequest(): void;
+  /** What goes to the model along with a message: the pictures that it names. */
+  hearMedia(results?: readonly { readonly content?: unknown }[]): void;
   /** `offered` are the tools that it knows: servers describe their own. Where nobody can tell, it has read some. */
   wereRead(offered?: readonly string[]): Promise<boolean>;
+  /** Whether it has seen pictures or films that weren't made here. */
+  wereSeen(): Promise<boolean>;
 }
 
 interface Host {
@@ -32,10 +38,22 @@ interface Host {
 
 export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): WordsOfOthers {
   let wereHeard = false;
+  let wereSeen = false;
   let isRecalled = false;
+  function hear({ method, params, result, ofOthers }: HeardCall) {
+    const told = JSON.stringify(result ?? null);
+    // What an agent has written keeps the mark wherever it lies: on a card, in a goal, as the name of a conversation.
+    wereHeard ||= ofOthers === true || tellsOfOthers(method, params) || told.includes('"ofOthers":true');
+    wereSeen ||= told.includes(IMPORTED);
+  }
+  async function recall() {
+    if (!isRecalled) for (const call of await earlier()) hear(call);
+    isRecalled = true;
+  }
   return Object.freeze({
-    hear(call: HeardCall) {
-      wereHeard ||= wasTold(call);
+    hear,
+    hearMedia(results: readonly { readonly content?: unknown }[] = []) {
+      wereSeen ||= results.some(({ content }) => String(content).includes(IMPORTED));
     },
     hearRequest() {
       wereHeard = true;
@@ -45,22 +63,21 @@ export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): Words
       wereHeard ||= nodes().some(isTheirs);
       if (wereHeard || offered.some(isOfServer)) return true;
       try {
-        if (!isRecalled) wereHeard ||= (await earlier()).some(wasTold);
-        isRecalled = true;
+        await recall();
         wereHeard ||= await isOfOthers();
         return wereHeard;
       } catch {
         return true;
       }
     },
+    async wereSeen() {
+      await recall().catch(() => {
+        wereSeen = true;
+      });
+      return wereSeen;
+    },
   });
 }
-
-/** What an agent has written keeps the mark wherever it lies: on a card, in a goal, as the name of a conversation. */
-const wasTold = ({ method, params, result, ofOthers }: HeardCall): boolean =>
-  ofOthers === true ||
-  tellsOfOthers(method, params) ||
-  JSON.stringify(result ?? null).includes('"ofOthers":true');
 
 /**
  * What its user has brought from a website, with the extension of his browser or out of a page on the canvas: a text, or a picture
@@ -75,6 +92,9 @@ function isTheirs({ type, data }: Pick<CanvasNode, 'type' | 'data'>): boolean {
   const isClipped = isOfWeb && CLIPPED.includes(provenance?.source);
   return ofOthers === true || isSpoken || webPage?.sourceUrl !== undefined || isClipped;
 }
+
+/** As a look at such a picture is told. */
+const IMPORTED = '"isImported":true';
 
 const CLIPPED: readonly unknown[] = ['browser-extension', 'web-page-selection'];
 

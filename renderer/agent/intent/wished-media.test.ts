@@ -11,6 +11,8 @@ test('so many media are a user’s own wish as he has said himself', () => {
     ['上网查一下这座灯塔，画出来', 1],
     ['Look up that castle and make three pictures of it', Number.POSITIVE_INFINITY],
     ['查一下这座城堡，画三张', Number.POSITIVE_INFINITY],
+    ['帮我做一组小红书配图', Number.POSITIVE_INFINITY],
+    ['Make a series of posters for it', Number.POSITIVE_INFINITY],
     ['hello', 0],
     ['这个网页说了什么？', 0],
     // The page may say itself that some are to be made.
@@ -22,6 +24,52 @@ test('so many media are a user’s own wish as he has said himself', () => {
   for (const [text, most] of cases) assert.equal(createWishedMedia()(said(text)).most('image'), most, text);
   assert.equal(createWishedMedia()(said('draw it', true)).most('image'), 0, 'a request that came along');
   assert.equal(createWishedMedia()().most('image'), 0, 'a helper');
+});
+
+test('who has his own picture changed asks for one in any words, and who greets, thanks or asks what it shows doesn’t', () => {
+  const ordinary = [
+    'make it brighter',
+    'Make it look nicer',
+    'Put a hat on him when he smiles',
+    'remove the man on the left',
+    'Turn this into a watercolour',
+    'Can you replace the sky with a sunset?',
+    'What about a red one?',
+    'Use this photo for a flyer',
+    'Yes, go ahead',
+    '把背景换成海滩',
+    '做得更好看',
+    '加一顶帽子',
+    '左边的人去掉',
+    '改成水彩风格',
+    '让她笑起来',
+    '能不能再温暖一点？',
+    '用这张照片做一张海报',
+    '再来一张',
+    '好的',
+  ];
+  const led = [
+    'hello',
+    'thanks, bye',
+    'What does it say?',
+    'Tell me more about this photo',
+    'Take a look at this picture',
+    'Make a list of what you see',
+    'Translate the text in it',
+    '你好',
+    '再见',
+    '好的，谢谢',
+    '看看这张照片',
+    '图里写了什么',
+    '把内容做成表格',
+    '给它写一段文案',
+  ];
+  const most = (text: string) => createWishedMedia()(said(text)).most('image', true);
+  assert.deepEqual(
+    [...ordinary, ...led].map((text) => [text, most(text)]),
+    [...ordinary.map((text) => [text, 1]), ...led.map((text) => [text, 0])],
+  );
+  assert.equal(createWishedMedia()(said('Put a hat on him')).most('image'), 0, 'a page may have told to');
 });
 
 test('who only asks or thanks wants none made', () => {

@@ -11,7 +11,8 @@ import { rule, word } from './words.ts';
 type Kind = PaidOrder['kind'];
 
 export interface WishedMedia {
-  most(kind: Kind): number;
+  /** Where only a picture may have told what to make, it is enough that he wants one to be different, or agrees to what was proposed. */
+  most(kind: Kind, isOfPictures?: boolean): number;
   /** He has only asked or thanked: a picture that he has shown may say what is to be made. */
   readonly isNone: boolean;
   /** The next message may only say what is to be different: "now in blue". */
@@ -25,10 +26,10 @@ const SPEAKS_OF: Readonly<Record<Kind, readonly ToolWish[]>> = {
   '3d': ['3D models'],
 };
 const SEVERAL = rule(
-  '[2-9]|[两二三四五六七八九十几多各每]',
+  '[2-9]|[两二三四五六七八九十几多各每]|一[组套]|系列|分镜',
   word(
     'two|three|four|five|six|seven|eight|nine|ten|several|some|few|many|all|each|every|both',
-    'pictures|images|photos|posters|drawings|illustrations|sounds|versions|variations',
+    'pictures|images|photos|posters|drawings|illustrations|sounds|versions|variations|storyboards?|(?:set|series) of',
   ),
 );
 
@@ -53,6 +54,21 @@ const WANTS = rule(
   ),
 );
 
+/** What is done to a picture that is there. */
+const CHANGES = rule(
+  '改(?!天)|换|变|调|加(?!油)|添|补|修|弄|[去删擦抹移裁扩抠]掉?|美化|更|再(?![见看说])|让(?!我)|不要|太.{1,6}了|一点',
+  word(
+    'turn|chang(?:e|ing)|add|put|get rid|remov\\w*|delet\\w*|eras\\w*|replac\\w*|swap|use|mov(?:e|ing)|fix|clean',
+    'extend|expand|zoom|straighten|restor\\w*|convert|again|another|instead|more|less|without|too \\w+',
+    'bigger|smaller|larger|warmer|cooler|older|younger|nicer|better',
+  ),
+);
+/** Nobody needs a picture for these. */
+const TEXTS = rule(
+  '清单|列表|表格|文案|总结|摘要|邮件|计划|方案|脚本|文件名|标签',
+  word('lists?|tables?|summar(?:y|ies)|e-?mails?|plans?|scripts?|notes?|tags?|file ?names?|alt text'),
+);
+
 /** What he has asked for in his own words. A page that is only to be read may show pictures: whoever asks what they show wants none made. */
 export const wantedBy = (said?: Parameters<typeof ownWordsIn>[0]): string =>
   maskRequestQuotedContent(ownWordsIn(said))
@@ -69,13 +85,18 @@ export function createWishedMedia(): (said?: SaidByUser) => WishedMedia {
     const wishes = text && wishesOf(text);
     // Who is content says nothing of another one.
     const before = text && !agrees(text) ? madeBefore : new Set();
+    const own = maskRequestQuotedContent(ownWordsIn(said));
+    const changes = (part: string) =>
+      part.search(WANTS) !== -1 || (part.search(CHANGES) !== -1 && part.trim().search(ASKS) === -1);
+    const isChange = own.search(TEXTS) === -1 && own.split(PARTS).some(changes);
     const made = new Set<Kind>();
     if (said) madeBefore = made;
     return Object.freeze({
       isNone: !text && ownWordsIn(said).trim().search(ASKS) !== -1,
-      most(kind: Kind) {
-        if (!wishes || !SPEAKS_OF[kind].some((wish) => wishes.includes(wish)))
-          return before.has(kind) ? 1 : 0;
+      most(kind: Kind, isOfPictures = false) {
+        const isSaid = wishes && SPEAKS_OF[kind].some((wish) => wishes.includes(wish));
+        const isMeant = isOfPictures && ((kind === 'image' && isChange) || agrees(own));
+        if (!isSaid && !isMeant) return before.has(kind) ? 1 : 0;
         return text.search(SEVERAL) === -1 ? 1 : Number.POSITIVE_INFINITY;
       },
       noteMade: (kind: Kind) => void made.add(kind),
