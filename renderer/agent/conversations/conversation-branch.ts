@@ -21,7 +21,9 @@ export function branchOf(
 /** As one reads them: what was done for the answers stays with the requests that did it. */
 function messagesUpTo(messages: readonly AgentChatMessage[], messageId: string): AgentChatMessage[] {
   const said = chatTurns(messages).flatMap((turn) => (turn.kind === 'message' ? turn.message : []));
-  const kept = said.slice(0, said.findIndex(({ id }) => id === messageId) + 1);
+  // Of an answer whose words came while it was made, only those are read.
+  const last = said.findLastIndex(({ id, parentId }) => id === messageId || parentId === messageId);
+  const kept = said.slice(0, last + 1);
   const ids = new Set(kept.map(({ id }) => id));
   return kept.map((message) => {
     if (!message.parentId || ids.has(message.parentId)) return message;

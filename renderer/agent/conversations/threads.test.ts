@@ -490,6 +490,19 @@ test('a branch holds what was said up to a message, also to one that was added w
     'chat',
   ]);
   assert.equal(idsUpTo('look'), undefined);
+
+  // An answer whose words came while it was made has none of its own.
+  const streamed = [
+    said('question', 'user'),
+    said('answer', 'assistant', { text: '', kind: 'verification' }),
+    said('words', 'assistant', { parentId: 'answer', kind: 'verification' }),
+    said('next', 'user'),
+  ];
+  const branch = branchOf({ ...source, messages: streamed }, 'answer', new Set());
+  assert.deepEqual(
+    branch?.messages?.map(({ id }) => id),
+    ['question', 'words'],
+  );
 });
 
 test('what is being written stays when its conversation is deleted in another window', async (t) => {
