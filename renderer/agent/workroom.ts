@@ -13,6 +13,7 @@ import { createWordsOfOthers } from './actions/words-of-others.ts';
 import type { AgentPlace } from './agent-place.ts';
 import { createStoppedRequests } from './controller/stopped-requests.ts';
 import { createUserQuestions } from './controller/user-questions.ts';
+import { isLeftByDeleted } from './conversations/conversation-branch.ts';
 import { lockOfConversation } from './conversations/conversation-lock.ts';
 import type { AgentConversationStore } from './conversations/conversation-store.ts';
 import { createForsakenWork } from './conversations/runs/forsaken-work.ts';
@@ -58,7 +59,11 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
     return (await Promise.all(threads.map((id) => ledger.succeeded(projectId, id)))).flat();
   }
   const wordsOfOthers = createWordsOfOthers({
-    isOfOthers: () => backend().projectHoldsWordsOfOthers({ projectId }),
+    async isOfOthers() {
+      const { conversation: now } = conversation.state.getState();
+      if (now && (await isLeftByDeleted(now, backend()))) return true;
+      return backend().projectHoldsWordsOfOthers({ projectId });
+    },
     nodes: place.nodes,
     earlier: earlierCalls,
   });

@@ -2,7 +2,8 @@
 import type { AgentChatMessage, AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
 import { canonicalRecoverySummary } from '../../../config/contracts/agents/conversation-seed.ts';
 import { branchTitle } from '../../../config/contracts/agents/conversation-title.ts';
-import { listOf } from '../../../config/contracts/json-values.ts';
+import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
 import { chatTurns } from '../answers/chat-turns.ts';
 
 /** Nothing when there is no such message. The titles are those that are taken. */
@@ -16,6 +17,17 @@ export function branchOf(
   const title = branchTitle(source.title, titles);
   const branchedFrom = [...listOf(source.branchedFrom), source.id];
   return { title, branchedFrom, messages, recoverySummary: canonicalRecoverySummary({ messages }) };
+}
+
+/** Its model still knows what was read for another one. Once that is deleted, nobody can tell whose words those were. */
+export async function isLeftByDeleted(
+  { projectId, branchedFrom }: AgentConversation,
+  { projectAgentSessionIndex }: Pick<LocalBackend, 'projectAgentSessionIndex'>,
+): Promise<boolean> {
+  const from = listOf(branchedFrom);
+  if (from.length === 0) return false;
+  const deleted = listOf(objectOf(await projectAgentSessionIndex({ projectId })).deleted);
+  return from.some((id) => deleted.includes(id));
 }
 
 /** As one reads them: what was done for the answers stays with the requests that did it. */

@@ -8,7 +8,7 @@ import { openTestManager } from '../../../local-backend/repositories/manager/tes
 import { testBackend } from '../../backend/test-backend.ts';
 import { loadConversations } from '../../chat/open-conversations.ts';
 import { archivedChats } from './archived-chats.ts';
-import { branchOf } from './conversation-branch.ts';
+import { branchOf, isLeftByDeleted } from './conversation-branch.ts';
 import { allQueue } from './message-queue.ts';
 import { createThreads } from './threads.ts';
 import type { UnsavedConversation, UnsavedCopies } from './unsaved-copies.ts';
@@ -181,6 +181,21 @@ test('a conversation is branched, put away and taken up again, and none is writt
   await until(() => page.said()?.join() === 'new');
   await page.shown().flush();
   assert.deepEqual((await open()).said(), ['new']);
+});
+
+test('what a branch knows may be of others once the conversation is deleted for which it was read', async (t) => {
+  const { manager, open, backend } = await openWindows(t);
+  const page = await open();
+  page.say('one');
+  await page.shown().flush();
+  const { id: conversationId } = page.shown();
+  await page.threads.fork('one');
+  await page.shown().flush();
+  const isLeft = () => isLeftByDeleted(page.shown().state.getState().conversation!, backend);
+  assert.equal(await isLeft(), false);
+  const { revision: expectedRevision } = await manager.openProject('film');
+  await manager.deleteAgentConversation('film', { conversationId, expectedRevision });
+  assert.equal(await isLeft(), true);
 });
 
 test('the conversation that was used last is the first one, and one that is missing keeps nobody out', async (t) => {
