@@ -125,6 +125,11 @@ test('what can not be done is refused before anything runs', async () => {
   writeFileSync(hidden, `${tag}#EXTM3U\n#EXTINF:1,\n${secret}\n\x00`);
   const manifest = join(media.folder, 'manifest.mp4');
   writeFileSync(manifest, `<?xml version="1.0"?><!--${' '.repeat(70_000)}--><MPD></MPD>`);
+  // The tag is longer than what ffmpeg looks at, and says by itself what follows it.
+  const song = join(media.folder, 'song.mp4');
+  const profile = '<MPD dash:profile';
+  const longTag = `ID3\x04\x01\x01\x01\x01\x01\x01${profile.padEnd(0x20_40_81)}`;
+  writeFileSync(song, `${longTag}<?xml version="1.0"?><MPD></MPD>`);
   const resize = { ...film, actionId: 'video.resize' };
   const cases: [request: object, error: string][] = [
     [{ ...resize, projectId: undefined }, 'project_id_invalid'],
@@ -137,6 +142,7 @@ test('what can not be done is refused before anything runs', async () => {
     [{ ...resize, ...(await imported('video', playlist)) }, 'MEDIA_TRANSFORM_SOURCE_UNAVAILABLE'],
     [{ ...resize, ...(await imported('video', hidden)) }, 'MEDIA_TRANSFORM_SOURCE_UNAVAILABLE'],
     [{ ...resize, ...(await imported('video', manifest)) }, 'MEDIA_TRANSFORM_SOURCE_UNAVAILABLE'],
+    [{ ...resize, ...(await imported('video', song)) }, 'MEDIA_TRANSFORM_SOURCE_UNAVAILABLE'],
   ];
   for (const [request, error] of cases) {
     assert.equal((await server.ask('/api/media/transform', request)).error, error);

@@ -130,19 +130,22 @@ export async function isPlaylistFile(file: string): Promise<boolean> {
   // ffmpeg looks that far into a text, and past the tags of a song: a playlist could hide in both places.
   const mayHide = header.length === HEADER_BYTES && (hasTags(header) || !header.includes(0));
   const start = mayHide ? await readStart(file, PROBED_BYTES) : header;
-  return PLAYLIST.test(start.toString('latin1', endOfTags(start)));
+  return [0, ...endsOfTags(start)].some((at) => PLAYLIST.test(start.toString('latin1', at)));
 }
 
 const hasTags = (bytes: Buffer, at = 0): boolean => bytes.toString('latin1', at, at + 3) === 'ID3';
 
-function endOfTags(bytes: Buffer): number {
+/** Each of them: of tags that are too long, or follow others, ffmpeg takes the words for those of the file. */
+function endsOfTags(bytes: Buffer): number[] {
+  const ends: number[] = [];
   let end = 0;
   while (hasTags(bytes, end) && end + TAG_HEADER_BYTES <= bytes.length) {
     const hasFooter = (bytes[end + 5]! & 0x10) !== 0;
     const size = bytes.subarray(end + 6, end + 10).reduce((sum, byte) => sum * 128 + (byte & 127), 0);
     end += TAG_HEADER_BYTES + size + (hasFooter ? TAG_HEADER_BYTES : 0);
+    ends.push(end);
   }
-  return end;
+  return ends;
 }
 
 /** The first bytes of a file; fewer when it ends before. */
