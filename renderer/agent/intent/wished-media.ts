@@ -63,10 +63,10 @@ const CHANGES = rule(
     'bigger|smaller|larger|warmer|cooler|older|younger|nicer|better',
   ),
 );
-/** Nobody needs a picture for these. */
+/** Nobody needs a picture for these. What may stand in one isn't among them: a table, a label. */
 const TEXTS = rule(
-  '清单|列表|表格|文案|总结|摘要|邮件|计划|方案|脚本|文件名|标签',
-  word('lists?|tables?|summar(?:y|ies)|e-?mails?|plans?|scripts?|notes?|tags?|file ?names?|alt text'),
+  '清单|列表|表格|总结|摘要|邮件|计划|方案|脚本|文件名',
+  word('lists?|summar(?:y|ies)|e-?mails?|plans?|file ?names?'),
 );
 
 /** What he has asked for in his own words. A page that is only to be read may show pictures: whoever asks what they show wants none made. */
