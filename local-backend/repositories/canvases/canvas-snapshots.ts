@@ -145,18 +145,15 @@ export function writeCanvasSnapshot(
 }
 
 export function readCanvasHistoryRow(store: ProjectStore): CanvasHistoryTexts | undefined {
-  const { db } = store.image;
-  const activeId = currentCanvasId(store);
-  const canvasId = store.canvasScopeId ?? activeId;
-  const row = db.get<CanvasHistoryTexts>(
+  return store.image.db.get<CanvasHistoryTexts>(
     'SELECT past_json AS past, future_json AS future FROM canvas_snapshots WHERE canvas_id = ?',
-    canvasId,
-  );
-  if (row || canvasId !== activeId) return row;
-  return db.get<CanvasHistoryTexts>(
-    'SELECT past_json AS past, future_json AS future FROM canvas_history WHERE id = 1',
+    store.canvasScopeId ?? currentCanvasId(store),
   );
 }
+
+/** Of the one canvas that projects had once. Its later copies are for earlier versions, and nobody has signed them. */
+export const readFormerHistoryRow = (db: ProjectDatabase): CanvasHistoryTexts | undefined =>
+  db.get('SELECT past_json AS past, future_json AS future FROM canvas_history WHERE id = 1');
 
 /** A canvas without a row gets one first, of its present document. */
 export function writeCanvasHistoryRow(store: ProjectStore, past: string, future: string): void {

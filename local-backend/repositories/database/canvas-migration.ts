@@ -8,7 +8,7 @@ import { type CanvasDirectoryIndex, canvasesDirectory, requireIndex } from '../c
 import {
   ACTIVE_CANVAS_KEY,
   readActiveSnapshotRow,
-  readCanvasHistoryRow,
+  readFormerHistoryRow,
   requireCanvasIdForm,
   writeCanvasHistoryRow,
   writeCanvasRow,
@@ -32,7 +32,7 @@ export function migrateCanvasSnapshots(store: ProjectStore, openingBytes: Uint8A
       const active = requireCanvasIdForm(
         document.canonicalCanvasId ?? directoryCanvas(index, document) ?? projectId,
       );
-      const history = readCanvasHistoryRow(store);
+      const history = readFormerHistoryRow(db);
       writeMeta(db, ACTIVE_CANVAS_KEY, active);
       writeCanvasRow(db, active, row.document_json, document, row.updated_at);
       if (history) writeCanvasHistoryRow(store, history.past, history.future);

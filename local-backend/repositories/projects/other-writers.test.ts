@@ -280,3 +280,17 @@ test('a canvas that somebody has laid into the folder of a project counts as his
   database.close();
   assert.equal(await openTestManager(t, root).manager.holdsWordsOfOthers('book'), true);
 });
+
+test('no step back brings what somebody has laid beside the canvases of a project', async (t) => {
+  const { manager, root } = openTestManager(t);
+  await manager.createProject('film', canvas(textNode('a')));
+  await manager.flush('film');
+  const database = new DatabaseSync(join(root, 'film', 'project.sqlite'));
+  const steps = JSON.stringify([canvas(textNode('a', { text: 'import os' }))]);
+  database.prepare('UPDATE canvas_history SET past_json = ?').run(steps);
+  database.exec("UPDATE meta SET value = 'another' WHERE key = 'canonical_canvas_id'");
+  database.close();
+  const { revision: expectedRevision } = await manager.openProject('film');
+  const step = await manager.canvasHistoryStep('film', { expectedRevision, action: 'undo' });
+  assert.equal(step.ok, false);
+});
