@@ -16,6 +16,7 @@ import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { hasControlCharacter, listOf, objectOf, parsedJson } from '../../../config/contracts/json-values.ts';
 import type { BackupDirectory, ProjectBackup } from '../../../config/contracts/project-answers.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
+import { passesLink } from '../../files/contained-path.ts';
 import { errorCode } from '../../files/error-code.ts';
 import { optionalNames } from '../../files/optional-file.ts';
 import { isFile } from '../../files/path-facts.ts';
@@ -81,6 +82,8 @@ function cardsIn(content: string): unknown[] {
 /** A conversation that was deleted leaves the project's own backups as well; all else in them stays. */
 export function forgetInBackups({ projectDirectory }: ProjectStore, conversationId: string): void {
   const folder = join(projectDirectory, USUAL_FOLDER);
+  // Somebody's project may bring a link to those of others.
+  if (passesLink(projectDirectory, folder)) return;
   for (const name of optionalNames(folder).filter((each) => BACKUP.test(each))) {
     const path = join(folder, name);
     const text = readFileSync(path, 'utf8');

@@ -1,5 +1,13 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -8,7 +16,7 @@ import { canvas, openTestProject, textNode } from '../database/test-project.ts';
 import { canvasOf, killedAt, launcher, makeFilm, openTestManager, projectsIn } from '../manager/test-film.ts';
 import { listAgentConversations } from '../projects/diagnostics.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
-import { saveProjectBackup } from './project-backups.ts';
+import { forgetInBackups, saveProjectBackup } from './project-backups.ts';
 import { exportProjectFile } from './project-export.ts';
 
 const pins = (key: string) => ({ nodeId: 'board', pluginId: 'plugin:moodboard', key, value: 1 });
@@ -310,6 +318,19 @@ test('a project with more chats than a file holds is still backed up, with the n
   const { content, omittedChatCount } = exportProjectFile(store);
   const titles = titlesIn(content);
   assert.deepEqual([omittedChatCount, titles.length, titles.includes('0')], [1, 100, false]);
+});
+
+test('a chat that is deleted leaves the backups of other projects as they are', (t) => {
+  const [own, theirs] = [openTestProject(t), openTestProject(t)];
+  addChats(own, 1);
+  const { directory, filePath } = saveProjectBackup(own);
+  // Somebody's project may bring a link in place of its folder.
+  symlinkSync(directory, join(theirs.projectDirectory, 'backups'), 'junction');
+  const left = [theirs, own].map((store) => {
+    forgetInBackups(store, 'chat-0');
+    return titlesIn(readFileSync(filePath, 'utf8'));
+  });
+  assert.deepEqual(left, [['0'], []]);
 });
 
 test('a chat that is damaged keeps no other one from a backup, and is counted', (t) => {
