@@ -90,6 +90,7 @@ test('each request is answered by one row of the table', async () => {
     ['integration-api', 'GET', '/api/integration/v1/projects'],
     ['health', 'GET', '/agent/health'],
     ['session-token', 'GET', '/agent/health?'],
+    ['session-token', 'GET', '/agent/health', { origin: 'null', 'x-quillion-token': 'b'.repeat(43) }],
     ['not-found', 'GET', '/agent/health?x=1', token],
     ['status', 'GET', '/agent/status?provider=codex-cli'],
     ['session-token', 'GET', '/agent/status', { origin: 'null', 'x-quillion-token': 'b'.repeat(43) }],

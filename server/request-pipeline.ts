@@ -67,6 +67,9 @@ const PLUGIN_PAGE_POLICY =
 /** Everything below the row "session-token" needs the token; what stands above it is public or has checks of its own. */
 export function createRequestPipeline(services: PipelineServices): readonly Stage[] {
   const { boundary, routes = ROUTES } = services;
+  /** A frame without an origin passed the door with anything that looks like a token: here it must be the right one. */
+  const mayReadStatus = ({ req }: BridgeRequest) =>
+    req.headers.origin !== 'null' || boundary.validBridgeToken(req);
   const takesStream = ({ method, path }: BridgeRequest) =>
     routes.find(method, path)?.operation.takes === 'stream';
   return Object.freeze([
@@ -102,16 +105,17 @@ export function createRequestPipeline(services: PipelineServices): readonly Stag
     },
     {
       name: 'health',
-      claims: ({ method, path, isExact }) => method === 'GET' && path === '/agent/health' && isExact,
+      claims: (request) =>
+        request.method === 'GET' &&
+        request.path === '/agent/health' &&
+        request.isExact &&
+        mayReadStatus(request),
       answer: ({ res }) => answerHealth(res, services),
     },
     {
       name: 'status',
-      // A frame without an origin passed the door with anything that looks like a token: here it must be the right one.
-      claims: ({ method, path, req }) =>
-        method === 'GET' &&
-        path === '/agent/status' &&
-        (req.headers.origin !== 'null' || boundary.validBridgeToken(req)),
+      claims: (request) =>
+        request.method === 'GET' && request.path === '/agent/status' && mayReadStatus(request),
       answer: ({ res, url }) => answerStatus(res, url, services),
     },
     {
