@@ -82,10 +82,16 @@ function installTools(packages, errors) {
   spawnSync(apt, ['install', '-y', '-q', ...packages], options);
 }
 
+/** Debian puts sudo on every desktop, also where it then refuses its user: whoever gave root a password when installing. */
+function maySudo() {
+  const groups = spawnSync('id', ['-nG'], { encoding: 'utf8' }).stdout.trim().split(' ');
+  return programOnPath('sudo') && ['sudo', 'admin', 'root'].some((group) => groups.includes(group));
+}
+
 /** Whoever isn't allowed to use sudo, or hasn't got it, knows the password of root. */
 function aptCommand(tools) {
   const install = `apt-get install -y ${tools.map((tool) => tool.apt).join(' ')}`;
-  return programOnPath('sudo') ? `sudo ${install}` : `su - -c "${install}"`;
+  return maySudo() ? `sudo ${install}` : `su - -c "${install}"`;
 }
 
 function howToInstall(tools) {
