@@ -89,18 +89,25 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   }
 }
 
-/** Only so can the browser be told: at a word of any web page it would knock at programs of this machine and its network. */
+/**
+ * Only so can the browser be told: at a word of any web page it would knock at programs of this machine and its network, and it
+ * would offer to translate the application, which has its own languages.
+ */
 function withoutHints(folder: string): void {
   mkdirSync(folder, { recursive: true });
   const file = join(folder, 'Preferences');
   const NEVER = 2;
-  const kept = preferencesIn(file);
-  if (kept.net?.network_prediction_options === NEVER) return;
-  writeFileSync(file, JSON.stringify({ ...kept, net: { ...kept.net, network_prediction_options: NEVER } }));
+  const { net, translate, ...others } = preferencesIn(file);
+  if (net?.network_prediction_options === NEVER && translate?.enabled === false) return;
+  const wanted = {
+    net: { ...net, network_prediction_options: NEVER },
+    translate: { ...translate, enabled: false },
+  };
+  writeFileSync(file, JSON.stringify({ ...others, ...wanted }));
 }
 
 /** The browser begins anew with a damaged file, too. */
-function preferencesIn(file: string): { net?: Record<string, unknown> } {
+function preferencesIn(file: string): Partial<Record<'net' | 'translate', Record<string, unknown>>> {
   try {
     return JSON.parse(readFileSync(file, 'utf8')) ?? {};
   } catch {
