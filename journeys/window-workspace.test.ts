@@ -70,6 +70,14 @@ test('a window is shown when its page is ready, and opens where the last one was
   await until(() => second.visible, 'the second window');
   assert.deepEqual(second.bounds(), place);
   assert.equal(workspace.getMainWindow(), second);
+
+  // Its title bar, by which it is moved and closed, stands above that.
+  await second.setBounds({ ...place, y: 0 });
+  second.close();
+  await until(() => second.destroyed, 'the second close');
+  const third = await workspace.createWindow();
+  await until(() => third.visible, 'the third window');
+  assert.ok(process.platform !== 'linux' || third.bounds().y >= 20, String(third.bounds().y));
 });
 
 test('links go to the system, except those to the local ComfyUI', async () => {

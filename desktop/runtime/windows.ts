@@ -80,6 +80,8 @@ const PERMISSIONS: Protocol.Browser.PermissionType[] = [
 ];
 const NO_MINIMUM = { width: 0, height: 0 };
 const USUAL_SCREEN: Rect = { x: 0, y: 0, width: 1920, height: 1080 };
+/** On Linux it stands above the place that a window is given. Without it nobody could move or close one on a low screen. */
+const TITLE_BAR = process.platform === 'linux' ? 28 : 0;
 
 /** What isn't among the permissions is denied without a question. */
 export function createWindows(
@@ -184,9 +186,9 @@ export function createWindows(
       .sort((a, b) => Number(b.isPrimary) - Number(a.isPrimary))
       .map((each) => ({
         x: each.availLeft,
-        y: each.availTop,
+        y: each.availTop + TITLE_BAR,
         width: each.availWidth,
-        height: each.availHeight,
+        height: each.availHeight - TITLE_BAR,
       }));
 
     const id = ++lastId;
