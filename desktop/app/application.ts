@@ -127,7 +127,11 @@ export async function startDesktopApplication({
       later.prevent();
       return app.quit();
     }
-    if (!app.hasDisplay) later.answer(invitation(services.agentBridgePort) ?? '');
+    later.answer(
+      app.hasDisplay
+        ? 'Fabrio was open already. Its window is in front now.'
+        : (invitation(services.agentBridgePort) ?? ''),
+    );
     browserImports.receiveArguments(later.args);
     workspace.getMainWindow()?.requestWorkspaceShow();
   });
