@@ -1,6 +1,6 @@
 // Somebody starts Fabrio for the first time, and a minute later has a picture: made, cut and saved as a file.
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
@@ -24,6 +24,7 @@ for (const [language, locale, saveAsFile] of [
     const setup = await openApplicationSetup();
     context.after(() => setup.close());
     setup.environment.LC_MESSAGES = locale;
+    writeFileSync(process.env.QUILLION_COMFY_LAUNCH_ARGS_FILE!, '{"args":[]}');
     const page = await setup.start();
     const shoot = (name: string) => takeShot(page, `first-${name}-${language}`);
     await page.setViewport({ width: 1280, height: 720 });
@@ -50,6 +51,10 @@ for (const [language, locale, saveAsFile] of [
     await folder!.click({ count: 3 });
     await folder!.type(comfy.root);
     await page.keyboard.press('Enter');
+    await press('settings-comfyui-start');
+    // Without a graphics card it needs an argument. Whoever has chosen what the words name starts it again.
+    await page.locator('.settings-feedback ::-p-text(--cpu)').wait();
+    await page.locator('.settings-flags ::-p-text(--cpu)').click();
     await press('settings-comfyui-start');
     await page.waitForSelector('.comfy-state[data-state="ready"]');
     await shoot('ready');

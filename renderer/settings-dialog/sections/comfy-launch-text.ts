@@ -68,14 +68,17 @@ export function createComfyLaunchText(settings: SettingsController) {
     }
   }
 
+  /** Whether ComfyUI starts with what is chosen here. */
+  const saveUnsaved = async () => !isUnsaved() || save();
+
   settings.lookAfter({
     isUnsaved,
     async save() {
-      const isStored = !isUnsaved() || (await save());
+      const isStored = await saveUnsaved();
       if (!isStored) settings.show('comfyui');
       return isStored;
     },
   });
 
-  return Object.freeze({ store, load, save, setText: (text: string) => setState({ text }) });
+  return Object.freeze({ store, load, save, saveUnsaved, setText: (text: string) => setState({ text }) });
 }

@@ -4,8 +4,9 @@ import type { ComfyState, ComfyStateName } from '../../../config/contracts/comfy
 import { type ForegroundPoll, pollInForeground } from '../../backend/foreground-poll.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
-import { useSettings } from '../settings-context.tsx';
+import { useSettings, useSettingsService } from '../settings-context.tsx';
 import { SettingsRow } from '../widgets.tsx';
+import { createComfyLaunchText } from './comfy-launch-text.ts';
 
 const STATES: Readonly<Record<ComfyStateName, { label: string; help?: string }>> = {
   'not-found': {
@@ -25,6 +26,7 @@ export function ComfyStateRow() {
   const t = useTranslate();
   const { backend, say, sayFailure, set, state: settings } = useSettings();
   const fields = useStore(settings, (now) => now.fields);
+  const { saveUnsaved } = useSettingsService(createComfyLaunchText);
   const [comfy, setComfy] = useState<ComfyState | null>(null);
   const [isStarting, setStarting] = useState(false);
   const poll = useRef<ForegroundPoll>(null);
@@ -44,6 +46,8 @@ export function ComfyStateRow() {
     setStarting(true);
     say('connection', '');
     try {
+      // Who has just ticked what the last start lacked starts it with that.
+      if (!(await saveUnsaved())) return say('connection', '保存 ComfyUI 启动参数失败，请重试。');
       await runtimeEnsure({ kind: 'comfyui' });
       // It stays for as long as an idle one does.
       await runtimeRelease({ kind: 'comfyui' }).catch(() => {});
