@@ -101,6 +101,14 @@ test('a picture is made by a model for pictures, or by the one that was chosen',
   await until(async () => (await modelFiles()).length === 2, 'the second run');
   assert.equal((await modelFiles())[0], 'zebra.safetensors');
   await until(async () => (await runs())[0]!.status === 'succeeded', 'the second picture');
+
+  // A third that fails leaves them there, and offers nothing that would take them away.
+  await comfyBehaviour(PORT, { outOfMemory: true });
+  await page.locator('[data-action-ui-id="canvas.image-node.generate"]:enabled').click();
+  const told = await page.waitForSelector('.composer-failure .generation-failure');
+  await comfyBehaviour(PORT, { outOfMemory: false });
+  const offered = await told!.$$eval('button', (buttons) => buttons.map((button) => button.textContent));
+  assert.deepEqual(offered, ['Change settings', 'Note problem']);
 });
 
 test('a card of ComfyUI keeps its size when it is run', options, async () => {

@@ -19,7 +19,7 @@ import './generation-failure-panel.css';
 export interface GenerationFailurePanelProps {
   data: NodeData;
   readOnly?: boolean;
-  onDelete: () => void;
+  onDelete?: () => void;
   onUpdate?: (patch: Stored<NodeData>) => void;
   /** Clears the failure away, for the settings to be changed. */
   onDismiss?: () => void;
@@ -134,7 +134,7 @@ export function GenerationFailurePanel(props: GenerationFailurePanelProps) {
             {t('修改设置')}
           </Button>
         )}
-        {offered.remove && (
+        {offered.remove && onDelete && (
           <Button {...locked} size="s" onClick={onDelete}>
             {t('删除')}
           </Button>

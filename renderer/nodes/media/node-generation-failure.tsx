@@ -21,7 +21,8 @@ export function NodeGenerationFailure({ node }: { node: CanvasNode }) {
     <GenerationFailurePanel
       data={data}
       readOnly={locked}
-      onDelete={remove}
+      // Beside an earlier result it would read as if it took away the failure, and not the card with all that it holds.
+      onDelete={data.assetId ? undefined : remove}
       onUpdate={update}
       onDismiss={() => update(withoutFailure(node))}
       onRetry={
