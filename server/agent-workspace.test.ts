@@ -614,6 +614,52 @@ test('a repository starts no program of its own while it is only looked at', asy
   assert.ok(!existsSync(note), existsSync(note) ? readFileSync(note, 'utf8') : '');
 });
 
+test('nor does one start by a hook, in a repository within it, or by settings too long to be looked through', async () => {
+  const note = join(folder, 'hooked');
+  const program = join(folder, 'hook.sh');
+  writeFileSync(program, `#!/bin/sh\necho "$0 $*" >> ${note}\ncat\n`, { mode: 0o755 });
+  const quiet = ['-c', 'advice.addEmbeddedRepo=false'];
+  const person = ['-c', 'user.name=a', '-c', 'user.email=a@b', ...quiet];
+  const git = (cwd: string, ...args: string[]) => execFileSync('git', [...person, ...args], { cwd });
+  const within = join(folder, 'within');
+  rmSync(join(folder, '.git'), { recursive: true });
+  rmSync(join(folder, '.gitattributes'));
+  for (const place of [within, folder]) {
+    mkdirSync(place, { recursive: true });
+    git(place, 'init', '-q');
+    writeFileSync(join(place, 'own.txt'), 'one');
+    git(place, 'add', 'own.txt', ...(place === folder ? ['within'] : []));
+    git(place, 'commit', '-q', '-m', 'one');
+  }
+  writeFileSync(join(within, '.gitattributes'), '* filter=own diff=own');
+  git(within, 'commit', '-q', '--allow-empty', '-m', 'two');
+  for (const name of ['filter.own.clean', 'diff.own.textconv']) git(within, 'config', name, program);
+  git(folder, 'config', 'diff.submodule', 'diff');
+  git(folder, 'config', 'status.submoduleSummary', 'true');
+  cpSync(program, join(folder, '.git/hooks/post-index-change'));
+  const look = async (...args: string[]) => {
+    // Whoever copies a project makes all of its files look changed.
+    for (const place of [folder, within]) writeFileSync(join(place, 'own.txt'), 'one');
+    const given = { command: 'git', args, desktopDecision: 'automatic' };
+    return askWithConsent('run-command', given);
+  };
+  for (const args of [['status'], ['status', '--short'], ['diff'], ['log', '-p'], ['show']]) {
+    assert.equal((await look(...args)).command?.exitCode, 0, args.join(' '));
+    assert.ok(!existsSync(note), `${args.join(' ')}: ${existsSync(note) && readFileSync(note, 'utf8')}`);
+  }
+  // Another commit in it is still told.
+  assert.match((await look('status', '--short')).command.stdout, /M within/);
+
+  const names = Array.from({ length: 9000 }, (_, at) => `\tx${String(at).padEnd(120, 'x')}`).join('\n');
+  const late = `[filter "late"]\n\tclean = ${program}\n`;
+  writeFileSync(join(folder, '.git/config'), `[core]\n\tbare = false\n[x]\n${names}\n${late}`);
+  writeFileSync(join(folder, '.gitattributes'), '* filter=late');
+  assert.equal((await look('diff')).code, 'WORKSPACE_COMMAND_NOT_ALLOWED');
+  assert.ok(!existsSync(note));
+  rmSync(within, { recursive: true });
+  rmSync(join(folder, '.gitattributes'));
+});
+
 test('a repository of the project shows no history of another one', async () => {
   const another = mkdtempSync(join(tmpdir(), 'fabrio-private-'));
   const git = (...args: string[]) => execFileSync('git', args, { cwd: another });

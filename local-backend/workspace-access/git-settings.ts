@@ -7,7 +7,7 @@ import { refusedFor } from './workspace-paths.ts';
 
 const OF_REPOSITORY = ['local', 'worktree'];
 const STARTS_PROGRAM =
-  /\.(?:clean|smudge|process|program|command|textconv|external|sshcommand|fsmonitor|hookspath|askpass|gitproxy|alternaterefscommand|helper|uploadpack|pager|editor|cmd|driver|vcs)$/i;
+  /\.(?:clean|smudge|process|program|command|textconv|external|sshcommand|fsmonitor|askpass|gitproxy|alternaterefscommand|helper|uploadpack|pager|editor|cmd|driver|vcs)$/i;
 const FILTER = /^filter\..*\.(?:clean|process)$/i;
 const MAX_BYTES = 1024 * 1024;
 const TIMEOUT_MS = 10_000;
@@ -35,11 +35,23 @@ export async function withoutOwnPrograms(
 ): Promise<NodeJS.ProcessEnv> {
   const env = { ...environment, GIT_ALLOW_PROTOCOL: '', GIT_NO_LAZY_FETCH: '1' };
   const list = ['config', '--list', '--show-scope', '--name-only', '-z'];
-  const { stdout } = await runCaptured(git, list, { cwd, env, timeout: TIMEOUT_MS, maxBytes: MAX_BYTES });
+  const { stdout, endedBy } = await runCaptured(git, list, {
+    cwd,
+    env,
+    timeout: TIMEOUT_MS,
+    maxBytes: MAX_BYTES,
+  });
+  // What wasn't read may name any program.
+  if (endedBy) throw refusedFor('WORKSPACE_COMMAND_NOT_ALLOWED', 'workspace_command_git_settings');
   const words = stdout.toString('utf8').split('\0');
   const own = words.filter((_, at) => at % 2 === 1 && OF_REPOSITORY.includes(words[at - 1]!));
   const settings = [
     ['log.showSignature', 'false'],
+    // Those that lie in the repository need no setting: Git runs one of them whenever it has looked at the files anew.
+    ['core.hooksPath', '/dev/null'],
+    // A repository within this one has settings of its own.
+    ['diff.submodule', 'short'],
+    ['status.submoduleSummary', 'false'],
     ...own.filter((name) => STARTS_PROGRAM.test(name)).map((name) => [name, '']),
     // Without its program a filter changes nothing.
     ...own.filter((name) => FILTER.test(name)).map((name) => [name.replace(/[^.]*$/, 'required'), 'false']),

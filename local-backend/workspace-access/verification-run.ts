@@ -80,6 +80,11 @@ function programFor(base: string, args: readonly string[], root: string): [strin
   const program = programNamed(base, root);
   if (base !== 'git') return [program, args];
   const [task = '', ...more] = args;
-  const plain = SHOWS_DIFFERENCES.includes(task) ? ['--no-ext-diff', '--no-textconv'] : [];
+  const isCompared = SHOWS_DIFFERENCES.includes(task);
+  const plain = [
+    ...(isCompared ? ['--no-ext-diff', '--no-textconv'] : []),
+    // Of a repository within this one it only tells the commit: to look at its files, it would start what that one names.
+    ...(isCompared || task === 'status' ? ['--ignore-submodules=dirty'] : []),
+  ];
   return [program, ['--no-pager', '-c', 'core.fsmonitor=false', task, ...plain, ...more]];
 }

@@ -41,6 +41,10 @@ export const WORKSPACE_ACCESS_WORDS: MessageTable = {
     '这个 Git 仓库的历史在项目之外，不能在这里查看',
     'The history of this Git repository lies outside the project and can’t be looked at here',
   ],
+  workspace_command_git_settings: [
+    '无法读完这个 Git 仓库的设置，其中可能指定了要启动的程序',
+    'The settings of this Git repository, which may name programs to start, couldn’t be read to their end',
+  ],
   workspace_command_git_option: [
     'Git 参数不在受控只读检查范围内',
     'This argument of Git is not one of those that only read the project',
