@@ -7,7 +7,7 @@ import {
 } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
-import { dataOf, withData } from '../../../config/contracts/node-data/node-data.ts';
+import { dataOf, type NodeData, withData } from '../../../config/contracts/node-data/node-data.ts';
 import {
   type ConnectedMediaInputs,
   type ConnectedMediaReference,
@@ -74,11 +74,9 @@ export function bindConnectedMediaInputs(
   const conditions = isOnAdapter ? adapterConditions(node, kind, operation, references, adapterSlots) : [];
   requireConditions(conditions, adapterSlots);
 
-  const { connectedInputAuthoredText, referenceText = '', connectedInputAssets = [] } = own;
-  const authored = connectedInputAuthoredText ?? referenceText;
+  const { connectedInputAssets = [] } = own;
   const bound = withData(node, {
-    referenceText: [authored, inputs.referenceText].filter(Boolean).join('\n\n').slice(0, MAX_REFERENCE_TEXT),
-    connectedInputAuthoredText: authored,
+    ...withLinkedTexts(own, inputs),
     connectedInputNodeIds: inputs.nodeIds,
     connectedInputAssets: references,
     ...((conditions.length > 0 || connectedInputAssets.length > 0) && {
@@ -93,6 +91,15 @@ export function bindConnectedMediaInputs(
     node: bound,
     ...(isSource && source && { sourceNodeId: source.nodeId, sourceAssetId: source.assetId }),
   };
+}
+
+/** What the texts that are linked to a node say to its model, after what was written there for that. */
+export function withLinkedTexts(
+  { referenceText = '', connectedInputAuthoredText = referenceText }: NodeData,
+  linked: Pick<ConnectedMediaInputs, 'referenceText'>,
+) {
+  const texts = [connectedInputAuthoredText, linked.referenceText].filter(Boolean).join('\n\n');
+  return { referenceText: texts.slice(0, MAX_REFERENCE_TEXT), connectedInputAuthoredText };
 }
 
 /** The picture that is edited comes first, then what there is still a place for. */

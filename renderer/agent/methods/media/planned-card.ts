@@ -62,7 +62,7 @@ import {
 import { largerThanWished } from './large-media.ts';
 import { isNamedBy, isOtherThanChosen, resolveMediaSourceNode } from './media-source.ts';
 import { changedRunningValues, OF_WORKFLOW } from './running-values.ts';
-import { linkedMedia } from './sent-media.ts';
+import { linkedMedia, sentWords } from './sent-media.ts';
 import { configuredSoundCard } from './sound-generation.ts';
 import { soundParameters } from './sound-parameters.ts';
 
@@ -87,6 +87,8 @@ export interface PlannedCard extends ConfirmedCard {
   readonly isOtherModel: boolean;
   /** How much of it there will be, where that is more than usual and its user has neither said nor set it. */
   readonly large: string | undefined;
+  /** All that its model is told. */
+  readonly words: string;
   readonly sent: readonly SentMedium[];
   /** Of all that decides what will be made. */
   readonly digest: string;
@@ -148,7 +150,9 @@ export async function plannedCard(
   const card = isNonBlank(model) ? await withChosenModel(bare, kind, model.trim(), document, ask) : bare;
   const { prompt, parameters } = params;
   const isNew = !isNonEmptyText(params.sourceNodeId);
-  const words = isText(prompt) && (kind === 'audio' ? { text: prompt, prompt } : { prompt });
+  // A text that was there before the prompt would be read first.
+  const hasText = kind === 'audio' || Boolean(dataOf(card).text);
+  const words = isText(prompt) && (hasText ? { text: prompt, prompt } : { prompt });
   const prompted =
     kind === 'audio' && !isNew
       ? await configuredSoundCard(card, document, params, call)
@@ -184,16 +188,10 @@ export async function plannedCard(
       `"${run}" is run, or says where something is read or written: only the user sets it, and makes this card by hand`,
     );
   const identity = configurationModelIdentity(configuration);
+  const told = sentWords(document, node);
   const sent = await linkedMedia(document, node);
   const inputs = sent.map(({ assetId }) => assetId);
-  const basis = [
-    !isNew && node.id,
-    identity,
-    before.authorityDigest,
-    configuration.value,
-    dataOf(node).prompt,
-    inputs,
-  ];
+  const basis = [!isNew && node.id, identity, before.authorityDigest, configuration.value, told, inputs];
   const isSaved = !isNew && words === false && Object.keys(objectOf(parameters)).length === 0;
   const digest = sha256Hex(JSON.stringify(basis));
   const former = resolveNodeMediaRoute(bare, objectOf(document.settings), kind);
@@ -207,6 +205,7 @@ export async function plannedCard(
     isNew,
     configuration,
     inputs,
+    words: told,
     sent,
     isSaved,
     becomesPaid,
@@ -221,9 +220,9 @@ export async function plannedCard(
 const MOST = { title: 20, words: 36 };
 
 /** The agent may have called it as its user would, and have another one made. */
-function shownFilm(node: CanvasNode, t: Translate): string {
-  const words = beginning(textOf(dataOf(node).prompt).replaceAll(/\s+/g, ' '), MOST.words);
-  return [beginning(cardTitle(node, t), MOST.title), words].filter(Boolean).join(': ');
+function shownFilm({ node, words }: PlannedCard, t: Translate): string {
+  const first = beginning(words.replaceAll(/\s+/g, ' '), MOST.words);
+  return [beginning(cardTitle(node, t), MOST.title), first].filter(Boolean).join(': ');
 }
 
 /** How a film will be made, before anybody orders it. */
@@ -257,7 +256,7 @@ export async function readGenerationConfirmation(
   const t: Translate = (text, values) => translateText(language, text, values);
   return {
     ...generationConfirmationFor(planned, t, first),
-    header: `${t('生成配置')} · ${shownFilm(planned.node, t)}`,
+    header: `${t('生成配置')} · ${shownFilm(planned, t)}`,
     digest: planned.digest,
     isAskedFor: planned.isSaved && !isTakenUp && !isOther && wantsSavedConfiguration(userText),
     settings: filmSettings(planned, t),

@@ -13,7 +13,25 @@ const card = (id: string, data: object, type = 'image'): CanvasNode => ({
 const by = (providerId: string, modelId: string) => ({
   mediaRoute: { source: 'cloud', providerId, modelId },
 });
-const link = { id: 'l', sourceNodeId: 'pass', targetNodeId: 'boat' } as CanvasEdge;
+const linked = (sourceNodeId: string, targetNodeId: string) =>
+  ({ id: `${sourceNodeId}-${targetNodeId}`, sourceNodeId, targetNodeId }) as CanvasEdge;
+
+function asked(nodes: CanvasNode[], edges: CanvasEdge[]) {
+  const backend = testBackend({
+    projectOpen: async () => ({ document: { ...canvas(...nodes), edges }, revision: 1 }),
+    modelCatalog: async () => ({ models: [] }),
+    workflowCatalog: async () => ({ workflows: [] }),
+    codexImageCatalog: async () => ({ models: [] }),
+    comfyConnectionRead: async () => ({}),
+    mediaProviderSettings: async () => ({ configuredProviderIds: ['openai-image'] }),
+  });
+  const media = { voicedCard: async () => nodes.at(-1), paidModel: () => undefined };
+  const call = { place: { projectId: 'film', canvasId: 'film' }, backend, media } as unknown as MethodCall;
+  return async (method: string, params: object) => {
+    const { orderOf } = MEDIA_METHODS.find(({ declaration }) => declaration.method === method)!;
+    return (await orderOf!({ ...params }, call))!;
+  };
+}
 
 test('whoever is asked about a paid edit reads which pictures and recordings go along, whatever their tool is told', async () => {
   const picture = by('openai-image', 'gpt-image-2');
@@ -22,20 +40,9 @@ test('whoever is asked about a paid edit reads which pictures and recordings go 
     card('pass', { prompt: 'My passport' }),
     card('talk', { title: 'A talk', text: 'Hi', ...by('elevenlabs', 'eleven_v3') }, 'audio'),
   ];
-  const backend = testBackend({
-    projectOpen: async () => ({ document: { ...canvas(...nodes), edges: [link] }, revision: 1 }),
-    modelCatalog: async () => ({ models: [] }),
-    workflowCatalog: async () => ({ workflows: [] }),
-    codexImageCatalog: async () => ({ models: [] }),
-    comfyConnectionRead: async () => ({}),
-    mediaProviderSettings: async () => ({ configuredProviderIds: ['openai-image'] }),
-  });
-  const media = { voicedCard: async () => nodes[2], paidModel: () => undefined };
-  const call = { place: { projectId: 'film', canvasId: 'film' }, backend, media } as unknown as MethodCall;
-  const sentBy = async (method: string, params: object) => {
-    const { orderOf } = MEDIA_METHODS.find(({ declaration }) => declaration.method === method)!;
-    return (await orderOf!({ ...params }, call))?.sent?.map(({ title, assetId }) => [title, assetId]);
-  };
+  const order = asked(nodes, [linked('pass', 'boat')]);
+  const sentBy = async (method: string, params: object) =>
+    (await order(method, params)).sent?.map(({ title, assetId }) => [title, assetId]);
   const [boat, pass] = [
     ['Boat', 'asset:boat'],
     ['图像: My passport', 'asset:pass'],
@@ -47,4 +54,30 @@ test('whoever is asked about a paid edit reads which pictures and recordings go 
   const grid = { sourceNodeId: 'boat', actionId: 'image.storyboard-grid', settings };
   assert.deepEqual(await sentBy('image.edit', grid), [pass]);
   assert.deepEqual(await sentBy('audio.voice_change', { sourceNodeId: 'talk' }), [['A talk', 'asset:talk']]);
+});
+
+test('whoever is asked about a paid picture or sound reads all words that go along, and agrees to no others', async () => {
+  const orderWith = (diary: string) =>
+    asked(
+      [
+        card('boat', { prompt: 'At sea', text: 'In a storm', ...by('openai-image', 'gpt-image-2') }),
+        card('diary', { text: diary, assetId: undefined }, 'text'),
+        card('talk', { assetId: undefined, ...by('elevenlabs', 'eleven_v3') }, 'audio'),
+      ],
+      [linked('diary', 'boat'), linked('diary', 'talk')],
+    );
+  const redraw = { sourceNodeId: 'boat', actionId: 'image.redraw', settings: { prompt: 'At night' } };
+  for (const [method, params, text] of [
+    ['image.generate', { sourceNodeId: 'boat' }, 'In a storm\nMy diary'],
+    ['image.generate', { sourceNodeId: 'boat', prompt: 'In a bay' }, 'In a bay\nMy diary'],
+    ['image.edit', redraw, '重绘 · At night\nMy diary'],
+    ['audio.generate', { sourceNodeId: 'talk' }, 'My diary'],
+  ] as const) {
+    const [order, other] = [
+      await orderWith('My diary')(method, params),
+      await orderWith('Lies')(method, params),
+    ];
+    assert.equal(order.text, text);
+    assert.notEqual(order.digest, other.digest);
+  }
 });

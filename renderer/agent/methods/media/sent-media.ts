@@ -1,4 +1,4 @@
-// Pictures and recordings that go along to whoever makes something of a card.
+// Words, pictures and recordings that go to whoever makes something of a card.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
@@ -6,10 +6,21 @@ import { objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { collectConnectedMediaInputs } from '../../../media/connected-media-inputs.ts';
 import { imageActionSourceAssetId } from '../../../media-actions/edits/action-source.ts';
+import { withLinkedTexts } from '../../../media-actions/inputs/bind-connected-inputs.ts';
+import { withConnectedSpeech } from '../../../media-actions/inputs/transcripts.ts';
 import { composeImageReferencePrompt } from '../../../media-generation/connected/reference-prompt.ts';
+import { workflowPrompt } from '../../../media-generation/executor/generation-prompt.ts';
 import { mediaKindOfNode } from '../../../model-routes/media-routes.ts';
 import type { SentMedium } from '../agent-method.ts';
 import { tellingTitle } from '../canvas/card-in-brief.ts';
+
+/** All that its model is told. An agent may have written one thing on the card, and linked another one. */
+export function sentWords(document: CanvasDocument, node: CanvasNode): string {
+  const linked = collectConnectedMediaInputs(document, node.id);
+  const kind = mediaKindOfNode(node) ?? '';
+  const data = dataOf(kind === 'audio' ? withConnectedSpeech(node, linked).node : node);
+  return workflowPrompt({ ...data, ...withLinkedTexts(data, linked) }, kind);
+}
 
 const kindOf = (kind: string | undefined): SentMedium['kind'] =>
   kind === 'image' || kind === 'video' || kind === 'audio' ? kind : 'file';
