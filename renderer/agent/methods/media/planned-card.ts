@@ -21,7 +21,7 @@ import {
   isSameModel,
   type MediaRoute,
 } from '../../../../config/contracts/models/media-routes.ts';
-import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
+import { dataOf, withData } from '../../../../config/contracts/node-data/node-data.ts';
 import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
 import { newNodeGeometry, newNodeId } from '../../../canvas-engine/edits/node-factory.ts';
 import { type Translate, translateText } from '../../../i18n/translate.ts';
@@ -188,8 +188,10 @@ export async function plannedCard(
       `"${run}" is run, or says where something is read or written: only the user sets it, and makes this card by hand`,
     );
   const identity = configurationModelIdentity(configuration);
-  const told = sentWords(document, node);
-  const sent = await linkedMedia(document, node);
+  // A tool that was used on the card before has no part in it.
+  const plain = withData(node, { operation: 'generate' });
+  const told = sentWords(document, plain);
+  const sent = await linkedMedia(document, plain);
   const inputs = sent.map(({ assetId }) => assetId);
   const basis = [!isNew && node.id, identity, before.authorityDigest, configuration.value, told, inputs];
   const isSaved = !isNew && words === false && Object.keys(objectOf(parameters)).length === 0;

@@ -57,10 +57,11 @@ test('whoever is asked about a paid edit reads which pictures and recordings go 
 });
 
 test('whoever is asked about a paid picture or sound reads all words that go along, and agrees to no others', async () => {
+  const used = { operation: 'edit', editInstruction: 'At dawn' };
   const orderWith = (diary: string) =>
     asked(
       [
-        card('boat', { prompt: 'At sea', text: 'In a storm', ...by('openai-image', 'gpt-image-2') }),
+        card('boat', { ...used, prompt: 'At sea', text: 'In a storm', ...by('openai-image', 'gpt-image-2') }),
         card('diary', { text: diary, assetId: undefined }, 'text'),
         card('talk', { assetId: undefined, ...by('elevenlabs', 'eleven_v3') }, 'audio'),
       ],

@@ -93,12 +93,9 @@ test('a text of a workflow that another node of it runs is put to the user, and 
   const methods = new Map(createConfigurationMethods().map((each) => [each.declaration.method, each]));
   await methods.get('configuration.read')!.execute({ resource: 'workflow', context: { id: 'own' } }, call);
   const update = methods.get('configuration.update')!;
-  const asked = async (path: string, given: unknown) => {
-    const params = {
-      resource: 'workflow',
-      snapshotRef: 'one',
-      changes: [{ op: 'set', path, value: given }],
-    };
+  const asked = async (path: string, given: unknown, ...others: object[]) => {
+    const changes = [...others, { op: 'set', path, value: given }];
+    const params = { resource: 'workflow', snapshotRef: 'one', changes };
     const { targets = [] } = await update.preview!(params, call);
     return (await update.isAskedHere!(params, call)) && targets.map(({ title }) => title);
   };
@@ -106,6 +103,9 @@ test('a text of a workflow that another node of it runs is put to the user, and 
   assert.deepEqual(await asked('/1/inputs/value', 'import os'), ['own', text]);
   const texts = '1 › inputs: {"value":"import os"}';
   assert.deepEqual(await asked('/1/inputs', { value: 'import os' }), ['own', texts]);
+  const node = { op: 'set', path: '/5', value: { class_type: 'Note' } };
+  const beside = ['own', '5: {"class_type":"Note"}', text];
+  assert.deepEqual(await asked('/1/inputs/value', 'import os', node), beside, 'not only the harmless node');
   assert.equal(await asked('/4/inputs/text', 'a wolf'), false);
   assert.equal(await asked('/9/inputs/text', 'a wolf'), false);
 });

@@ -174,7 +174,8 @@ export function createConfigurationMethods(): readonly AgentMethod[] {
         const { value, schema, context = {} } = snapshots.get(String(snapshotRef)) ?? {};
         const isTrust = (change: JsonObject) =>
           trustChanges('configuration.update', { resource, changes: [change] }).length > 0;
-        const trusted = changes.filter(isTrust);
+        // In a workflow each of the others may be what a node runs.
+        const trusted = resource === 'workflow' ? [] : changes.filter(isTrust);
         const program = programAfter(resource, value, changes);
         // A card is asked about only where it becomes dearer.
         const isCard = resource === 'node';
