@@ -110,6 +110,17 @@ test('what cannot be done is refused, and nobody is asked', async (context) => {
   assert.deepEqual([asked, await stored()], [[], ['a', 'b']]);
 });
 
+test('a card counts as written on by a text that was only linked to it, and not by a picture made there', async (context) => {
+  const { own, call } = await openActions(context, [
+    method('image.generate', async () => ({ data: { nodeId: 'b', historyRef: 'project-ledger:1' } })),
+  ]);
+  await call('image.generate', { sourceNodeId: 'b' });
+  assert.equal(own.hasWrittenOn(['b']), false);
+  const edge = { id: 'new', sourceNodeId: 'a', targetNodeId: 'b' };
+  assert.equal((await call('canvas.edit', { operations: [{ op: 'addEdge', edge }] })).status, 'succeeded');
+  assert.deepEqual([own.changedNodeIds().includes('a'), own.hasWrittenOn(['b'])], [false, true]);
+});
+
 test('what was asked for too often may be asked for again in the next stage', async (context) => {
   const { own, stop } = await openActions(context);
   const read = async (loopScope: string) => {

@@ -1,9 +1,9 @@
 // Every call of a tool takes this way: refused or allowed, put to the user where he decides, written down, done, and proved.
 // What is refused anyway is never put to him.
-import { agentTool } from '../../../config/contracts/agents/agent-tools.ts';
+import { agentTool, isMediaTool } from '../../../config/contracts/agents/agent-tools.ts';
 import { productApprovalRequired } from '../../../config/contracts/agents/product-approval.ts';
 import type { AgentAction } from '../../../config/contracts/agents/run-records.ts';
-import { isText, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { isText, type JsonObject, listOf, objectOf, textsIn } from '../../../config/contracts/json-values.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { ChildExecutor } from '../delegation/child-agents.ts';
@@ -54,6 +54,8 @@ export interface RequestActions {
   readonly calls: Pick<ToolLoopGuard, 'snapshot' | 'restore'>;
   /** The cards that it has added or changed. */
   changedNodeIds(): readonly string[];
+  /** Whether it has written on one of these, or linked it. Media that were made there don't count. */
+  hasWrittenOn(nodeIds: readonly string[]): boolean;
   /** Why no further call is carried out. */
   stopped(): 'approval' | 'repetition' | undefined;
 }
@@ -116,6 +118,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
     const orders = createPaidOrders(wishedMedia(said));
     const repeated = new Set<string>();
     const changed = new Set<string>();
+    const named = new Set<string>();
     let stopped: ReturnType<RequestActions['stopped']>;
 
     function count({ method, params, argsDelta }: NormalizedToolCall, loopScope?: string) {
@@ -199,6 +202,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
         for (const ids of [changedNodeIds, updatedNodeIds, addedNodeIds, made]) {
           for (const id of listOf(ids)) changed.add(String(id));
         }
+        if (!isMediaTool(name)) for (const text of textsIn([params, addedNodeIds])) named.add(text);
       }
       return ended;
     }
@@ -243,6 +247,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       },
       calls: guard,
       changedNodeIds: () => [...changed],
+      hasWrittenOn: (nodeIds: readonly string[]) => nodeIds.some((id) => named.has(id)),
       stopped: () => stopped,
     });
   }

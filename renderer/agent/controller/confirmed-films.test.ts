@@ -17,6 +17,7 @@ const FILM = {
   ],
   sources: [],
   settings: [],
+  wordsFrom: ['fox', 'script'],
   isAskedFor: false,
   changed: () => ({}),
 };
@@ -28,7 +29,7 @@ const call = (callId: string) => ({
   validation: { ok: true },
 });
 
-function openFilms(found: object = FILM, changed: readonly string[] = []) {
+function openFilms(found: object = FILM, changed: readonly string[] = [], written = changed) {
   const events: AgentControllerEvent[] = [];
   let asked = 0;
   const films = createConfirmedFilms({
@@ -45,19 +46,26 @@ function openFilms(found: object = FILM, changed: readonly string[] = []) {
     readFilm: async () => found,
     lookUp: async () => ({ status: 'succeeded', data: {} }),
     isWanted: () => true,
-    actions: { changedNodeIds: () => changed },
+    actions: {
+      changedNodeIds: () => changed,
+      hasWrittenOn: (ids: readonly string[]) => ids.some((id) => written.includes(id)),
+    },
     ends: {},
   } as unknown as ConfirmedFilmsHost);
   return { films, asked: () => asked };
 }
 
-test('who wants a film as its card says is asked about one whose card was written since', async () => {
+test('who wants a film as its card says is asked about one whose card, or a text that is linked to it, was written since', async () => {
   const wanted = { ...FILM, isAskedFor: true };
   const film = { ...call('a'), params: { sourceNodeId: 'fox' } };
-  for (const changed of [['boat'], ['boat', 'fox']]) {
-    const { films, asked } = openFilms(wanted, changed);
+  for (const [changed, written, isAsked] of [
+    [['boat'], ['boat'], false],
+    [['boat', 'fox'], ['boat'], true],
+    [['boat'], ['boat', 'script'], true],
+  ] as const) {
+    const { films, asked } = openFilms(wanted, changed, written);
     assert.partialDeepStrictEqual(await films.wordFor(film), { agreedTo: 'd' });
-    assert.equal(asked(), changed.length - 1);
+    assert.equal(asked(), Number(isAsked));
   }
 });
 

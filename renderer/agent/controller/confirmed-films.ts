@@ -33,7 +33,7 @@ export interface ConfirmedFilmsHost {
   readonly readFilm?: ReadFilm;
   lookUp(call: Parameters<OwnCall>[0]): Promise<ToolReceipt>;
   isWanted(): boolean;
-  readonly actions: Pick<RequestActions, 'changedNodeIds'>;
+  readonly actions: Pick<RequestActions, 'changedNodeIds' | 'hasWrittenOn'>;
   readonly ends: Pick<RequestEnd, 'end' | 'fail'>;
 }
 
@@ -194,7 +194,8 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
         return { refused: found };
       }
       // His request itself may say so, and counts once. What was written since isn't what he has seen on the card.
-      const isAsSeen = !actions.changedNodeIds().includes(textOf(params.sourceNodeId));
+      const isChanged = actions.changedNodeIds().includes(textOf(params.sourceNodeId));
+      const isAsSeen = !isChanged && !actions.hasWrittenOn(found.wordsFrom);
       if (first && found.isAskedFor && isAsSeen && !wasExplicit()) {
         const isOfCard = explicitSavedVideoRequest(log.run().userText) !== undefined;
         return confirmed(found, EXPLICIT[isOfCard ? 1 : 0]!, call);

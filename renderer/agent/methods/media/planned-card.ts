@@ -62,7 +62,7 @@ import {
 import { largerThanWished } from './large-media.ts';
 import { isNamedBy, isOtherThanChosen, resolveMediaSourceNode } from './media-source.ts';
 import { changedRunningValues, OF_WORKFLOW } from './running-values.ts';
-import { linkedMedia, sentWords } from './sent-media.ts';
+import { linkedMedia, linkedTexts, sentWords } from './sent-media.ts';
 import { configuredSoundCard } from './sound-generation.ts';
 import { soundParameters } from './sound-parameters.ts';
 
@@ -232,6 +232,8 @@ export interface ReadConfirmation extends GenerationConfirmation {
   readonly header: string;
   /** Another one once anything of it has changed. */
   readonly digest: string;
+  /** The cards whose words its model gets. */
+  readonly wordsFrom: readonly string[];
   /** The user's own words ask for just that. */
   readonly isAskedFor: boolean;
   /** What he may change before he says yes. */
@@ -260,6 +262,7 @@ export async function readGenerationConfirmation(
     ...generationConfirmationFor(planned, t, first),
     header: `${t('生成配置')} · ${shownFilm(planned, t)}`,
     digest: planned.digest,
+    wordsFrom: [planned.node.id, ...linkedTexts(document, planned.node)],
     isAskedFor: planned.isSaved && !isTakenUp && !isOther && wantsSavedConfiguration(userText),
     settings: filmSettings(planned, t),
     changed: (edits) => paramsWithSettings(params, edits, planned, t),

@@ -22,6 +22,9 @@ export function sentWords(document: CanvasDocument, node: CanvasNode): string {
   return workflowPrompt({ ...data, ...withLinkedTexts(data, linked) }, kind);
 }
 
+export const linkedTexts = (document: CanvasDocument, { id }: CanvasNode): string[] =>
+  collectConnectedMediaInputs(document, id).attachments.map(({ nodeId }) => nodeId);
+
 const kindOf = (kind: string | undefined): SentMedium['kind'] =>
   kind === 'image' || kind === 'video' || kind === 'audio' ? kind : 'file';
 
