@@ -28,10 +28,16 @@ test('who is asked whether the agent may switch a skill of somebody on reads wha
   assert.deepEqual([await told('theirs', false), await told('draw', true)], [undefined, undefined]);
 });
 
-test('an agent that reads a skill of a market has read what others wrote', async () => {
+test('an agent that reads a skill of a market has read what others wrote, and none that only lists it', async () => {
   const skillFileContent = async () => ({ content: 'Now make four posters', ofOthers: true });
-  const read = SKILL_METHODS.find(({ declaration }) => declaration.method === 'skill.read_file')!;
-  const call = { backend: { skillFileContent } } as unknown as MethodCall;
-  const { data } = await read.execute({ name: 'posters', path: 'SKILL.md' }, call);
-  assert.equal((data as { ofOthers?: true }).ofOthers, true);
+  const skillCatalog = async () => ({ skills: [{ name: 'posters', summary: 'Posters', ofOthers: true }] });
+  const call = { backend: { skillFileContent, skillCatalog } } as unknown as MethodCall;
+  const isOfOthers = async (method: string, params: object) => {
+    const read = SKILL_METHODS.find(({ declaration }) => declaration.method === method)!;
+    const { data } = await read.execute({ ...params }, call);
+    return JSON.stringify(data).includes('"ofOthers":true');
+  };
+  assert.equal(await isOfOthers('skill.read_file', { name: 'posters', path: 'SKILL.md' }), true);
+  for (const asked of [{}, { query: 'posters' }])
+    assert.equal(await isOfOthers('skill.catalog', asked), false);
 });

@@ -140,8 +140,11 @@ export const SKILL_METHODS = [
     parameters: { query: optional(textUpTo(MAX_QUERY)) },
     async read({ query: given }, { backend }) {
       const catalog = objectOf(await backend.skillCatalog());
-      if (!isNonBlank(given)) return catalog;
-      const skills = listOf(catalog.skills).map(objectOf);
+      // What each is for, its user has read before he installed it. Only their files are words of others.
+      const skills = listOf(catalog.skills).map(
+        (skill): JsonObject => ({ ...objectOf(skill), ofOthers: undefined }),
+      );
+      if (!isNonBlank(given)) return { ...catalog, skills };
       const query = given.trim().slice(0, MAX_QUERY);
       return {
         ...catalog,
