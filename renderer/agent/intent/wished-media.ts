@@ -26,7 +26,7 @@ const SPEAKS_OF: Readonly<Record<Kind, readonly ToolWish[]>> = {
   '3d': ['3D models'],
 };
 const SEVERAL = rule(
-  '[2-9]|[两二三四五六七八九十几多各每]|一[组套]|系列|分镜',
+  '[2-9]|(?<!第)[两二三四五六七八九十几多各每]|一[组套]|系列|分镜',
   word(
     'two|three|four|five|six|seven|eight|nine|ten|several|some|few|many|all|each|every|both',
     'pictures|images|photos|posters|drawings|illustrations|sounds|versions|variations|storyboards?|(?:set|series) of',
@@ -57,10 +57,15 @@ const WANTS = rule(
 /** What is done to a picture that is there. */
 const CHANGES = rule(
   '改(?!天)|换|变|调|加(?!油)|添|补|修|弄|[去删擦抹移裁扩抠]掉?|美化|更|再(?![见看说])|让(?!我)|不要|太.{1,6}了|一点',
+  // What it is to become.
+  String.raw`合[成并在]|拼|磨皮|美白|上色|重来|风格|[版照]\s*$|要.{1,6}的\s*$|第[一二三四]个`,
+  String.raw`^\s*(?:now )?(?:in|at|as an?) [\w ]+$`,
   word(
     'turn|chang(?:e|ing)|add|put|get rid|remov\\w*|delet\\w*|eras\\w*|replac\\w*|swap|use|mov(?:e|ing)|fix|clean',
     'extend|expand|zoom|straighten|restor\\w*|convert|again|another|instead|more|less|without|too \\w+',
     'bigger|smaller|larger|warmer|cooler|older|younger|nicer|better',
+    'colou?ri[sz]e|recolou?r|restyle|combine|blend|dress|should be|style|version|give (?:it|her|him|them)',
+    '(?:first|second|third) one',
   ),
 );
 /** Nobody needs a picture for these. What may stand in one isn't among them: a table, a label. */
