@@ -198,16 +198,17 @@ test('who allows all that are still to come has allowed them for this request, a
   for (const prompt of ['e', 'f', 'g']) await first.order(prompt);
   assert.deepEqual(first.asked, [['e', 4, true]]);
 
-  // It was a picture that he was asked about, by this service.
-  for (const model of ['film', 'of a stranger']) await first.order(model, { model });
+  // It was a picture that he was asked about, by this service, and no larger than usual.
+  for (const model of ['film', 'of a stranger', 'giant']) await first.order(model, { model });
+  for (const prompt of ['i', 'j']) await first.order(prompt, { model: 'giant' });
   assert.deepEqual(
     first.asked.slice(1).map(([text]) => text),
-    ['film', 'of a stranger'],
+    ['film', 'of a stranger', 'giant'],
   );
 
   const later = openWindow(first.log.run());
   await later.order('h');
-  assert.deepEqual(later.asked, [['h', 9, true]]);
+  assert.deepEqual(later.asked, [['h', 12, true]]);
 
   const other = openWindow();
   await other.order('i');

@@ -47,9 +47,9 @@ function wasOrdered(
   return heard.status === 'succeeded' || heard.status === 'outcome-unknown';
 }
 
-/** A film costs as much as many pictures, and another service is another one that is paid. */
-const kindOf = ({ kind, service, model, isAlwaysAsked }: PaidOrder): string =>
-  JSON.stringify([kind, service, isAlwaysAsked === true && model]);
+/** A film costs as much as many pictures, and so does a giant one. Another service is another one that is paid. */
+const kindOf = ({ kind, service, model, isAlwaysAsked, isLarge }: PaidOrder): string =>
+  JSON.stringify([kind, service, isAlwaysAsked === true && model, isLarge === true]);
 
 export function createPaidOrders(wished: WishedMedia): PaidOrders {
   const allowed = new Set<string>();
@@ -57,7 +57,9 @@ export function createPaidOrders(wished: WishedMedia): PaidOrders {
   const agreed = new Set<string>();
   return Object.freeze({
     toAsk(order: PaidOrder | undefined, run: AgentControllerRun | undefined, led?: Led) {
-      if (!order || !run || allowed.has(kindOf(order))) return undefined;
+      if (!order || !run) return undefined;
+      // Whoever allows large ones allows others, too.
+      if ([order, { ...order, isLarge: true }].some((each) => allowed.has(kindOf(each)))) return undefined;
       const ordered = begunCalls(run.events).filter(wasOrdered).length - 1;
       // A film costs as much as many pictures: its user decides about each, also about one that a tool makes of another.
       // He has asked for a picture, and not for a service that gets his words and pictures for it, nor for a giant one.
