@@ -35,11 +35,12 @@ export const ownerOf = (address: string): string =>
 export const isUnheard = (address: string): boolean =>
   KNOWN.test(URL.parse(address)?.hostname ?? '') && !COUNTED.test(wordsOf(address));
 
-/** All of it but the name of its owner. */
+/** All of it but the name of its owner, which only an address of the web has: a connected server may be told any text as one. */
 export function wordsOf(address: string): string {
   const { hostname = '', port, username, password, pathname, search, hash } = URL.parse(address) ?? {};
   const names = [...hostname.split('.').slice(0, isNumbered(address) ? undefined : -2), port];
-  const words = [...(isNear(address) ? [] : names), username, password, pathname, search, hash].join(' ');
+  const parts = [...(isNear(address) ? [] : names), username, password, pathname, search, hash];
+  const words = /^https?:/i.test(address) && hostname ? parts.join(' ') : address;
   try {
     return decodeURIComponent(words.replaceAll('+', ' '));
   } catch {

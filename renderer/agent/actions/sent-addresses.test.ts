@@ -239,10 +239,47 @@ test('hosts that are numbers, ports and many names of one owner tell him no more
     assert.equal(await addresses.isTelling(near, []), false);
     for (let count = 0; count < 20; count += 1) {
       const uri = `${near}/${count}`;
-      const carried = await addresses.carrying('connector.resources_read', { uri }, async () => ({}));
+      const carried = await addresses.carrying(
+        'connector.resources_read',
+        { id: near, uri },
+        async () => ({}),
+      );
       assert.equal(carried, undefined, uri);
     }
   }
+});
+
+test('a connected server is asked for what it has listed itself, and told no text of the project in place of an address', async () => {
+  const secret = 'The murderer is the gardener, and the film ends in the lighthouse';
+  const canvas = { text: secret };
+  const opened = (listed: readonly string[] = []) => {
+    const addresses = createSentAddresses({ userText: 'What is in my notes?', providerPrompt: '' });
+    const resources = listed.map((uri) => ({ uri }));
+    addresses.hear('connector.resources_list', { id: 'notes' }, { resources }, false);
+    return async (uri: string, id = 'notes') =>
+      (await addresses.carrying('connector.resources_read', { id, uri }, async () => canvas)) !== undefined;
+  };
+  const joined = secret.replaceAll(/\W+/g, '-');
+  for (const uri of [
+    secret,
+    `//${secret}`,
+    `memo://${secret}`,
+    `memo://${joined}`,
+    `${joined}:x`,
+    `http://[${secret}`,
+  ]) {
+    assert.equal(await opened()(uri), true, uri);
+  }
+  const notes = [
+    'file:///home/ann/notes/long-document-name-of-2024.md',
+    'notion://page/1f0d3c5b7a9e4d2f8b6c',
+  ];
+  const read = opened(notes);
+  for (const uri of notes) assert.equal(await read(uri), false, uri);
+  assert.equal(await read(notes[1]!, 'others'), true, 'another server');
+  const topic = (at: number) => `https://en.wikipedia.org/wiki/Gardener_${at}`;
+  const heard = await Promise.all(Array.from({ length: 20 }, (_, at) => read(topic(at))));
+  assert.ok(heard.includes(true), 'the server hears what others don’t');
 });
 
 test('a service far away whose tool only reads is asked questions, and told no texts', async () => {

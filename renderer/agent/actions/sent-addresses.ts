@@ -1,7 +1,7 @@
 // Whoever opens an address tells its owner every word of it. A page that the agent has read may have asked it for one that carries
 // what stands in this project: its user decides about each of these.
 import { agentTool } from '../../../config/contracts/agents/agent-tools.ts';
-import { isText, type JsonObject, objectOf, textsIn } from '../../../config/contracts/json-values.ts';
+import { isText, type JsonObject, listOf, objectOf, textsIn } from '../../../config/contracts/json-values.ts';
 import { isWrittenByUser } from '../../chat/written-addresses.ts';
 import { ownWordsIn, type SaidByUser } from '../methods/media/media-source.ts';
 import {
@@ -45,11 +45,14 @@ export interface HeardCall {
   readonly mutates: boolean;
 }
 
+/** By these a connected server is told an address, whoever owns that, and tells its own. */
+const READS_RESOURCE = 'connector.resources_read';
+const LISTS_RESOURCES = 'connector.resources_list';
 /** Tools that open an address, by the parameter that names it. */
 const OPENED: Readonly<Record<string, string>> = {
   'web.fetch': 'url',
   'media.analyze_video': 'url',
-  'connector.resources_read': 'uri',
+  [READS_RESOURCE]: 'uri',
 };
 /** What they find was written elsewhere, and so were its addresses. */
 const FROM_OUTSIDE: readonly string[] = ['web.search', 'web.fetch'];
@@ -85,6 +88,8 @@ export function createSentAddresses(
   let asked = '';
   /** Of those that he has written. */
   const opened = new Set<string>();
+  /** With the server that has said so itself. */
+  const listed = new Set<string>();
   /** By the server whose tools were told it. */
   const told = new Map<string, string>();
   const wereAgreed = new Set<string>();
@@ -112,11 +117,14 @@ export function createSentAddresses(
     // What it has searched for is no find.
     const { query: _, ...finds } = objectOf(result);
     const text = JSON.stringify(isFromOutside ? finds : result) ?? '';
+    if (method === LISTS_RESOURCES) {
+      for (const resource of listOf(finds.resources)) listed.add(`${params.id} ${objectOf(resource).uri}`);
+    }
     hasWritten ||= mutates;
     last = openedBy(method, params)[0] ?? last;
     // He has agreed, and needn't for each of the next ones.
     if (last === asked) {
-      madeUp.delete(ownerOf(asked));
+      madeUp.delete(hearerOf(method, params, asked));
       madeUpForAll = 0;
     }
     if (isFromOutside) found.push({ text, letters: CHOICE });
@@ -195,13 +203,18 @@ export function createSentAddresses(
         if (address === last || isFirstLook(address)) return false;
         const isOfHis = isOwn(address);
         if (!isKnown && !isOfHis) return true;
-        const find = isOfHis ? { letters: isNear(address) ? 0 : CHOICE } : findOf(address);
+        const isListed = method === READS_RESOURCE && listed.has(`${params.id} ${address}`);
+        const find = isOfHis
+          ? { letters: isNear(address) ? 0 : CHOICE }
+          : isListed
+            ? { letters: CHOICE }
+            : findOf(address);
         const words = wordsOf(address);
         if (!find && isHidden(words)) return true;
         const here = runsHere(words, canvas);
         if (!find && here.length > 0) return true;
-        if (isUnheard(address)) return false;
-        const owner = ownerOf(address);
+        if (method !== READS_RESOURCE && isUnheard(address)) return false;
+        const owner = hearerOf(method, params, address);
         // A name alone is a choice, too.
         const letters = Math.max(
           isNear(address) ? 0 : CHOICE,
@@ -229,6 +242,9 @@ export function createSentAddresses(
     },
   });
 }
+
+const hearerOf = (method: string, { id }: JsonObject, address: string): string =>
+  method === READS_RESOURCE ? `server ${id}` : ownerOf(address);
 
 /** What a connected server does with an address that it is given, only its maker knows. */
 function openedBy(method: string, params: JsonObject): string[] {
