@@ -42,6 +42,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '生成付费素材？': 'Have this made by a paid service?',
   '继续生成付费素材？': 'Have more made by a paid service?',
   '一起发送给它：': 'Sent along to it:',
+  '一起发送给服务：{names}': 'sent along: {names}',
   '这个对话读过他人写的内容，或看过导入的图片，可能是那里要求生成的。':
     'This chat has read what others wrote, or seen pictures that were imported. These may have asked for it, not you.',
   '本次请求已向付费服务下单 {count} 次，再下单需要你确认。':

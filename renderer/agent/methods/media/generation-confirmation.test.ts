@@ -11,6 +11,7 @@ const card = (configuration: object, more: object = {}) =>
     node: { id: 'film', type: 'video', data: {} },
     isNew: false,
     inputs: ['boat'],
+    sent: [{ assetId: 'boat', kind: 'image', title: 'Boat' }],
     configuration: { kind: 'video', controls: [], value: {}, route: { modelId: '' }, ...configuration },
     ...more,
   }) as unknown as ConfirmedCard;
@@ -31,11 +32,11 @@ test('a film is put to its user with the figures with which it will run', () => 
   const cloud = generationConfirmationFor(card({ controls, value, route }, { isNew: true }), t, false);
   assert.equal(
     cloud.summary,
-    '当前视频路由：gen4_turbo（runway）；单段时长 8秒；随机种子 7；比例 16:9；循环 关闭',
+    '当前视频路由：gen4_turbo（runway）；单段时长 8秒；随机种子 7；比例 16:9；循环 关闭；一起发送给服务：Boat',
   );
   const lengths = { id: 'duration', minimum: 5, maximum: 10, step: 5 };
   const other = generationConfirmationFor(card({ controls: [lengths], value: { duration: 6 }, route }), t);
-  assert.match(other.summary, /单段时长 5秒（想要 6秒，这个模型能做 5, 10秒）$/);
+  assert.match(other.summary, /单段时长 5秒（想要 6秒，这个模型能做 5, 10秒）；/);
   assert.match(cloud.question, /^请再次确认当前视频路由与参数：/);
   assert.deepEqual(
     cloud.options.map(({ label }) => label),

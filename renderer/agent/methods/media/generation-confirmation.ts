@@ -19,6 +19,8 @@ import {
 } from '../../../media-generation/clips/generation-model-configuration.ts';
 import { lengthsIn, nearestLength } from '../../../media-generation/clips/shot-length.ts';
 import type { NodeParameterConfiguration } from '../../../model-routes/node-parameters/node-parameters.ts';
+import type { SentMedium } from '../agent-method.ts';
+import { beginning } from '../canvas/card-in-brief.ts';
 
 export interface ConfirmationOption {
   readonly label: string;
@@ -43,12 +45,15 @@ export interface ConfirmedCard {
   readonly configuration: NodeParameterConfiguration;
   /** Of the media that are linked to it. */
   readonly inputs: readonly string[];
+  /** The same, as its user knows them. */
+  readonly sent: readonly SentMedium[];
   /** Of the maker's model, where its files lie on the canvas. */
   readonly bundle?: GenerationModelConfiguration;
 }
 
 const CONFIRM_GENERATION = '确认生成';
 const MAX_VALUE = 120;
+const MAX_NAME = 40;
 const LENGTH = ['durationSeconds', 'duration'];
 /** In the words of everybody, whatever their model calls them. */
 const PLAIN: readonly (readonly [ids: readonly string[], label: string, unit: string])[] = [
@@ -65,7 +70,7 @@ export function generationConfirmationFor(
   t: Translate,
   first = true,
 ): GenerationConfirmation {
-  const { node, isNew, configuration, bundle } = card;
+  const { node, isNew, configuration, bundle, sent } = card;
   const sourceNodeId = isNew ? null : node.id;
   const confirm = (description: string) => ({
     label: t(CONFIRM_GENERATION),
@@ -99,7 +104,10 @@ export function generationConfirmationFor(
     return { kind: 'nimbra-bundle', summary, terms: summary, question, sources: bundle.sources, options };
   }
   const { route } = configuration;
-  const parameters = parameterLines(configuration, t);
+  const isPaid = isPaidRoute(route as MediaRoute);
+  const names = sent.map(({ title }) => beginning(title, MAX_NAME)).join(', ');
+  const along = isPaid && names ? [t('一起发送给服务：{names}', { names })] : [];
+  const parameters = [...parameterLines(configuration, t), ...along];
   const summary = t('当前视频路由：{model}（{provider}）；{parameters}', {
     model: route.modelId || t('尚未选择'),
     provider: route.providerId || t('待检查'),
@@ -112,11 +120,7 @@ export function generationConfirmationFor(
     { summary },
   );
   const options = [
-    confirm(
-      isPaidRoute(route as MediaRoute)
-        ? '使用上方当前路由与参数继续，由付费服务生成'
-        : '使用上方当前路由与参数继续',
-    ),
+    confirm(isPaid ? '使用上方当前路由与参数继续，由付费服务生成' : '使用上方当前路由与参数继续'),
     adjust('调整参数', '说明需要修改的时长、画幅或其他参数'),
   ];
   const sources = { route: route.modelId ? { ...route } : null, sourceNodeId };

@@ -48,7 +48,7 @@ import {
   wantsSavedConfiguration,
 } from '../../intent/generation-wishes.ts';
 import { languageOf } from '../../intent/words.ts';
-import type { MethodCall, SentMedium } from '../agent-method.ts';
+import type { MethodCall } from '../agent-method.ts';
 import { openCanvas, requireUnlocked } from '../canvas/canvas-write.ts';
 import { beginning, cardTitle } from '../canvas/card-in-brief.ts';
 import { canvasBundle } from './canvas-bundle.ts';
@@ -89,7 +89,6 @@ export interface PlannedCard extends ConfirmedCard {
   readonly large: string | undefined;
   /** All that its model is told. */
   readonly words: string;
-  readonly sent: readonly SentMedium[];
   /** Of all that decides what will be made. */
   readonly digest: string;
 }
