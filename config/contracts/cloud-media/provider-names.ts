@@ -3,6 +3,7 @@ import type { CloudMediaKind } from './provider-protocol.ts';
 
 const NAMES: Readonly<Record<string, string>> = {
   bfl: 'Black Forest Labs',
+  'codex-cli-image': 'Codex',
   dashscope: 'Alibaba Cloud',
   elevenlabs: 'ElevenLabs',
   fal: 'fal',

@@ -34,6 +34,10 @@ const invalid = () => new Error('MEDIA_ROUTE_SETTINGS_INVALID');
 /** Services take money for what they make; this machine, and ComfyUI, don't. */
 export const isPaidRoute = (route: MediaRoute | undefined): boolean => route?.source === 'cloud';
 
+/** Whoever makes it gets the words and pictures: Codex takes no money for each, and has them made far away, too. */
+export const isFarRoute = (route: MediaRoute | undefined): boolean =>
+  isPaidRoute(route) || route?.providerId === 'codex-cli-image';
+
 export const isSameModel = (one: Partial<MediaRoute> | undefined, other: Partial<MediaRoute>): boolean =>
   one?.source === other.source && one?.providerId === other.providerId && one?.modelId === other.modelId;
 

@@ -61,6 +61,9 @@ test('an agent that others may lead makes no film of its user’s dearer unseen'
   for (const said of ['Make 100 of them', 'Read these 10 pages'])
     assert.ok(await asked({ duration: 10, durationSeconds: 10 }, 'paid', true, said), said);
   assert.equal(await asked({ duration: 10, durationSeconds: 10 }, 'paid', false), false);
+  const byCodex = { mediaRoute: { source: 'local', providerId: 'codex-cli-image', modelId: 'pictures' } };
+  assert.deepEqual(await asked(byCodex, 'free'), ['Fox · Codex · pictures'], 'it would get his pictures');
+  assert.equal(await asked(byCodex, 'free', false), false);
 
   const [, read, update] = createConfigurationMethods();
   for (const [nodeId, isLed, expected, said = ''] of [

@@ -13,6 +13,7 @@ import {
   textOf,
 } from '../../../../config/contracts/json-values.ts';
 import {
+  isFarRoute,
   isPaidRoute,
   isSameModel,
   type MediaRoute,
@@ -59,7 +60,7 @@ function cardsOfOtherServices([before, after]: Edited, { media, said }: MethodCa
     if (known.has(node.id)) return [];
     const is = resolveNodeMediaRoute(node, settings);
     const kind = mediaKindOfNode(node);
-    if (!is || !kind || !isPaidRoute(is)) return [];
+    if (!is || !kind || !isFarRoute(is)) return [];
     const next = resolveNodeMediaRoute({ type: node.type, data: {} }, settings);
     const usual = [next, media?.paidModel(kind)].filter((route) => route !== undefined);
     const isHis =
@@ -72,14 +73,14 @@ function cardsOfOtherServices([before, after]: Edited, { media, said }: MethodCa
 }
 
 /** Made for nothing so far, or by another service. Which model a card follows isn't always named in what is written on it. */
-function newlyPaidCards([before, after]: Edited): ApprovalTarget[] {
+function newlyPaidCards([before, after]: Edited, isAsked = isPaidRoute): ApprovalTarget[] {
   const known = nodesById(before);
   return after.nodes.flatMap((node) => {
     const former = known.get(node.id);
     if (!former || former.data === node.data) return [];
     const was = resolveNodeMediaRoute(former, objectOf(before.settings));
     const is = resolveNodeMediaRoute(node, objectOf(after.settings));
-    return !is || !isPaidRoute(is) || isSameModel(was, is) ? [] : [paidBy(node, is)];
+    return !is || !isAsked(is) || isSameModel(was, is) ? [] : [paidBy(node, is)];
   });
 }
 
@@ -87,7 +88,7 @@ function newlyPaidCards([before, after]: Edited): ApprovalTarget[] {
 export async function costlierCards(edited: Edited, call: MethodCall): Promise<ApprovalTarget[]> {
   const isLed = await call.hasReadOthers?.();
   const ofLed = isLed ? [...cardsOfOtherServices(edited, call), ...(await dearerCards(...edited, call))] : [];
-  return [...newlyPaidCards(edited), ...ofLed];
+  return [...newlyPaidCards(edited, isLed ? isFarRoute : isPaidRoute), ...ofLed];
 }
 
 async function dearerCards(

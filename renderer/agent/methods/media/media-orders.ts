@@ -23,7 +23,7 @@ export function orderOfCard(
   { configuration, becomesPaid, isOtherModel, large, words, sent, digest }: Made,
 ): PaidOrder | undefined {
   const route = configuration.route as MediaRoute;
-  if (!isPaidRoute(route)) return undefined;
+  if (!isPaidRoute(route) && !isOtherModel) return undefined;
   const { modelLabel: model } = configuration;
   return {
     ...{ kind, model, sent, digest },

@@ -17,6 +17,7 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import {
   completeMediaRoute,
+  isFarRoute,
   isPaidRoute,
   isSameModel,
   type MediaRoute,
@@ -83,7 +84,7 @@ export interface PlannedCard extends ConfirmedCard {
   readonly isSaved: boolean;
   /** A card that is there already, and was made by another model so far: its user would pay with his next press. */
   readonly becomesPaid: boolean;
-  /** A new card, by a paid model that its user has neither used last nor named. */
+  /** By a model far away that its user has neither used last nor named. Of a paid one only a new card. */
   readonly isOtherModel: boolean;
   /** How much of it there will be, where that is more than usual and its user has neither said nor set it. */
   readonly large: string | undefined;
@@ -199,7 +200,8 @@ export async function plannedCard(
   const isOther = former !== undefined && !isSameModel(former, before.route);
   const isOtherPaid = isOther && isPaidRoute(before.route as MediaRoute);
   const becomesPaid = isOtherPaid && !isNew;
-  const isOtherModel = isOtherPaid && isNew && !isNamed(before, call);
+  const isOtherModel =
+    isOther && !becomesPaid && isFarRoute(before.route as MediaRoute) && !isNamed(before, call);
   const large = largerThanWished(isNew ? undefined : bare, node, before.route as MediaRoute, call.said);
   const plan = {
     node,

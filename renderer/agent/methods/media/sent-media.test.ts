@@ -21,15 +21,18 @@ function asked(nodes: CanvasNode[], edges: CanvasEdge[]) {
     projectOpen: async () => ({ document: { ...canvas(...nodes), edges }, revision: 1 }),
     modelCatalog: async () => ({ models: [] }),
     workflowCatalog: async () => ({ workflows: [] }),
-    codexImageCatalog: async () => ({ models: [] }),
+    codexImageCatalog: async () => ({
+      nativeImageGeneration: true,
+      models: [{ id: 'codex-pictures', label: 'Pictures', available: true }],
+    }),
     comfyConnectionRead: async () => ({}),
     mediaProviderSettings: async () => ({ configuredProviderIds: ['openai-image'] }),
   });
   const media = { voicedCard: async () => nodes.at(-1), paidModel: () => undefined };
   const call = { place: { projectId: 'film', canvasId: 'film' }, backend, media } as unknown as MethodCall;
-  return async (method: string, params: object) => {
+  return async (method: string, params: object, userText = '') => {
     const { orderOf } = MEDIA_METHODS.find(({ declaration }) => declaration.method === method)!;
-    return (await orderOf!({ ...params }, call))!;
+    return (await orderOf!({ ...params }, { ...call, said: { userText, providerPrompt: '' } }))!;
   };
 }
 
@@ -81,4 +84,15 @@ test('whoever is asked about a paid picture or sound reads all words that go alo
     assert.equal(order.text, text);
     assert.notEqual(order.digest, other.digest);
   }
+});
+
+test('an agent hands no picture to Codex in place of this machine before its user says so, unless he has named it', async () => {
+  const here = { mediaRoute: { source: 'local', providerId: 'comfyui', modelId: 'ink' } };
+  const nodes = [card('boat', { prompt: 'At sea', ...here }), card('pass', { prompt: 'My passport' })];
+  const order = asked(nodes, [linked('pass', 'boat')]);
+  const byCodex = { sourceNodeId: 'boat', model: 'codex-pictures' };
+  const { service, isOtherModel, sent } = await order('image.generate', byCodex);
+  assert.deepEqual([service, isOtherModel, sent?.length], ['Codex', true, 1]);
+  assert.equal(await order('image.generate', byCodex, 'Use Codex for it'), undefined);
+  assert.equal(await order('image.generate', { sourceNodeId: 'boat' }), undefined);
 });
