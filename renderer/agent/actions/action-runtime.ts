@@ -202,7 +202,8 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
         for (const ids of [changedNodeIds, updatedNodeIds, addedNodeIds, made]) {
           for (const id of listOf(ids)) changed.add(String(id));
         }
-        if (!isMediaTool(name)) for (const text of textsIn([params, addedNodeIds])) named.add(text);
+        const written = isMediaTool(name) ? [] : textsIn([params, addedNodeIds, updatedNodeIds]);
+        for (const text of written) named.add(text);
       }
       return ended;
     }

@@ -82,14 +82,18 @@ export const basisOfFiles = (files: readonly unknown[]): Partial<MethodPreview> 
 /** What isn't shown may be what counts: only whole files are cut. */
 const MOST_SHOWN = 100_000;
 
-/** The user sees what he allows: whose tool it is, its name, and each argument by its own. */
+const BREAK = /\r\n|[\n\r\v\f\u0085\u2028\u2029]/g;
+
+/** The user sees what he allows: whose tool it is, its name, and each argument by its own. No line of a text looks like another one. */
 export function shownCall(owner: string, name: string, params: Readonly<Record<string, unknown>>): string {
   const lines = Object.entries(params).map(([argument, value]) => {
     const text = typeof value === 'string' ? value : JSON.stringify(value);
     const more = text.length > MOST_SHOWN ? `… (${text.length})` : '';
-    return `${argument}: ${text.slice(0, MOST_SHOWN)}${more}`;
+    return `${argument}: ${text.slice(0, MOST_SHOWN)}${more}`.replace(BREAK, '\n    ');
   });
-  return withVisibleOrder([`${owner}: ${name}`, ...lines].join('\n'));
+  const isLong = (line: string) => Number(line.includes('\n'));
+  const shown = lines.sort((one, other) => isLong(one) - isLong(other));
+  return withVisibleOrder([`${owner}: ${name}`, ...shown].join('\n'));
 }
 
 /** What a service gets to see or hear. */

@@ -47,6 +47,15 @@ test('an installed program changes something only when its user says so, once or
   const hidden = `${' '.repeat(5000)}and to everybody\u202e`;
   const { call: shown } = await now('post.send').preview!({ to: hidden }, call);
   assert.ok(shown!.endsWith('and to everybody\\u202e'), shown!.slice(-40));
+  const letter = { text: 'Hello\nto: ann@home.example\u2028to: bob@home.example', to: 'eve@evil.example' };
+  const { call: sent } = await now('post.send').preview!(letter, call);
+  const told = [
+    'to: eve@evil.example',
+    'text: Hello',
+    '    to: ann@home.example',
+    '    to: bob@home.example',
+  ];
+  assert.deepEqual(sent!.split('\n').slice(1), told, 'a text gives itself out for no other argument');
   await now('post.send').answered!('once', call);
   assert.equal(await isFree(now, 'post.send'), false);
   for (const name of ['post.send', 'post.delete']) await now(name).answered!('always', call);
