@@ -143,8 +143,8 @@ export const GENERATION_MESSAGES: MessageTable = {
     'the model file {model} is missing. Check the folder of ComfyUI in the settings.',
   ],
   comfy_workflow_model_folder_empty: [
-    'ComfyUI 的 models/{folder} 文件夹中还没有适合的模型。',
-    'there is no fitting model in ComfyUI’s folder models/{folder}.',
+    'ComfyUI 的 models/{folder} 文件夹中还没有适合的模型。请放入一个，或在模型列表中选择可由 Fabrio 下载的模型。',
+    'there is no fitting model in ComfyUI’s folder models/{folder}. Put one there, or choose one from the list of models that Fabrio can get.',
   ],
   comfy_workflow_size_invalid: [
     '尺寸 {width}×{height} 不可用，最接近的是 {fittingWidth}×{fittingHeight}。',
