@@ -182,6 +182,8 @@ test(
     const quoted = await desktop.waitForSelector('.alert-quoted');
     assert.equal(await quoted!.evaluate((text) => text.textContent), writes('stranger'));
     await takeShot(desktop, 'code-to-read');
+    // Whoever was writing elsewhere when the question came has not read it.
+    await desktop.keyboard.type('two words\n');
     await answer('取消');
     await desktop.waitForSelector(`${card('tool')} [role="alert"]`);
     assert.ok(!existsSync(placeOf('stranger')));

@@ -41,7 +41,7 @@ function AlertDialog({ open, request }: { open: boolean; request: AlertRequest }
             look={danger ? 'danger' : 'primary'}
             disabled={!isAnswered}
             onClick={confirm}
-            data-initial-focus={danger || field ? undefined : ''}
+            data-initial-focus={danger || field || quoted ? undefined : ''}
           >
             {t(confirmLabel, { count: chosen.length })}
           </Button>
@@ -50,8 +50,9 @@ function AlertDialog({ open, request }: { open: boolean; request: AlertRequest }
     >
       <p className="ui-message">{t(text)}</p>
       {quoted && (
+        // It has the keyboard first: the question may come while somebody writes, whose next blank would agree to it.
         // biome-ignore lint/a11y/noNoninteractiveTabindex: a long text is scrolled by keys, too
-        <p className="alert-quoted" tabIndex={0} dir="auto">
+        <p className="alert-quoted" tabIndex={0} dir="auto" data-initial-focus="">
           {quoted}
         </p>
       )}

@@ -14,3 +14,9 @@ test('messages wait for their answer, one after the other', async () => {
   await second;
   assert.equal(alerts.current(), null);
 });
+
+test('of what others have written, nothing stands out of sight of who agrees to it', () => {
+  const alerts = createAlerts();
+  void alerts.confirmAction({ title: 'a', text: 'run?', quoted: `resize()${'\n'.repeat(300)}remove()` });
+  assert.equal(alerts.current()?.quoted, 'resize()\n⋮ ×299\nremove()');
+});

@@ -1,4 +1,5 @@
 import type { Said } from '../../../config/contracts/messages/said.ts';
+import { withVisibleOrder } from '../../../config/contracts/values/visible-order.ts';
 
 export type AlertRequest = {
   id: number;
@@ -81,8 +82,9 @@ export function createAlerts(): Alerts {
     async showAlert(text, title = '提示') {
       await ask({ title, text, confirmLabel: '知道了', danger: false });
     },
-    async confirmAction({ confirmLabel = '确定', cancelLabel = '取消', danger = false, ...asked }) {
-      return (await ask({ ...asked, confirmLabel, cancelLabel, danger })).confirmed;
+    async confirmAction({ confirmLabel = '确定', cancelLabel = '取消', danger = false, quoted, ...asked }) {
+      const read = quoted === undefined ? {} : { quoted: withVisibleOrder(quoted) };
+      return (await ask({ ...asked, ...read, confirmLabel, cancelLabel, danger })).confirmed;
     },
     async askText({ title, text, confirmLabel = '确定', cancelLabel = '取消', label, value = '' }) {
       const field = { label, value };
