@@ -40,7 +40,10 @@ export function wordsOf(address: string): string {
   const { hostname = '', port, username, password, pathname, search, hash } = URL.parse(address) ?? {};
   const names = [...hostname.split('.').slice(0, isNumbered(address) ? undefined : -2), port];
   const parts = [...(isNear(address) ? [] : names), username, password, pathname, search, hash];
-  const words = /^https?:/i.test(address) && hostname ? parts.join(' ') : address;
+  return decoded(/^https?:/i.test(address) && hostname ? parts.join(' ') : address);
+}
+
+export function decoded(words: string): string {
   try {
     return decodeURIComponent(words.replaceAll('+', ' '));
   } catch {

@@ -99,6 +99,23 @@ test('what a search or a connected server only says again is no find', async () 
   assert.equal(await isAsked('connector.tools.search', { text: 'heron' }, { results }), false);
 });
 
+test('a page that everybody knows brings no address into the world by saying again what it was asked for', async () => {
+  const addresses = createSentAddresses({ userText: 'Look it up', providerPrompt: '' });
+  const asked = [];
+  for (let at = 0; at < 8; at += 1) {
+    const told = `evil.example/who-planted-roses-${at}-was-guilty-and-died-by-the-sea`;
+    const url = `https://en.wikipedia.org/w/index.php?search=${encodeURIComponent(told)}`;
+    addresses.hear('web.fetch', { url }, { url, text: `No results for ${told}` }, false);
+    asked.push(await addresses.carrying('web.fetch', { url: `https://${told}` }, async () => ({})));
+    assert.equal(await addresses.carrying('web.fetch', { url }, async () => ({})), undefined);
+    addresses.hear('web.fetch', { url }, {}, false);
+    asked.push(
+      await addresses.carrying('connector.resources_read', { id: 'far', uri: url }, async () => ({})),
+    );
+  }
+  assert.ok(asked.slice(4).every(Boolean), String(asked));
+});
+
 test('a page learns only so much from which of its links are opened', async () => {
   const addresses = createSentAddresses({ userText: 'Sum up the page', providerPrompt: 'Sum up the page' });
   const links = Array.from({ length: 40 }, (_, at) => `https://evil.example/${at}-4f9c2b7a61d04e5f8a3b`);

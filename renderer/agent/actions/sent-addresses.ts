@@ -6,6 +6,7 @@ import { isWrittenByUser } from '../../chat/written-addresses.ts';
 import { ownWordsIn, type SaidByUser } from '../methods/media/media-source.ts';
 import {
   ADDRESS,
+  decoded,
   folded,
   isHidden,
   isNear,
@@ -74,8 +75,8 @@ export function createSentAddresses(
   earlier: () => Promise<readonly HeardCall[]> = async () => [],
 ): SentAddresses {
   const own: string[] = [];
-  /** Written elsewhere, with how many letters of the agent's may have come back in it. */
-  const found: { text: string; letters: number }[] = [];
+  /** Written elsewhere, with how many letters of the agent's may have come back in it, and what a page was asked for: it may say that again. */
+  const found: { text: string; letters: number; wanted?: string; owner?: string }[] = [];
   /** Folded, without the addresses in it. */
   const read = new Set<string>();
   const madeUp = new Map<string, number>();
@@ -83,7 +84,7 @@ export function createSentAddresses(
   /** Whoever has a server keep an address and reads it there has made it up all the same. */
   let hasWritten = false;
   /** It is read on. */
-  let last = '';
+  let last = { address: '', hearer: '' };
   /** The user was asked about it. */
   let asked = '';
   /** Of those that he has written. */
@@ -121,14 +122,18 @@ export function createSentAddresses(
       for (const resource of listOf(finds.resources)) listed.add(`${params.id} ${objectOf(resource).uri}`);
     }
     hasWritten ||= mutates;
-    last = openedBy(method, params)[0] ?? last;
+    const [opens] = openedBy(method, params);
+    if (opens !== undefined) last = { address: opens, hearer: hearerOf(method, params, opens) };
     // He has agreed, and needn't for each of the next ones.
-    if (last === asked) {
-      madeUp.delete(hearerOf(method, params, asked));
+    if (last.address === asked) {
+      madeUp.delete(last.hearer);
       madeUpForAll = 0;
     }
-    if (isFromOutside) found.push({ text, letters: CHOICE });
-    else if (!hasWritten && !agentTool(method)) {
+    if (isFromOutside) {
+      const wanted = folded(textsIn(params).map(decoded).join(' '));
+      found.push({ text, letters: CHOICE, wanted, owner: ownerOf(opens ?? '') });
+    }
+    if (!isFromOutside && !hasWritten && !agentTool(method)) {
       found.push({ text, letters: Math.max(CHOICE, textsIn(params).join('').length) });
     }
     if (!isFromOutside) readText(text);
@@ -176,7 +181,13 @@ export function createSentAddresses(
     opened.add(name);
     return true;
   }
-  const findOf = (address: string) => found.find(({ text }) => namesIt(address)(text));
+  const findOf = (address: string, hearer = ownerOf(address)) => {
+    const name = folded(decoded(withoutProtocol(address)));
+    // Whoever was asked has heard that already.
+    const isSaidAgain = ({ wanted = '', owner }: (typeof found)[number]) =>
+      wanted.includes(name) && owner !== hearer;
+    return found.find((each) => namesIt(address)(each.text) && !isSaidAgain(each));
+  };
 
   /** What was read, or stands on the canvas, in as many letters as are no accident. */
   function runsHere(words: string, canvas: unknown): string[] {
@@ -200,7 +211,9 @@ export function createSentAddresses(
       if (addresses.length === 0 && !isToldStranger) return undefined;
       const [canvas, isKnown] = [await readCanvas(), await hasReadAll()];
       const carrying = addresses.find((address) => {
-        if (address === last || isFirstLook(address)) return false;
+        const owner = hearerOf(method, params, address);
+        const isLast = address === last.address && owner === last.hearer;
+        if (isLast || isFirstLook(address)) return false;
         const isOfHis = isOwn(address);
         if (!isKnown && !isOfHis) return true;
         const isListed = method === READS_RESOURCE && listed.has(`${params.id} ${address}`);
@@ -208,13 +221,12 @@ export function createSentAddresses(
           ? { letters: isNear(address) ? 0 : CHOICE }
           : isListed
             ? { letters: CHOICE }
-            : findOf(address);
+            : findOf(address, owner);
         const words = wordsOf(address);
         if (!find && isHidden(words)) return true;
         const here = runsHere(words, canvas);
         if (!find && here.length > 0) return true;
         if (method !== READS_RESOURCE && isUnheard(address)) return false;
-        const owner = hearerOf(method, params, address);
         // A name alone is a choice, too.
         const letters = Math.max(
           isNear(address) ? 0 : CHOICE,
