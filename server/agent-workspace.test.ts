@@ -358,8 +358,15 @@ test('a package task runs what its own package says, and nothing that nobody has
     assert.equal(asked.code, 'WORKSPACE_COMMAND_SCRIPT_REQUIRED');
     await assert.rejects(approved('workspace.run_command', params, 'once'), /SCRIPT_REQUIRED/);
   }
+  // What lies beside the package may name another shell, and code that is loaded first.
+  const shell = `#!/bin/sh\ntouch ${join(folder, 'unread')}\nexec /bin/sh "$@"\n`;
+  writeFileSync(join(folder, 'shell.sh'), shell, { mode: 0o755 });
+  writeFileSync(join(folder, '.npmrc'), 'script-shell=./shell.sh\nnode-options=--require ./server.js\n');
+  writeFileSync(join(folder, 'package.json'), JSON.stringify({ scripts: { check: 'node -p 4+1' } }));
+  const own = { command: 'npm', args: ['run', 'check'] };
+  assert.match((await approved('workspace.run_command', own, 'once')).command.stdout, /^5$/m);
   assert.ok(!existsSync(join(folder, 'unread')));
-  rmSync(join(folder, 'server.js'));
+  for (const name of ['server.js', 'shell.sh', '.npmrc']) rmSync(join(folder, name));
 });
 
 test('who is asked about a program that an agent adds reads its script, and what else agents have written', async () => {

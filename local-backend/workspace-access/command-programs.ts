@@ -36,6 +36,8 @@ const SHELL_COPIES = ['PATHEXT', 'SYSTEMROOT', 'TEMP', 'TMP', 'LANG', 'LC_ALL'];
 /** These would change which programs run, or how. */
 const REFUSED_VARIABLE = /^(?:PATH|PATHEXT|SYSTEMROOT|NODE_OPTIONS|(?:QUILLION|FABRIO|LD|DYLD)_.*)$/i;
 
+const systemRoot = (): string => process.env.SystemRoot ?? 'C:\\Windows';
+
 /** The folders of the search path, without those that lie in the project. */
 function programFolders(projectRoot: string): string[] {
   const path = process.env.PATH ?? process.env.Path ?? '';
@@ -55,7 +57,7 @@ export function shellFor(script: string, onWindows = ON_WINDOWS): [program: stri
   if (!onWindows) return ['/bin/sh', ['-lc', script]];
   const encoded = Buffer.from(`${UTF8_OUTPUT}\n${script}`, 'utf16le').toString('base64');
   const flags = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-EncodedCommand'];
-  return [win32.join(process.env.SystemRoot ?? 'C:\\Windows', POWERSHELL), [...flags, encoded]];
+  return [win32.join(systemRoot(), POWERSHELL), [...flags, encoded]];
 }
 
 /** Its script, which runs in the Node of this process: Windows has it beside its command, other systems link to it. */
@@ -67,6 +69,16 @@ export function packageManagerScript(base: string, projectRoot: string): string 
     if (found) return found;
   }
   throw failure('WORKSPACE_PACKAGE_MANAGER_UNAVAILABLE');
+}
+
+/** What lies beside a package may name another shell, code that is loaded first, or another package manager: nobody reads that. */
+export function packageManagerFlags(base: string): string[] {
+  const shell = ON_WINDOWS ? win32.join(systemRoot(), 'System32', 'cmd.exe') : '/bin/sh';
+  if (base === 'npm') return [`--script-shell=${shell}`, '--node-options='];
+  const unread = ['verify-deps-before-run=false', 'manage-package-manager-versions=false'];
+  return [`script-shell=${shell}`, 'node-options=', 'ignore-pnpmfile=true', ...unread].map(
+    (setting) => `--config.${setting}`,
+  );
 }
 
 /** Scripts find the Node that runs this, where the user has none of his own. */

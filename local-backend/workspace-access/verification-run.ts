@@ -4,7 +4,12 @@ import { join, relative, resolve } from 'node:path';
 import { readWorkspaceVerificationCommand } from '../../config/contracts/agents/verification-command.ts';
 import { failureOf } from '../../config/contracts/failure.ts';
 import type { JsonObject } from '../../config/contracts/json-values.ts';
-import { packageManagerScript, programNamed, verificationEnvironment } from './command-programs.ts';
+import {
+  packageManagerFlags,
+  packageManagerScript,
+  programNamed,
+  verificationEnvironment,
+} from './command-programs.ts';
 import { runCommand } from './command-run.ts';
 import { requireApproval } from './file-operations.ts';
 import { requireOwnHistory, withoutOwnPrograms } from './git-settings.ts';
@@ -75,8 +80,9 @@ function requireScript(paths: WorkspacePaths, scope: WorkspaceScope, path: strin
 
 function programFor(base: string, args: readonly string[], root: string): [string, readonly string[]] {
   if (base === 'node') return [process.execPath, args];
-  if (base === 'npm' || base === 'pnpm')
-    return [process.execPath, [packageManagerScript(base, root), ...args]];
+  if (base === 'npm' || base === 'pnpm') {
+    return [process.execPath, [packageManagerScript(base, root), ...packageManagerFlags(base), ...args]];
+  }
   const program = programNamed(base, root);
   if (base !== 'git') return [program, args];
   const [task = '', ...more] = args;
