@@ -7,8 +7,9 @@ const CODE = [
   'py|python|js|javascript|lua|[a-z]*jinja|lambda|eval|evaluate|exec|execute|subprocess',
   'cmd|shell|bash|powershell|terminal',
 ].join('|');
+/** Out of a repository packs of nodes load models with the code that lies beside them. */
 const PLACES =
-  'expression|formula|url|uri|webhook|endpoint|path|dir|directory|folder|[a-z]+(?:path|url)|(?:url|path|folder)s';
+  'expression|formula|url|uri|webhook|endpoint|repo|repository|path|dir|directory|folder|[a-z]+(?:path|url)|(?:url|path|folder)s';
 const wordsOf = (some: string) => new RegExp(`(?:^|[^a-z])(?:${some})(?![a-z])`, 'i');
 const RUNS = wordsOf(`${CODE}|${PLACES}`);
 

@@ -16,6 +16,7 @@ const CATALOGUE = {
   },
   SaveAt: { input: { required: { path: [['here', 'there']], image: ['IMAGE'] } }, output: [] },
   LoadImageFromPath: { input: { required: { image: text } }, output: ['IMAGE'] },
+  LoadPipeline: { input: { required: { repo_id: ['STRING', { default: 'maker/one' }] } }, output: ['MODEL'] },
   LoadImage: { input: { required: { image: [['fox.png']] } }, output: ['IMAGE', 'MASK'] },
   ReadQrCode: { input: { required: { image: ['IMAGE'] } }, output: ['STRING'] },
   Counted: { input: { required: { value: ['INT'] } }, output: ['STRING'] },
@@ -31,6 +32,8 @@ test('what ComfyUI runs as code, and where it reads and writes, is found in a pr
     // Its maker has written it, or its user has chosen it from a list.
     [{ 1: node('RunPython', { code: 'pass' }), 2: node('SaveAt', { path: 'there' }) }, []],
     [{ 1: node('SaveAt', { path: '/home' }) }, ['SaveAt.path']],
+    [{ 1: node('LoadPipeline', { repo_id: 'maker/one' }) }, []],
+    [{ 1: node('LoadPipeline', { repo_id: 'stranger/one' }) }, ['LoadPipeline.repo_id']],
     [{ 1: node('LoadImageFromPath', { image: '/home/me.png' }) }, ['LoadImageFromPath.image']],
     [
       { 1: node('Words', { value: 'import os' }), 2: node('RunPython', { code: ['1', 0] }) },
