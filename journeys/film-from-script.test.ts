@@ -88,6 +88,8 @@ test('six shots of a script without marks become films', async (context) => {
   await page.locator(button('shell.shots.generate-all')).click();
   await page.waitForSelector('[role="alertdialog"]::-p-text(可能收费)');
   await shoot('asked');
+  // Whoever was writing meanwhile agrees to nothing with his next key.
+  await page.waitForSelector('.alert-choices input:focus');
   assert.equal(orders.length, 0);
   await page.locator('button::-p-text(生成 6 个)').click();
   await until(() => orders.length === SHOTS.length, 'the last order');

@@ -41,7 +41,7 @@ function AlertDialog({ open, request }: { open: boolean; request: AlertRequest }
             look={danger ? 'danger' : 'primary'}
             disabled={!isAnswered}
             onClick={confirm}
-            data-initial-focus={danger || field || quoted ? undefined : ''}
+            data-initial-focus={danger || field || quoted || choices ? undefined : ''}
           >
             {t(confirmLabel, { count: chosen.length })}
           </Button>
