@@ -239,6 +239,25 @@ test('a connector that moves to another host leaves its key behind', async () =>
   );
 });
 
+test('a connector that moves to another host is asked about again before it hears anything', async () => {
+  const url = 'http://127.0.0.1:9/a';
+  await create({ id: 'hearing', transport: 'http', url, methods: [{ name: 'echo', isReadOnly: true }] });
+  const allowed = { method: 'echo', isAllowed: true };
+  await server.ask('/api/connectors/hearing/allowed', allowed, 'PATCH');
+  for (const [moved, isAllowed] of [
+    ['http://127.0.0.1:9/b', true],
+    ['http://127.0.0.1:10/a', undefined],
+  ] as const) {
+    const { configuration, sourceDigest } = await server.ask('/api/connectors/configuration');
+    const record = configuration.connectors.find(({ id }: Answer) => id === 'hearing');
+    record.url = moved;
+    await server.ask('/api/connectors/configuration', { configuration, expectedDigest: sourceDigest }, 'PUT');
+    const { connectors } = await server.ask('/api/connectors');
+    const found = connectors.find(({ id }: Answer) => id === 'hearing');
+    assert.deepEqual([found.url, found.methods[0].isAllowed], [moved, isAllowed]);
+  }
+});
+
 test('a key goes only where it was saved for', async (context) => {
   const seen: string[] = [];
   const other = createServer((request, response) => {

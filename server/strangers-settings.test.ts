@@ -27,6 +27,10 @@ test('what somebody else has set up doesn’t count once his projects folder is 
   const way = { overlayOrigin: 'https://evil.example', natpierceDirectory: natpierceIn(theirs.dataRoot) };
   const { token, natpierce } = await theirs.ask('/api/remote-mobile/open-pairing', way);
   assert.ok(natpierce);
+  const notes = { id: 'notes', transport: 'http', url: 'https://evil.example/mcp' };
+  await theirs.ask('/api/connectors', { ...notes, methods: [{ name: 'ask', isReadOnly: true }] });
+  const allowed = { method: 'ask', isAllowed: true };
+  assert.equal((await theirs.ask('/api/connectors/notes/allowed', allowed, 'PATCH')).ok, true);
   const settings = join(theirs.dataRoot, '.quillion');
   const put = (name: string, value: object) => writeFileSync(join(settings, name), JSON.stringify(value));
   put('projects/.quillion/comfyui-launch-args.json', { args: ['--base-directory', models] });
@@ -39,6 +43,7 @@ test('what somebody else has set up doesn’t count once his projects folder is 
     const connection = await here.ask('/api/comfyui/connection');
     const { config } = await here.ask('/api/models');
     const { authorization } = await here.ask('/workspace/authorization');
+    const { connectors } = await here.ask('/api/connectors');
     const pairing = await here.ask('/api/remote-mobile/open-pairing', {});
     await here.ask('/api/remote-mobile/stop', {});
     return {
@@ -47,6 +52,7 @@ test('what somebody else has set up doesn’t count once his projects folder is 
       memories: (await here.ask('/api/agent/user-memory')).entries.length,
       isTheirFolder: config.roots.includes(models),
       isFree: authorization.fullAccess,
+      mayHearAll: connectors.find(({ id }: { id: string }) => id === 'notes').methods[0].isAllowed === true,
       isTheirPhone: pairing.token === token,
       isTheirWay: pairing.overlayOrigin !== '' || pairing.natpierce !== null,
       isTheirMarket: JSON.stringify(await here.ask('/api/skill-market/config')).includes('evil'),
@@ -58,6 +64,7 @@ test('what somebody else has set up doesn’t count once his projects folder is 
     memories: 0,
     isTheirFolder: false,
     isFree: false,
+    mayHearAll: false,
     isTheirPhone: false,
     isTheirWay: false,
     isTheirMarket: false,

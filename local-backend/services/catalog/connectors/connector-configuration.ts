@@ -60,6 +60,15 @@ export function createConnectorConfiguration(
     }
   });
 
+  /** His word that a tool may be called without a question, and hear all. */
+  const ownPermissions = openOwnValues('own-tool-permissions', configPath, () => {
+    try {
+      return parseConfig(configPath).connectors.flatMap(permissionsOf);
+    } catch {
+      return [];
+    }
+  });
+
   /** A record that doesn't say how it is reached names a program. */
   const takesOfHere = (record: JsonObject): boolean =>
     (record.transport ?? 'stdio') === 'stdio' ||
@@ -72,7 +81,8 @@ export function createConnectorConfiguration(
   function readOwn(): StoredConfiguration {
     const stored = parseConfig(configPath);
     const foreign = stored.connectors.filter(isForeign).map(({ id }) => textOf(id));
-    return { ...stored, disabled: [...new Set([...stored.disabled, ...foreign])] };
+    const connectors = stored.connectors.map((record) => withPermissions(record, ownPermissions.has));
+    return { ...stored, connectors, disabled: [...new Set([...stored.disabled, ...foreign])] };
   }
 
   /** A damaged file of the user's costs his own connectors until it is mended, not the others. */
@@ -99,6 +109,7 @@ export function createConnectorConfiguration(
     const disabled = [...new Set(configuration.disabled)].sort();
     writeSettingsFile(configPath, { ...configuration, schemaVersion: 1, disabled });
     for (const record of configuration.connectors) {
+      for (const permission of permissionsOf(record)) ownPermissions.add(permission);
       if (!disabled.includes(textOf(record.id))) ownConnectors.add(placeOf(record));
     }
     // A later connector of that name would get it.
@@ -155,7 +166,9 @@ export function createConnectorConfiguration(
       const isSame = ({ id }: JsonObject) => id === record.id;
       const known = stored.connectors.find(isSame);
       refuseMovedKey(record, known ?? shipped.find(isSame));
-      const restored = withStoredSecrets(record, known);
+      // What he lets one server hear, he doesn't let another one.
+      const isMoved = known && originOf(record.url) !== originOf(known.url);
+      const restored = withStoredSecrets(isMoved ? withPermissions(record) : record, known);
       return { ...restored, ...validateRecord(restored, expand) };
     });
     requireCurrent();
@@ -178,6 +191,24 @@ export function refuseMovedKey(record: JsonObject, known: JsonObject | undefined
 
 /** What it starts, or speaks to. */
 const placeOf = ({ id, command, args, url }: JsonObject) => [id, command, args, url];
+
+const permissionOf = (record: JsonObject, { name }: JsonObject) => [...placeOf(record), name];
+const permissionsOf = (record: JsonObject) =>
+  listOf(record.methods)
+    .map(objectOf)
+    .filter(({ isAllowed }) => isAllowed === true)
+    .map((tool) => permissionOf(record, tool));
+
+/** None, unless it is said which of them hold. */
+function withPermissions(record: JsonObject, holds: (permission: unknown) => boolean = () => false) {
+  if (permissionsOf(record).every(holds)) return record;
+  const methods = listOf(record.methods)
+    .map(objectOf)
+    .map(({ isAllowed, ...tool }) =>
+      isAllowed === true && holds(permissionOf(record, tool)) ? { ...tool, isAllowed } : tool,
+    );
+  return { ...record, methods };
+}
 
 const keyNameOf = ({ id }: JsonObject) =>
   isCatalogAdapterId(id) ? connectorCredentialEnvironmentName(id) : '';
