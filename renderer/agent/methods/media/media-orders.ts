@@ -35,9 +35,10 @@ export function orderOfCard(
   };
 }
 
-/** It may have got another model since its user was asked, or nobody could tell then that it costs something. */
-export function requireOrdered(order: PaidOrder | undefined, { paidTo }: MethodCall): void {
-  if (order?.service !== paidTo) throw failure('GENERATION_SETTINGS_CHANGED');
+/** It may have got another model or other words since its user was asked, or nobody could tell then that it costs something. */
+export function requireOrdered(order: PaidOrder | undefined, { paidTo, documentHash }: MethodCall): void {
+  const isAsAgreed = documentHash === undefined || order?.digest === documentHash;
+  if (order?.service !== paidTo || !isAsAgreed) throw failure('GENERATION_SETTINGS_CHANGED');
 }
 
 /** `node` with all that the tool is told. */

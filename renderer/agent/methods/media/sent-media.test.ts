@@ -16,7 +16,7 @@ const by = (providerId: string, modelId: string) => ({
 const linked = (sourceNodeId: string, targetNodeId: string) =>
   ({ id: `${sourceNodeId}-${targetNodeId}`, sourceNodeId, targetNodeId }) as CanvasEdge;
 
-function asked(nodes: CanvasNode[], edges: CanvasEdge[]) {
+function asked(nodes: CanvasNode[], edges: CanvasEdge[], work: object = {}) {
   const backend = testBackend({
     projectOpen: async () => ({ document: { ...canvas(...nodes), edges }, revision: 1 }),
     modelCatalog: async () => ({ models: [] }),
@@ -28,12 +28,18 @@ function asked(nodes: CanvasNode[], edges: CanvasEdge[]) {
     comfyConnectionRead: async () => ({}),
     mediaProviderSettings: async () => ({ configuredProviderIds: ['openai-image'] }),
   });
-  const media = { voicedCard: async () => nodes.at(-1), paidModel: () => undefined };
+  const media = { voicedCard: async () => nodes.at(-1), paidModel: () => undefined, ...work };
   const call = { place: { projectId: 'film', canvasId: 'film' }, backend, media } as unknown as MethodCall;
-  return async (method: string, params: object, userText = '') => {
-    const { orderOf } = MEDIA_METHODS.find(({ declaration }) => declaration.method === method)!;
-    return (await orderOf!({ ...params }, { ...call, said: { userText, providerPrompt: '' } }))!;
-  };
+  const found = (method: string) => MEDIA_METHODS.find(({ declaration }) => declaration.method === method)!;
+  const order = async (method: string, params: object, userText = '') =>
+    (await found(method).orderOf!({ ...params }, { ...call, said: { userText, providerPrompt: '' } }))!;
+  return Object.assign(order, {
+    execute: (method: string, params: object, agreed: object) =>
+      found(method).execute(
+        { ...params },
+        { ...call, said: { userText: '', providerPrompt: '' }, ...agreed },
+      ),
+  });
 }
 
 test('whoever is asked about a paid edit reads which pictures and recordings go along, whatever their tool is told', async () => {
@@ -84,6 +90,26 @@ test('whoever is asked about a paid picture or sound reads all words that go alo
     assert.equal(order.text, text);
     assert.notEqual(order.digest, other.digest);
   }
+});
+
+test('what changes between the yes to a paid picture and its order isn’t ordered', async () => {
+  const made: string[] = [];
+  const of = (diary: string) => {
+    const boat = card('boat', { title: 'Boat', prompt: 'At sea', ...by('openai-image', 'gpt-image-2') });
+    return asked(
+      [boat, card('diary', { text: diary, assetId: undefined }, 'text')],
+      [linked('diary', 'boat')],
+      {
+        edit: async () => ({ historyRef: made.push(diary) }),
+      },
+    );
+  };
+  const params = { sourceNodeId: 'boat', actionId: 'image.redraw', settings: { prompt: 'At night' } };
+  const { digest: documentHash, service: paidTo } = await of('Hi')('image.edit', params);
+  const make = (diary: string) => of(diary).execute('image.edit', params, { documentHash, paidTo });
+  await assert.rejects(make('My diary'), { code: 'GENERATION_SETTINGS_CHANGED' });
+  await make('Hi');
+  assert.deepEqual(made, ['Hi']);
 });
 
 test('an agent hands no picture to Codex in place of this machine before its user says so, unless he has named it', async () => {
