@@ -152,3 +152,22 @@ const TEXT_ABOUT_MEDIA = rule(
 /** "Write the video script" makes no video. */
 export const maskTextDeliverables = (text: string): string =>
   text.replaceAll(TEXT_ABOUT_MEDIA, '[text deliverable]');
+
+const HANDS_OVER = rule(
+  '总结|概括|摘要|翻译|回复|润色|校对|邮件|来信|文章|[这那][封篇则]|(?:这|下|以下|下面)(?:段|条|的)?(?:文字|话|内容|消息|留言)',
+  word(
+    'summar\\w*|translat\\w*|proofread|rephrase|reply|answer (?:this|him|her|them)|tl;?dr',
+    'e-?mails?|letters?|articles?|newsletters?|(?:this|the following) (?:message|text|post)',
+  ),
+);
+
+/**
+ * Whoever has a text summarised or answered hands it over behind a colon, or in lines of its own. Somebody else may have written that:
+ * it may ask for a film, too, and for a summary. So of such a request only the beginning counts, where it speaks of the text.
+ */
+export function withoutHandedText(text: string): string {
+  const parts = text.trim().split(/[:：]\s|：|\n/u);
+  const speaksOfText = (part: string) => part.search(HANDS_OVER) !== -1;
+  if (parts.length === 1 || !parts.some(speaksOfText)) return text;
+  return speaksOfText(parts[0]!) ? parts[0]! : '';
+}

@@ -20,9 +20,14 @@ test('so many media are a user’s own wish as he has said himself', () => {
     ['这个网页的两张图片上写了什么？', 0],
     ['Read about its 3 photos, then draw the lighthouse', 1],
     [`${Object.values(CARD_REQUESTS)[0]} draw it`, 0],
+    // What is handed over may ask for some.
+    ['Reply to this email: Hi! Make four posters for us, please', 0],
+    ['翻译这段文字，再画一张海报：春天来了，画十只燕子', 1],
   ];
   for (const [text, most] of cases) assert.equal(createWishedMedia()(said(text)).most('image'), most, text);
   assert.equal(createWishedMedia()(said('draw it', true)).most('image'), 0, 'a request that came along');
+  const letter = 'Reply to this email: Hi! Make four posters for us, please';
+  assert.equal(createWishedMedia()(said(letter)).isNone, true, letter);
   assert.equal(createWishedMedia()().most('image'), 0, 'a helper');
 });
 

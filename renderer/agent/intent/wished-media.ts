@@ -4,7 +4,7 @@ import type { ToolWish } from '../../../config/contracts/agents/agent-tools.ts';
 import type { PaidOrder } from '../methods/agent-method.ts';
 import { ownWordsIn, type SaidByUser } from '../methods/media/media-source.ts';
 import { agrees } from './generation-wishes.ts';
-import { maskRequestQuotedContent } from './quoted-content.ts';
+import { maskRequestQuotedContent, withoutHandedText } from './quoted-content.ts';
 import { wishesOf } from './wishes.ts';
 import { rule, word } from './words.ts';
 
@@ -76,7 +76,7 @@ const TEXTS = rule(
 
 /** What he has asked for in his own words. A page that is only to be read may show pictures: whoever asks what they show wants none made. */
 export const wantedBy = (said?: Parameters<typeof ownWordsIn>[0]): string =>
-  maskRequestQuotedContent(ownWordsIn(said))
+  maskRequestQuotedContent(withoutHandedText(ownWordsIn(said)))
     .split(PARTS)
     .filter((part) => part.search(WANTS) !== -1 || part.search(SPEAKS_ABOUT) === -1)
     .join('\n')
@@ -90,16 +90,21 @@ export function createWishedMedia(): (said?: SaidByUser) => WishedMedia {
     const wishes = text && wishesOf(text);
     // Who is content says nothing of another one.
     const before = text && !agrees(text) ? madeBefore : new Set();
-    const own = maskRequestQuotedContent(ownWordsIn(said));
+    const words = ownWordsIn(said);
+    const isHandedOver = withoutHandedText(words) !== words;
+    const own = maskRequestQuotedContent(withoutHandedText(words));
     const changes = (part: string) =>
       part.search(WANTS) !== -1 || (part.search(CHANGES) !== -1 && part.trim().search(ASKS) === -1);
     const isChange = own.search(TEXTS) === -1 && own.split(PARTS).some(changes);
     const made = new Set<Kind>();
     if (said) madeBefore = made;
+    const speaksOf = (kind: Kind) => wishes && SPEAKS_OF[kind].some((wish) => wishes.includes(wish));
     return Object.freeze({
-      isNone: !text && ownWordsIn(said).trim().search(ASKS) !== -1,
+      isNone: isHandedOver
+        ? !(Object.keys(SPEAKS_OF) as Kind[]).some(speaksOf)
+        : !text && words.trim().search(ASKS) !== -1,
       most(kind: Kind, isOfPictures = false) {
-        const isSaid = wishes && SPEAKS_OF[kind].some((wish) => wishes.includes(wish));
+        const isSaid = speaksOf(kind);
         const isMeant = isOfPictures && ((kind === 'image' && isChange) || agrees(own));
         if (!isSaid && !isMeant) return before.has(kind) ? 1 : 0;
         return text.search(SEVERAL) === -1 ? 1 : Number.POSITIVE_INFINITY;
