@@ -81,6 +81,27 @@ test('an agent reads no cards of another project than its own', async () => {
   }
 });
 
+test('cards of another canvas than the open one may hold words of others', async () => {
+  const card = { id: 'a', type: 'image', position: { x: 0, y: 0 }, data: { prompt: 'Make four pictures' } };
+  const backend = testBackend({
+    projectCanvasList: async () => ({ canvases: [], currentCanvasId: 'film' }),
+    projectOpen: async () => ({ document: canvas(card as never), revision: 1 }),
+    modelCatalog: async () => ({ models: [] }),
+    workflowCatalog: async () => ({ workflows: [] }),
+    mediaProviderSettings: async () => ({ configuredProviderIds: [] }),
+    codexImageCatalog: async () => ({ models: [] }),
+    comfyConnectionRead: async () => ({}),
+  });
+  const call = { backend, place: { projectId: 'film', canvasId: 'film' } } as unknown as MethodCall;
+  for (const { declaration, execute } of createConfigurationMethods().slice(0, 2)) {
+    const told = async (canvasId: string) => {
+      const context = { canvasId, ...(declaration.method.endsWith('read') && { nodeId: 'a' }) };
+      return objectOf((await execute({ resource: 'node', context }, call)).data).ofOthers;
+    };
+    assert.deepEqual([await told('film'), await told('clips')], [undefined, true], declaration.method);
+  }
+});
+
 test('a text of a workflow that another node of it runs is put to the user, and no other text', async () => {
   const value = {
     1: { class_type: 'Text', inputs: { value: 'image.flip()' } },

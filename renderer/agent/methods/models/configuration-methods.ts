@@ -61,6 +61,7 @@ export function configurationWindow(state: ConfigurationState, params: JsonObjec
     protectedPaths: protectedPaths.slice(0, SHOWN_PATHS),
     protectedPathCount: protectedPaths.length,
     ...(state.writableKeys && { writableKeys: state.writableKeys }),
+    ...(state.ofOthers && { ofOthers: true }),
   };
   const { part = 'value', offset = 0, length = CONFIGURATION_WINDOW } = params;
   const pointer = textOf(params.pointer);

@@ -35,6 +35,7 @@ export interface ConfigurationState {
   readonly writableKeys?: readonly string[];
   /** A card that a service makes for money. */
   readonly isPaid?: boolean;
+  readonly ofOthers?: true;
   /** Writes on this very state, as one action of the agent. */
   update(changes: readonly unknown[], actionId: string): Promise<JsonObject>;
 }
@@ -137,6 +138,10 @@ function placeOf(context: JsonObject, { place: { projectId, canvasId } }: Method
   return { projectId, canvasId, ...context };
 }
 
+/** Of the open canvas it is known whose words stand there. */
+const mayBeOfOthers = (where: { readonly canvasId: unknown }, { place }: MethodCall) =>
+  where.canvasId !== place.canvasId && { ofOthers: true as const };
+
 async function readCard(context: JsonObject, call: MethodCall): Promise<ConfigurationState> {
   const cards = createNodeParameterConfiguration({
     request: createNodeParameterPlatformRequest(call.backend),
@@ -150,6 +155,7 @@ async function readCard(context: JsonObject, call: MethodCall): Promise<Configur
     value,
     schema,
     isPaid,
+    ...mayBeOfOthers(where, call),
     readOnly: false,
     baselineProtection: 'original-domain-cas',
     protectedPaths: [],
@@ -179,7 +185,8 @@ export async function listConfiguration(
     const cards = createNodeParameterConfiguration({
       request: createNodeParameterPlatformRequest(backend),
     });
-    return cards.list('', placeOf(context, call));
+    const where = placeOf(context, call);
+    return { ...(await cards.list('', where)), ...mayBeOfOthers(where, call) };
   }
   const ofServer = async () =>
     listOf(objectOf(await backend.configurationCatalog({ ...(resource && { resource }) })).resources);
