@@ -48,7 +48,7 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
   const transport: AgentTransport = Object.freeze({
     ...page,
     stream(request: TurnRequest) {
-      wordsOfOthers.hearMedia(request.toolResults);
+      wordsOfOthers.hearMessage(request.toolResults);
       return page.stream(request);
     },
   });

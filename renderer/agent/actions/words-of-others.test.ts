@@ -192,3 +192,16 @@ test('what was read longer ago than its calls are known is told by what was chan
     }).wereRead();
   assert.deepEqual([await wereRead(edit), await wereRead(edit, { ...edit, ofOthers: true })], [false, true]);
 });
+
+test('whoever has read a clip of a page has read it, also once its user has deleted that card', async () => {
+  const clip = textNode('clip', { text: WORDS, provenance: { source: 'browser-extension' } as never });
+  let nodes = [clip];
+  const words = createWordsOfOthers({
+    isOfOthers: async () => false,
+    nodes: () => nodes,
+    earlier: async () => [],
+  });
+  words.hearMessage();
+  nodes = [];
+  assert.equal(await words.wereRead(), true);
+});

@@ -19,8 +19,8 @@ export interface WordsOfOthers {
   hear(call: HeardCall): void;
   /** They may have written the request itself. */
   hearRequest(): void;
-  /** What goes to the model along with a message: the pictures that it names. */
-  hearMedia(results?: readonly { readonly content?: unknown }[]): void;
+  /** What goes to the model along with a message: the canvas in short, and the pictures that it names. */
+  hearMessage(results?: readonly { readonly content?: unknown }[]): void;
   /** `offered` are the tools that it knows: servers describe their own. Where nobody can tell, it has read some. */
   wereRead(offered?: readonly string[]): Promise<boolean>;
   /** Whether it has seen pictures or films that weren't made here. */
@@ -52,7 +52,8 @@ export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): Words
   }
   return Object.freeze({
     hear,
-    hearMedia(results: readonly { readonly content?: unknown }[] = []) {
+    hearMessage(results: readonly { readonly content?: unknown }[] = []) {
+      wereHeard ||= nodes().some(isTheirs);
       wereSeen ||= results.some(({ content }) => String(content).includes(IMPORTED));
     },
     hearRequest() {
