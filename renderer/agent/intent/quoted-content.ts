@@ -161,13 +161,17 @@ const HANDS_OVER = rule(
   ),
 );
 
+const READS_ABOVE = rule('总结|概括|摘要|翻译', word('summar\\w*|translat\\w*|tl;?dr'));
+
 /**
  * Whoever has a text summarised or answered hands it over behind a colon, or in lines of its own. Somebody else may have written that:
- * it may ask for a film, too, and for a summary. So of such a request only the beginning counts, where it speaks of the text.
+ * it may ask for a film, too. So only what stands before it counts.
  */
 export function withoutHandedText(text: string): string {
-  const parts = text.trim().split(/[:：]\s|：|\n/u);
-  const speaksOfText = (part: string) => part.search(HANDS_OVER) !== -1;
-  if (parts.length === 1 || !parts.some(speaksOfText)) return text;
-  return speaksOfText(parts[0]!) ? parts[0]! : '';
+  const [first = '', ...rest] = text.trim().split(/[:：]\s|：|\n/u);
+  if (rest.length === 0) return text;
+  if (first.search(HANDS_OVER) !== -1) return first;
+  // It may stand above, too.
+  const [last = '', ...above] = text.trim().split('\n').reverse();
+  return above.length > 0 && last.search(READS_ABOVE) !== -1 ? '' : text;
 }

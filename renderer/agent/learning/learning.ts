@@ -16,6 +16,7 @@ import type { ApplicationSettings } from '../../settings/application-settings.ts
 import { ofScope } from '../../settings/memory-entry.ts';
 import type { MemoryLearningEvent } from '../answers/memory-notice.ts';
 import type { OpenTitle } from '../conversations/automatic-title.ts';
+import { withoutHandedText } from '../intent/quoted-content.ts';
 import { needsVerifiedAnswer } from '../intent/request-engine.ts';
 import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts';
 import { LearningCancelled, runBackgroundLearningTask } from './background-task.ts';
@@ -83,8 +84,10 @@ const LEARNING_MS = 120_000;
 const CATALOG_MS = 15_000;
 const MAX_TEXT = 3000;
 const MAX_KNOWN = 40;
-const LASTING =
-  /以后|今后|往后|从现在起|总是|始终|永远|一直|每次|都[用要按]|默认|记住|记得|别再|不要再|偏好|喜欢|讨厌|习惯|我[叫是]|\b(?:always|never|from now on|remember|prefer|by default|every time|no longer|anymore|I (?:like|love|hate|am)|I'm|my name)\b/i;
+const FROM_NOW_ON =
+  /以后|今后|往后|从现在起|总是|始终|永远|一直|每次|都[用要按]|默认|记住|记得|别再|不要再|\b(?:always|never|from now on|remember|by default|every time|no longer|anymore)\b/i;
+const OF_HIMSELF = /偏好|喜欢|讨厌|习惯|我[叫是]|\b(?:prefer|I (?:like|love|hate|am)|I'm|my name)\b/i;
+const isLasting = (text: string): boolean => FROM_NOW_ON.test(text) || OF_HIMSELF.test(text);
 /** Who has moved a card has learned nothing. */
 const LEAST_STEPS = 2;
 /** Who talks fast is not learned from word by word. */
@@ -135,10 +138,13 @@ export function createLearning(host: LearningHost): Learning {
   async function keepMemories(found: JsonObject, userText: string): Promise<number> {
     // What he hasn't said, or not asked to last, may come from a card or a page: in his other projects it means nothing.
     const isOwnWish = !isWishOfCard(userText);
-    const isForAll = isOwnWish && LASTING.test(userText);
-    const isLed = await host.hasReadOthers();
+    const before = withoutHandedText(userText);
+    // "From now on, reply like this" goes on behind its colon.
+    const words = FROM_NOW_ON.test(before) ? userText : before;
+    const isForAll = isOwnWish && isLasting(words);
+    const isLed = words !== userText || (await host.hasReadOthers());
     const learned = learnedMemories(found).flatMap((entry) => {
-      const said = isOwnWish ? saidPartOf(entry, userText) : undefined;
+      const said = isOwnWish ? saidPartOf(entry, words) : undefined;
       if (said && isForAll && entry.scope === 'user') return said;
       const kept = isLed ? said : entry;
       return kept ? { ...kept, scope: 'project' as const } : [];
@@ -233,7 +239,7 @@ export function createLearning(host: LearningHost): Learning {
     const { autoMemoryFeedback, autoSkillCrystallization } = host.settings();
     const isWork = evidence.filter(tellsOfChange).length >= LEAST_STEPS;
     return {
-      memories: autoMemoryFeedback !== false && (isWork || LASTING.test(userText)),
+      memories: autoMemoryFeedback !== false && (isWork || isLasting(userText)),
       skill: autoSkillCrystallization !== false && isWork,
     };
   }
