@@ -69,13 +69,16 @@ test('other edits stay with the model of the node; a broken registry resolves no
 });
 
 test('a tool is never used with a service that somebody’s card names for it, unseen by whoever presses it', async () => {
-  const brought = { imageActionProducts: { 'image.redraw': { route: cloud } } };
-  const found = await resolveRegisteredActionProduct(
-    backend(),
-    'image',
-    'image.redraw',
-    route('plain'),
-    brought,
-  );
-  assert.equal(found?.route?.productId, 'plain');
+  const codex = { source: 'local' as const, providerId: 'codex-cli-image', modelId: 'pictures' };
+  for (const far of [cloud, codex]) {
+    const brought = { imageActionProducts: { 'image.redraw': { route: far } } };
+    const found = await resolveRegisteredActionProduct(
+      backend(),
+      'image',
+      'image.redraw',
+      route('plain'),
+      brought,
+    );
+    assert.equal(found?.route?.productId, 'plain', far.providerId);
+  }
 });

@@ -2,7 +2,7 @@
 import { mediaActionSpec } from '../../../config/contracts/media/media-actions.ts';
 import {
   completeMediaRoute,
-  isPaidRoute,
+  isFarRoute,
   type MediaRoute,
 } from '../../../config/contracts/models/media-routes.ts';
 import type {
@@ -35,15 +35,15 @@ export interface IdentifiedProduct {
 }
 
 /**
- * Which one a card has used last for a tool. Only products of this machine are ever kept there: a service that takes money came along
- * with somebody's card, and nothing on the screen tells of it.
+ * Which one a card has used last for a tool. Only products of this machine are ever kept there: a service far away came along with
+ * somebody's card, or an agent has written it there, and nothing on the screen tells of it.
  */
 export function storedActionProduct(
   entries: NodeData['imageActionProducts'] = {},
   actionId: string,
 ): ActionProductEntry | undefined {
   const stored = Object.hasOwn(entries, actionId) ? entries[actionId] : undefined;
-  return isPaidRoute(completeMediaRoute(stored?.route)) ? undefined : stored;
+  return isFarRoute(completeMediaRoute(stored?.route)) ? undefined : stored;
 }
 
 /** Only a product that declares the action will do. */
