@@ -1,4 +1,5 @@
 // Which registered model performs an edit of a node. A node remembers for each action what it used last.
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { mediaActionSpec } from '../../../config/contracts/media/media-actions.ts';
 import {
   completeMediaRoute,
@@ -10,7 +11,7 @@ import type {
   StoredSelection,
 } from '../../../config/contracts/models/product-selection.ts';
 import { modelProductBaseTemplate } from '../../../config/contracts/models/template-binding.ts';
-import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
+import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { NodeModelProduct } from '../generation-model-option.ts';
 import { nodeModelProduct } from '../products/product-readiness.ts';
@@ -44,6 +45,18 @@ export function storedActionProduct(
 ): ActionProductEntry | undefined {
   const stored = Object.hasOwn(entries, actionId) ? entries[actionId] : undefined;
   return isFarRoute(completeMediaRoute(stored?.route)) ? undefined : stored;
+}
+
+export const isModelRepair = (actionId: string, { repairEngine }: JsonObject): boolean =>
+  actionId === 'video.erase-subtitle' && repairEngine === 'model';
+
+/** Whoever has made a film can't mend it: another model does, which may take money where that one took none. */
+export function repairModel(
+  { videoActionProducts }: NodeData,
+  actionId: string,
+): Pick<Stored<NodeData>, 'mediaRoute' | 'mediaProductSelection' | 'modelParameterIntent'> {
+  const { route, selection } = storedActionProduct(videoActionProducts, actionId) ?? {};
+  return { mediaRoute: route, mediaProductSelection: selection, modelParameterIntent: undefined };
 }
 
 /** Only a product that declares the action will do. */

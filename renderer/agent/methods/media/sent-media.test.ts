@@ -2,7 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasEdge, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { canvas } from '../../../../local-backend/repositories/database/test-project.ts';
+import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { testBackend } from '../../../backend/test-backend.ts';
+import { mediaModelRoutesStoreFor } from '../../../settings/chosen-media-routes.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { MEDIA_METHODS } from './media-methods.ts';
 
@@ -121,4 +123,23 @@ test('an agent hands no picture to Codex in place of this machine before its use
   assert.deepEqual([service, isOtherModel, sent?.length], ['Codex', true, 1]);
   assert.equal(await order('image.generate', byCodex, 'Use Codex for it'), undefined);
   assert.equal(await order('image.generate', { sourceNodeId: 'boat' }), undefined);
+});
+
+test('a film that a model mends is made by a paid service only when its user says so, whoever has made the film', async (context) => {
+  const paid = { source: 'cloud', providerId: 'runway', modelId: 'gen4_turbo' } as const;
+  const localBackend = {
+    comfyConnectionRead: async () => ({ mediaModelRoutes: { lastUsed: { video: paid } } }),
+  };
+  Object.assign(globalThis, { window: { localBackend } });
+  context.after(() => Reflect.deleteProperty(globalThis, 'window'));
+  await mediaModelRoutesStoreFor(getLocalBackend()).refresh();
+  const own = { mediaRoute: { source: 'local', providerId: 'local-adapter', modelId: 'local:film' } };
+  const fox = card('fox', { title: 'Fox', ...own }, 'video');
+  const region = { eraseRegionX: 10, eraseRegionY: 10, eraseRegionWidth: 20, eraseRegionHeight: 20 };
+  const settings = { eraseMode: 'inpaint', repairEngine: 'model', prompt: 'Without the sign', ...region };
+  const params = { sourceNodeId: 'fox', actionId: 'video.erase-subtitle', settings };
+  const order = await asked([fox], [])('video.edit', params);
+  assert.equal(order?.service, 'Runway');
+  const { repairEngine: _, prompt: _words, ...here } = settings;
+  assert.equal(await asked([fox], [])('video.edit', { ...params, settings: here }), undefined);
 });

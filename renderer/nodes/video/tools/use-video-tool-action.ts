@@ -6,7 +6,7 @@ import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { projectNativeVideoActionSettings } from '../../../../config/contracts/media/video-action-settings.ts';
 import { dataOf, type NodeData, type Stored } from '../../../../config/contracts/node-data/node-data.ts';
 import { type CanvasCards, useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
-import { storedActionProduct } from '../../../media-actions/edits/action-product.ts';
+import { isModelRepair, repairModel } from '../../../media-actions/edits/action-product.ts';
 import { mediaActionNodePatch } from '../../../media-actions/registry/media-action-patches.ts';
 import { withoutForeignWords } from '../../../media-actions/registry/native-execution.ts';
 import { placeOf, saveImageToolRecipe } from '../../image/run/save-recipe.ts';
@@ -64,11 +64,10 @@ export async function runVideoToolAction(
 /** The node as the request sees it. */
 export function videoActionData(node: CanvasNode, actionId: string, given: JsonObject): Stored<NodeData> {
   const settings = withoutForeignWords(actionId, given);
-  const isModelRepair = actionId === 'video.erase-subtitle' && settings.repairEngine === 'model';
   return {
     ...node.data,
     ...mediaActionNodePatch(actionId, settings),
-    ...(isModelRepair && modelRepairData(node, actionId)),
+    ...(isModelRepair(actionId, settings) && modelRepairData(node, actionId)),
     editorSettings: projectNativeVideoActionSettings(actionId, settings),
     editorTool: undefined,
   };
@@ -76,12 +75,9 @@ export function videoActionData(node: CanvasNode, actionId: string, given: JsonO
 
 function modelRepairData(node: CanvasNode, actionId: string): Stored<NodeData> {
   const data = dataOf(node);
-  const { route, selection } = storedActionProduct(data.videoActionProducts, actionId) ?? {};
   const { slots, index } = videoSlotsOf(data);
   return {
-    mediaRoute: route,
-    mediaProductSelection: selection,
-    modelParameterIntent: undefined,
+    ...repairModel(data, actionId),
     sourceAssetId: slots[index]?.assetId ?? data.assetId ?? node.assetId,
   };
 }
