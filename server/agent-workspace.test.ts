@@ -785,6 +785,23 @@ test('a shell ends with all that it has started: at its limit, when stopped, and
   await until(() => !pids().some(isProcessAlive), 'the end of all that it had started');
 });
 
+test('who is asked about words for an open shell reads the whole line that they end', async () => {
+  await askWithConsent('authorization', { fullAccess: true });
+  const allowed = { desktopDecision: 'once' };
+  const { session } = await askWithConsent('shell/open', { ...allowed, command: 'sh' });
+  const { sessionId } = session;
+  const told = async (input: string) => {
+    const asked = { method: 'workspace.shell_write', actionId: newId(), params: { sessionId, input } };
+    const { permission } = await ask('permissions/check', asked);
+    assert.equal((await askWithConsent('shell/write', { ...allowed, sessionId, input })).ok, true);
+    return permission.unread;
+  };
+  assert.equal(await told('pwd\necho rm -r drafts'), undefined);
+  assert.deepEqual(await told('/../films\n'), ['echo rm -r drafts/../films\n']);
+  assert.equal(await told('pwd\n'), undefined);
+  assert.equal((await ask('shell/kill', { sessionId })).kill.killed, true);
+});
+
 test('without a record no command starts', async () => {
   const { audit } = await server.ask('/workspace/permissions/audit');
   rmSync(audit.directory, { recursive: true });

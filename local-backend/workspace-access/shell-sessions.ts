@@ -27,6 +27,8 @@ interface ShellSession {
   readonly stdout: OutputWindow;
   readonly stderr: OutputWindow;
   readonly maxOutputBytes: number;
+  /** What was written since the last end of a line: nothing of it has run yet. */
+  unended: string;
   exitCode: number | null;
   signal: NodeJS.Signals | null;
   running: boolean;
@@ -171,6 +173,7 @@ export function createShellSessions(
         stdout: emptyWindow(),
         stderr: emptyWindow(),
         maxOutputBytes,
+        unended: '',
         exitCode: null,
         signal: null,
         running: true,
@@ -193,8 +196,14 @@ export function createShellSessions(
           stdin.write(input, (error) => (error ? failed(error) : written()));
         });
       }
+      session.unended = (session.unended + input).split('\n').at(-1)!;
       session.updatedAt = Date.now();
       return { sessionId: session.id, written: input.length };
+    },
+    /** With its beginning, which was written before: only both together say what runs. */
+    wholeInput({ sessionId, input }: JsonObject): string[] {
+      const { unended = '' } = sessions.get(textOf(sessionId).trim()) ?? {};
+      return unended && input ? [unended + textOf(input)] : [];
     },
     shellRead(scope: WorkspaceScope, raw: JsonObject) {
       const session = sessionOf(scope, raw);
