@@ -6,7 +6,7 @@ import { isNonBlank, type JsonObject } from '../../../config/contracts/json-valu
 import { isWishOfCard } from '../../chat/text-generation.ts';
 import { extractSpeechText, requestsModelConfiguration } from './agent-requests.ts';
 import { affirmedClauseMatch } from './clauses.ts';
-import { maskRequestQuotedContent, withoutHandedText } from './quoted-content.ts';
+import { maskRequestQuotedContent, speaksOfText } from './quoted-content.ts';
 import { rule } from './words.ts';
 
 export interface StatedVideoParameters {
@@ -120,7 +120,7 @@ const AS_IT_IS = rule(
 export const wantsSavedConfiguration = (text: string): boolean =>
   !isWishOfCard(text) &&
   (explicitSavedVideoRequest(text) !== undefined ||
-    affirmedClauseMatch(maskRequestQuotedContent(withoutHandedText(text)), AS_IT_IS));
+    (!speaksOfText(text) && affirmedClauseMatch(maskRequestQuotedContent(text), AS_IT_IS)));
 
 const NO = new RegExp(
   [

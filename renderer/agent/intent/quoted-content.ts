@@ -161,6 +161,9 @@ const HANDS_OVER = rule(
   ),
 );
 
+/** Where its own words end nobody can tell for certain. */
+export const speaksOfText = (request: string): boolean => request.search(HANDS_OVER) !== -1;
+
 const READS_ABOVE = rule('总结|概括|摘要|翻译', word('summar\\w*|translat\\w*|tl;?dr'));
 
 /**
@@ -170,7 +173,7 @@ const READS_ABOVE = rule('总结|概括|摘要|翻译', word('summar\\w*|transla
 export function withoutHandedText(text: string): string {
   const [first = '', ...rest] = text.trim().split(/[:：]\s|：|\n/u);
   if (rest.length === 0) return text;
-  if (first.search(HANDS_OVER) !== -1) return first;
+  if (speaksOfText(first)) return first;
   // It may stand above, too.
   const [last = '', ...above] = text.trim().split('\n').reverse();
   return above.length > 0 && last.search(READS_ABOVE) !== -1 ? '' : text;
