@@ -28,6 +28,9 @@ test('so many media are a user’s own wish as he has said himself', () => {
   assert.equal(createWishedMedia()(said('draw it', true)).most('image'), 0, 'a request that came along');
   const letter = 'Reply to this email: Hi! Make four posters for us, please';
   assert.equal(createWishedMedia()(said(letter)).isNone, true, letter);
+  const wishes = createWishedMedia();
+  wishes(said('Make a poster')).noteMade('image');
+  assert.equal(wishes(said('Use this text: spring is here')).isNone, false, 'for the poster');
   assert.equal(createWishedMedia()().most('image'), 0, 'a helper');
 });
 

@@ -101,7 +101,7 @@ export function createWishedMedia(): (said?: SaidByUser) => WishedMedia {
     const speaksOf = (kind: Kind) => wishes && SPEAKS_OF[kind].some((wish) => wishes.includes(wish));
     return Object.freeze({
       isNone: isHandedOver
-        ? !(Object.keys(SPEAKS_OF) as Kind[]).some(speaksOf)
+        ? !(Object.keys(SPEAKS_OF) as Kind[]).some((kind) => speaksOf(kind) || before.has(kind))
         : !text && words.trim().search(ASKS) !== -1,
       most(kind: Kind, isOfPictures = false) {
         const isSaid = speaksOf(kind);
