@@ -9,6 +9,8 @@ const OF_REPOSITORY = ['local', 'worktree'];
 const STARTS_PROGRAM =
   /\.(?:clean|smudge|process|program|command|textconv|external|sshcommand|fsmonitor|askpass|gitproxy|alternaterefscommand|helper|uploadpack|pager|editor|cmd|driver|vcs)$/i;
 const FILTER = /^filter\..*\.(?:clean|process)$/i;
+/** Ours, which Git tells behind all others. */
+const LAST = 'fabrio.last';
 const MAX_BYTES = 1024 * 1024;
 const TIMEOUT_MS = 10_000;
 
@@ -35,15 +37,16 @@ export async function withoutOwnPrograms(
 ): Promise<NodeJS.ProcessEnv> {
   const env = { ...environment, GIT_ALLOW_PROTOCOL: '', GIT_NO_LAZY_FETCH: '1' };
   const list = ['config', '--list', '--show-scope', '--name-only', '-z'];
-  const { stdout, endedBy } = await runCaptured(git, list, {
+  const { stdout } = await runCaptured(git, list, {
     cwd,
-    env,
+    env: { ...env, GIT_CONFIG_COUNT: '1', GIT_CONFIG_KEY_0: LAST, GIT_CONFIG_VALUE_0: '' },
     timeout: TIMEOUT_MS,
     maxBytes: MAX_BYTES,
   });
-  // What wasn't read may name any program.
-  if (endedBy) throw refusedFor('WORKSPACE_COMMAND_NOT_ALLOWED', 'workspace_command_git_settings');
   const words = stdout.toString('utf8').split('\0');
+  // What wasn't read to its end may name any program, and an old Git would take none of what follows.
+  if (words.at(-2) !== LAST)
+    throw refusedFor('WORKSPACE_COMMAND_NOT_ALLOWED', 'workspace_command_git_settings');
   const own = words.filter((_, at) => at % 2 === 1 && OF_REPOSITORY.includes(words[at - 1]!));
   const settings = [
     ['log.showSignature', 'false'],

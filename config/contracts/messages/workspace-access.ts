@@ -42,8 +42,8 @@ export const WORKSPACE_ACCESS_WORDS: MessageTable = {
     'The history of this Git repository lies outside the project and can’t be looked at here',
   ],
   workspace_command_git_settings: [
-    '无法读完这个 Git 仓库的设置，其中可能指定了要启动的程序',
-    'The settings of this Git repository, which may name programs to start, couldn’t be read to their end',
+    '无法读完这个 Git 仓库的设置，其中可能指定了要启动的程序；这需要 Git 2.31 或更新的版本',
+    'The settings of this Git repository may name programs to start, and couldn’t be read to their end, which takes Git 2.31 or later',
   ],
   workspace_command_git_option: [
     'Git 参数不在受控只读检查范围内',
