@@ -199,5 +199,29 @@ test(
     await desktop.locator(`${card('tool')} textarea`).fill(writes('typed'));
     await desktop.locator(run).click();
     await until(() => existsSync(placeOf('typed')), 'the code that was typed');
+
+    await until(async () => (await count()) > before + 2, 'the picture of what was typed');
+
+    // Whoever changes a number in what others have written hasn't read the rest of it.
+    const code = `size = 1${'\n'.repeat(60)}${writes('below')}`;
+    await writeOnPhone('tool', { comfyNodeInputs: { code } });
+    const field = `${card('tool')} textarea`;
+    await desktop.waitForFunction(
+      (at, text) => document.querySelector<HTMLTextAreaElement>(at)?.value === text,
+      {},
+      field,
+      code,
+    );
+    await desktop.keyboard.press('f');
+    await desktop.locator(field).click();
+    await desktop.keyboard.down('Control');
+    await desktop.keyboard.press('Home');
+    await desktop.keyboard.up('Control');
+    await desktop.keyboard.press('End');
+    await desktop.keyboard.type('2');
+    await desktop.locator(run).click();
+    await desktop.waitForSelector('.alert-quoted ::-p-text(below)', { timeout: 20_000 });
+    assert.ok(!existsSync(placeOf('below')));
+    await answer('取消');
   },
 );

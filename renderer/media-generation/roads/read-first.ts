@@ -32,6 +32,7 @@ export async function readFirst<Answer extends Answered>(
         confirmLabel: '运行',
       }));
     if (!isAgreed) return answer;
+    typedTexts.noteRead(quoted);
     readCode.push(textOf(digest));
   }
 }

@@ -1,17 +1,47 @@
-/** What somebody has written in this window, or pasted: he needn't read it again. */
+/** As much of a text is seen at a glance. */
+const GLANCE = 40;
+
+type Field = HTMLTextAreaElement | HTMLInputElement;
+
+const isField = (target: unknown): target is Field =>
+  target instanceof HTMLTextAreaElement || (target instanceof HTMLInputElement && target.type === 'text');
+
+/** How much of the first text is left at both ends of the other. */
+function keptOf(before: string, now: string): number {
+  const most = Math.min(before.length, now.length);
+  let start = 0;
+  while (start < most && before[start] === now[start]) start += 1;
+  let end = 0;
+  while (end < most - start && before.at(-1 - end) === now.at(-1 - end)) end += 1;
+  return start + end;
+}
+
+/**
+ * What somebody has written in this window, or pasted: he needn't read it again. Whoever changes a number in what others have written
+ * hasn't read the rest.
+ */
 export function createTypedTexts() {
   const texts = new Set<string>();
+  /** What stood in a field before he wrote there, and what he has left. */
+  const found = new WeakMap<Field, string>();
+  const left = new WeakMap<Field, string>();
+  const isSeen = (text: string) => text.length <= GLANCE || texts.has(text);
   return Object.freeze({
     has: (text: string): boolean => texts.has(text),
+    /** He has read it, and agreed. */
+    noteRead: (text: string) => void texts.add(text),
     follow(page: Pick<Document, 'addEventListener'>): void {
-      const note = ({ target }: Event) => {
-        if (
-          target instanceof HTMLTextAreaElement ||
-          (target instanceof HTMLInputElement && target.type === 'text')
-        )
-          texts.add(target.value);
-      };
-      page.addEventListener('change', note, { capture: true });
+      const on = (event: string, hear: (field: Field) => void) =>
+        page.addEventListener(event, ({ target }) => isField(target) && hear(target), { capture: true });
+      on('beforeinput', (field) => {
+        // Others may write there meanwhile, too.
+        if (left.get(field) !== field.value || isSeen(field.value)) found.set(field, field.value);
+      });
+      on('input', (field) => void left.set(field, field.value));
+      on('change', (field) => {
+        const before = found.get(field) ?? '';
+        if (isSeen(before) || keptOf(before, field.value) <= GLANCE) texts.add(field.value);
+      });
     },
   });
 }
