@@ -23,7 +23,7 @@ export interface AssetMetadataUpdate {
 }
 
 const PROVENANCE_KEYS = {
-  'agent.suggestion': ['originalSource'],
+  'agent.suggestion': ['originalSource', 'sourceAssetId'],
   'project-copy': ['sourceProjectId', 'sourceAssetId'],
   'model-fixed-camera-render': [
     'sourceProjectId',

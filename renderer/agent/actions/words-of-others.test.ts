@@ -2,9 +2,11 @@ import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { assetMetadataUpdateFrom } from '../../../config/contracts/asset-metadata-patch.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { defaultClipState } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import { isImportedMedia } from '../../../local-backend/media/inspection/imported-media.ts';
 import { canvas, textNode } from '../../../local-backend/repositories/database/test-project.ts';
 import { launcher, openTestManager } from '../../../local-backend/repositories/manager/test-film.ts';
 import { createGoalService } from '../../../local-backend/services/goals/goal-service.ts';
@@ -204,4 +206,21 @@ test('whoever has read a clip of a page has read it, also once its user has dele
   words.hearMessage();
   nodes = [];
   assert.equal(await words.wereRead(), true);
+});
+
+test('a picture that came from elsewhere is still known as such once it was cropped, and an agent has suggested it', async () => {
+  const { execute } = ASSET_METHODS.find(({ declaration }) => declaration.method === 'asset.suggest')!;
+  const cropped = { provenance: { source: 'local-media-transform', sourceAssetId: 'photo' } };
+  let provenance = {};
+  const backend = testBackend({
+    projectReadModels: async () => ({ revision: 1, assets: { cropped } }),
+    async projectAssetUpdateMetadata(change: unknown) {
+      ({ provenance = {} } = assetMetadataUpdateFrom(change).patch);
+      return { ok: true, revision: 2, ledgerId: 1 };
+    },
+  });
+  const place = { projectId: 'film' };
+  await execute({ assetId: 'cropped' }, { backend, place } as unknown as MethodCall);
+  const photo = { assetId: 'photo' };
+  assert.equal(await isImportedMedia({ assetId: 'cropped', provenance }, async () => photo), true);
 });

@@ -4,7 +4,13 @@ import { besideAllNodes } from '../../../config/canvas-model/geometry/node-place
 import { defaultNodeSize } from '../../../config/canvas-model/kinds/kinds.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { failure, thrown } from '../../../config/contracts/failure.ts';
-import { isSameText, isText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import {
+  isNonBlank,
+  isSameText,
+  isText,
+  type JsonObject,
+  objectOf,
+} from '../../../config/contracts/json-values.ts';
 import { isOvertaken, onNewest } from '../../../config/contracts/on-newest.ts';
 import { closed, optional, type RecordOf, textUpTo, where } from '../../../config/contracts/schema.ts';
 import { invalidParam, type MethodCall } from './agent-method.ts';
@@ -70,9 +76,14 @@ async function suggestAsset({ assetId }: { assetId: string }, { place: { project
   const asset = Object.hasOwn(assets, assetId) ? assets[assetId] : undefined;
   if (!asset) throw failure('PROJECT_ASSET_NOT_FOUND');
   const source = 'agent.suggestion' as const;
-  const { source: originalSource } = objectOf(asset.provenance);
+  const { source: originalSource, sourceAssetId } = objectOf(asset.provenance);
   const isFromElsewhere = isText(originalSource) && originalSource !== source;
-  const provenance = { source, ...(isFromElsewhere && { originalSource }) };
+  const provenance = {
+    source,
+    ...(isFromElsewhere && { originalSource }),
+    // What it was made from may have come from elsewhere.
+    ...(isNonBlank(sourceAssetId) && { sourceAssetId }),
+  };
   const answer = await projectAssetUpdateMetadata({
     projectId,
     assetId,
