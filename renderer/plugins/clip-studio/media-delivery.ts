@@ -18,6 +18,12 @@ const LARGE = 128 * 1024 * 1024;
 
 type Medium = Pick<TimelineMediaEntry, 'id' | 'assetId' | 'name' | 'type'>;
 
+/** Through the messages of the window the same film takes ten times as long. */
+const blobAt = ({ url }: MediaStream): Promise<Blob | undefined> =>
+  fetch(url)
+    .then((answer) => (answer.ok ? answer.blob() : undefined))
+    .catch(() => undefined);
+
 export type MediaDelivery = ReturnType<typeof createMediaDelivery>;
 
 export function createMediaDelivery(
@@ -37,12 +43,19 @@ export function createMediaDelivery(
     delivered.set(id, { assetId, name, size });
   };
 
-  async function largeFile({ assetId, type }: Medium): Promise<MediaStream | undefined> {
-    if (!takesAddresses || type === 'image') return undefined;
-    const stream = await acquireProjectMediaStream(projectId, assetId).catch(() => undefined);
-    if (!stream || stream.size > LARGE) return stream;
-    stream.release();
-    return undefined;
+  async function fileOf({ assetId, type }: Medium) {
+    const stream =
+      takesAddresses && type !== 'image'
+        ? await acquireProjectMediaStream(projectId, assetId).catch(() => undefined)
+        : undefined;
+    if (stream && stream.size > LARGE) {
+      streams.push(stream);
+      return { size: stream.size, content: { address: stream.url, mimeType: stream.mimeType } };
+    }
+    const file =
+      (stream && (await blobAt(stream).finally(stream.release))) ??
+      (await readProjectAssetBlob({ projectId, assetKey: assetId }));
+    return { size: file.size, content: { file } };
   }
 
   /** Once: a medium that the page has stays there. */
@@ -53,14 +66,10 @@ export function createMediaDelivery(
     sent.add(version);
     const release = registerExitGuard('clip_editor_media_loading');
     try {
-      const stream = await largeFile(medium);
-      if (stream) streams.push(stream);
-      const file = stream
-        ? { address: stream.url, mimeType: stream.mimeType }
-        : { file: await readProjectAssetBlob({ projectId, assetKey: assetId }) };
+      const file = await fileOf(medium);
       const words = wordsOf(assetId);
-      if (send({ type: 'host.asset', mediaId, name, ...(words && { words }), ...file }))
-        note(medium, stream ? stream.size : file.file!.size);
+      if (send({ type: 'host.asset', mediaId, name, ...(words && { words }), ...file.content }))
+        note(medium, file.size);
     } catch (error) {
       sent.delete(version);
       throw error;
