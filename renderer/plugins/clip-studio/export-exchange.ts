@@ -24,6 +24,7 @@ import { readProjectAssetBlob } from '../../media/resources/read-project-asset.t
 import { saveFile } from '../../media/save-file.ts';
 import type { StoredWrite } from '../../model/canvas-editing.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
+import { announceTaskCompletion } from '../../settings/completion-notices.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
 import type { EditorCanvas } from '../editing/editor-canvas.ts';
 import { createQueue } from '../editing/queue.ts';
@@ -49,6 +50,7 @@ interface ExportHost {
 /** What an export has put on the canvas. */
 interface Placed {
   readonly assetId: string;
+  readonly nodeId: string;
   readonly label: string;
 }
 
@@ -117,7 +119,14 @@ export function createExportExchange(host: ExportHost) {
           const { duration, placed, ...result } = made;
           done.set(requestId, placed);
           send({ type: 'host.export-result', requestId, ok: true, result });
-          tell(finding('clip_editor_exported', { seconds: Math.round(duration * 10) / 10 }));
+          if (host.isShown()) {
+            tell(finding('clip_editor_exported', { seconds: Math.round(duration * 10) / 10 }));
+          } else {
+            // Who has closed the editor may be anywhere by now, and is led to the film.
+            const { projectId, canvasId } = canvas;
+            const result = { canvasId, nodeId: placed.nodeId };
+            void announceTaskCompletion({ kind: 'media', projectId, taskId: requestId, result });
+          }
         })
         .catch((error) => {
           if (controller.signal.aborted) return;
