@@ -41,6 +41,15 @@ test('three shots are trimmed, joined by a crossfade, titled and exported, as on
   const { setup, page, frame } = await openColors(context);
   const spans = async () =>
     (await clipState(setup)).tracks.v1.map(({ startTime, duration }: Answer) => [startTime, duration]);
+  // The keys are the film's from the beginning, and after a press in the list beside it.
+  const isInFilm = () => page.evaluate(() => document.activeElement!.matches('.clip-editor > iframe'));
+  await until(isInFilm, 'the focus in the film');
+  await page.locator('.clip-editor-media li button').click();
+  await until(async () => (await spans()).length === 4, 'one more clip');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('z');
+  await page.keyboard.up('Control');
+  await until(async () => (await spans()).length === 3, 'the film as it was');
   const { width } = await clipBox(frame, 'red');
   const second = width / 4;
   for (const color of COLORS) {

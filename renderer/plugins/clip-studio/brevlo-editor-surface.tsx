@@ -99,6 +99,11 @@ function EditorFrame(props: EditorFrameProps) {
   useEffect(() => {
     if (takesMedia && boot === 'ready') editor.offer(media);
   }, [editor, media, takesMedia, boot]);
+  useEffect(() => {
+    // The keys are those of the film from the beginning, unless somebody has gone elsewhere meanwhile.
+    if (boot === 'ready' && window.document.activeElement?.matches('[data-plugin-editor-host]'))
+      frame.current?.focus({ preventScroll: true });
+  }, [boot, frame]);
   return (
     <div className="clip-editor" data-boot={boot} data-save={save}>
       {takesMedia && hasMedia && (
@@ -107,7 +112,12 @@ function EditorFrame(props: EditorFrameProps) {
           media={media}
           projectId={projectId}
           readOnly={readOnly}
-          onInsert={(medium) => editor.insert(medium)}
+          onInsert={(medium, by) => {
+            const arrival = editor.insert(medium);
+            // The next keys are meant for the film: to take it back, or to play. Who came by the keyboard goes on in the list.
+            if (by === 'pointer') frame.current?.focus();
+            return arrival;
+          }}
           onDrop={(medium, { x, y }) => {
             const box = frame.current?.getBoundingClientRect();
             const isOver = box && x > box.left && x < box.right && y > box.top && y < box.bottom;

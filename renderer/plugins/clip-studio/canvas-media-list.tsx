@@ -23,7 +23,7 @@ interface CanvasMediaListProps {
   projectId: string;
   readOnly: boolean;
   /** Ends once it can be seen in the film. */
-  onInsert: (medium: TimelineMediaEntry) => Promise<void>;
+  onInsert: (medium: TimelineMediaEntry, by: 'pointer' | 'keyboard') => Promise<void>;
   /** Dragged to a point of the window; nothing where it can't land. */
   onDrop: (medium: TimelineMediaEntry, point: Point) => Promise<void> | undefined;
   onClose: () => void;
@@ -59,7 +59,9 @@ export function CanvasMediaList(props: CanvasMediaListProps) {
                 title={label}
                 onPointerDown={(press) => carry(press, (point) => follow(medium, onDrop(medium, point)))}
                 aria-busy={coming.includes(medium.id) || undefined}
-                onClick={() => void follow(medium, onInsert(medium))}
+                onClick={({ detail }) =>
+                  void follow(medium, onInsert(medium, detail > 0 ? 'pointer' : 'keyboard'))
+                }
               >
                 <AssetRowThumbnail
                   row={{ assetId: medium.assetId, kind: medium.type }}
