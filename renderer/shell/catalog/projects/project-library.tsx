@@ -279,6 +279,7 @@ export function ProjectLibrary({ workspace, onOpenProject }: ProjectLibraryProps
                 maxLength={editing.mode === 'group' ? MAX_GROUP_NAME_LENGTH : 120}
                 actionId="catalog.project.name"
                 data-initial-focus=""
+                onFocus={({ target }) => target.select()}
                 onEnter={commit}
                 onValueChange={(value) => setEditing({ ...editing, value })}
               />
