@@ -169,7 +169,7 @@ export const IMAGE_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
 
   已有主体区域预览: 'The subject as it is selected now',
   主体与背景: 'Subject and background',
-  逐个元素: 'One by one',
+  逐个元素: 'Each part',
   干净边缘: 'Clean edge',
   保留发丝: 'Hair',
   保留阴影: 'Shadow',
