@@ -37,6 +37,15 @@ export function withPuttingBack(editing: CanvasEditing, edits: CanvasEdits): Can
         action: { label: '放回', run },
         milliseconds: OFFER_MS,
       });
+      const key = offer;
+      const stop = editing.subscribe(() => {
+        const isShown = pageToasts.list().some((toast) => toast.key === key);
+        const here = nodesById(editing.getDocument());
+        if (isShown && !gone.every(({ id }) => here.has(id))) return;
+        // A step back has brought them.
+        pageToasts.dismiss(key);
+        stop();
+      });
       return true;
     },
   });
