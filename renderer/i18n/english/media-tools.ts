@@ -102,6 +102,7 @@ export const MEDIA_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
 
   节点所选模型: 'The model of this card',
   '本地 CPU（已验证）': 'This processor (tried)',
+  'Real-ESRGAN · Vulkan（4×）': 'Real-ESRGAN · Vulkan (4×)',
   模型超分工作流: 'A model that enlarges',
   '1080P（长边 1920）': '1080p (1920 wide)',
   '720P（长边 1280）': '720p (1280 wide)',
