@@ -3,11 +3,13 @@ import { test } from 'node:test';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { hasExitGuard } from '../../persistence/persistence-registry.ts';
+import { onCompletionNotice } from '../../settings/completion-notices.ts';
+import type { TaskCompletionNotice } from '../../ui/notices/task-completion.ts';
 import type { EditorCanvas } from '../editing/editor-canvas.ts';
 import { createQueue } from '../editing/queue.ts';
 import { createExportExchange } from './export-exchange.ts';
 
-test('a film is made of what was cut before, edits are stored meanwhile, and the window stays until it is there', async () => {
+test('a film is made of what was cut before, edits are stored meanwhile, and the window stays until it is there, to which who has closed the editor is led', async (context) => {
   const made = Promise.withResolvers<object>();
   const placed = Promise.withResolvers<void>();
   const done: string[] = [];
@@ -16,6 +18,7 @@ test('a film is made of what was cut before, edits are stored meanwhile, and the
   const exports = createExportExchange({
     canvas: {
       projectId: 'film',
+      canvasId: 'one',
       getDocument: () => ({ nodes: [node], edges: [] }),
       writeInStore: async () => placed.resolve(),
     } as unknown as EditorCanvas,
@@ -32,9 +35,11 @@ test('a film is made of what was cut before, edits are stored meanwhile, and the
     node: () => node,
     send: () => false,
     tell: () => {},
-    isShown: () => true,
+    isShown: () => false,
     failed: placed.reject,
   });
+  const told = Promise.withResolvers<TaskCompletionNotice>();
+  context.after(onCompletionNotice(told.resolve));
   const save = (name: string) => edits.enqueue(async () => void done.push(name));
 
   const before = save('cut before');
@@ -47,4 +52,8 @@ test('a film is made of what was cut before, edits are stored meanwhile, and the
   made.resolve({ outputPath: '/film.mp4', sha256: '', size: 1, probe: { duration: 1 } });
   await placed.promise;
   while (hasExitGuard()) await new Promise(setImmediate);
+  const { projectId, result } = await told.promise;
+  assert.equal(projectId, 'film');
+  assert.equal(result!.canvasId, 'one');
+  assert.match(result!.nodeId, /^export_/);
 });
