@@ -86,7 +86,6 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
       scope: wanted,
       inBatch = false,
       agentRequestId,
-      paidTo,
       forPhone,
     } = options;
     const { document, ...open } = openCanvas();
@@ -148,7 +147,6 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
         ...(clip && { clip }),
         ...(audioBatch && { audioBatch }),
         ...(agentRequestId && { requestSource: 'agent', agentRequestId }),
-        ...(paidTo && { paidTo }),
         ...(forPhone && { forPhone }),
       };
       const request = requestOf(scope, node, prepared, told);
@@ -287,7 +285,6 @@ function requestOf(
     | 'onCloudTask'
     | 'requestSource'
     | 'agentRequestId'
-    | 'paidTo'
     | 'forPhone'
   >,
 ): MediaGenerationRequest {
