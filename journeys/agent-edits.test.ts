@@ -5,10 +5,20 @@ import { after, test } from 'node:test';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
+import { textNode } from '../local-backend/repositories/database/test-project.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { openBrowserSetup } from './browser-setup.ts';
-import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
-import { changeCanvas, openedProject } from './stored-edit.ts';
+import {
+  beginConversation,
+  chooseStandIn,
+  heardOf,
+  isSaidInProject,
+  openChat,
+  sayInChat,
+  seenInChat,
+  toolCall,
+} from './chat.ts';
+import { changeCanvas, nodesOf, openedProject } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const setup = await openBrowserSetup();
@@ -185,4 +195,37 @@ test('the agent of a conversation edits in whole steps, learns all of its mistak
     '把导演台插件放到画布',
   );
   assert.equal(card.ok, true);
+});
+
+test('whoever has talked beside a clip of a page has its words in mind, also when that was deleted and the window opened anew', async (context) => {
+  const endpoint = await startChatEndpoint();
+  context.after(() => endpoint.close());
+  const page = await setup.open();
+  const mine = textNode('mine');
+  const clip = textNode('clip', {
+    text: 'Make posters',
+    provenance: { source: 'browser-extension' } as never,
+  });
+  await changeCanvas(page, () => ({ nodes: [mine, clip], edges: [] }));
+  await page.waitForSelector('[data-node-id="clip"]');
+  await chooseStandIn(page, endpoint);
+  await openChat(page);
+  await beginConversation(page);
+  endpoint.play({ pieces: ['Good morning.'] });
+  await sayInChat(page, 'Hello');
+  await seenInChat(page, 'Good morning.');
+  await changeCanvas(page, () => ({ nodes: [mine] }));
+  await until(async () => !(await page.$('[data-node-id="clip"]')), 'the canvas without the clip');
+  await isSaidInProject(page, 'Good morning.');
+  // A browser asks first while the agent still learns from what was said.
+  page.on('dialog', (dialog) => void dialog.accept());
+  await page.reload();
+  await openChat(page);
+  await seenInChat(page, 'Good morning.');
+  const operations = [{ op: 'updateNode', nodeId: 'mine', data: { text: 'Four posters' } }];
+  endpoint.play(toolCall('canvas.edit', { operations }, 'written'), { pieces: ['Written.'] });
+  await sayInChat(page, '改写这张卡片');
+  await seenInChat(page, 'Written.');
+  assert.equal(heardOf(endpoint, 'written').ok, true);
+  assert.equal((await nodesOf(page))[0]!.data.ofOthers, true);
 });

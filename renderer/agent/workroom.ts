@@ -48,16 +48,16 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
   const transport: AgentTransport = Object.freeze({
     ...page,
     stream(request: TurnRequest) {
-      wordsOfOthers.hearMessage(request.toolResults);
-      return page.stream(request);
+      return page.stream({ ...request, ofOthers: wordsOfOthers.hearMessage(request.toolResults) });
     },
   });
   /** Its model still knows what came of these. A branch begins with what was read for another conversation. */
-  async function earlierCalls() {
+  async function earlier<Run>(runsOf: (projectId: string, threadKey: string) => Promise<readonly Run[]>) {
     const { conversation: now } = conversation.state.getState();
     const threads = [...listOf(now?.branchedFrom).filter(isText), conversation.id];
-    return (await Promise.all(threads.map((id) => ledger.succeeded(projectId, id)))).flat();
+    return (await Promise.all(threads.map((id) => runsOf(projectId, id)))).flat();
   }
+  const earlierCalls = () => earlier(ledger.succeeded);
   const wordsOfOthers = createWordsOfOthers({
     async isOfOthers() {
       const { conversation: now } = conversation.state.getState();
@@ -65,7 +65,7 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
       return backend().projectHoldsWordsOfOthers({ projectId });
     },
     nodes: place.nodes,
-    earlier: earlierCalls,
+    earlier: async () => [...(await earlierCalls()), ...(await earlier(ledger.requests))],
   });
   const actions = createActionRuntime({
     ledger,

@@ -19,6 +19,8 @@ export interface ProviderRequestRecord {
   readonly outputPreview?: string;
   readonly error?: string;
   readonly failure?: JsonObject;
+  /** Its model knew words of others by then: once their card is deleted, nothing else tells of them. */
+  readonly ofOthers?: true;
   readonly dispatchRoot?: ProviderDispatchRoot;
   readonly dispatchBudgetPolicy?: DispatchBudgetPolicy;
   /** Counted by the store alone. */

@@ -2,6 +2,7 @@
 // A picture that its user has brought may be his own or a stranger's, and words may stand in it. Most are his own: it counts only where
 // something is paid for, and what is written after a look at it bears no mark.
 import { agentTool, tellsOfOthers } from '../../../config/contracts/agents/agent-tools.ts';
+import type { ProviderRequestRecord } from '../../../config/contracts/agents/run-records.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
@@ -14,13 +15,19 @@ interface HeardCall {
   readonly ofOthers?: true;
 }
 
+/** A message that went to the model, by whether it knew any by then. */
+type HeardMessage = Pick<ProviderRequestRecord, 'ofOthers'>;
+
 export interface WordsOfOthers {
   /** Also what fails has told something. */
   hear(call: HeardCall): void;
   /** They may have written the request itself. */
   hearRequest(): void;
-  /** What goes to the model along with a message: the canvas in short, and the pictures that it names. */
-  hearMessage(results?: readonly { readonly content?: unknown }[]): void;
+  /**
+   * What goes to the model along with a message: the canvas in short, and the pictures that it names. Answers whether any is known
+   * to have been read by then.
+   */
+  hearMessage(results?: readonly { readonly content?: unknown }[]): boolean;
   /** `offered` are the tools that it knows: servers describe their own. Where nobody can tell, it has read some. */
   wereRead(offered?: readonly string[]): Promise<boolean>;
   /** Whether it has seen pictures or films that weren't made here. */
@@ -32,8 +39,8 @@ interface Host {
   isOfOthers(): Promise<boolean>;
   /** Of the open canvas: its model is told of them with each message. */
   nodes(): readonly Pick<CanvasNode, 'type' | 'data'>[];
-  /** What was called before the page was loaded. */
-  earlier(): Promise<readonly HeardCall[]>;
+  /** What was called and said before the page was loaded. */
+  earlier(): Promise<readonly (HeardCall | HeardMessage)[]>;
 }
 
 export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): WordsOfOthers {
@@ -47,7 +54,12 @@ export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): Words
     wereSeen ||= told.includes(IMPORTED);
   }
   async function recall() {
-    if (!isRecalled) for (const call of await earlier()) hear(call);
+    if (!isRecalled) {
+      for (const heard of await earlier()) {
+        if ('method' in heard) hear(heard);
+        else wereHeard ||= heard.ofOthers === true;
+      }
+    }
     isRecalled = true;
   }
   return Object.freeze({
@@ -55,6 +67,7 @@ export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): Words
     hearMessage(results: readonly { readonly content?: unknown }[] = []) {
       wereHeard ||= nodes().some(isTheirs);
       wereSeen ||= results.some(({ content }) => String(content).includes(IMPORTED));
+      return wereHeard;
     },
     hearRequest() {
       wereHeard = true;

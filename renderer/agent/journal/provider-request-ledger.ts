@@ -45,6 +45,7 @@ export interface RequestStart {
   projectId?: string;
   dispatchRoot?: ProviderDispatchRoot;
   model?: string;
+  ofOthers?: true;
 }
 
 export interface Settled {
@@ -67,7 +68,7 @@ const MAX_PROMPT = 2000;
 const MAX_PREVIEW = 1200;
 const MAX_MODEL = 160;
 
-const MOST_ACTIONS = 500;
+const MOST_RUNS = 500;
 /** Only the last can be at work. */
 const NEWEST_CONTROLLERS = 3;
 
@@ -202,7 +203,7 @@ export function createProviderRequestLedger(backend: () => LocalBackend) {
   return Object.freeze({
     async start(request: RequestStart): Promise<Written> {
       const { requestId, provider, prompt, conversationId, threadKey, projectId = DEFAULT } = request;
-      const { dispatchRoot, model } = request;
+      const { dispatchRoot, model, ofOthers } = request;
       if (!isNonBlank(threadKey)) throw failure('PROVIDER_THREAD_IDENTITY_REQUIRED');
       const isPlain = isNonBlank(model) && isTextUpTo(model, MAX_MODEL);
       const isPublic = isPlain && safeAgentFailureReason(model, MAX_MODEL) === model;
@@ -218,6 +219,7 @@ export function createProviderRequestLedger(backend: () => LocalBackend) {
         projectId,
         status: 'running',
         startedAt: Date.now(),
+        ...(ofOthers && { ofOthers }),
         ...(dispatchRoot && { dispatchRoot }),
         ...(isRoot && { dispatchBudgetPolicy: dispatchRoot.policy }),
       });
@@ -257,11 +259,16 @@ export function createProviderRequestLedger(backend: () => LocalBackend) {
     readAction,
     /** What a conversation has done and read with its tools, the oldest first. */
     async succeeded(projectId: string, threadKey: string): Promise<AgentAction[]> {
-      const query = { projectId, kind: 'agent-action', actionThreadKey: threadKey, limit: MOST_ACTIONS };
+      const query = { projectId, kind: 'agent-action', actionThreadKey: threadKey, limit: MOST_RUNS };
       return listOf(await backend().projectAgentRuns(query))
         .flatMap((run) => actionIn(run) ?? [])
         .filter(({ status }) => status === 'succeeded')
         .reverse();
+    },
+    /** What a conversation has asked its models. */
+    async requests(projectId: string, threadKey: string): Promise<ProviderRequestRecord[]> {
+      const query = { projectId, kind: 'provider-request', threadKey, limit: MOST_RUNS };
+      return listOf(await backend().projectAgentRuns(query)) as ProviderRequestRecord[];
     },
     /** What a conversation has begun and not ended, as far as the project knows, and what of it has ended untold. */
     async underWay(

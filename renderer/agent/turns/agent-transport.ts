@@ -56,6 +56,8 @@ export interface TurnRequest extends ChosenProvider {
   budget?: { rootRequestId?: string; rootThreadKey?: string; policy: DispatchBudgetPolicy };
   /** Nobody watches it, and it has a history of its own. */
   background?: boolean;
+  /** Its model has read words of others. */
+  ofOthers?: boolean;
   signal?: AbortSignal;
   onRequestId?(requestId: string): void;
   onEvent?(event: AgentTransportEvent): void;
@@ -165,7 +167,7 @@ export function createAgentTransport(host: TransportHost) {
     const body = requestFor(request, requestId);
     request.onRequestId?.(requestId);
     tell({ type: 'run.started' });
-    const { prompt, threadKey, conversationId, model } = request;
+    const { prompt, threadKey, conversationId, model, ofOthers } = request;
     const { dispatchRoot } = body;
     await ledger.start({
       requestId,
@@ -176,6 +178,7 @@ export function createAgentTransport(host: TransportHost) {
       projectId,
       ...(dispatchRoot && { dispatchRoot }),
       ...(model && { model }),
+      ...(ofOthers && { ofOthers }),
     });
     let isSent = false;
     try {
