@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -34,10 +34,8 @@ test('a skill of which a file can’t be deleted is gone all the same, and can b
 test('what its user has written is kept when a market updates a skill of that name', async (t) => {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-skills-'));
   t.after(() => rmSync(root, { recursive: true }));
-  const skills = createSkillCatalogService(root, {
-    bundledRoot: join(root, 'bundled'),
-    presentationFile: join(root, 'none.json'),
-  });
+  const bundled = { bundledRoot: join(root, 'bundled'), presentationFile: join(root, 'none.json') };
+  const skills = createSkillCatalogService(root, bundled);
   const saying = (text: string) => {
     const dataBase64 = Buffer.from(`---\nname: draw\n---\n${text}`).toString('base64');
     return { name: 'draw', files: [{ path: 'SKILL.md', dataBase64 }] };
@@ -48,6 +46,10 @@ test('what its user has written is kept when a market updates a skill of that na
   };
   assert.equal((await skills.installMarketPackage(saying('first'), false)).keptIn, undefined);
   assert.deepEqual(await isOfOthers(), [true, true]);
+  // Also once all projects were moved elsewhere.
+  const moved = join(root, 'moved');
+  cpSync(join(root, '.quillion'), join(moved, '.quillion'), { recursive: true });
+  assert.equal((await createSkillCatalogService(moved, bundled).list())[0]!.ofOthers, true);
   await skills.importPackage({ ...saying('mine'), replace: true });
   assert.deepEqual(await isOfOthers(), [undefined, undefined]);
   const { keptIn } = await skills.installMarketPackage(saying('theirs'), true);

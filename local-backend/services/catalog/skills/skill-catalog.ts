@@ -26,7 +26,7 @@ import { atomicJson, keepDamaged, readJson } from '../../../files/atomic-file.ts
 import { inside, sha256 } from '../../../files/catalog-files.ts';
 import { isInside } from '../../../files/contained-path.ts';
 import { optionalNames } from '../../../files/optional-file.ts';
-import { openOwnValues } from '../../../files/own-marks.ts';
+import { openOwnValues, ownMarks } from '../../../files/own-marks.ts';
 import { createSerialWork } from '../../../processes/serial-work.ts';
 import { checkedPackage, placePackage, recoverInterruptedUpdates, removePackage } from './skill-import.ts';
 import { isSkillFolder, readSkillCatalogIndex, type SkillRoot } from './skill-index.ts';
@@ -39,6 +39,9 @@ const COVER = /^\/skill-previews\/[A-Za-z0-9._-]+\.(?:jpe?g|png|webp)$/i;
 interface LocatedSkill extends SkillRoot {
   dir: string;
 }
+
+/** By their digests, wherever the skills lie: what its user has changed is his own. */
+const marketTexts = ownMarks('market-skills');
 
 export type SkillCatalogService = ReturnType<typeof createSkillCatalogService>;
 
@@ -60,8 +63,6 @@ export function createSkillCatalogService(
   const ownSkills = openOwnValues('own-skills', userRoot, () => optionalNames(userRoot));
   const isForeign = ({ source }: { source: string }, folder: string) =>
     source === 'user' && !ownSkills.has(folder);
-  /** By their digests: what its user has changed is his own. */
-  const marketTexts = openOwnValues('market-skills', userRoot, () => []);
   const marksOf = (digest: string) => ({ ...(marketTexts.has(digest) && { ofOthers: true as const }) });
   let recovered: Promise<void> | undefined;
 
