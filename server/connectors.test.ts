@@ -8,7 +8,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { after, before, test } from 'node:test';
-import { setTimeout } from 'node:timers/promises';
+import { until } from '../journeys/until.ts';
 import { isProcessAlive } from '../local-backend/processes/process-alive.ts';
 import { type Answer, startTestServer, type TestServer } from './test-server.ts';
 
@@ -95,21 +95,17 @@ test('a program that only leads to a service far away is known as such', async (
 });
 
 test('tools that were only named are read anew, and the user lets one be called without asking', async () => {
-  const methods = [{ name: 'echo' }, { name: 'write_note' }];
-  await create({ id: 'named', command: NODE, args: [TOOLS, 'stdio'], methods });
-  const tools = async (): Promise<Answer[]> =>
-    (await server.ask('/api/connectors')).connectors.find(({ id }: Answer) => id === 'named').methods;
+  const named = { id: 'named', command: NODE, args: [TOOLS, 'stdio'] };
+  await create({ ...named, methods: [{ name: 'echo' }, { name: 'write_note' }] });
+  const tools = async (of = 'named'): Promise<Answer[]> =>
+    (await server.ask('/api/connectors')).connectors.find(({ id }: Answer) => id === of).methods;
   assert.deepEqual(
     (await tools()).map(({ isReadOnly }) => isReadOnly),
     [undefined, undefined],
   );
-  let read = await tools();
-  for (const end = Date.now() + 20_000; read[0].isReadOnly === undefined && Date.now() < end; ) {
-    await setTimeout(50);
-    read = await tools();
-  }
+  await until(async () => (await tools())[0].isReadOnly !== undefined, 'what their server says');
   assert.deepEqual(
-    read.map(({ isReadOnly, mutates }) => [isReadOnly, mutates]),
+    (await tools()).map(({ isReadOnly, mutates }) => [isReadOnly, mutates]),
     [
       [true, false],
       [false, true],
@@ -123,6 +119,9 @@ test('tools that were only named are read anew, and the user lets one be called 
     (await tools()).map(({ isAllowed }) => isAllowed),
     [undefined, true],
   );
+  // Earlier versions didn't ask whether they ask others.
+  await create({ ...named, id: 'earlier', methods: [{ name: 'echo', isReadOnly: true }] });
+  await until(async () => (await tools('earlier'))[0].asksOthers !== undefined, 'the rest of it');
 });
 
 test('a program that talks without end, or never ends, is gone after its call', async () => {

@@ -10,7 +10,7 @@ export interface ConnectorMethodDeclaration {
   requiresApproval: boolean;
   /** What its server says of it; absent until it was asked. */
   isReadOnly?: boolean;
-  /** By its server's own word it asks others, as a search of the web does. */
+  /** By its server's own word it asks others, as a search of the web does; absent until it was asked. */
   asksOthers?: boolean;
   /** The user lets the agent call it without asking. */
   isAllowed?: boolean;

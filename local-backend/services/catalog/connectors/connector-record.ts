@@ -150,7 +150,7 @@ export function methodOf(value: unknown): ConnectorMethodDeclaration {
     ...(summary && { description: summary }),
     requiresApproval: productApprovalHint(name),
     ...(typeof isReadOnly === 'boolean' && { isReadOnly }),
-    ...(asksOthers === true && { asksOthers }),
+    ...(typeof asksOthers === 'boolean' && { asksOthers }),
     ...(isAllowed === true && { isAllowed }),
     ...(isSmallSchema(inputSchema) && { inputSchema }),
     ...(Number.isFinite(timeout) && {

@@ -157,12 +157,12 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
   }
 
   const askedAnew = new Set<string>();
-  /** Of tools that were written down by name nobody knows whether they change anything. Their servers are asked once. */
-  async function askWhichOnlyRead(): Promise<void> {
+  /** Of tools that were written down by name, or by an earlier version, not all is known. Their servers are asked once. */
+  async function askOfUnknownTools(): Promise<void> {
     const unknown = files
       .load()
       .filter(({ id, source, enabled: isEnabled }) => source === 'user' && isEnabled && !askedAnew.has(id))
-      .filter(({ methods }) => methods.some(({ isReadOnly }) => isReadOnly === undefined));
+      .filter(({ methods }) => methods.some(({ asksOthers }) => asksOthers === undefined));
     for (const { id } of unknown) askedAnew.add(id);
     for (const connector of unknown) {
       const found = await discoverMethods(host, connector).catch(() => []);
@@ -227,7 +227,7 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
     configPath,
     bundledConfigPath,
     list() {
-      void askWhichOnlyRead().catch(() => {});
+      void askOfUnknownTools().catch(() => {});
       return { connectors: files.load().map(summary) };
     },
     /** What the user's own are started from. */
