@@ -27,7 +27,7 @@ const LETTERBOX =
 
 export function createMediaAnalysis(tools: MediaTools, snapshotFolder: string) {
   async function probeMedia(value: unknown): Promise<DesktopProbeResult> {
-    const path = await tools.localPath(value);
+    const path = await tools.localMediaPath(value);
     const { stdout } = await tools.execMedia(tools.binary('ffprobe'), [
       ...['-v', 'error', '-show_entries'],
       'format=duration:stream=codec_type,codec_name,width,height',
@@ -43,7 +43,7 @@ export function createMediaAnalysis(tools: MediaTools, snapshotFolder: string) {
     duration,
     ...settings
   }: SilenceRequest): Promise<SilenceAnalysis> {
-    const path = await tools.localPath(videoUrl);
+    const path = await tools.localMediaPath(videoUrl);
     const start = isFiniteNumber(cropStart) ? Math.max(0, cropStart) : 0;
     const length =
       isFiniteNumber(cropEnd) && cropEnd > start
@@ -68,7 +68,7 @@ export function createMediaAnalysis(tools: MediaTools, snapshotFolder: string) {
     width: across,
     height: down,
   }: Pick<WaveformRequest, 'input' | 'width' | 'height'>): Promise<WaveformImage> {
-    const path = await tools.localPath(input);
+    const path = await tools.localMediaPath(input);
     const width = Math.round(setting(across, 960, 160, 4096));
     const height = Math.round(setting(down, 160, 48, 1024));
     const image = join(privateTemporaryFolder('quillion-waveforms'), `waveform-${randomUUID()}.png`);
@@ -84,7 +84,7 @@ export function createMediaAnalysis(tools: MediaTools, snapshotFolder: string) {
   }
 
   async function captureMediaFrame({ input, atSec: given }: FrameRequest): Promise<CapturedFrame> {
-    const path = await tools.localPath(input);
+    const path = await tools.localMediaPath(input);
     const atSec = Math.max(0, numberOf(given) ?? 0);
     const image = await claimFile(snapshotFolder, `timeline-frame-${timeStamp()}`, '.png');
     const filters = [...(await colorsOf(path, tools)), LETTERBOX, PICTURE_COLORS].join(',');

@@ -56,7 +56,7 @@ export function createMediaTools({ isPackaged, resourceRoot, ownFolders = [], si
     binary,
     execMedia,
     /** A path or the address of a file. What only names other files is none: ffmpeg would follow it to them. */
-    async localPath(value: unknown): Promise<string> {
+    async localMediaPath(value: unknown): Promise<string> {
       if (!isNonBlank(value)) throw failure('local_media_path_empty');
       const path = value.startsWith('file:///') ? fileURLToPath(value) : value;
       const isNear = isAbsolute(path) && !isOnOtherServer(path, ownFolders);

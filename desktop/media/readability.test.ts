@@ -58,7 +58,9 @@ test('on Windows no file is looked for on the server of somebody else', async (t
   t.after(() => Object.defineProperty(process, 'platform', { value: platform }));
   Object.defineProperty(process, 'platform', { value: 'win32' });
   const open = (ownFolders: string[]) =>
-    createMediaTools({ isPackaged: false, resourceRoot: folder, ownFolders }).localPath(`/${folder}/a.mp4`);
+    createMediaTools({ isPackaged: false, resourceRoot: folder, ownFolders }).localMediaPath(
+      `/${folder}/a.mp4`,
+    );
   await assert.rejects(open(['/home']), { code: 'local_media_file_invalid' });
   assert.equal(await open([`/${folder}`]), join(folder, 'a.mp4'));
 });

@@ -14,7 +14,7 @@ export async function renderMaster(
 ): Promise<MasterRenderResult> {
   if (!Array.isArray(inputs) || inputs.length === 0) throw failure('master_clips_missing');
   const paths: string[] = [];
-  for (const input of inputs) paths.push(await tools.localPath(input));
+  for (const input of inputs) paths.push(await tools.localMediaPath(input));
   // The list has a line for each file.
   if (paths.some((path) => /[\r\n]/.test(path))) throw failure('local_media_file_invalid');
 

@@ -21,10 +21,10 @@ export const finite = (value: unknown, otherwise = 0): number => (isFiniteNumber
 export async function readCut(
   clip: JsonObject,
   address: unknown,
-  tools: Pick<MediaTools, 'localPath'>,
+  tools: MediaTools,
   invalidLength: () => Error,
 ): Promise<SourceCut> {
-  const path = await tools.localPath(address);
+  const path = await tools.localMediaPath(address);
   const start = Math.max(0, finite(clip.cropStart));
   const end = finite(clip.cropEnd);
   const length = end > start ? end - start : finite(clip.duration);
