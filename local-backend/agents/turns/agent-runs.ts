@@ -57,6 +57,8 @@ export interface AgentAnswer {
 
 export interface AgentRunServices extends HttpTurnServices, CodexTurnServices, ProgramTurnServices {
   adapter: ProviderAdapter;
+  /** The folders that programs work in: that of the data, and one that holds nothing of its user's. */
+  programFolders: { readonly data: string; readonly apart: string };
 }
 
 /** As it came from outside: texts are trimmed, and what isn't understood is left out. */

@@ -19,8 +19,6 @@ import type { RunningTurn } from './run-registry.ts';
 
 export interface ProgramTurnServices {
   adapter: Pick<ProviderAdapter, 'parseFinal' | 'createStreamDecoder'>;
-  /** The folders that programs work in: that of the data, and one that holds nothing of its user's. */
-  programFolders: { readonly data: string; readonly apart: string };
 }
 
 export interface ProgramRun {
