@@ -47,14 +47,16 @@ export function storedActionProduct(
   return isFarRoute(completeMediaRoute(stored?.route)) ? undefined : stored;
 }
 
-export const isModelRepair = (actionId: string, { repairEngine }: JsonObject): boolean =>
-  actionId === 'video.erase-subtitle' && repairEngine === 'model';
-
-/** Whoever has made a film can't mend it: another model does, which may take money where that one took none. */
+/**
+ * Whoever has made a film can't mend it: another model does, which may take money where that one took none. Nothing for an edit that no
+ * model makes.
+ */
 export function repairModel(
   { videoActionProducts }: NodeData,
   actionId: string,
-): Pick<Stored<NodeData>, 'mediaRoute' | 'mediaProductSelection' | 'modelParameterIntent'> {
+  { repairEngine }: JsonObject,
+): Pick<Stored<NodeData>, 'mediaRoute' | 'mediaProductSelection' | 'modelParameterIntent'> | undefined {
+  if (actionId !== 'video.erase-subtitle' || repairEngine !== 'model') return undefined;
   const { route, selection } = storedActionProduct(videoActionProducts, actionId) ?? {};
   return { mediaRoute: route, mediaProductSelection: selection, modelParameterIntent: undefined };
 }

@@ -43,7 +43,7 @@ import {
   textUpTo,
 } from '../../../../config/contracts/schema.ts';
 import { translateHere } from '../../../i18n/translate.ts';
-import { isModelRepair, repairModel } from '../../../media-actions/edits/action-product.ts';
+import { repairModel } from '../../../media-actions/edits/action-product.ts';
 import { mediaActionNodePatch } from '../../../media-actions/registry/media-action-patches.ts';
 import { isOutcomeOpen } from '../../../media-generation/failures/generation-failures.ts';
 import type { MediaGenerationResult } from '../../../media-generation/generation-request.ts';
@@ -135,7 +135,7 @@ function orderOfEdit(
 ) {
   const told = {
     ...mediaActionNodePatch(action.id, settings),
-    ...(isModelRepair(action.id, settings) && repairModel(dataOf(node), action.id)),
+    ...repairModel(dataOf(node), action.id, settings),
     editorSettings: settings,
   };
   const words = [translateHere(action.label), textOf(settings.prompt)].filter(Boolean).join(' · ');

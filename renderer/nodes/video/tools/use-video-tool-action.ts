@@ -6,7 +6,7 @@ import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { projectNativeVideoActionSettings } from '../../../../config/contracts/media/video-action-settings.ts';
 import { dataOf, type NodeData, type Stored } from '../../../../config/contracts/node-data/node-data.ts';
 import { type CanvasCards, useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
-import { isModelRepair, repairModel } from '../../../media-actions/edits/action-product.ts';
+import { repairModel } from '../../../media-actions/edits/action-product.ts';
 import { mediaActionNodePatch } from '../../../media-actions/registry/media-action-patches.ts';
 import { withoutForeignWords } from '../../../media-actions/registry/native-execution.ts';
 import { placeOf, saveImageToolRecipe } from '../../image/run/save-recipe.ts';
@@ -67,17 +67,15 @@ export function videoActionData(node: CanvasNode, actionId: string, given: JsonO
   return {
     ...node.data,
     ...mediaActionNodePatch(actionId, settings),
-    ...(isModelRepair(actionId, settings) && modelRepairData(node, actionId)),
+    ...modelRepairData(node, actionId, settings),
     editorSettings: projectNativeVideoActionSettings(actionId, settings),
     editorTool: undefined,
   };
 }
 
-function modelRepairData(node: CanvasNode, actionId: string): Stored<NodeData> {
+function modelRepairData(node: CanvasNode, actionId: string, settings: JsonObject): Stored<NodeData> {
   const data = dataOf(node);
+  const model = repairModel(data, actionId, settings);
   const { slots, index } = videoSlotsOf(data);
-  return {
-    ...repairModel(data, actionId),
-    sourceAssetId: slots[index]?.assetId ?? data.assetId ?? node.assetId,
-  };
+  return model ? { ...model, sourceAssetId: slots[index]?.assetId ?? data.assetId ?? node.assetId } : {};
 }
