@@ -124,8 +124,8 @@ export function createExportExchange(host: ExportHost) {
           } else {
             // Who has closed the editor may be anywhere by now, and is led to the film.
             const { projectId, canvasId } = canvas;
-            const result = { canvasId, nodeId: placed.nodeId };
-            void announceTaskCompletion({ kind: 'media', projectId, taskId: requestId, result });
+            const film = { canvasId, nodeId: placed.nodeId };
+            void announceTaskCompletion({ kind: 'media', projectId, taskId: requestId, result: film });
           }
         })
         .catch((error) => {
