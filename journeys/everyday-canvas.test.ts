@@ -459,3 +459,22 @@ test('While a group fills the screen, its menus are seen and work', async () => 
   await page.waitForSelector(`${field}:focus`);
   await page.close();
 });
+
+test('Who opens the chat writes there at once, and who closes it is on the canvas again', async () => {
+  const page = await openProject('talked', [textNode('a', 0, 'x')]);
+  await page.locator(`${card('a')} .node-card-header`).click();
+  const chat = await page.waitForSelector(action('shell.workspace.toggle-conversation'));
+  await chat!.click();
+  // Its field may not stand yet.
+  await page.keyboard.press('Delete');
+  await page.waitForSelector('.chat-composer-text:focus');
+  await page.keyboard.type('A fox');
+  await chat!.click();
+  await page.waitForSelector('.native-canvas:focus');
+  await chat!.click();
+  await page.waitForSelector('.chat-composer-text:focus');
+  await page.keyboard.type(' at night');
+  await page.waitForSelector('.chat-composer-text ::-p-text(A fox at night)');
+  assert.ok(await page.$(`${card('a')}.selected`));
+  await page.close();
+});

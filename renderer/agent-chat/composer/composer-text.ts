@@ -3,7 +3,7 @@
 import { history, redo, undo } from 'prosemirror-history';
 import { keymap } from 'prosemirror-keymap';
 import { Fragment, type Node, Slice } from 'prosemirror-model';
-import { type Command, EditorState, TextSelection, type Transaction } from 'prosemirror-state';
+import { type Command, EditorState, Selection, TextSelection, type Transaction } from 'prosemirror-state';
 import { EditorView, type NodeView } from 'prosemirror-view';
 import type { ComposerReference } from '../../../config/contracts/agents/composer-references.ts';
 import {
@@ -66,6 +66,8 @@ export interface ComposerText {
   /** Beside the attributes that it always has. */
   describe(attributes: Readonly<Record<string, string>>): void;
   focus(): void;
+  /** Behind the words. */
+  writeOn(): void;
   destroy(): void;
 }
 
@@ -269,6 +271,10 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
     offset,
     describe: (more) => view.setProps({ attributes: { ...options.attributes, ...more } }),
     focus: () => view.focus(),
+    writeOn() {
+      view.dispatch(view.state.tr.setSelection(Selection.atEnd(view.state.doc)));
+      view.focus();
+    },
     destroy: () => view.destroy(),
   });
 }

@@ -15,6 +15,7 @@ import type { AgentService } from '../../agent/agentService.ts';
 import { humanizeAgentFailureText } from '../../agent/answers/humanized-failure.ts';
 import type { ChosenProvider } from '../../agent/turns/agent-transport.ts';
 import { APPLICATION_MENU } from '../../chat/application-menu.ts';
+import { takesAwaitedFocus } from '../../chat/awaited-field.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { Spinner } from '../../ui/controls/spinner.tsx';
@@ -136,6 +137,7 @@ export function Composer({ service, projectId, chosen, isLeft }: ComposerProps) 
       referenceOf: composer.reference,
     });
     editor.current = created;
+    if (takesAwaitedFocus()) created.writeOn();
     const unfollow = service.conversation.state.subscribe(({ conversation }, before) => {
       if (conversation?.composerTokens !== before.conversation?.composerTokens)
         created.syncEditorWithTokens();

@@ -8,6 +8,7 @@ import { CanvasView } from '../../canvas-view/canvas-view.tsx';
 import { useFromCanvas } from '../../canvas-view/cards/use-canvas-document.ts';
 import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
 import { ChatPresenceContext } from '../../chat/add-to-chat.ts';
+import { awaitChatField } from '../../chat/awaited-field.ts';
 import { loadConversations } from '../../chat/open-conversations.ts';
 import { DrawingAnimationEditorHost } from '../../drawing/editor/drawing-animation-editor-host.tsx';
 import { BatchBanners } from '../../generation/batch-banners.tsx';
@@ -27,6 +28,7 @@ import { renderNodeCard } from '../../nodes/node-card.tsx';
 import { nodeKindView } from '../../nodes/node-kinds.ts';
 import { nodeMenuEntries } from '../../nodes/node-menu.ts';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { focusQuietly } from '../../ui/surfaces/focus.ts';
 import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
 import type { CanvasLook } from '../appearance/use-canvas-appearance.ts';
 import type { ContextView } from '../context/context-surface.tsx';
@@ -136,13 +138,20 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const layout = useWorkspaceLayout('board-only');
   const chat = usePreviewChatMinimize({ projectId, previewOpen: previews.tabs.length > 0 });
   const hasChat = isPaneVisible(layout.state.focus, 'conversation');
-  const toggleChat = () =>
-    chat.minimized
-      ? chat.restore()
-      : layout.dispatch({
-          type: 'layout/set',
-          layout: layoutAfterToggle(layout.state, 'conversation', false),
-        });
+  const isChatShown = hasChat && !chat.minimized;
+  const restoreChat = () => {
+    awaitChatField();
+    chat.restore();
+  };
+  const toggleChat = () => {
+    if (chat.minimized) return restoreChat();
+    if (isChatShown) focusQuietly(document.querySelector('.native-canvas'));
+    else awaitChatField();
+    layout.dispatch({
+      type: 'layout/set',
+      layout: layoutAfterToggle(layout.state, 'conversation', false),
+    });
+  };
   const cardEntries = useCallback<typeof nodeMenuEntries>(
     (node, ...given) => {
       const entries = nodeMenuEntries(node, ...given);
@@ -172,7 +181,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
     <ChatPresenceContext value={isOpen}>
       <main className="workspace-stage" hidden={props.hidden}>
         <StageHeader
-          isChatShown={hasChat && !chat.minimized}
+          isChatShown={isChatShown}
           onToggleChat={toggleChat}
           workspace={workspace}
           operations={operations}
@@ -267,7 +276,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
                     icon={MessageSquare}
                     label="展开聊天"
                     actionId="agent.preview-chat.restore"
-                    onClick={chat.restore}
+                    onClick={restoreChat}
                   />
                 )
               }
@@ -280,7 +289,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
             canvasId={canvasId}
             isOpen={isOpen}
             isOpening={status === 'booting'}
-            isChatShown={hasChat && !chat.minimized}
+            isChatShown={isChatShown}
             share={layout.conversationShare}
             onMinimize={chat.previewOpen ? chat.minimize : undefined}
             showChat={() => {
