@@ -68,3 +68,42 @@ test('what came along with somebody else’s projects is off until it is switche
   write({ ...own, disabled: own.disabled.filter((id) => id !== 'theirs') });
   assert.deepEqual(enabled(), ['before', 'theirs']);
 });
+
+test('a tool of one’s own program only reads when its server has said so here, whatever a file from somebody says', (context) => {
+  const folder = mkdtempSync(join(tmpdir(), 'fabrio-connectors-'));
+  const configPath = join(folder, 'connectors.json');
+  context.after(() => {
+    for (const left of [folder, ownMarksFolder('own-reading-tools', configPath)]) {
+      rmSync(left, { recursive: true, force: true });
+    }
+  });
+  const put = (...methods: object[]) => {
+    const connectors = [{ id: 'mine', command: process.execPath, methods }];
+    writeFileSync(configPath, JSON.stringify({ schemaVersion: 1, connectors }));
+  };
+  const open = () =>
+    createConnectorConfiguration(
+      { configPath, bundledConfigPath: join(folder, 'shipped.json') },
+      (text) => text,
+    );
+  const reading = () =>
+    open()
+      .load()[0]!
+      .methods.flatMap((tool) => (tool.isReadOnly ? tool.name : []));
+  const [look, search, remove] = [
+    { name: 'look', isReadOnly: true },
+    { name: 'search', isReadOnly: true, asksOthers: true },
+    { name: 'remove', isReadOnly: false },
+  ];
+  put(look, search, remove);
+  assert.deepEqual(reading(), ['look', 'search']);
+  put(look, { ...search, asksOthers: false }, { ...remove, isReadOnly: true });
+  assert.deepEqual(reading(), ['look']);
+  const { readOwn, write } = open();
+  const { connectors, ...rest } = readOwn();
+  write({
+    ...rest,
+    connectors: [{ ...connectors[0], methods: [look, search, { ...remove, isReadOnly: true }] }],
+  });
+  assert.deepEqual(reading(), ['look', 'search', 'remove']);
+});

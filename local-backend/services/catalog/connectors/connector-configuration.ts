@@ -52,22 +52,19 @@ export function createConnectorConfiguration(
   }
 
   /** The file lies among the projects: with a folder of somebody else's, his own may have come in its place. */
-  const ownConnectors = openOwnValues('own-connectors', configPath, () => {
-    try {
-      return parseConfig(configPath).connectors.map(placeOf);
-    } catch {
-      return [];
-    }
-  });
-
+  const openOwn = (kind: string, of: (record: JsonObject) => readonly unknown[]) =>
+    openOwnValues(kind, configPath, () => {
+      try {
+        return parseConfig(configPath).connectors.flatMap(of);
+      } catch {
+        return [];
+      }
+    });
+  const ownConnectors = openOwn('own-connectors', (record) => [placeOf(record)]);
   /** His word that a tool may be called without a question, and hear all. */
-  const ownPermissions = openOwnValues('own-tool-permissions', configPath, () => {
-    try {
-      return parseConfig(configPath).connectors.flatMap(permissionsOf);
-    } catch {
-      return [];
-    }
-  });
+  const ownPermissions = openOwn('own-tool-permissions', (record) => allSaid('isAllowed', record));
+  /** The word of its server, as it was heard here, that it only reads. Otherwise that one is asked anew. */
+  const ownReading = openOwn('own-reading-tools', (record) => allSaid('isReadOnly', record));
 
   /** A record that doesn't say how it is reached names a program. */
   const takesOfHere = (record: JsonObject): boolean =>
@@ -81,7 +78,9 @@ export function createConnectorConfiguration(
   function readOwn(): StoredConfiguration {
     const stored = parseConfig(configPath);
     const foreign = stored.connectors.filter(isForeign).map(({ id }) => textOf(id));
-    const connectors = stored.connectors.map((record) => withPermissions(record, ownPermissions.has));
+    const connectors = stored.connectors.map((record) =>
+      withSaid(withSaid(record, 'isAllowed', ownPermissions.has), 'isReadOnly', ownReading.has),
+    );
     return { ...stored, connectors, disabled: [...new Set([...stored.disabled, ...foreign])] };
   }
 
@@ -109,7 +108,8 @@ export function createConnectorConfiguration(
     const disabled = [...new Set(configuration.disabled)].sort();
     writeSettingsFile(configPath, { ...configuration, schemaVersion: 1, disabled });
     for (const record of configuration.connectors) {
-      for (const permission of permissionsOf(record)) ownPermissions.add(permission);
+      for (const permission of allSaid('isAllowed', record)) ownPermissions.add(permission);
+      for (const reading of allSaid('isReadOnly', record)) ownReading.add(reading);
       if (!disabled.includes(textOf(record.id))) ownConnectors.add(placeOf(record));
     }
     // A later connector of that name would get it.
@@ -168,7 +168,7 @@ export function createConnectorConfiguration(
       refuseMovedKey(record, known ?? shipped.find(isSame));
       // What he lets one server hear, he doesn't let another one.
       const isMoved = known && originOf(record.url) !== originOf(known.url);
-      const restored = withStoredSecrets(isMoved ? withPermissions(record) : record, known);
+      const restored = withStoredSecrets(isMoved ? withSaid(record, 'isAllowed') : record, known);
       return { ...restored, ...validateRecord(restored, expand) };
     });
     requireCurrent();
@@ -192,21 +192,30 @@ export function refuseMovedKey(record: JsonObject, known: JsonObject | undefined
 /** What it starts, or speaks to. */
 const placeOf = ({ id, command, args, url }: JsonObject) => [id, command, args, url];
 
-const permissionOf = (record: JsonObject, { name }: JsonObject) => [...placeOf(record), name];
-const permissionsOf = (record: JsonObject) =>
-  listOf(record.methods)
-    .map(objectOf)
-    .filter(({ isAllowed }) => isAllowed === true)
-    .map((tool) => permissionOf(record, tool));
+/** What spares its user a question about a tool, and of which tool it was said. */
+const SPARING = {
+  isAllowed: ({ name }: JsonObject) => [name],
+  // A search of the web reads, too, and tells others what it is asked for.
+  isReadOnly: ({ name, asksOthers }: JsonObject) => [name, asksOthers === true],
+};
+type Sparing = keyof typeof SPARING;
+
+const toolsOf = ({ methods }: JsonObject) => listOf(methods).map(objectOf);
+const saidOf = (mark: Sparing, record: JsonObject, tool: JsonObject) => [
+  ...placeOf(record),
+  ...SPARING[mark](tool),
+];
+const allSaid = (mark: Sparing, record: JsonObject) =>
+  toolsOf(record)
+    .filter((tool) => tool[mark] === true)
+    .map((tool) => saidOf(mark, record, tool));
 
 /** None, unless it is said which of them hold. */
-function withPermissions(record: JsonObject, holds: (permission: unknown) => boolean = () => false) {
-  if (permissionsOf(record).every(holds)) return record;
-  const methods = listOf(record.methods)
-    .map(objectOf)
-    .map(({ isAllowed, ...tool }) =>
-      isAllowed === true && holds(permissionOf(record, tool)) ? { ...tool, isAllowed } : tool,
-    );
+function withSaid(record: JsonObject, mark: Sparing, holds: (said: unknown) => boolean = () => false) {
+  if (allSaid(mark, record).every(holds)) return record;
+  const methods = toolsOf(record).map((tool) =>
+    tool[mark] !== true || holds(saidOf(mark, record, tool)) ? tool : { ...tool, [mark]: undefined },
+  );
   return { ...record, methods };
 }
 
