@@ -207,6 +207,11 @@ const ROWS: Row[] = [
   ],
   ['projectCanvasHistoryState', {}, ({ pastCount }) => pastCount === 2],
   ['projectCanvasHistoryStep', { action: 'undo' }, hasNodes('a', 'b')],
+  [
+    'projectCanvasHistoryState',
+    { action: 'redo', steps: 1 },
+    ({ leadsTo }) => hasNodes('a', 'b', 'c')({ document: leadsTo }),
+  ],
   ['projectOpen', {}, hasNodes('a', 'b')],
   ['projectExportDocument', {}, (exported) => hasNodes('a', 'b')({ document: JSON.parse(exported) })],
   ['projectLedger', { limit: 2 }, (entries) => entries.length === 2],

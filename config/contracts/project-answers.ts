@@ -211,6 +211,8 @@ export interface CanvasHistoryState {
   canRedo: boolean;
   pastCount: number;
   futureCount: number;
+  /** The canvas after the steps that were asked about. */
+  leadsTo?: CanvasDocument;
 }
 
 /** A canvas as a window shows it. Its `revision` and `canvasRevision` are the basis of the write that activates it. */

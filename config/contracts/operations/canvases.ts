@@ -36,9 +36,10 @@ interface JpegArtifact extends OnCanvas {
   expectedRevision: number;
 }
 
+const HISTORY_ACTION = coded('canvas_history_action_invalid', oneOf('undo', 'redo'));
 const HISTORY_STEP = record({
   ...ON_CANVAS,
-  action: coded('canvas_history_action_invalid', oneOf('undo', 'redo')),
+  action: HISTORY_ACTION,
   expectedRevision: loose<number>(),
   /** Of the agent that does it. */
   actionId: optional(text),
@@ -114,9 +115,12 @@ export const CANVASES = {
   }),
   projectCanvasHistoryState: operation({
     channel: 'project:canvas-history-state',
-    route: 'GET /api/canvas/history?projectId&canvasId',
+    route: 'GET /api/canvas/history?projectId&canvasId&action&steps',
     scope: 'canvas',
-    input: inProject(record(ON_CANVAS)),
+    /** With an action it also tells where so many steps of an agent would lead. */
+    input: inProject(
+      record({ ...ON_CANVAS, action: optional(HISTORY_ACTION), steps: optional(loose<number>()) }),
+    ),
     answer: answers<CanvasHistoryState>(),
     store: 'canvasHistoryState',
   }),

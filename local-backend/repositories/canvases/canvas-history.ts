@@ -28,9 +28,11 @@ import {
   withFileContentVersions,
 } from './file-content-versions.ts';
 import { lostWork } from './lost-work.ts';
+import { requireSnapshot } from './snapshots.ts';
 
 const HISTORY_FOLDER = 'canvases/history/objects';
 const MAX_STEPS = 100;
+const SOURCES = { undo: 'past', redo: 'future' } as const;
 
 /**
  * A reference to a document's payload file; databases of older versions may hold the document itself. One with `arrival` is no
@@ -238,7 +240,10 @@ export function changedStep(
   return isArrival(entry) ? asArrival(changed) : changed;
 }
 
-export function canvasHistoryState(store: ProjectStore): CanvasHistoryCounts {
+export function canvasHistoryState(
+  store: ProjectStore,
+  { action, steps = 1 }: { action?: 'undo' | 'redo'; steps?: number } = {},
+): CanvasHistoryCounts & { leadsTo?: CanvasDocument } {
   const { past, future } = readStoredHistory(store);
   const [pastCount, futureCount] = [past, future].map((entries) => entries.filter(isStep).length) as [
     number,
@@ -250,7 +255,22 @@ export function canvasHistoryState(store: ProjectStore): CanvasHistoryCounts {
     canRedo: futureCount > 0,
     pastCount,
     futureCount,
+    ...(action && { leadsTo: canvasAfterSteps(store, action, Number(steps)) }),
   };
+}
+
+/** Where so many steps of an agent would lead. None of them is taken. */
+function canvasAfterSteps(store: ProjectStore, action: 'undo' | 'redo', steps: number): CanvasDocument {
+  let shown = requireSnapshot(store).stored.document;
+  let entries = readStoredHistory(store)[SOURCES[action]];
+  for (let taken = 0; taken < steps && entries.some(isStep); taken += 1) {
+    const next = newestReadable(store, entries);
+    const stepped = withArrivals(store, next.document, shown, next.left);
+    const isRefused = !isOfAgent(next.entry) && lostWork(shown, stepped).length > 0;
+    if (isRefused || next.conflicts.length > 0) break;
+    [shown, entries] = [stepped, entriesBehind(store, entries, next)];
+  }
+  return shown;
 }
 
 /** One step back or forward, stored as a new revision: the clock of a project never goes back. */
@@ -264,8 +284,8 @@ export function canvasHistoryStep(
 ): HistoryStepAnswer {
   return revisionedWrite(store, expectedRevision, ({ current, now }) => {
     const history = readStoredHistory(store);
-    const [source, opposite] =
-      action === 'undo' ? (['past', 'future'] as const) : (['future', 'past'] as const);
+    const source = SOURCES[action];
+    const opposite = SOURCES[action === 'undo' ? 'redo' : 'undo'];
     const refuse = (error: string, detail: object = {}) =>
       new Unchanged<HistoryStepAnswer>({
         ok: false,
@@ -276,7 +296,8 @@ export function canvasHistoryStep(
       });
 
     if (!history[source].some(isStep)) return refuse('history_empty');
-    const { index, entry, document: target, conflicts, left } = newestReadable(store, history[source]);
+    const next = newestReadable(store, history[source]);
+    const { entry, document: target, conflicts, left } = next;
     const [conflict] = conflicts;
     if (conflict) {
       const { nodeId, reason } = conflict;
@@ -300,12 +321,9 @@ export function canvasHistoryStep(
     };
     const restored = withFoundMedia(store, restoreFileContentVersions(store, stepped, versions, now));
     const document = withoutReopenedTools(restored, current.stored.document);
-    const rest = history[source].slice(0, index);
-    // What came in stays, so the next step has to know of it too.
-    const isNoted = !left || isReadyForArrival(rest);
     writeCanvasHistory(store, {
       ...history,
-      [source]: isNoted ? rest : [...rest, asArrival(isReference(entry) ? entry : storedEntry(store, entry))],
+      [source]: entriesBehind(store, history[source], next),
       [opposite]: [...history[opposite], replaced].slice(-MAX_STEPS),
     });
     syncReadModels(store, document, now);
@@ -323,6 +341,17 @@ export function canvasHistoryStep(
       detail: { history: canvasHistoryState(store), ...(byAgent && { byAgent }) },
     };
   });
+}
+
+/** What came in stays, so the next step has to know of it too. */
+function entriesBehind(
+  store: ProjectStore,
+  entries: readonly StoredHistoryEntry[],
+  { index, entry, left }: ReturnType<typeof newestReadable>,
+): StoredHistoryEntry[] {
+  const rest = entries.slice(0, index);
+  const isNoted = !left || isReadyForArrival(rest);
+  return isNoted ? rest : [...rest, asArrival(isReference(entry) ? entry : storedEntry(store, entry))];
 }
 
 function withArrivals(

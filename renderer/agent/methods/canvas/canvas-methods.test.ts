@@ -51,6 +51,7 @@ async function openTestCanvas(context: TestContext, document: CanvasDocument) {
   const backend = testBackend({
     projectOpen: ({ canvasId }: JsonObject) => manager.openProject('film', { canvasId } as never),
     projectCanonicalPatch: (request: never) => manager.canonicalPatch('film', request),
+    projectCanvasHistoryState: (request: never) => manager.canvasHistoryState('film', request),
     projectCanvasHistoryStep: (request: never) => manager.canvasHistoryStep('film', request),
     canvasTextApplyEdits: (request: never) => service.applyTextEdits(request),
   });
@@ -220,6 +221,26 @@ test('an agent takes back neither the model that its user has chosen for a card,
     await assert.rejects(call(method('canvas.history'), { action: 'undo' }), /\(a\)/);
     assert.partialDeepStrictEqual((await document()).nodes[0]!.data, after);
   }
+});
+
+test('an agent brings no paid model back by a step that its user was not asked about', async (context) => {
+  const data = { title: 'Fox', status: 'idle', slots: [], currentSlotIndex: 0 };
+  const paid = { source: 'cloud', providerId: 'runway', modelId: 'gen4_turbo' };
+  const own = { source: 'local', providerId: 'comfyui', modelId: 'own' };
+  const film = card('a', { type: 'video', data: { ...data, mediaRoute: paid } });
+  const { call, backend } = await openTestCanvas(context, canvas(film, textNode('b')));
+  await call(edit, { operations: [{ op: 'updateNode', nodeId: 'a', data: { mediaRoute: own } }] });
+  await call(edit, { operations: [{ op: 'updateNode', nodeId: 'b', data: { text: 'new' } }] });
+  const asked = async (steps: number, action = 'undo') => {
+    const history = method('canvas.history');
+    const ahead = { place: PLACE, backend } as unknown as MethodCall;
+    const { targets = [] } = await history.preview!({ action, steps }, ahead);
+    return (await history.isAskedHere!({ action, steps }, ahead)) && targets.map(({ title }) => title);
+  };
+  assert.equal(await asked(1), false);
+  assert.deepEqual(await asked(2), ['Fox · Runway · gen4_turbo']);
+  await call(method('canvas.history'), { action: 'undo', steps: 2 });
+  assert.equal(await asked(2, 'redo'), false);
 });
 
 test('an agent takes back nothing that its user has done on a stage or a timeline', async (context) => {
