@@ -23,7 +23,7 @@ export interface AssetMetadataUpdate {
 }
 
 const PROVENANCE_KEYS = {
-  'agent.suggestion': ['originalSource', 'sourceAssetId'],
+  'agent.suggestion': ['originalSource', 'sourceAssetId', 'sourceUrl'],
   'project-copy': ['sourceProjectId', 'sourceAssetId'],
   'model-fixed-camera-render': [
     'sourceProjectId',
@@ -34,6 +34,8 @@ const PROVENANCE_KEYS = {
   ],
 };
 
+/** As long as those of pages that somebody has brought something from. */
+const MAX_URL = 4096;
 const FREE_FIELDS = ['label', 'description', 'tags'];
 const COVER_ASSET_ID = /^asset:[A-Za-z0-9:._-]{1,120}$/;
 
@@ -69,7 +71,7 @@ function validProvenance(value: unknown): boolean {
   return Object.entries(details).every(
     ([key, detail]) =>
       allowed.includes(key) &&
-      isShortText(detail, 160) &&
+      isShortText(detail, key === 'sourceUrl' ? MAX_URL : 160) &&
       (!key.endsWith('Sha256') || isWrittenDigest(detail)),
   );
 }

@@ -5,7 +5,13 @@ import { findPlaceOfResult, rectsInMode } from '../../../config/canvas-model/geo
 import type { AssetPromotion, CanvasWriteAnswer } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { IDENTIFIER, NODE_ID } from '../../../config/contracts/identifiers.ts';
-import { isNonBlank, isObject, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
+import {
+  isNonBlank,
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+} from '../../../config/contracts/json-values.ts';
 import { isPlace } from '../../../config/contracts/values/place.ts';
 import { noteArrival } from '../canvases/canvas-history.ts';
 import { lastingForm } from '../database/canonical-form.ts';
@@ -99,7 +105,7 @@ function promotedNode(
     findPlaceOfResult(position, size, rectsInMode(document, mode));
   const places = { freeform: placeIn('freeform'), workflow: placeIn('workflow') };
   const url = pathToFileURL(String(asset.artifactPath)).href;
-  const { width, height, label, artifactPath } = asset;
+  const { width, height, label, artifactPath, provenance } = asset;
   return {
     id: nodeId,
     assetId,
@@ -114,6 +120,8 @@ function promotedNode(
       assetSourceId: assetId,
       artifactPath,
       url,
+      // The name of what came from a page is its maker's.
+      ...(objectOf(provenance).sourceUrl !== undefined && { provenance }),
       ...mediaNodeData(nodeType, { assetId, url, width, height }),
     },
   };

@@ -8,7 +8,7 @@ import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { defaultClipState } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { isImportedMedia } from '../../../local-backend/media/inspection/imported-media.ts';
 import { canvas, textNode } from '../../../local-backend/repositories/database/test-project.ts';
-import { launcher, openTestManager } from '../../../local-backend/repositories/manager/test-film.ts';
+import { launcher, openTestManager, PICTURE } from '../../../local-backend/repositories/manager/test-film.ts';
 import { createGoalService } from '../../../local-backend/services/goals/goal-service.ts';
 import { testBackend } from '../../backend/test-backend.ts';
 import { createProviderRequestLedger } from '../journal/provider-request-ledger.ts';
@@ -223,4 +223,35 @@ test('a picture that came from elsewhere is still known as such once it was crop
   await execute({ assetId: 'cropped' }, { backend, place } as unknown as MethodCall);
   const photo = { assetId: 'photo' };
   assert.equal(await isImportedMedia({ assetId: 'cropped', provenance }, async () => photo), true);
+});
+
+test('a picture of a page is known as such on each card that shows it, also once an agent has suggested it', async (context) => {
+  const { manager, root } = openTestManager(context);
+  await manager.createProject('film', canvas());
+  const sourcePath = join(root, 'poster.png');
+  writeFileSync(sourcePath, PICTURE);
+  const sourceUrl = `https://example.com/?${'long'.repeat(100)}`;
+  const provenance = { source: 'browser-extension', sourceUrl, sourceTitle: WORDS };
+  const poster = { kind: 'image', nodeId: 'poster', sourcePath, label: WORDS, metadata: { provenance } };
+  const now = async () => ({ expectedRevision: (await manager.openProject('film')).revision });
+  assert.ok((await manager.importAssets('film', { items: [poster as never], ...(await now()) })).ok);
+  const assetId = String((await manager.openProject('film')).document.nodes[0]!.data.assetId);
+  assert.ok((await manager.transact('film', { document: canvas(), ...(await now()) })).ok);
+
+  const { execute } = ASSET_METHODS.find(({ declaration }) => declaration.method === 'asset.suggest')!;
+  const backend = testBackend({
+    projectReadModels: () => manager.readModels('film'),
+    projectAssetUpdateMetadata: (change: unknown) =>
+      manager.updateManagedAsset('film', assetMetadataUpdateFrom(change) as never),
+  });
+  const call = { backend, place: { projectId: 'film' } } as unknown as MethodCall;
+  for (const _ of ['once', 'again']) await execute({ assetId }, call);
+  const placed = await manager.promoteAsset('film', { assetId, nodeId: 'again', ...(await now()) });
+  assert.ok(placed.ok);
+  const words = createWordsOfOthers({
+    isOfOthers: async () => false,
+    nodes: () => placed.document.nodes,
+    earlier: async () => [],
+  });
+  assert.equal(await words.wereRead(), true);
 });

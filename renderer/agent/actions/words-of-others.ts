@@ -100,10 +100,11 @@ export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): Words
 function isTheirs({ type, data }: Pick<CanvasNode, 'type' | 'data'>): boolean {
   const { ofOthers, provenance, webPage, transcription } = dataOf({ data });
   // Pages without an address its user may have made himself.
-  const isOfWeb = type === 'text' || objectOf(provenance).sourceUrl !== undefined;
+  const { source, originalSource = source, sourceUrl } = objectOf(provenance);
+  const isOfWeb = type === 'text' || sourceUrl !== undefined;
   // Whoever speaks in a recording may be a stranger, also where its user has had it written down himself.
   const isSpoken = type === 'text' && transcription !== undefined;
-  const isClipped = isOfWeb && CLIPPED.includes(provenance?.source);
+  const isClipped = isOfWeb && CLIPPED.includes(originalSource);
   return ofOthers === true || isSpoken || webPage?.sourceUrl !== undefined || isClipped;
 }
 

@@ -76,13 +76,14 @@ async function suggestAsset({ assetId }: { assetId: string }, { place: { project
   const asset = Object.hasOwn(assets, assetId) ? assets[assetId] : undefined;
   if (!asset) throw failure('PROJECT_ASSET_NOT_FOUND');
   const source = 'agent.suggestion' as const;
-  const { source: originalSource, sourceAssetId } = objectOf(asset.provenance);
+  const { source: from, originalSource = from, sourceAssetId, sourceUrl } = objectOf(asset.provenance);
   const isFromElsewhere = isText(originalSource) && originalSource !== source;
   const provenance = {
     source,
     ...(isFromElsewhere && { originalSource }),
     // What it was made from may have come from elsewhere.
     ...(isNonBlank(sourceAssetId) && { sourceAssetId }),
+    ...(isNonBlank(sourceUrl) && { sourceUrl }),
   };
   const answer = await projectAssetUpdateMetadata({
     projectId,
