@@ -65,9 +65,9 @@ export function createAgentMedia(
   }
 
   const generateOn =
-    (document: CanvasDocument, { requestId, signal }: MediaRun): Generate =>
+    (document: CanvasDocument, { requestId, paidTo, signal }: MediaRun): Generate =>
     (nodeId, node) => {
-      const options = { scope, signal, agentRequestId: requestId };
+      const options = { scope, signal, agentRequestId: requestId, ...(paidTo && { paidTo }) };
       return onGenerateMedia(nodeId, node, document, options) as Promise<MediaGenerationResult>;
     };
 

@@ -86,6 +86,7 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
       scope: wanted,
       inBatch = false,
       agentRequestId,
+      paidTo,
       forPhone,
     } = options;
     const { document, ...open } = openCanvas();
@@ -147,6 +148,7 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
         ...(clip && { clip }),
         ...(audioBatch && { audioBatch }),
         ...(agentRequestId && { requestSource: 'agent', agentRequestId }),
+        ...(paidTo && { paidTo }),
         ...(forPhone && { forPhone }),
       };
       const request = requestOf(scope, node, prepared, told);
@@ -285,6 +287,7 @@ function requestOf(
     | 'onCloudTask'
     | 'requestSource'
     | 'agentRequestId'
+    | 'paidTo'
     | 'forPhone'
   >,
 ): MediaGenerationRequest {

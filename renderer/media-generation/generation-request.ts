@@ -34,6 +34,8 @@ export interface MediaGenerationRequest {
   sourceNodeId?: string;
   requestSource?: string;
   agentRequestId?: string;
+  /** The one service that an agent may pay for it. */
+  paidTo?: string;
   /** A paired phone has asked for it. */
   forPhone?: boolean;
   /** Tries a voice out: nothing is written to the canvas. */

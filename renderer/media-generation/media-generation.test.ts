@@ -145,9 +145,18 @@ test('whoever tries a card that came with a workflow of its own has no other pic
   assert.deepEqual(remembered, [CLOUD]);
 });
 
+test('an agent orders from no service of which its user was not told, whichever way has led there', async () => {
+  const { generate, count } = setUp();
+  const byAgent = { requestSource: 'agent', agentRequestId: 'r', route: CLOUD };
+  for (const told of [{}, { paidTo: 'Runway' }]) {
+    await assert.rejects(generate({ ...byAgent, ...told }), { code: 'GENERATION_SETTINGS_CHANGED' });
+  }
+  assert.equal(count('submitMediaGeneration'), 0);
+});
+
 test('what an agent has made for money says nothing of the model with which its user makes his own pictures', async () => {
   const { generate, remembered } = setUp();
-  const byAgent = { requestSource: 'agent', agentRequestId: 'r' };
+  const byAgent = { requestSource: 'agent', agentRequestId: 'r', paidTo: CLOUD.providerId };
   await generate({ ...byAgent, route: CLOUD });
   await generate({ ...byAgent, route: ADAPTER });
   assert.deepEqual(remembered, [ADAPTER]);

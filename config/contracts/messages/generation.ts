@@ -58,6 +58,10 @@ export const GENERATION_MESSAGES: MessageTable = {
     'The choice of the model couldn’t be saved. Please try again.',
   ],
   MEDIA_ROUTE_UNSUPPORTED: NOT_READY,
+  GENERATION_SETTINGS_CHANGED: [
+    '生成设置已变化，没有生成。请重试。',
+    'The settings have changed, so nothing was made. Please try again.',
+  ],
   MEDIA_TRANSFORM_AUTHORITY_UNAVAILABLE: NOT_READY,
   MODEL_ADAPTER_AUTHORITY_UNAVAILABLE: NOT_READY,
   MEDIA_PROVIDER_AUTHORITY_UNAVAILABLE: [

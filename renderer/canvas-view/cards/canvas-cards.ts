@@ -24,6 +24,8 @@ export interface GenerationOptions {
   clip?: ClipOfRun;
   /** The agent asks, by this request. */
   agentRequestId?: string;
+  /** The one service that it may pay for it. */
+  paidTo?: string;
   /** A paired phone asks. */
   forPhone?: boolean;
   /** Where the node stands, when that may not be the open canvas any more. */

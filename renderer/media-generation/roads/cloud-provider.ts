@@ -5,6 +5,7 @@ import {
   ORDER_UNCONFIRMED,
   type OrderPlace,
 } from '../../../config/contracts/cloud-media/cloud-orders.ts';
+import { mediaProviderName } from '../../../config/contracts/cloud-media/provider-names.ts';
 import type {
   CloudMediaTask,
   CloudReference,
@@ -61,6 +62,9 @@ export const cloudProviderRoad: GenerationRoad = async (run) => {
   const { offers, submitMediaGeneration } = backend;
   if (!offers('submitMediaGeneration')) throw failure('MEDIA_PROVIDER_AUTHORITY_UNAVAILABLE');
   if (!MEDIA_KINDS.includes(kind)) throw failure('GENERATED_MEDIA_TARGET_INVALID');
+  // Whichever way has led here: its user was told of no other service, or of none.
+  const isUnasked = requestSource === 'agent' && request.paidTo !== mediaProviderName(route.providerId);
+  if (isUnasked) throw failure('GENERATION_SETTINGS_CHANGED');
   await requireWriter(run);
   const { providerId, modelId, deploymentId, workflowId, workflowApi } = route;
   const { projectId, canvasId = projectId, node } = request;

@@ -34,7 +34,7 @@ type Action = (asked: Asked) => Promise<unknown>;
 
 const generate: Action = async ({ command, canvas, node, cards }) => {
   const { projectId, canvasId } = canvas;
-  const { data, recoveryOnly, inBatch, agentRequestId } = command.payload ?? {};
+  const { data, recoveryOnly, inBatch, agentRequestId, paidTo } = command.payload ?? {};
   // A tool of the card asks with settings of its own.
   const asked = isObject(data) ? { ...node, data } : undefined;
   const options = {
@@ -42,6 +42,7 @@ const generate: Action = async ({ command, canvas, node, cards }) => {
     recoveryOnly: recoveryOnly === true,
     inBatch: inBatch === true,
     ...(isNonEmptyText(agentRequestId) && { agentRequestId }),
+    ...(isNonEmptyText(paidTo) && { paidTo }),
   };
   const made = await cards.onGenerateMedia!(node.id, asked, canvas.getDocument(), options).catch((error) => {
     // Only this window knows what makes it uncertain, and an agent must not order again.

@@ -27,7 +27,7 @@ export function createPhoneCardHost(open: StoreApi<{ canvas: CanvasStore }>): Ca
         action: 'generate',
         payload: {
           ...(node && { data: node.data }),
-          ...pick(options, ['recoveryOnly', 'inBatch', 'agentRequestId']),
+          ...pick(options, ['recoveryOnly', 'inBatch', 'agentRequestId', 'paidTo']),
         },
       };
       publishMediaOperation(nodeId, projectId, { ...pageUpdate(nodeId, 'preparation'), canvasId });

@@ -5,6 +5,7 @@ import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kind
 import { canvasPatch } from '../../../../config/canvas-model/merge/canvas-patch.ts';
 import { TOOL_SETTINGS_KEPT } from '../../../../config/contracts/audit-actions.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import { mediaProviderName } from '../../../../config/contracts/cloud-media/provider-names.ts';
 import type { CloudMediaKind } from '../../../../config/contracts/cloud-media/provider-protocol.ts';
 import {
   drawingAnimationExportContract,
@@ -73,12 +74,13 @@ async function generate(kind: CloudMediaKind, params: JsonObject, call: MethodCa
   }
   if (kind !== 'video') requireOrdered(orderOfCard(kind, planned), call);
   const { node, isNew, configuration } = planned;
+  const paidTo = mediaProviderName(textOf(configuration.route.providerId));
   // Its user has agreed to settings, not to the whole canvas.
   const { documentHash: _, ...free } = call;
   const sound = kind === 'audio' ? await preparedSound(planned, params, free) : undefined;
   await writeCard(node, isNew, free);
   const ready = sound && (await canvasOf(call)).document;
-  const result = await landed(media.generate(node.id, { requestId: place.requestId, signal }));
+  const result = await landed(media.generate(node.id, { requestId: place.requestId, paidTo, signal }));
   const described = ready && (await sound.describe(ready, result));
   const { title, clipTitle } = dataOf(node);
   const name = title || clipTitle;
@@ -156,7 +158,7 @@ async function edit(kind: CloudMediaKind, given: JsonObject, call: MethodCall): 
     return { data: { status: 'validation_only', validateOnly, persisted: false, ...checked } };
   }
   requireOrdered(await orderOfEdit(wanted, call), call);
-  const run = { requestId: place.requestId, signal };
+  const run = { requestId: place.requestId, paidTo: call.paidTo, signal };
   const result = await landed(media.edit(node.id, action.id, settings, run));
   // Whoever speaks in a recording may be a stranger.
   const isTranscript = action.id === TRANSCRIBE;
@@ -213,7 +215,7 @@ async function changeVoice(given: JsonObject, call: MethodCall): Promise<MethodR
   const context = { node, operation: 'voice-change', sourceNodeId: node.id, route } as const;
   await checkLocalAudioGeneration(document, context, given, call.backend);
   requireOrdered(await orderOfVoiceChange(given, call), call);
-  const run = { requestId: place.requestId, signal };
+  const run = { requestId: place.requestId, paidTo: call.paidTo, signal };
   const voiceId = isText(given.voiceId) ? given.voiceId : undefined;
   const result = await landed(media.changeVoice(node.id, voiceId, run));
   return settled(result, { sourceNodeId: node.id });

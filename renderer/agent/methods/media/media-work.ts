@@ -24,5 +24,7 @@ export interface MediaWork {
 export interface MediaRun {
   /** The agent's, by which its progress is found. */
   readonly requestId: string;
+  /** The service that may be paid for it, as its user was told. */
+  readonly paidTo: string | undefined;
   readonly signal: AbortSignal;
 }
