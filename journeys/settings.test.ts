@@ -54,8 +54,10 @@ after(async () => {
 
 const press = async (id: string) => page.locator(`${action(id)}:enabled`).click();
 async function enter(id: string, text: string): Promise<void> {
-  const field = await page.waitForSelector(action(id));
-  await field!.click({ count: 3 });
+  const field = (await page.waitForSelector(action(id))) as ElementHandle<HTMLInputElement>;
+  // What is found out meanwhile moves the rows: a click may come to another one.
+  await field.focus();
+  await field.evaluate((input) => input.select());
   await page.keyboard.type(text);
 }
 const told = (text: string) => page.waitForSelector(`.settings-feedback::-p-text(${text})`);
