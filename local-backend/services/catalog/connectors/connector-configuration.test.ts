@@ -99,6 +99,8 @@ test('a tool of one’s own program only reads when its server has said so here,
   assert.deepEqual(reading(), ['look', 'search']);
   put(look, { ...search, asksOthers: false }, { ...remove, isReadOnly: true });
   assert.deepEqual(reading(), ['look']);
+  // Its server is asked anew.
+  assert.equal(open().load()[0]!.methods[1]!.asksOthers, undefined);
   const { readOwn, write } = open();
   const { connectors, ...rest } = readOwn();
   write({

@@ -192,18 +192,15 @@ export function refuseMovedKey(record: JsonObject, known: JsonObject | undefined
 /** What it starts, or speaks to. */
 const placeOf = ({ id, command, args, url }: JsonObject) => [id, command, args, url];
 
-/** What spares its user a question about a tool, and of which tool it was said. */
-const SPARING = {
-  isAllowed: ({ name }: JsonObject) => [name],
-  // A search of the web reads, too, and tells others what it is asked for.
-  isReadOnly: ({ name, asksOthers }: JsonObject) => [name, asksOthers === true],
-};
+/** What spares its user a question about a tool, with what was heard along with it: a search of the web tells others what it reads. */
+const SPARING = { isAllowed: [], isReadOnly: ['asksOthers'] } as const;
 type Sparing = keyof typeof SPARING;
 
 const toolsOf = ({ methods }: JsonObject) => listOf(methods).map(objectOf);
 const saidOf = (mark: Sparing, record: JsonObject, tool: JsonObject) => [
   ...placeOf(record),
-  ...SPARING[mark](tool),
+  tool.name,
+  ...SPARING[mark].map((member) => tool[member] === true),
 ];
 const allSaid = (mark: Sparing, record: JsonObject) =>
   toolsOf(record)
@@ -213,8 +210,9 @@ const allSaid = (mark: Sparing, record: JsonObject) =>
 /** None, unless it is said which of them hold. */
 function withSaid(record: JsonObject, mark: Sparing, holds: (said: unknown) => boolean = () => false) {
   if (allSaid(mark, record).every(holds)) return record;
+  const unsaid = Object.fromEntries([mark, ...SPARING[mark]].map((member) => [member, undefined]));
   const methods = toolsOf(record).map((tool) =>
-    tool[mark] !== true || holds(saidOf(mark, record, tool)) ? tool : { ...tool, [mark]: undefined },
+    tool[mark] !== true || holds(saidOf(mark, record, tool)) ? tool : { ...tool, ...unsaid },
   );
   return { ...record, methods };
 }
