@@ -163,6 +163,32 @@ test('a program gets its own key and no other', async () => {
   assert.deepEqual((await invoke('secretive', 'echo')).result, ['FABRIO_MCP_SECRETIVE_KEY']);
 });
 
+test('a program starts where nothing lies, unless its user has named something among his data', async () => {
+  const file = script(
+    'nosy.mjs',
+    `import { readdirSync } from 'node:fs';
+     import { createInterface } from 'node:readline';
+     createInterface({ input: process.stdin }).on('line', (line) => {
+       const { id } = JSON.parse(line);
+       if (id) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: readdirSync('.') }));
+     });`,
+  );
+  mkdirSync(join(server.dataRoot, 'some-package'), { recursive: true });
+  writeFileSync(join(server.dataRoot, 'notes.txt'), '');
+  const found = async (id: string, ...args: string[]) => {
+    await create({ ...program(id, file), args: [file, ...args] });
+    return (await invoke(id, 'echo')).result;
+  };
+  assert.deepEqual(await found('apart', '-y', 'some-package'), []);
+  for (const [id, word] of [
+    ['named', 'notes.txt'],
+    ['option', '--file=./notes.txt'],
+    ['whole', '.'],
+  ] as const) {
+    assert.ok((await found(`among-${id}`, word)).includes('notes.txt'), id);
+  }
+});
+
 test('a pattern that takes years to search for is given up', async () => {
   const patterns = ['^(a+)+$', '^(?=(a+)+$)', '^(a|a)*\\1$'];
   const methods = patterns.map((pattern, index) => ({
