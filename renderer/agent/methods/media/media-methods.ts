@@ -12,13 +12,7 @@ import {
   resolveDrawingAnimationExportSettings,
 } from '../../../../config/contracts/drawingAnimation.ts';
 import { failure, failureOf, messageOf } from '../../../../config/contracts/failure.ts';
-import {
-  isText,
-  type JsonObject,
-  listOf,
-  objectOf,
-  textOf,
-} from '../../../../config/contracts/json-values.ts';
+import { isText, type JsonObject, listOf, objectOf } from '../../../../config/contracts/json-values.ts';
 import {
   nativeImageActionSettingsDefinition,
   nativeImageActionSettingsSchema,
@@ -53,7 +47,7 @@ import { type AgentMethod, type MethodCall, type MethodResult, outcomeUnknown } 
 import { openCanvas, requireUnlocked, writeCanvas } from '../canvas/canvas-write.ts';
 import { ownMethod } from '../method-rows.ts';
 import { checkLocalAudioGeneration } from './local-audio-checks.ts';
-import { orderOfCard, orderOfTool, requireOrdered } from './media-orders.ts';
+import { orderOfCard, orderOfTool, requireOrdered, wordsForTool } from './media-orders.ts';
 import { resolveMediaActionTarget } from './media-source.ts';
 import { canvasOf, plannedCard, readGenerationConfirmation, refuse, withSource } from './planned-card.ts';
 import { preparedSound } from './sound-generation.ts';
@@ -140,7 +134,7 @@ function orderOfEdit(
     ...repairModel(dataOf(node), action.id, settings),
     editorSettings: settings,
   };
-  const words = [translateHere(action.label), textOf(settings.prompt)].filter(Boolean).join(' · ');
+  const words = wordsForTool(action.label, settings);
   return orderOfTool(document, { ...node, data: { ...node.data, ...told } }, words, call);
 }
 

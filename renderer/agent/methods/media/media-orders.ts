@@ -3,9 +3,11 @@ import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/ca
 import { mediaProviderName } from '../../../../config/contracts/cloud-media/provider-names.ts';
 import type { CloudMediaKind } from '../../../../config/contracts/cloud-media/provider-protocol.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
+import { isNonBlank, type JsonObject, listOf, objectOf } from '../../../../config/contracts/json-values.ts';
 import { isPaidRoute, type MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
 import { withData } from '../../../../config/contracts/node-data/node-data.ts';
 import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
+import { translateHere } from '../../../i18n/translate.ts';
 import { paidRouteOf } from '../../../media-generation/roads/paid-route.ts';
 import { bringsWorkflow } from '../../../model-routes/brought-workflow.ts';
 import { mediaKindOfNode } from '../../../model-routes/media-routes.ts';
@@ -40,6 +42,12 @@ export function requireOrdered(order: PaidOrder | undefined, { paidTo, documentH
   const isAsAgreed = documentHash === undefined || order?.digest === documentHash;
   if (order?.service !== paidTo || !isAsAgreed) throw failure('GENERATION_SETTINGS_CHANGED');
 }
+
+/** A grid is told of each of its shots besides. */
+export const wordsForTool = (label: string, { prompt, storyboardShots }: JsonObject): string =>
+  [translateHere(label), prompt, ...listOf(storyboardShots).map((shot) => objectOf(shot).description)]
+    .filter(isNonBlank)
+    .join(' · ');
 
 /** `node` with all that the tool is told. */
 export async function orderOfTool(

@@ -79,7 +79,16 @@ test('whoever is asked about a paid picture or sound reads all words that go alo
       [linked('diary', 'boat'), linked('diary', 'talk')],
     );
   const redraw = { sourceNodeId: 'boat', actionId: 'image.redraw', settings: { prompt: 'At night' } };
+  const shot = { angle: 0, verticalAngle: 0, shotSize: 'wide' };
+  const storyboardShots = ['My diary, read aloud', 'She laughs'].map((description, at) => ({
+    ...{ ...shot, row: 1, column: at + 1, description },
+  }));
+  const grid = {
+    ...{ sourceNodeId: 'boat', actionId: 'image.storyboard-grid' },
+    settings: { columns: 2, rows: 1, prompt: 'In ink', storyboardShots },
+  };
   for (const [method, params, text] of [
+    ['image.edit', grid, '分镜宫格 · In ink · My diary, read aloud · She laughs\nMy diary'],
     ['image.generate', { sourceNodeId: 'boat' }, 'In a storm\nMy diary'],
     ['image.generate', { sourceNodeId: 'boat', prompt: 'In a bay' }, 'In a bay\nMy diary'],
     ['image.edit', redraw, '重绘 · At night\nMy diary'],
