@@ -1,11 +1,23 @@
 // The agent works in the editor of ComfyUI workflows, as a person does.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
-import { isObject, type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import {
+  readCanvasNodeText,
+  resolveConnectedInputSources,
+} from '../../../../config/canvas-model/links/connected-inputs.ts';
+import {
+  isNonBlank,
+  isObject,
+  type JsonObject,
+  objectOf,
+  textOf,
+} from '../../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { COMFY_WORKFLOW_METHODS } from '../../../../config/contracts/plugins/comfy-workflow-methods.ts';
+import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
 import { requireNimbraPrompts } from '../../prompts/nimbra-context.ts';
-import type { AgentMethod, MethodCall } from '../agent-method.ts';
+import type { AgentMethod, ApprovalTarget, MethodCall } from '../agent-method.ts';
 import { openCanvas } from '../canvas/canvas-write.ts';
+import { cardTitle } from '../canvas/card-in-brief.ts';
 import { createEditorCalls, type EditorHost, NO_EDITORS } from '../editor-calls.ts';
 import { ownMethod } from '../method-rows.ts';
 
@@ -15,6 +27,21 @@ const OWN = ['backend.status'];
 /** What runs takes the machine, and may cost money. */
 const RUN = 'workflow.queue';
 const STOP = 'workflow.interrupt';
+
+/** Other values are those of a choice. */
+const WORDS = /[^!-~]/;
+const OF_WORDS = /text|prompt|string|caption|lyrics/i;
+
+/** What a run makes something of. */
+const wordsIn = (graph: unknown): ApprovalTarget[] =>
+  Object.entries(objectOf(graph)).flatMap(([id, node]) => {
+    const { class_type: kind, inputs } = objectOf(node);
+    return Object.entries(objectOf(inputs)).flatMap(([name, value]) =>
+      isNonBlank(value) && (WORDS.test(value) || OF_WORDS.test(`${kind} ${name}`))
+        ? [{ id: `${id}-${name}`, title: value }]
+        : [],
+    );
+  });
 
 export function createWorkflowMethods(host: EditorHost = NO_EDITORS): readonly AgentMethod[] {
   const editor = createEditorCalls(host, PLUGIN);
@@ -48,7 +75,18 @@ export function createWorkflowMethods(host: EditorHost = NO_EDITORS): readonly A
             const { place, backend } = call;
             const nimbra = { loadDocument: async () => document, projectId: place.projectId };
             await requireNimbraPrompts({ ...nimbra, editors: host, backend }, { surfaceNodeId });
-            return shown;
+            const { apiPrompt } = await editor.ask('workflow.get', params, call);
+            const linked = resolveConnectedInputSources(document, surfaceNodeId).map(({ node }) => node);
+            const words = linked.map((node) => ({
+              id: node.id,
+              title: [cardTitle(node), readCanvasNodeText(node)].filter(Boolean).join(': '),
+            }));
+            return {
+              ...shown,
+              targets: [...shown.targets, ...wordsIn(apiPrompt), ...words],
+              documentHash: sha256Hex(JSON.stringify([apiPrompt, linked.map(({ data }) => data)])),
+              ifChanged: 'GENERATION_SETTINGS_CHANGED',
+            };
           },
         }),
         ...(method === STOP && {
