@@ -12,7 +12,13 @@ import {
   resolveDrawingAnimationExportSettings,
 } from '../../../../config/contracts/drawingAnimation.ts';
 import { failure, failureOf, messageOf } from '../../../../config/contracts/failure.ts';
-import { isText, type JsonObject, listOf, objectOf } from '../../../../config/contracts/json-values.ts';
+import {
+  isText,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../../config/contracts/json-values.ts';
 import {
   nativeImageActionSettingsDefinition,
   nativeImageActionSettingsSchema,
