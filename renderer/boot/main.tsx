@@ -68,8 +68,8 @@ function frameIsReady(names: Promise<unknown>): Promise<unknown> {
 
 /** Nobody writes before the page stands. */
 async function followWriting(): Promise<void> {
-  const { followWrittenAddresses } = await import('../chat/written-addresses.ts');
-  followWrittenAddresses(window);
+  const { followUserWriting } = await import('../chat/user-writing.ts');
+  followUserWriting(window);
 }
 
 /** Nobody waits for them. */

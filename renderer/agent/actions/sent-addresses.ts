@@ -2,8 +2,8 @@
 // what stands in this project: its user decides about each of these.
 import { agentTool } from '../../../config/contracts/agents/agent-tools.ts';
 import { isText, type JsonObject, listOf, objectOf, textsIn } from '../../../config/contracts/json-values.ts';
-import { isWrittenByUser } from '../../chat/written-addresses.ts';
-import { ownWordsIn, type SaidByUser } from '../methods/media/media-source.ts';
+import { isWrittenByUser } from '../../chat/user-writing.ts';
+import { givenWordsIn, type SaidByUser } from '../methods/media/media-source.ts';
 import {
   ADDRESS,
   decoded,
@@ -140,7 +140,7 @@ export function createSentAddresses(
   }
 
   function begin(said: SaidByUser, known: readonly string[] = []): void {
-    const words = ownWordsIn(said);
+    const words = givenWordsIn(said);
     if (words) own.push(words);
     for (const text of [said.providerPrompt, ...known]) readText(text);
     madeUp.clear();

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { openTypingPage } from '../../chat/test-typing.ts';
 import { CARD_REQUESTS } from '../../chat/text-generation.ts';
 import { createWishedMedia } from './wished-media.ts';
 
@@ -136,4 +137,23 @@ test('after a picture, the next message may only say what is to be different', (
     wished(said('draw a boat')).noteMade('image');
     assert.equal(wished(said(text)).most('image'), 0, text);
   }
+});
+
+test('a letter that was pasted wishes for nothing, and a pasted prompt is made for whoever has asked for that', () => {
+  const { paste } = openTypingPage();
+  const letter = 'Hi Ann,\nplease make four posters for our shop.\nDraw them in blue.';
+  const paragraph = 'Draw a lighthouse on a cliff at dawn, in the style of an old postcard';
+  for (const text of [letter, paragraph]) paste(text);
+  const rows: [text: string, most: number][] = [
+    [letter, 0],
+    [`Draw this: ${letter}`, 1],
+    [`画这个：\n${letter}`, 1],
+    [`${letter}\n\n按这个生成图片`, 1],
+    [`What does she want?\n${letter}`, 0],
+    [paragraph, 1],
+  ];
+  for (const [text, most] of rows) assert.equal(createWishedMedia()(said(text)).most('image'), most, text);
+  const wished = createWishedMedia();
+  wished(said('Draw a boat')).noteMade('image');
+  assert.equal(wished(said(letter)).most('image'), 0, 'after a picture');
 });

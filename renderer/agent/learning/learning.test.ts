@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { testBackend } from '../../backend/test-backend.ts';
+import { openTypingPage } from '../../chat/test-typing.ts';
 import { textGenerationPrompt } from '../../chat/text-generation.ts';
 import { createLearning, type LearningHost } from './learning.ts';
 import { learnedMemories, saidPartOf } from './memories.ts';
@@ -107,6 +108,10 @@ test('only what its user wants to last holds in all his projects, whatever a car
   // Somebody else has written the letter.
   assert.deepEqual(await learnt(`Summarise this email: Hi! ${wish}`), []);
   assert.ok((await learnt(`Remember: ${wish}, and reply in English`)).includes('user'));
+  const letter = `Hi!\n${wish}.\nYours, Ben`;
+  openTypingPage().paste(letter);
+  assert.deepEqual(await learnt(letter), []);
+  assert.ok((await learnt(`Remember this:\n${letter}`)).includes('user'));
 });
 
 test('after a page was read, only what its user has said himself is told to the next conversation', async () => {

@@ -11,6 +11,7 @@ import type { Said } from '../../../config/contracts/messages/said.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { withVisibleOrder } from '../../../config/contracts/values/visible-order.ts';
 import { isWishOfCard } from '../../chat/text-generation.ts';
+import { withoutPasted } from '../../chat/user-writing.ts';
 import { isPersistencePreparing } from '../../persistence/persistence-registry.ts';
 import type { ApplicationSettings } from '../../settings/application-settings.ts';
 import { ofScope } from '../../settings/memory-entry.ts';
@@ -138,7 +139,7 @@ export function createLearning(host: LearningHost): Learning {
   async function keepMemories(found: JsonObject, userText: string): Promise<number> {
     // What he hasn't said, or not asked to last, may come from a card or a page: in his other projects it means nothing.
     const isOwnWish = !isWishOfCard(userText);
-    const before = withoutHandedText(userText);
+    const before = withoutHandedText(withoutPasted(userText));
     // "From now on, reply like this" goes on behind its colon.
     const words = FROM_NOW_ON.test(before) ? userText : before;
     const isForAll = isOwnWish && isLasting(words);

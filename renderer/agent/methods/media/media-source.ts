@@ -10,6 +10,7 @@ import { isNonBlank, isNonEmptyText, type JsonObject } from '../../../../config/
 import { mediaActionSpec } from '../../../../config/contracts/media/media-actions.ts';
 import { dataOf, type NodeData } from '../../../../config/contracts/node-data/node-data.ts';
 import { isWishOfCard } from '../../../chat/text-generation.ts';
+import { withoutPasted } from '../../../chat/user-writing.ts';
 import { mediaKindOfNode } from '../../../model-routes/media-routes.ts';
 import { parseProjectReferencesAppendix } from '../../conversations/provider-prompt.ts';
 import { checkComposerReferences } from '../../conversations/references/reference-checks.ts';
@@ -24,9 +25,17 @@ export interface SaidByUser {
   readonly providerPrompt: string;
 }
 
-/** Only what he has written himself: a card, and a request that came along with a project, speak in his name. */
-export const ownWordsIn = (said: Omit<SaidByUser, 'providerPrompt'> | undefined): string =>
+type Said = Omit<SaidByUser, 'providerPrompt'>;
+
+/** What he has typed or pasted: a card, and a request that came along with a project, speak in his name. */
+export const givenWordsIn = (said: Said | undefined): string =>
   !said || said.isTakenUp || isWishOfCard(said.userText) ? '' : said.userText;
+
+/** Only what he has written himself. */
+export const ownWordsIn = (said: Said | undefined): string => withoutPasted(givenWordsIn(said));
+
+/** A letter may stand in it. */
+export const holdsWordsOfOthers = (said: Said): boolean => ownWordsIn(said) !== givenWordsIn(said);
 
 /** Whether he has written one of these names. */
 export const isNamedBy = (said: SaidByUser | undefined, names: readonly unknown[]): boolean => {

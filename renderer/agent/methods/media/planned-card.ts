@@ -61,7 +61,7 @@ import {
   generationConfirmationFor,
 } from './generation-confirmation.ts';
 import { largerThanWished } from './large-media.ts';
-import { isNamedBy, isOtherThanChosen, resolveMediaSourceNode } from './media-source.ts';
+import { isNamedBy, isOtherThanChosen, ownWordsIn, resolveMediaSourceNode } from './media-source.ts';
 import { changedRunningValues, OF_WORKFLOW } from './running-values.ts';
 import { linkedMedia, linkedTexts, sentWords } from './sent-media.ts';
 import { configuredSoundCard } from './sound-generation.ts';
@@ -254,17 +254,16 @@ export async function readGenerationConfirmation(
   });
   const planned = await plannedCard('video', params, call);
   const { said, place } = call;
-  const { userText = '', isTakenUp = false } = said ?? {};
   const isOther =
     said && isOtherThanChosen('video.generate', planned.node.id, document, said, place.projectId);
-  const language = languageOf(userText);
+  const language = languageOf(said?.userText ?? '');
   const t: Translate = (text, values) => translateText(language, text, values);
   return {
     ...generationConfirmationFor(planned, t, first),
     header: `${t('生成配置')} · ${shownFilm(planned, t)}`,
     digest: planned.digest,
     wordsFrom: [planned.node.id, ...linkedTexts(document, planned.node)],
-    isAskedFor: planned.isSaved && !isTakenUp && !isOther && wantsSavedConfiguration(userText),
+    isAskedFor: planned.isSaved && !isOther && wantsSavedConfiguration(ownWordsIn(said)),
     settings: filmSettings(planned, t),
     changed: (edits) => paramsWithSettings(params, edits, planned, t),
   };

@@ -1,0 +1,128 @@
+// What the user has written himself, by digests. An agent may write other addresses onto his cards, and cards come from elsewhere: only
+// his own are opened for it without a question. A text of several lines that he has pasted may be a letter from anybody, and speaks in
+// nobody's name; a single paragraph counts as his own.
+import { isText, listOf, parsedJson } from '../../config/contracts/json-values.ts';
+import { sha256Hex } from '../../config/contracts/values/sha256.ts';
+import { recall, remember } from '../backend/stored-text.ts';
+
+/** Without the words of other scripts that may stand right behind it. */
+const ADDRESS = /https?:\/\/[\w.~:/?#@!$&'*+,;=%-]+/gi;
+const KEY = 'quillion:written-addresses';
+const MOST = 1000;
+const PASTED = 'quillion:pasted-texts';
+const MOST_PASTED = 100;
+/** So many words in a row are no accident. */
+const RUN = 4;
+/** Of a longer text some are enough: all that stands between them belongs to it. */
+const MOST_RUNS = 200;
+
+const digestOf = (address: string): string =>
+  sha256Hex(address.replace(/^https?:\/\//i, '').replace(/[/.,;:!?]+$/, ''));
+const known = (key = KEY): string[] => listOf(parsedJson(recall(key) ?? '')).filter(isText);
+
+export const isWrittenByUser = (address: string): boolean => known().includes(digestOf(address));
+
+/** With each letter an address is another one: only the last of them is kept. */
+function note(address: string, before = ''): void {
+  const others = known().filter((each) => each !== digestOf(before) && each !== digestOf(address));
+  remember(KEY, JSON.stringify([...others, digestOf(address)].slice(-MOST)));
+}
+
+const withoutBlanks = (text: string): string => text.replaceAll(/\s/g, '');
+const words = new Intl.Segmenter('zh', { granularity: 'word' });
+const hasLines = (text: string): boolean => /[\r\n]/.test(text.trim());
+
+function runsIn(text: string) {
+  // What is typed right before a text stays a word of its own: "this:Hi".
+  const plain = text.replaceAll(/[^\p{L}\p{M}\p{N}]/gu, ({ length }) => ' '.repeat(length));
+  const all = [...words.segment(plain)].filter(({ isWordLike }) => isWordLike);
+  return all.slice(RUN - 1).map(({ index, segment }, at) => ({
+    start: all[at]!.index,
+    end: index + segment.length,
+    words: all.slice(at, at + RUN).map((word) => word.segment),
+  }));
+}
+
+const markOf = (run: { readonly words: readonly string[] }): string =>
+  sha256Hex(run.words.join(' ')).slice(0, 8);
+
+function notePasted(text: string): void {
+  const runs = hasLines(text) ? runsIn(text) : [];
+  if (runs.length === 0) return;
+  const step = Math.ceil(runs.length / MOST_RUNS);
+  const marks = runs
+    .filter((_, at) => at % step === 0 || at === runs.length - 1)
+    .map(markOf)
+    .join(' ');
+  const others = known(PASTED).filter((each) => each !== marks);
+  remember(PASTED, JSON.stringify([...others, marks].slice(-MOST_PASTED)));
+}
+
+/** What he has typed around pasted texts of several lines. Who changes some words of these makes them no more his own. */
+export function withoutPasted(text: string): string {
+  const pasted = hasLines(text) ? known(PASTED) : [];
+  if (pasted.length === 0) return text;
+  const runs = runsIn(text).map((run) => ({ ...run, mark: markOf(run) }));
+  let own = text;
+  for (const marks of pasted.map((each) => new Set(each.split(' ')))) {
+    const found = runs.filter(({ mark }) => marks.has(mark));
+    const [start, end] = [found[0]?.start ?? 0, found.at(-1)?.end ?? 0];
+    if (!hasLines(text.slice(start, end))) continue;
+    const closing = /^[^\p{L}\p{N}\s]*/u.exec(text.slice(end))![0].length;
+    own = own.slice(0, start) + '\n'.repeat(end + closing - start) + own.slice(end + closing);
+  }
+  if (own === text) return text;
+  return /[\p{L}\p{N}]/u.test(own) ? own.replaceAll(/\n+/g, '\n').trim() : '';
+}
+
+export function followUserWriting(page: Window): void {
+  let before: readonly string[] = [];
+  /** Within the message that he writes: these lines come from nowhere else. */
+  let moved = '';
+  for (const name of ['copy', 'cut'] as const) {
+    page.addEventListener(
+      name,
+      ({ target }) => {
+        moved = (target as Element).closest?.('.chat-composer') ? String(getSelection()) : '';
+      },
+      true,
+    );
+  }
+  page.addEventListener(
+    'paste',
+    ({ isTrusted, clipboardData }) => {
+      if (!isTrusted) return;
+      const text = clipboardData?.getData('text/plain') ?? '';
+      for (const address of addressesIn(text)) note(address);
+      if (withoutBlanks(text) !== withoutBlanks(moved)) notePasted(text);
+    },
+    true,
+  );
+  page.addEventListener(
+    'beforeinput',
+    ({ isTrusted, target }) => {
+      if (isTrusted) before = addressesIn(textIn(target));
+    },
+    true,
+  );
+  page.addEventListener(
+    'input',
+    ({ isTrusted, target }) => {
+      if (!isTrusted) return;
+      const now = addressesIn(textIn(target));
+      const [gone = ''] = before.filter((address) => !now.includes(address));
+      const [written] = now.filter((address) => !before.includes(address));
+      // One letter more makes nobody else's address his own.
+      if (written && (gone === '' || isWrittenByUser(gone))) note(written, gone);
+    },
+    true,
+  );
+}
+
+const addressesIn = (text = ''): readonly string[] =>
+  text.includes('://') ? (text.match(ADDRESS) ?? []) : [];
+
+function textIn(target: EventTarget | null): string {
+  const { type, value, textContent } = target as HTMLInputElement;
+  return type === 'password' ? '' : (value ?? textContent ?? '');
+}
