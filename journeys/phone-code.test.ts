@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { appendFileSync, existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import type { Page } from 'puppeteer-core';
+import type { KeyInput, Page } from 'puppeteer-core';
 import type { RemoteMobileStatus } from '../config/contracts/remote/remote-mobile-status.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { newNodeGeometry } from '../renderer/canvas-engine/edits/node-factory.ts';
@@ -214,9 +214,15 @@ test(
     );
     await desktop.keyboard.press('f');
     await desktop.locator(field).click();
-    await desktop.keyboard.down('Control');
-    await desktop.keyboard.press('Home');
-    await desktop.keyboard.up('Control');
+    const withControl = async (...keys: KeyInput[]) => {
+      await desktop.keyboard.down('Control');
+      for (const key of keys) await desktop.keyboard.press(key);
+      await desktop.keyboard.up('Control');
+    };
+    // He has taken it away by mistake, and brought it back.
+    await withControl('a');
+    await desktop.keyboard.press('Delete');
+    await withControl('z', 'Home');
     await desktop.keyboard.press('End');
     await desktop.keyboard.type('2');
     await desktop.locator(run).click();

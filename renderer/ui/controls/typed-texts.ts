@@ -25,7 +25,6 @@ export function createTypedTexts() {
   /** What stood in a field before he wrote there, and what he has left. */
   const found = new WeakMap<Field, string>();
   const left = new WeakMap<Field, string>();
-  const isSeen = (text: string) => text.length <= GLANCE || texts.has(text);
   return Object.freeze({
     has: (text: string): boolean => texts.has(text),
     /** He has read it, and agreed. */
@@ -34,13 +33,14 @@ export function createTypedTexts() {
       const on = (event: string, hear: (field: Field) => void) =>
         page.addEventListener(event, ({ target }) => isField(target) && hear(target), { capture: true });
       on('beforeinput', (field) => {
-        // Others may write there meanwhile, too.
-        if (left.get(field) !== field.value || isSeen(field.value)) found.set(field, field.value);
+        const { value } = field;
+        // Others may write there meanwhile, too. What he has taken away, a step back brings again.
+        if (left.get(field) !== value || (value.length > GLANCE && texts.has(value))) found.set(field, value);
       });
       on('input', (field) => void left.set(field, field.value));
       on('change', (field) => {
         const before = found.get(field) ?? '';
-        if (isSeen(before) || keptOf(before, field.value) <= GLANCE) texts.add(field.value);
+        if (texts.has(before) || keptOf(before, field.value) <= GLANCE) texts.add(field.value);
       });
     },
   });
