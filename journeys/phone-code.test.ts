@@ -226,7 +226,7 @@ test(
     await desktop.keyboard.press('End');
     await desktop.keyboard.type('2');
     await desktop.locator(run).click();
-    await desktop.waitForSelector('.alert-quoted ::-p-text(below)', { timeout: 20_000 });
+    await desktop.waitForSelector('.alert-quoted ::-p-text(below)');
     assert.ok(!existsSync(placeOf('below')));
     await answer('取消');
   },
