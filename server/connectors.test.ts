@@ -119,9 +119,18 @@ test('tools that were only named are read anew, and the user lets one be called 
     (await tools()).map(({ isAllowed }) => isAllowed),
     [undefined, true],
   );
-  // Earlier versions didn't ask whether they ask others.
-  await create({ ...named, id: 'earlier', methods: [{ name: 'echo', isReadOnly: true }] });
-  await until(async () => (await tools('earlier'))[0].asksOthers !== undefined, 'the rest of it');
+  // Earlier versions didn't ask whether they ask others, and what somebody else's file says counts for nothing.
+  for (const [id, known] of Object.entries({
+    earlier: { isReadOnly: true },
+    theirs: { asksOthers: false },
+  })) {
+    await create({ ...named, id, methods: [{ name: 'echo', ...known }] });
+    const isWhole = async () => {
+      const [{ isReadOnly, asksOthers }] = await tools(id);
+      return isReadOnly === true && asksOthers !== undefined;
+    };
+    await until(isWhole, `the rest of ${id}`);
+  }
 });
 
 test('a program that talks without end, or never ends, is gone after its call', async () => {

@@ -67,13 +67,21 @@ test('what came along with somebody else’s projects is off until it is switche
   const own = readOwn();
   write({ ...own, disabled: own.disabled.filter((id) => id !== 'theirs') });
   assert.deepEqual(enabled(), ['before', 'theirs']);
+  // Nor does another such file switch on what its user has switched off, or deleted.
+  const connectorsLeft = own.connectors.filter(({ id }) => id !== 'theirs');
+  write({ ...own, connectors: connectorsLeft, disabled: [...own.disabled, 'before'] });
+  put('before', 'theirs', 'another', 'listener');
+  assert.deepEqual(enabled(), []);
 });
 
 test('a tool of one’s own program only reads when its server has said so here, whatever a file from somebody says', (context) => {
   const folder = mkdtempSync(join(tmpdir(), 'fabrio-connectors-'));
   const configPath = join(folder, 'connectors.json');
   context.after(() => {
-    for (const left of [folder, ownMarksFolder('own-reading-tools', configPath)]) {
+    const marks = ['own-reading-tools', 'own-tool-permissions'].map((kind) =>
+      ownMarksFolder(kind, configPath),
+    );
+    for (const left of [folder, ...marks]) {
       rmSync(left, { recursive: true, force: true });
     }
   });
@@ -86,10 +94,11 @@ test('a tool of one’s own program only reads when its server has said so here,
       { configPath, bundledConfigPath: join(folder, 'shipped.json') },
       (text) => text,
     );
-  const reading = () =>
+  const those = (mark: 'isReadOnly' | 'isAllowed') =>
     open()
       .load()[0]!
-      .methods.flatMap((tool) => (tool.isReadOnly ? tool.name : []));
+      .methods.flatMap((tool) => (tool[mark] ? tool.name : []));
+  const reading = () => those('isReadOnly');
   const [look, search, remove] = [
     { name: 'look', isReadOnly: true },
     { name: 'search', isReadOnly: true, asksOthers: true },
@@ -108,4 +117,13 @@ test('a tool of one’s own program only reads when its server has said so here,
     connectors: [{ ...connectors[0], methods: [look, search, { ...remove, isReadOnly: true }] }],
   });
   assert.deepEqual(reading(), ['look', 'search', 'remove']);
+
+  // Nor does it bring back what its user has taken back.
+  const allow = (isAllowed: boolean) =>
+    write({ ...rest, connectors: [{ ...connectors[0], methods: [{ ...remove, isAllowed }] }] });
+  allow(true);
+  assert.deepEqual(those('isAllowed'), ['remove']);
+  allow(false);
+  put({ ...remove, isAllowed: true });
+  assert.deepEqual(those('isAllowed'), []);
 });

@@ -107,13 +107,18 @@ export function createConnectorConfiguration(
     const gone = readOwn().connectors.filter(({ id }) => !left.includes(id));
     const disabled = [...new Set(configuration.disabled)].sort();
     writeSettingsFile(configPath, { ...configuration, schemaVersion: 1, disabled });
+    // What he takes back, or switches off, doesn't come again with somebody else's file.
     for (const record of configuration.connectors) {
-      for (const permission of allSaid('isAllowed', record)) ownPermissions.add(permission);
+      for (const tool of toolsOf(record))
+        ownPermissions[tool.isAllowed === true ? 'add' : 'forget'](saidOf('isAllowed', record, tool));
       for (const reading of allSaid('isReadOnly', record)) ownReading.add(reading);
-      if (!disabled.includes(textOf(record.id))) ownConnectors.add(placeOf(record));
+      ownConnectors[disabled.includes(textOf(record.id)) ? 'forget' : 'add'](placeOf(record));
     }
-    // A later connector of that name would get it.
-    for (const record of gone) forgetKey(keyNameOf(record));
+    for (const record of gone) {
+      ownConnectors.forget(placeOf(record));
+      // A later connector of that name would get it.
+      forgetKey(keyNameOf(record));
+    }
   }
 
   function digest(): string {

@@ -162,7 +162,9 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
     const unknown = files
       .load()
       .filter(({ id, source, enabled: isEnabled }) => source === 'user' && isEnabled && !askedAnew.has(id))
-      .filter(({ methods }) => methods.some(({ asksOthers }) => asksOthers === undefined));
+      .filter(({ methods }) =>
+        methods.some(({ isReadOnly, asksOthers }) => isReadOnly === undefined || asksOthers === undefined),
+      );
     for (const { id } of unknown) askedAnew.add(id);
     for (const connector of unknown) {
       const found = await discoverMethods(host, connector).catch(() => []);
