@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
-import { copyFileSync } from 'node:fs';
+import { copyFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createTestMedia } from '../media/test-media.ts';
 import { importMediaMetadata } from './import-media-metadata.ts';
 import { createMediaProbeService } from './media-probe-service.ts';
+import { isPlaylistFile } from './probe-report.ts';
 
 const service = createMediaProbeService({ candidates: ['/no/such/ffprobe', 'ffprobe'] });
 
@@ -125,4 +126,18 @@ test('an import is completed by what its files tell, and nothing else of it chan
   );
   assert.equal(enriched.expectedRevision, 3);
   assert.equal(probes, 3);
+});
+
+test('a file that is made of nothing but tags holds nobody up, and hides no list behind them', async (t) => {
+  const file = join(createTestMedia(t).folder, 'song.mp3');
+  const tags = Buffer.alloc(1_000_000, Buffer.from('ID3\x04\x01\x01\x80\x80\x80\x80', 'latin1'));
+  const before = performance.now();
+  for (const [end, isPlaylist] of [
+    ['', false],
+    ['<MPD>', true],
+  ] as const) {
+    writeFileSync(file, Buffer.concat([tags, Buffer.from(end)]));
+    assert.equal(await isPlaylistFile(file), isPlaylist);
+  }
+  assert.ok(performance.now() - before < 20_000);
 });

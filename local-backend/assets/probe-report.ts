@@ -31,6 +31,7 @@ export const HEADER_BYTES = 64 * 1024;
 const PROBED_BYTES = 1024 ** 2;
 const TAG_HEADER_BYTES = 10;
 const PLAYLIST = /^(?:\xef\xbb\xbf)?\s*(?:#EXTM3U|ffconcat)|^[^\0]*<(?:MPD|CompositionPlaylist)/i;
+const LONGEST_MARK = '<CompositionPlaylist'.length;
 /** ffmpeg knows it by its name alone and runs what stands in it. */
 const SCRIPT = /\.avs$/i;
 const ENTRIES =
@@ -130,7 +131,11 @@ export async function isPlaylistFile(file: string): Promise<boolean> {
   // ffmpeg looks that far into a text, and past the tags of a song: a playlist could hide in both places.
   const mayHide = header.length === HEADER_BYTES && (hasTags(header) || !header.includes(0));
   const start = mayHide ? await readStart(file, PROBED_BYTES) : header;
-  return [0, ...endsOfTags(start)].some((at) => PLAYLIST.test(start.toString('latin1', at)));
+  const places = [0, ...endsOfTags(start)];
+  // Each up to the next: a file may be made of nothing but tags.
+  const textAt = (at: number, index: number) =>
+    start.toString('latin1', at, (places[index + 1] ?? start.length) + LONGEST_MARK);
+  return places.some((at, index) => PLAYLIST.test(textAt(at, index)));
 }
 
 const hasTags = (bytes: Buffer, at = 0): boolean => bytes.toString('latin1', at, at + 3) === 'ID3';
