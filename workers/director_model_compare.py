@@ -34,7 +34,7 @@ def read(path):
         from PIL import Image
     except ImportError as error:
         raise CompareError("PYTHON_DEPENDENCY_NOT_READY", "readiness", "Pillow is not installed") from error
-    with Image.open(path) as picture:
+    with Image.open(path, formats=["JPEG"]) as picture:
         small = picture.convert("RGB")
     scale = min(SIDE / small.width, SIDE / small.height)
     size = (max(1, round(small.width * scale)), max(1, round(small.height * scale)))

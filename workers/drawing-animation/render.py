@@ -5,8 +5,14 @@ import math
 import struct
 import sys
 from collections import defaultdict
+from pathlib import Path
 
 from PIL import Image, ImageDraw, ImageFont, ImageOps
+
+# ComfyUI's Python looks in no folder of its own accord.
+sys.path.insert(0, str(Path(__file__).parents[1] / "image-processing"))
+
+from picture_files import open_picture
 
 # How fine shapes are drawn before they are made as large as they are shown: their edges come out smooth.
 FINENESS = 4
@@ -114,7 +120,7 @@ class Tile:
 
     def picture(self, layer, size, file):
         try:
-            with Image.open(file) as opened:
+            with open_picture(file) as opened:
                 picture = ImageOps.exif_transpose(opened).convert("RGBA").convert("RGBa")
         except (OSError, ValueError) as error:
             sys.exit(f"无法读取图片 {layer['assetId']}（{type(error).__name__}）")

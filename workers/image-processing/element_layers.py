@@ -15,6 +15,7 @@ sys.path.insert(0, str(Path(__file__).parent))
 from alpha_matting import AlphaMatter, counts_of, edge_width, regions_of
 from element_finder import ElementFinder
 from object_selection import ObjectSelector, spread_out
+from picture_files import open_picture
 
 MOST = 24
 WHOLE = {"x": 0, "y": 0, "width": 100, "height": 100}
@@ -49,7 +50,7 @@ def main():
     text = Path(sys.argv[sys.argv.index("--job") + 1]).read_text(encoding="utf-8")
     job = json.loads(text)
     folder, products = Path(job["workDir"]), job["products"]
-    picture = Image.open(job["source"]).convert("RGB")
+    picture = open_picture(job["source"]).convert("RGB")
     if list(picture.size) != job["dimensions"]:
         sys.exit("IMAGE_LAYER_SOURCE_SIZE_CHANGED")
     record = {"schema": "fabrio.image-element-layers.v1", "jobFingerprint": hashlib.sha256(text.encode()).hexdigest()}

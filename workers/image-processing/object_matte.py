@@ -16,6 +16,7 @@ sys.path.insert(0, str(Path(__file__).parent))
 
 from alpha_matting import INSIDE, OUTSIDE, AlphaMatter, counts_of, edge_width, regions_of
 from object_selection import SIDE, ObjectSelector, plan_of, spread_out
+from picture_files import open_picture
 from pictures import save_mask
 from selections import stroked
 
@@ -30,7 +31,7 @@ class Work:
     def __init__(self, text):
         self.job = json.loads(text)
         self.folder = Path(self.job["workDir"])
-        self.colors = np.asarray(Image.open(self.job["source"]).convert("RGB"))
+        self.colors = np.asarray(open_picture(self.job["source"]).convert("RGB"))
         self.size = tuple(self.job["dimensions"])
         if self.colors.shape[1::-1] != self.size:
             sys.exit("OBJECT_MATTE_SOURCE_SIZE_CHANGED")
@@ -109,7 +110,7 @@ class Work:
 
 
 def mask_in(path, channel="L"):
-    with Image.open(path) as stored:
+    with open_picture(path) as stored:
         return np.asarray(stored.convert("RGBA").getchannel("A") if channel == "A" else stored.convert("L"))
 
 

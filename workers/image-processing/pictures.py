@@ -7,6 +7,8 @@ import sys
 import numpy as np
 from PIL import Image, ImageOps
 
+from picture_files import open_picture
+
 # The size is checked before anything is decoded.
 Image.MAX_IMAGE_PIXELS = None
 QUICK = {"compress_level": 1}
@@ -25,7 +27,7 @@ class Picture:
         self.sha256 = digest_of(data)
         if expected and self.sha256 != expected:
             sys.exit("IMAGE_PROCESSING_SOURCE_CHANGED")
-        with Image.open(io.BytesIO(data)) as stored:
+        with open_picture(io.BytesIO(data)) as stored:
             if stored.width * stored.height > maximum_pixels:
                 sys.exit("IMAGE_PROCESSING_SOURCE_TOO_LARGE")
             # That of a print picture would be wrong for the colours of a screen.

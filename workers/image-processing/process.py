@@ -13,6 +13,7 @@ from PIL import Image
 # ComfyUI's Python looks in no folder of its own accord.
 sys.path.insert(0, str(Path(__file__).parent))
 
+from picture_files import open_picture
 from pictures import Picture, blended, digest_of, resized, save_mask
 from repair import Repair, erase, outpaint, repair_poles
 from selections import feathered, selection_of, stroked
@@ -69,7 +70,7 @@ def load_module(path, name):
 
 
 def mask_from(path, channel, size):
-    with Image.open(path) as stored:
+    with open_picture(path) as stored:
         if stored.size != size:
             sys.exit("IMAGE_PROCESSING_MASK_SIZE_CHANGED")
         return np.asarray(stored.convert("RGBA").getchannel("A") if channel == "alpha" else stored.convert("L"))

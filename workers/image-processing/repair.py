@@ -9,6 +9,7 @@ import types
 import numpy as np
 from PIL import Image
 
+from picture_files import open_picture
 from pictures import blended, digest_of, resized
 from selections import brushed
 
@@ -107,7 +108,7 @@ def kept_patch(job, pole):
         return None
     if told.get("status") != "completed" or not file.is_file() or digest_of(file.read_bytes()) != told.get("sha256"):
         return None
-    with Image.open(file) as stored:
+    with open_picture(file) as stored:
         return np.asarray(stored.convert("RGB"))
 
 

@@ -2,6 +2,7 @@
 
 import json
 import sys
+from pathlib import Path
 
 import cv2
 import numpy as np
@@ -217,7 +218,11 @@ class Painter:
     def image(self, layer, size):
         from PIL import Image, ImageOps
 
-        with Image.open(self.job["images"][layer["assetId"]]) as opened:
+        # ComfyUI's Python looks in no folder of its own accord.
+        sys.path.insert(0, str(Path(__file__).parents[1] / "image-processing"))
+        from picture_files import open_picture
+
+        with open_picture(self.job["images"][layer["assetId"]]) as opened:
             return ImageOps.exif_transpose(opened).convert("RGBA").resize(size, Image.LANCZOS)
 
     def text(self, layer, size):

@@ -222,3 +222,15 @@ Path(job["workDir"], "result.json").write_text(${JSON.stringify(JSON.stringify(r
   const outputs = [{ role: 'annotation-selection-preview', file: 'result.png', width: 201, height: 100 }];
   await assert.rejects(answer({ provenance: larger, outputs }), { message: '图片工具实际输出尺寸不一致。' });
 });
+
+test('what is written in PostScript under the name of a picture is no picture, and starts no program', async (t) => {
+  const { folder } = createTestMedia(t);
+  const [program, source] = [join(folder, 'gs'), join(folder, 'drawn.png')];
+  writeFileSync(program, '#!/bin/sh\ntouch "$0-started"\n', { mode: 0o755 });
+  writeFileSync(source, '%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 0 0 20 20\n%%EndComments\nshowpage\n');
+  const runtime = createImageProcessingRuntime({ env: { ...env, PATH: `${folder}:${process.env.PATH}` } });
+  const settings = { cropX: 25, cropY: 20, cropWidth: 50, cropHeight: 60, prompt: 'a lake' };
+  const request = { source, actionId: 'image.annotation-reference', settings, workDir: folder };
+  await assert.rejects(runtime.process(request), { code: 'image_tool_failed' });
+  assert.equal(existsSync(`${program}-started`), false);
+});
