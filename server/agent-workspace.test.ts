@@ -800,6 +800,17 @@ test('who is asked about words for an open shell reads the whole line that they 
   assert.deepEqual(await told('/../films\n'), ['echo rm -r drafts/../films\n']);
   assert.equal(await told('pwd\n'), undefined);
   assert.equal((await ask('shell/kill', { sessionId })).kill.killed, true);
+
+  // A beginning may still be on its way to a program that reads nothing.
+  const deaf = await askWithConsent('shell/open', { ...allowed, command: 'sleep', args: ['600'] });
+  const to = { sessionId: deaf.session.sessionId };
+  const waiting = askWithConsent('shell/write', { ...allowed, ...to, input: 'x'.repeat(500_000) });
+  await until(async () => {
+    const asked = { method: 'workspace.shell_write', actionId: newId(), params: { ...to, input: '\n' } };
+    return (await ask('permissions/check', asked)).permission.unread?.[0].endsWith('x\n');
+  }, 'the whole line');
+  await ask('shell/kill', to);
+  await waiting;
 });
 
 test('without a record no command starts', async () => {

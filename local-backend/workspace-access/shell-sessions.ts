@@ -191,12 +191,13 @@ export function createShellSessions(
       const input = textOf(raw.input);
       const { stdin } = session.child.process;
       if (!stdin?.writable) throw refusedFor('WORKSPACE_SHELL_SESSION_CLOSED', 'workspace_session_deaf');
+      // Before it has arrived: a program that reads nothing lets it wait.
+      session.unended = (session.unended + input).split('\n').at(-1)!;
       if (input !== '') {
         await new Promise<void>((written, failed) => {
           stdin.write(input, (error) => (error ? failed(error) : written()));
         });
       }
-      session.unended = (session.unended + input).split('\n').at(-1)!;
       session.updatedAt = Date.now();
       return { sessionId: session.id, written: input.length };
     },
