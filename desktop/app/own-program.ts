@@ -16,3 +16,9 @@ export function ownCommand(): string[] {
   const launcher = join(dirname(folder), INSTALLER_NAME);
   return [basename(folder) === CURRENT && existsSync(launcher) ? launcher : program];
 }
+
+/** A browser hands over an address as the last word. What follows that came out of it, and could be a switch of the application. */
+export function upToAddress(words: readonly string[]): string[] {
+  const address = words.findIndex((word) => /^fabrio:/i.test(word));
+  return address === -1 ? [...words] : words.slice(0, address + 1);
+}

@@ -4,11 +4,13 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, truncateSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import type { ModelAdapterRequest } from '../../../config/contracts/models/adapter-requests.ts';
 import { placeCosyModel } from '../../../stand-ins/voice-runtimes/voice-runtimes.ts';
 import { selectCatalogVoice } from './cosyvoice-catalog.ts';
 import { readCosyVoiceSettings } from './cosyvoice-settings.ts';
 import { configuredCosyModelDirectory, configuredRuntimeCandidates } from './runtime-folders.ts';
-import { recipeInVoiceOf } from './speech-settlement.ts';
+import { createSpeechGeneration, type SpeakingWorker } from './speech-generation.ts';
+import { recipeInVoiceOf, type SpeechGenerationOptions } from './speech-settlement.ts';
 import { buildInstruction, checkControlShape } from './style-controls.ts';
 
 const settings = readCosyVoiceSettings(resolve(import.meta.dirname, '../../../config'));
@@ -98,4 +100,26 @@ test('a recording in another voice names that voice, and keeps its words', () =>
       speakerVoicePath: '/voices/ben.wav',
     },
   });
+});
+
+test('on Windows no recording is looked for on the server of somebody else', async (t) => {
+  const { platform } = process;
+  t.after(() => Object.defineProperty(process, 'platform', { value: platform }));
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  const asked: string[] = [];
+  const options = {
+    fileStorage: { roots: () => ({ project: '//nas/films' }) },
+    mediaProbe: {
+      async probe(path: string) {
+        asked.push(path);
+        throw new Error('asked');
+      },
+    },
+  } as unknown as SpeechGenerationOptions;
+  const speak = createSpeechGeneration(options, { settings: () => settings } as unknown as SpeakingWorker);
+  for (const voicePath of ['//evil/a.wav', '//nas/a.wav']) {
+    const input = { prompt: 'Hello', voicePath, voiceText: 'Hi' };
+    await assert.rejects(speak({ input } as unknown as ModelAdapterRequest));
+  }
+  assert.deepEqual(asked, ['//nas/a.wav']);
 });

@@ -7,7 +7,7 @@ import { isNonBlank, type JsonObject, listOf, textOf } from '../../../config/con
 import type { ModelAdapterRequest } from '../../../config/contracts/models/adapter-requests.ts';
 import { readAudioGenerationBatch } from '../../../config/contracts/models/audio-generation-batch.ts';
 import { isPresentAsset } from '../../../config/contracts/project-asset.ts';
-import { isSamePath } from '../../files/contained-path.ts';
+import { isOnOtherServer, isSamePath } from '../../files/contained-path.ts';
 import { makeFolderIn } from '../../files/folder-in.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
 import type { LocalInferenceActivity } from '../../inference/local-inference.ts';
@@ -176,6 +176,10 @@ export function createSpeechGeneration(options: SpeechGenerationOptions, speakin
     const { projectId, input, isConversion } = request;
     const voicePath = (await connectedRecording(request)) ?? textOf(input.voicePath);
     requireVoiceFile(request, voicePath);
+    // A card of somebody else's may name his server.
+    if (isOnOtherServer(voicePath, [projectFolder(projectId)])) {
+      throw new Error('COSYVOICE_REFERENCE_AUDIO_INVALID');
+    }
     let sourcePath: string | undefined;
     if (isConversion) {
       sourcePath = await soundOf(projectId, input.sourceAssetId);
