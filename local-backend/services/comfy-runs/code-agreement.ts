@@ -9,7 +9,7 @@ import { isCodeInput } from '../../../config/contracts/comfy/running-inputs.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { importedWorkflows } from '../../comfy/imported-workflows.ts';
-import { codeIn, type RunCode, wasRunHere } from './run-code.ts';
+import { codeIn, nameOfInput, type RunCode, wasRunHere } from './run-code.ts';
 import type { RunWorkflow } from './run-workflow.ts';
 
 export interface CodeAgreementCollaborators {
@@ -62,7 +62,7 @@ export function createCodeAgreement({ projectRepository }: CodeAgreementCollabor
 /** Of a workflow that came as a file. Most nodes with such inputs only calculate, or keep to the folders of ComfyUI. */
 function mayHarm({ node, input, text }: RunCode, schema: NodeCatalogue): boolean {
   const writesOrSends = objectOf(schema[node]).output_node === true;
-  return isCodeInput(`${node} ${input}`) || (writesOrSends && LEADS_OUT.test(text));
+  return isCodeInput(nameOfInput(schema, node, input)) || (writesOrSends && LEADS_OUT.test(text));
 }
 
 /** Addresses, and places elsewhere on this computer. */

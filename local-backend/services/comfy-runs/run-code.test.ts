@@ -6,6 +6,7 @@ import { codeIn, noteRunHere, wasRunHere } from './run-code.ts';
 
 const text = ['STRING', {}];
 const CATALOGUE = {
+  Helper7: { display_name: 'Python Snippet ⚡', input: { required: { value: text } }, output: ['*'] },
   Words: { input: { required: { value: text } }, output: ['STRING'] },
   Snippet: { input: { required: { value: text } }, output: ['PY_SOURCE'] },
   Joined: { input: { required: { one: text, other: text } }, output: ['STRING'] },
@@ -29,6 +30,7 @@ test('what ComfyUI runs as code, and where it reads and writes, is found in a pr
   const cases: [ComfyPromptGraph, string[]][] = [
     [{ 1: node('CLIPTextEncode', { text: 'import os' }) }, []],
     [{ 1: node('RunPython', { code: 'import os', size: 3 }) }, ['RunPython.code']],
+    [{ 1: node('Helper7', { value: 'import os' }) }, ['Helper7.value']],
     // Its maker has written it, or its user has chosen it from a list.
     [{ 1: node('RunPython', { code: 'pass' }), 2: node('SaveAt', { path: 'there' }) }, []],
     [{ 1: node('SaveAt', { path: '/home' }) }, ['SaveAt.path']],

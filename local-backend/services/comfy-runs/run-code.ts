@@ -31,6 +31,10 @@ export interface RunCode {
   readonly text: string;
 }
 
+/** Packs of nodes have classes whose names say nothing; what people read of them does. */
+export const nameOfInput = (catalogue: NodeCatalogue, node: string, input: string): string =>
+  [node, textOf(objectOf(catalogue[node]).display_name), input].join(' ');
+
 export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCode[] {
   const texts = new Map<string, unknown>();
 
@@ -79,7 +83,7 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
 
   return Object.values(graph).flatMap(({ class_type: node, inputs }) =>
     Object.entries(inputs).flatMap(([input, value]) => {
-      const name = `${node} ${input}`;
+      const name = nameOfInput(catalogue, node, input);
       const text = isRunningInput(name) ? textIn(node, input, value) : undefined;
       const readers = isCodeInput(name) ? readersOf(value) : [];
       if (text === undefined && readers.length === 0) return [];
