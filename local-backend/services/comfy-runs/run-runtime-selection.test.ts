@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { configuredManagedRoot } from '../../comfy/comfy-settings-files.ts';
 import { writeManagedRoot } from '../../comfy/settings/launch-settings.ts';
+import { openTestHome } from '../../files/test-home.ts';
 import { createComfyRunRuntimeSelection } from './run-runtime-selection.ts';
 
 test('the folder into which a portable ComfyUI was unpacked stands for that ComfyUI', async (t) => {
@@ -26,4 +27,14 @@ test('the folder into which a portable ComfyUI was unpacked stands for that Comf
   );
   writeManagedRoot(unpacked, unpacked);
   assert.equal(configuredManagedRoot(unpacked), portable);
+});
+
+test('the record of a run that came with somebody else’s projects has no program of his started', async () => {
+  using _ = openTestHome();
+  const getManagedRoot = () => '/own/ComfyUI';
+  const selection = createComfyRunRuntimeSelection({ getManagedRoot, getLaunchArgs: () => '' });
+  const started = (managedRuntimeRoot: string) => selection.savedRuntimeOptions({ managedRuntimeRoot });
+  await selection.resolveStoredManagedRoot();
+  assert.deepEqual(started('/proc/self/cwd/theirs'), {});
+  assert.deepEqual(started('/own/ComfyUI'), { managedRoot: '/own/ComfyUI', enforceRoot: true });
 });

@@ -4,6 +4,8 @@ import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.
 import type { CompiledRequest, ProductExecution } from '../../../config/contracts/comfy/product-execution.ts';
 import { isNonEmptyText, textOf } from '../../../config/contracts/json-values.ts';
 import { modelPackageComfyRoot, startableRoot } from '../../comfy/managed-root.ts';
+import { sha256 } from '../../files/catalog-files.ts';
+import { ownMarks } from '../../files/own-marks.ts';
 
 export interface RuntimeSelectionCollaborators {
   getManagedRoot(): unknown;
@@ -24,6 +26,15 @@ export interface SavedRuntimeOptions {
   disablePinnedMemoryOnWindowsRocm?: boolean;
 }
 
+/** By their digests. The record of a run says where its ComfyUI lies, and may have come with somebody else's projects. */
+const ownRoots = ownMarks('comfyui-of-runs');
+
+function noted(root: string): string {
+  const name = sha256(root);
+  if (!ownRoots.has(name)) ownRoots.add(name);
+  return root;
+}
+
 export function createComfyRunRuntimeSelection({
   getManagedRoot,
   getLaunchArgs,
@@ -40,11 +51,11 @@ export function createComfyRunRuntimeSelection({
       const { snapshot } = request?.productExecution ?? {};
       if (!snapshot?.runtimeSelection) {
         const stored = textOf(await attempt(getManagedRoot)).trim();
-        return startableRoot(stored || (process.env.QUILLION_COMFY_ROOT ?? '').trim());
+        return noted(startableRoot(stored || (process.env.QUILLION_COMFY_ROOT ?? '').trim()));
       }
       const sharedRoot = packageRoot(snapshot);
       const profileId = snapshot.reviewedProfileId;
-      if (!profileId) return sharedRoot;
+      if (!profileId) return noted(sharedRoot);
       if (!runtimePreparation) throw new Error('COMFY_RUNTIME_PREPARATION_UNAVAILABLE');
       const { candidateRoot } = await runtimePreparation.prepare({
         profileId,
@@ -54,14 +65,16 @@ export function createComfyRunRuntimeSelection({
       if (!isNonEmptyText(candidateRoot) || !isAbsolute(candidateRoot)) {
         throw new Error('COMFY_RUNTIME_CANDIDATE_PATH_INVALID');
       }
-      return candidateRoot;
+      return noted(candidateRoot);
     },
 
+    /** Nothing else than what was chosen here is started for a run: otherwise its results come from the user's own ComfyUI. */
     savedRuntimeOptions({
       productExecutionSnapshot,
-      managedRuntimeRoot,
-    }: ComfyRunReceipt): SavedRuntimeOptions {
+      managedRuntimeRoot: named = '',
+    }: Pick<ComfyRunReceipt, 'productExecutionSnapshot' | 'managedRuntimeRoot'>): SavedRuntimeOptions {
       const { disablePinnedMemoryOnWindowsRocm, runtimeSelection } = productExecutionSnapshot ?? {};
+      const managedRuntimeRoot = ownRoots.has(sha256(named)) ? named : '';
       const options =
         disablePinnedMemoryOnWindowsRocm === undefined ? {} : { disablePinnedMemoryOnWindowsRocm };
       if (!runtimeSelection && !managedRuntimeRoot) return options;
