@@ -30,6 +30,7 @@ import type { DesktopPreferences } from '../shared/desktop-preferences.ts';
 import { askWhoseFolder } from '../storage/folder-from-elsewhere.ts';
 import { openStorageFolders, openTemporaryFolders, type StorageFolders } from '../storage/storage-roots.ts';
 import { loadAgentProfileBundle } from './agent-profile-bundle.ts';
+import { usualModelFolder } from './application-folders.ts';
 import { importUrls } from './browser-import/protocol-lifecycle.ts';
 import { fanOutProjectChanges } from './change-fan-out.ts';
 import type { Speaking } from './dialog-texts.ts';
@@ -82,7 +83,8 @@ export async function initializeDesktopApplicationServices(
   await askWhoseFolder(runtime, options.reader, projectsRoot);
   services.projectsRoot = projectsRoot;
   services.agentBridgePort = await selectAgentBridgePort(options.initialBridgePort);
-  services.resourceLayout = createApplicationResourceLayout(projectsRoot, app.path('app'));
+  const modelFolder = usualModelFolder(args, app.path('documents'));
+  services.resourceLayout = createApplicationResourceLayout(projectsRoot, app.path('app'), modelFolder);
   const origin = `http://127.0.0.1:${services.agentBridgePort}`;
   const profiles = loadAgentProfileBundle(services.resourceLayout.resourceRoot);
   ipc.value(CHANNELS.agentProfileBundle, () => profiles);

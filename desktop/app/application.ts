@@ -203,8 +203,9 @@ export async function startDesktopApplication({
       if (preventSleep) void desktopShell.syncPreventSleep(true);
       if (trayVisible) void desktopShell.syncApplicationTray(true);
       const { projectStore, projectsRoot: projectRoot, resourceLayout } = ready;
-      const { resourceRoot } = resourceLayout;
-      browserImports.setAuthority(createBrowserImportAuthority({ projectStore, projectRoot, resourceRoot }));
+      const { resourceRoot, toolRoot } = resourceLayout;
+      const places = { projectRoot, resourceRoot, toolRoot };
+      browserImports.setAuthority(createBrowserImportAuthority({ projectStore, ...places }));
       return ready;
     },
     onReady() {

@@ -26,7 +26,12 @@ export const APPLICATION_FILES = [
 
 const FEATURE_MODEL_PACK = resolve(import.meta.dirname, '../../config/feature-model-pack.json');
 
-export function createApplicationResourceLayout(dataRoot: string, resources: string = dataRoot) {
+/** `modelFolder` lies beside the usual place of the projects, wherever these are now. */
+export function createApplicationResourceLayout(
+  dataRoot: string,
+  resources: string = dataRoot,
+  modelFolder: string | undefined = process.env.FABRIO_MODEL_FOLDER,
+) {
   const resourceRoot = resolve(resources);
   const folder = (preferred: string, otherwise: string) => {
     const path = join(resourceRoot, preferred);
@@ -46,7 +51,8 @@ export function createApplicationResourceLayout(dataRoot: string, resources: str
     modelRoot: join(installationRoot(resourceRoot), 'models'),
     pythonRoot: folder('python', 'resources/app-python'),
     workerRoot: join(resourceRoot, 'workers'),
-    toolRoot: join(applicationData(resolve(dataRoot)), 'tools'),
+    // Programs are started from it: it never lies among the projects, into which people unpack what others have sent.
+    toolRoot: join(modelFolder ? dirname(modelFolder) : applicationData(resolve(dataRoot)), 'tools'),
   });
 }
 
