@@ -9,7 +9,7 @@ import { addClipProduct, CLIP_WEIGHT } from '../server/test-clip-product.ts';
 import { installProduct, placeWeight } from '../server/test-product-installation.ts';
 import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { browserCanvas } from './canvas-page.ts';
-import { takeShot } from './page-actions.ts';
+import { action, card, takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] })) {
@@ -118,6 +118,44 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
       states.pop();
       await step('redo', `step ${states.length}`);
       assert.equal(await seen(), states.at(-1));
+    }
+  });
+
+  test('a further picture of a card is taken back before the words that it was made from', async () => {
+    const workflowId = 'bundled:text-to-image.json';
+    const mediaRoute = { source: 'local', providerId: 'comfyui', modelId: workflowId, workflowId };
+    const title = 'picture';
+    const picture = {
+      id: title,
+      type: 'image',
+      position: { x: 0, y: 600 },
+      size: { width: 350, height: 300 },
+      data: { title, status: 'idle', slots: [], currentSlotIndex: 0, prompt: 'a fox', mediaRoute },
+    };
+    const others = new Set((await stored()).document.nodes.map(({ id }) => id));
+    await setup.edit('/api/canvas/add-node', { node: picture });
+    const shown = async () => {
+      const { nodes } = (await stored()).document;
+      const made = nodes.filter(({ id, data }) => data.assetId && !others.has(id));
+      return `${(await nodeOf(title)).data.prompt}, ${made.length}`;
+    };
+    const shows = (expected: string) => until(async () => (await shown()) === expected, expected, shown);
+    await page.keyboard.press('f');
+    await page.locator(`${card(title)} .node-card-header`).click();
+    await press('canvas.image-node.generate');
+    await page.waitForSelector(`${card(title)} img`);
+    await shows('a fox, 1');
+    await page.locator(action('canvas.image-node.prompt')).fill('an owl');
+    await press('canvas.image-node.generate');
+    await shows('an owl, 2');
+    await page.waitForSelector(`${action('canvas.image-node.generate')}:enabled`);
+    for (const expected of ['an owl, 1', 'a fox, 1', 'a fox, 0']) {
+      await press('canvas.undo');
+      await shows(expected);
+    }
+    for (const expected of ['a fox, 1', 'an owl, 1', 'an owl, 2']) {
+      await press('canvas.redo');
+      await shows(expected);
     }
   });
 }

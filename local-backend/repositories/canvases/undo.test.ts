@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import type { ImportAudit } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { canvas, openTestProject, textNode } from '../database/test-project.ts';
 import { importAsset, importAssets } from '../imports/asset-import.ts';
@@ -55,10 +56,11 @@ function setUp(context: TestContext, nodes = [textNode('a'), textNode('b'), empt
     writeFileSync(sourcePath, Buffer.concat([PNG, Buffer.from(String(files))]));
     const item = { assetId: `asset:${nodeId}-${files}`, nodeId, kind: 'image' as const, sourcePath };
     const place = { position: { x: 0, y: 500 }, size: { width: 200, height: 100 } };
-    const whole = { ...item, ...place, ...more };
+    const { audit, ...rest }: { audit?: ImportAudit } = more;
+    const whole = { ...item, ...place, ...rest };
     const basis = { expectedRevision: expectedRevision() };
     const answer = isStep
-      ? importAssets(store, { ...basis, items: [whole], isStep })
+      ? importAssets(store, { ...basis, items: [whole], isStep, ...(audit && { audit }) })
       : importAsset(store, { ...basis, ...whole });
     assert.ok(answer.ok);
   };
@@ -92,6 +94,8 @@ function setUp(context: TestContext, nodes = [textNode('a'), textNode('b'), empt
       );
     },
     import: (id) => bringIn(id, {}),
+    /** Another picture of the same run of a model. */
+    make: (id) => bringIn(id, { audit: { runId: 'run' } }, true),
     /** As a person does who drops a file. */
     drop: (id) => bringIn(id, {}, true),
     /** As an agent does who was asked for it. */
@@ -137,6 +141,8 @@ const CASES: [happens: string, shown: string][] = [
   ['move a, import p, drop q, undo, undo', `a b ${IDLE} p`],
   ['drop p, undo, redo', `a b ${IDLE} p`],
   ['move a, bring p, undo', `a1 b ${IDLE}`],
+  ['move a, make p, make q, make r, undo', `a1 b ${IDLE}`],
+  ['make p, make q, move a, undo, undo, redo', `a b ${IDLE} p q`],
   // A generation is one step, whatever its card has noted on the way.
   ['move a, begin, result, undo', `a1 b ${IDLE}`],
   ['move a, begin, result, undo, undo', `a b ${IDLE}`],

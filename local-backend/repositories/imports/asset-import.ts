@@ -32,7 +32,7 @@ import {
 } from '../../files/atomic-file.ts';
 import { asWrittenBy } from '../agents/led-writes.ts';
 import { registerAssetBlob, writeAssetRow } from '../assets/asset-rows.ts';
-import { noteArrival, recordCanvasHistory } from '../canvases/canvas-history.ts';
+import { noteArrival, recordCanvasHistory, recordEditSession } from '../canvases/canvas-history.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import { lastingForm } from '../database/canonical-form.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
@@ -79,8 +79,11 @@ export function importAssets(
       const isResult = checked.some(({ item, replaced }) => replaced && item.sourceNodeId === replaced.id);
       const { isStep, byAgent } = batch;
       const isAsked = (isStep || byAgent) && nodes.length > 0;
-      if (isResult || isAsked) recordCanvasHistory(store, before, [], byAgent);
-      else noteArrival(store, before);
+      const { runId } = audit ?? {};
+      if (!isResult && !isAsked) noteArrival(store, before);
+      // Also where one run brings several.
+      else if (runId && !byAgent) recordEditSession(store, before, runId);
+      else recordCanvasHistory(store, before, [], byAgent);
       syncReadModels(store, document, now);
 
       const placements = checked.map(placementOf);

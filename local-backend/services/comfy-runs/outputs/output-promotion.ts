@@ -294,6 +294,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
       ...(canvasId && { canvasId }),
       operationId: randomUUID(),
       items: [{ ...item, ...(label && { label }) }],
+      isStep: true as const,
     };
     const audit = { runId, promptId, workflowId };
     // What was checked on one revision may not be saved on another.
