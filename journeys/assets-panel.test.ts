@@ -1,5 +1,7 @@
 // The assets panel in the hands of somebody with many files: brought in, found again, told apart, copied and deleted.
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { ElementHandle } from 'puppeteer-core';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
@@ -17,12 +19,18 @@ const hasText = (text: string) =>
 const tells = (text: string, work: () => Promise<void>) => Promise.all([hasText(text), work()]);
 const listed = (count: number) => page.waitForSelector(`[data-assets-count="${count}"]`);
 
-/** Lets files go over the page as the user does. */
+/** Lets files go over the page as the user does, who comes from its edge. */
 async function drop(at: { x: number; y: number }, ...files: string[]): Promise<void> {
   const devtools = await page.createCDPSession();
   const data = { items: [], files, dragOperationsMask: 1 };
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    await devtools.send('Input.dispatchDragEvent', { type, ...at, data });
+  const edge = { x: at.x, y: 700 };
+  for (const [type, place] of [
+    ['dragEnter', edge],
+    ['dragOver', edge],
+    ['dragOver', at],
+    ['drop', at],
+  ] as const) {
+    await devtools.send('Input.dispatchDragEvent', { type, ...place, data });
   }
   await devtools.detach();
 }
@@ -113,4 +121,18 @@ test('an asset takes another file, and its card is found beside the panel', asyn
     const panel = document.querySelector('.assets-panel')!.getBoundingClientRect();
     return picture && picture.getBoundingClientRect().right <= panel.left;
   });
+});
+
+test('files that fall on a web page land on the canvas there', async () => {
+  await click('canvas.assets');
+  await page.waitForSelector('.assets-panel', { hidden: true });
+  const html = join(media.folder, 'quay.html');
+  writeFileSync(html, '<h1>Quay</h1>');
+  await drop({ x: 500, y: 300 }, html);
+  // Selected, it takes the pointer itself.
+  const shown = await page.waitForSelector('.selected .web-page-frame');
+  const { x, y, width, height } = (await shown!.boundingBox())!;
+  const before = await nodeCount();
+  await drop({ x: x + width / 2, y: y + height / 2 }, media.picture('boat.png'));
+  await until(async () => (await nodeCount()) === before + 1, 'the picture');
 });
