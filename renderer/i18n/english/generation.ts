@@ -27,6 +27,7 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   '状态连接中断，任务已保留': 'Lost sight of the task, it goes on',
   '正在取消，等待运行结束': 'Cancelling, waiting for it to end',
   正在写回画布: 'Writing to the canvas',
+  正在导出: 'Exporting',
   结果待确认: 'Outcome still to be confirmed',
   '模型配置文件无效，原参数已保留；修复文件后会自动同步':
     'The model’s configuration file is damaged. Your settings are kept until it is mended.',

@@ -47,6 +47,7 @@ const STAGES: Readonly<Record<string, string>> = {
   'comfy-observation-lost': '状态连接中断，任务已保留',
   cancelling: '正在取消，等待运行结束',
   committing: '正在写回画布',
+  exporting: '正在导出',
   'outcome-unknown': '结果待确认',
 };
 

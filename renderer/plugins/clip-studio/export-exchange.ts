@@ -22,6 +22,10 @@ import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { translateHere } from '../../i18n/translate.ts';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../media/save-file.ts';
+import {
+  clearMediaOperation,
+  publishMediaOperation,
+} from '../../media-generation/operations/media-operations.ts';
 import type { StoredWrite } from '../../model/canvas-editing.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { announceTaskCompletion } from '../../settings/completion-notices.ts';
@@ -69,7 +73,18 @@ export function createExportExchange(host: ExportHost) {
   function follow({ requestId, request }: EditorExport, nodeId: string): () => void {
     const format = request.format.toUpperCase();
     tell(finding('clip_editor_exporting', { format }));
-    if (!backend.offers('clipExportProgress')) return () => {};
+    // Among the tasks, for whoever closes the editor.
+    publishMediaOperation(nodeId, canvas.projectId, {
+      canvasId: canvas.canvasId,
+      operationId: requestId,
+      status: 'running',
+      stage: 'exporting',
+      progress: 0,
+      indeterminate: true,
+      cancelable: false,
+    });
+    const leave = () => clearMediaOperation(nodeId, requestId);
+    if (!backend.offers('clipExportProgress')) return leave;
     let isOver = false;
     const look = async () => {
       const { done } = await backend.clipExportProgress(place(nodeId)).catch(() => ({ done: null }));
@@ -87,6 +102,7 @@ export function createExportExchange(host: ExportHost) {
     return () => {
       isOver = true;
       clearTimeout(timer);
+      leave();
     };
   }
 
