@@ -3,7 +3,7 @@ import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-d
 import { failure } from '../../config/contracts/failure.ts';
 import { isFiniteNumber, isSameText, objectOf } from '../../config/contracts/json-values.ts';
 import { NATIVE_SPEECH } from '../../config/contracts/media/audio-voice-catalog.ts';
-import { isPaidRoute, type MediaRoute } from '../../config/contracts/models/media-routes.ts';
+import { isFarRoute, type MediaRoute } from '../../config/contracts/models/media-routes.ts';
 import { dataOf } from '../../config/contracts/node-data/node-data.ts';
 import type { MediaRun, MediaWork } from '../agent/methods/media/media-work.ts';
 import type { CanvasScope } from '../backend/canvas-scope.ts';
@@ -73,9 +73,9 @@ export function createAgentMedia(
 
   const paid = new Map<string, { readonly route: MediaRoute; readonly ofUser: MediaRoute | undefined }>();
   const ofUser = (kind: string) => currentMediaModelRoutes()?.lastUsed[kind];
-  function notePaid(node: CanvasNode): void {
+  function noteFar(node: CanvasNode): void {
     const [kind, route] = [mediaKindOfNode(node), nodeOwnMediaRoute(node)];
-    if (kind && route && isPaidRoute(route) && !bringsWorkflow(kind, route)) {
+    if (kind && route && isFarRoute(route) && !bringsWorkflow(kind, route)) {
       paid.set(kind, { route, ofUser: ofUser(kind) });
     }
   }
@@ -92,7 +92,7 @@ export function createAgentMedia(
       const { operation } = dataOf(node);
       const plain = { ...node, data: { ...node.data, operation: 'generate', mediaActionId: undefined } };
       const result = await generateOn(document, run)(nodeId, operation === 'edit' ? plain : undefined);
-      notePaid(node);
+      noteFar(node);
       return result;
     },
     async changeVoice(nodeId, voiceId, run) {

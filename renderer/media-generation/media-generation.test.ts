@@ -154,10 +154,11 @@ test('an agent orders from no service of which its user was not told, whichever 
   assert.equal(count('submitMediaGeneration'), 0);
 });
 
-test('what an agent has made for money says nothing of the model with which its user makes his own pictures', async () => {
+test('what an agent has made far away says nothing of the model with which its user makes his own pictures', async () => {
   const { generate, remembered } = setUp();
   const byAgent = { requestSource: 'agent', agentRequestId: 'r', paidTo: CLOUD.providerId };
   await generate({ ...byAgent, route: CLOUD });
+  await generate({ ...byAgent, route: CODEX });
   await generate({ ...byAgent, route: ADAPTER });
   assert.deepEqual(remembered, [ADAPTER]);
 });

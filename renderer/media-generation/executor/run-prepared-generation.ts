@@ -7,7 +7,7 @@ import { isModelFileNode } from '../../../config/canvas-model/kinds/media-refere
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
-import { isPaidRoute, type MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import { isFarRoute, type MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { CanvasScope, LocalBackend } from '../../backend/local-backend.ts';
 import { resolveRepairedNodeTarget, untilCancelled } from '../../media-actions/products/route-repair.ts';
@@ -158,8 +158,8 @@ function rememberRoute(
   if (status !== 'succeeded' || !assetId || !route || recoveryOnly || operation !== 'generate') return;
   // Else whoever tries the card of somebody has all of his own pictures made there from then on.
   if (bringsWorkflow(kind, route)) return;
-  // He would pay with the next card of his own, for a model that he hasn't chosen.
-  if (requestSource === 'agent' && isPaidRoute(route)) return;
+  // He would pay with the next card of his own, or send away what is on it, for a model that he hasn't chosen.
+  if (requestSource === 'agent' && isFarRoute(route)) return;
   rememberLastUsedMediaRoute(kind, route)?.catch((error: unknown) =>
     console.warn('最近使用的媒体模型保存失败', error),
   );

@@ -9,7 +9,7 @@ import type { DialogueWork } from './dialogue-work.ts';
 export interface MediaWork {
   /** Dialogues of several voices. */
   readonly dialogue?: DialogueWork;
-  /** By which the agent has paid for the last one here: “another one” is made by it, until its user uses another model himself. */
+  /** The model far away that has made the agent's last one here: “another one” is made by it, until its user uses another himself. */
   paidModel(kind: CloudMediaKind): MediaRoute | undefined;
   /** Makes what the card says. */
   generate(nodeId: string, run: MediaRun): Promise<MediaGenerationResult>;
