@@ -11,6 +11,7 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import { normalizeNativeImageActionSettings } from '../../../config/contracts/media/image-action-settings.ts';
 import type { Size } from '../../../config/contracts/media/image-crop.ts';
+import { isImportedMedia } from '../../../config/contracts/media/imported-media.ts';
 import {
   type DerivedLastFrameResult,
   type ForegroundReferenceReport,
@@ -44,7 +45,6 @@ import {
   previewSourceSignature,
   renderColorPreview,
 } from './color-preview.ts';
-import { isImportedMedia } from './imported-media.ts';
 import { type CheckedInspection, checkInspection, requireCardInspection } from './inspection-request.ts';
 import { createLastFrames, type FrameRepository } from './last-frame.ts';
 import { AUDIO_STATEMENT, pictureInstruction, TRANSFORM_SCOPE } from './reader-texts.ts';

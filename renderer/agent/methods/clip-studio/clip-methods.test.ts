@@ -313,3 +313,32 @@ test('of several clip editors one is named, and what is wrong with a timeline is
     /SURFACE_NOT_ATTACHED: there is none on this canvas yet/,
   );
 });
+
+test('whoever looks at a film has seen the pictures of others in it', async (context) => {
+  const assets = {
+    'asset:fox': { kind: 'video', provenance: { source: 'provider-direct' } },
+    'asset:clip': { kind: 'video' },
+    'asset:song': { kind: 'audio' },
+  };
+  const editors = {
+    list: () => [{ nodeId: 'cut' }] as never,
+    onChanged: () => () => {},
+    executeAsync: async () => ({ ok: true as const, data: { frames: [], contentItems: [] } }),
+  };
+  const look = createClipMethods(editors).find(
+    ({ declaration }) => declaration.method === 'project.snapshot',
+  )!;
+  const song = { ...film('song', 5), type: 'audio' };
+  const cards = await openCards(context, [film('fox', 8), film('clip', 6), song, editor('cut')], {
+    projectReadModels: async () => ({ revision: 1, assets }),
+  });
+  const seen = async () => (await look.execute({ times: [0] }, cards.callOf())).data as JsonObject;
+  for (const [id, isImported] of [
+    ['fox', undefined],
+    ['song', undefined],
+    ['clip', true],
+  ] as const) {
+    await cards.edit({ op: 'import_media', assetId: `node:${id}` });
+    assert.equal((await seen()).isImported, isImported, id);
+  }
+});

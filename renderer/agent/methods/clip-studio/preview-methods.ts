@@ -1,12 +1,15 @@
 // The agent looks at the film that a timeline makes, and moves the preview of the open editor.
 import { validateAgentMediaContentItems } from '../../../../config/contracts/agents/media-content.ts';
+import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
+import { isImportedMedia } from '../../../../config/contracts/media/imported-media.ts';
 import {
   checkViewParams,
   FRAME_SIDE,
   MOST_FRAMES,
 } from '../../../../config/contracts/plugins/clip-preview.ts';
 import { surfaceNodeId } from '../../../../config/contracts/plugins/method-table.ts';
+import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 import {
   atLeast,
   closed,
@@ -21,6 +24,7 @@ import { snapshotTimeline } from '../../../plugins/clip-studio/timeline-snapshot
 import type { AgentMethod, MethodCall, MethodResult } from '../agent-method.ts';
 import { createEditorCalls, type EditorHost } from '../editor-calls.ts';
 import { CLIP_PLUGIN, readMethodAuthorityDocument } from './clip-card.ts';
+import { clipMediaInputs } from './media-evidence.ts';
 import { timelineIn } from './timeline-edit.ts';
 
 const seconds = optional(atLeast(0));
@@ -43,6 +47,21 @@ export const OFFERED: Readonly<Record<string, Schema<JsonObject>>> = Object.free
     surfaceNodeId,
   }),
 });
+
+/** Whoever looks at a film has seen the pictures in it, as if he had looked at each of them. */
+async function importedIn(
+  document: CanvasDocument,
+  nodeId: string,
+  { backend, place: { projectId } }: MethodCall,
+): Promise<{ isImported?: true }> {
+  const { assets } = await backend.projectReadModels({ projectId });
+  const assetOf = (assetId: string): ProjectAsset => ({ ...assets[assetId], assetId });
+  for (const asset of clipMediaInputs(document, nodeId).map(assetOf)) {
+    const isSeen = asset.kind !== 'audio';
+    if (isSeen && (await isImportedMedia(asset, async (id) => assetOf(id)))) return { isImported: true };
+  }
+  return {};
+}
 
 export function createPreviewMethods(
   editors: EditorHost,
@@ -67,7 +86,8 @@ export function createPreviewMethods(
           params: wanted,
           signal,
         });
-    return { data, contentItems: validateAgentMediaContentItems(contentItems) };
+    const imported = await importedIn(document, nodeId, call);
+    return { data: { ...data, ...imported }, contentItems: validateAgentMediaContentItems(contentItems) };
   }
 
   return {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import type { ProjectAsset } from '../project-asset.ts';
 import { isImportedMedia } from './imported-media.ts';
 
 test('a picture is from elsewhere as long as anything of it is, whatever was done to it here', async () => {

@@ -1,7 +1,7 @@
 // Words may stand in a picture. One that was made here holds none but those of its user; one that came from elsewhere may hold anybody's,
 // also after it was cropped or brightened.
-import { isNonEmptyText, listOf, objectOf } from '../../../config/contracts/json-values.ts';
-import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { isNonEmptyText, listOf, objectOf } from '../json-values.ts';
+import type { ProjectAsset } from '../project-asset.ts';
 
 /** Files of the user's own say nothing of where they are from. */
 const FROM_ELSEWHERE: readonly unknown[] = [
