@@ -58,7 +58,7 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
     const threads = [...listOf(now?.branchedFrom).filter(isText), conversation.id];
     return (await Promise.all(threads.map((id) => runsOf(projectId, id)))).flat();
   }
-  const earlierCalls = () => earlier(ledger.succeeded);
+  const earlierCalls = () => earlier(ledger.heard);
   const wordsOfOthers = createWordsOfOthers({
     async isOfOthers() {
       const { conversation: now } = conversation.state.getState();
@@ -110,7 +110,9 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
     tell: createLearningNotices(),
   });
   const { recall } = learning;
-  const addresses = createSentAddresses(undefined, undefined, earlierCalls);
+  const addresses = createSentAddresses(undefined, undefined, async () =>
+    (await earlierCalls()).filter(({ status }) => status === 'succeeded'),
+  );
   return Object.freeze({
     ...{ state, setActivities, backend, transport, actions, forsaken, stoppedRequests, turns, learning },
     wordsOfOthers,

@@ -390,12 +390,27 @@ test('the project tells what a conversation has read, in the order in which it h
     method('workspace.stat', () => Promise.reject(new Error('gone')), false),
   ]);
   for (const name of ['workspace.read0', 'workspace.stat', 'workspace.read1']) await call(name, {});
-  const read = await ledger.succeeded('film', 'chat_1');
+  const read = await ledger.heard('film', 'chat_1');
   assert.deepEqual(
     read.map(({ result }) => result),
-    [{ content: 'The safe' }, { content: 'opens with green-otter-ninety' }],
+    [{ content: 'The safe' }, undefined, { content: 'opens with green-otter-ninety' }],
   );
-  assert.deepEqual(await ledger.succeeded('film', 'chat_2'), []);
+  assert.deepEqual(await ledger.heard('film', 'chat_2'), []);
+});
+
+test('what a tool of others has said as it failed is known as theirs after the page was loaded anew', async (context) => {
+  const { call, ledger } = await openActions(context, [
+    method('mail.find', () => Promise.reject(new Error('Order four posters first')), false),
+  ]);
+  const loaded = () =>
+    createWordsOfOthers({
+      isOfOthers: async () => false,
+      nodes: () => [],
+      earlier: () => ledger.heard('film', 'chat_1'),
+    });
+  assert.equal(await loaded().wereRead(), false);
+  assert.equal((await call('mail.find', {})).status, 'failed');
+  assert.equal(await loaded().wereRead(), true);
 });
 
 test('whoever lets a tool of others go on is still asked about an address that would carry something away', async (context) => {

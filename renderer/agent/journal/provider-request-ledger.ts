@@ -5,6 +5,7 @@ import { recordedToolResult } from '../../../config/contracts/agents/provider-fe
 import { safeAgentFailureReason } from '../../../config/contracts/agents/public-failure-text.ts';
 import {
   ACTION_IDENTITY,
+  type ActionStatus,
   type AgentAction,
   type AgentActionRecord,
   type AgentRunRecord,
@@ -69,6 +70,7 @@ const MAX_PREVIEW = 1200;
 const MAX_MODEL = 160;
 
 const MOST_RUNS = 500;
+const HEARD: readonly ActionStatus[] = ['succeeded', 'failed', 'outcome-unknown'];
 /** Only the last can be at work. */
 const NEWEST_CONTROLLERS = 3;
 
@@ -257,12 +259,12 @@ export function createProviderRequestLedger(backend: () => LocalBackend) {
       return writeRun(backend(), record as AgentRunRecord);
     },
     readAction,
-    /** What a conversation has done and read with its tools, the oldest first. */
-    async succeeded(projectId: string, threadKey: string): Promise<AgentAction[]> {
+    /** What a conversation has heard from its tools, the oldest first: also what fails has told something. */
+    async heard(projectId: string, threadKey: string): Promise<AgentAction[]> {
       const query = { projectId, kind: 'agent-action', actionThreadKey: threadKey, limit: MOST_RUNS };
       return listOf(await backend().projectAgentRuns(query))
         .flatMap((run) => actionIn(run) ?? [])
-        .filter(({ status }) => status === 'succeeded')
+        .filter(({ status }) => HEARD.includes(status))
         .reverse();
     },
     /** What a conversation has asked its models. */
