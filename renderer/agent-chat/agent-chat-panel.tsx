@@ -234,7 +234,7 @@ function OpenThread({ service, chosen, nameOf, isKnown, isLeft, onFork }: OpenTh
         </p>
       )}
       <ApprovalCard questions={service.questions} projectId={textOf(conversation?.projectId)} />
-      <QuestionCard questions={service.userQuestions} />
+      <QuestionCard questions={service.userQuestions} projectId={textOf(conversation?.projectId)} />
       <QueueList
         queue={queue}
         chosen={chosen}

@@ -7,7 +7,6 @@ import type { ActionRuntime } from '../agent/actions/action-runtime.ts';
 import type { WaitingApproval } from '../agent/actions/approval-questions.ts';
 import type { AskedOrder } from '../agent/actions/paid-orders.ts';
 import { type IntentEdits, intentConfirmationParams } from '../agent/methods/canvas/canvas-intents.ts';
-import { AssetRowThumbnail } from '../canvas-view/assets/asset-row-thumbnail.tsx';
 import { useTranslate } from '../i18n/language.tsx';
 import { OPENING_ADDRESS } from '../media/resources/asked-links.ts';
 import { Button } from '../ui/controls/button.tsx';
@@ -17,6 +16,7 @@ import './approval-card.css';
 import { ApprovalControl, ApprovalIcon } from './approval-control.tsx';
 import { ConfirmationParamEditor } from './decisions/intent-form.tsx';
 import { RemovedFilesList, type RemovedPlace } from './decisions/removed-files-list.tsx';
+import { SentMedia } from './parts/sent-media.tsx';
 
 export interface ApprovalCardProps {
   questions: ActionRuntime['questions'];
@@ -77,20 +77,7 @@ function PaidOrderText({ order, projectId }: { order: AskedOrder; projectId: str
           {text}
         </p>
       )}
-      {sent.length > 0 && (
-        <>
-          <p className="chat-approval-hint">{t('一起发送给它：')}</p>
-          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long list is scrolled by keys, too */}
-          <ul className="chat-approval-sent" tabIndex={0}>
-            {sent.map((medium) => (
-              <li key={medium.assetId}>
-                <AssetRowThumbnail row={medium} projectId={projectId} />
-                {medium.title}
-              </li>
-            ))}
-          </ul>
-        </>
-      )}
+      <SentMedia sent={sent} projectId={projectId} />
       {isLed && (
         <p className="chat-approval-hint">
           {t('这个对话读过他人写的内容，或看过导入的图片，可能是那里要求生成的。')}

@@ -67,5 +67,5 @@ function SampleQuestion({ request }: { request: ControllerQuestionRequest }) {
     void asked.ask(request, new AbortController().signal);
     return asked;
   }, [request]);
-  return <QuestionCard questions={questions} />;
+  return <QuestionCard questions={questions} projectId="" />;
 }

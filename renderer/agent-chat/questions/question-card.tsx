@@ -1,4 +1,4 @@
-import { type FormEvent, useId, useRef, useState } from 'react';
+import { type FormEvent, type ReactNode, useId, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import {
   answerWithSettings,
@@ -10,12 +10,13 @@ import type { UserQuestions } from '../../agent/controller/user-questions.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { useRestoreFocus } from '../../ui/surfaces/focus.ts';
+import { SentMedia } from '../parts/sent-media.tsx';
 import './question-card.css';
 import { QuestionIcon, QuestionSelectionCheck, QuestionWaitingFlow } from './question-pieces.tsx';
 import { QuestionSettings } from './question-settings-fields.tsx';
 
 /** What the agent can't go on without. */
-export function QuestionCard({ questions }: { questions: UserQuestions }) {
+export function QuestionCard({ questions, projectId }: { questions: UserQuestions; projectId: string }) {
   const { waiting } = useStore(questions.state);
   return (
     waiting && (
@@ -23,6 +24,7 @@ export function QuestionCard({ questions }: { questions: UserQuestions }) {
         key={waiting.callId}
         questions={waiting.questions}
         settings={waiting.settings ?? []}
+        sent={<SentMedia sent={waiting.sent ?? []} projectId={projectId} />}
         onAnswer={(text) => questions.answer(waiting.callId, text)}
       />
     )
@@ -32,10 +34,11 @@ export function QuestionCard({ questions }: { questions: UserQuestions }) {
 interface OpenQuestionsProps {
   questions: readonly ControllerQuestion[];
   settings: readonly QuestionSetting[];
+  sent: ReactNode;
   onAnswer(text: string): void;
 }
 
-function OpenQuestions({ questions, settings, onAnswer }: OpenQuestionsProps) {
+function OpenQuestions({ questions, settings, sent, onAnswer }: OpenQuestionsProps) {
   const t = useTranslate();
   const form = useRef<HTMLFormElement>(null);
   useRestoreFocus(true, form);
@@ -66,6 +69,7 @@ function OpenQuestions({ questions, settings, onAnswer }: OpenQuestionsProps) {
             onChange={(next) => setAnswers({ ...answers, [question.id]: next })}
           />
         ))}
+        {sent}
         {settings.length > 0 && (
           <QuestionSettings
             settings={settings}

@@ -17,6 +17,7 @@ const FILM = {
   ],
   sources: [],
   settings: [],
+  sent: [{ assetId: 'asset:pass', kind: 'image', title: 'My passport' }],
   wordsFrom: ['fox', 'script'],
   isAskedFor: false,
   changed: () => ({}),
@@ -38,8 +39,9 @@ function openFilms(found: object = FILM, changed: readonly string[] = [], writte
       event: async (type: string, detail: JsonObject) => void events.push({ type, detail } as never),
     },
     asking: {
-      ask: async () => {
+      ask: async (_: unknown, { sent }: JsonObject) => {
         asked += 1;
+        assert.deepEqual(sent, FILM.sent, 'he sees what goes along');
         return '全部这样生成';
       },
     },

@@ -10,6 +10,7 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import { withVisibleOrder } from '../../../config/contracts/values/visible-order.ts';
 import { type Translate, translateText } from '../../i18n/translate.ts';
 import type { RequestActions } from '../actions/action-runtime.ts';
 import type { ReceiptError, ToolReceipt } from '../actions/tool-receipt.ts';
@@ -123,7 +124,7 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
     found: ReadConfirmation,
     waits?: AbortSignal,
   ): Promise<string | undefined> {
-    const { kind, header, question: text, options, sources, digest, settings } = found;
+    const { kind, header, question: text, options, sources, digest, settings, sent } = found;
     const { requestId, sequence } = log.run();
     const id = `${requestId}:${GENERATION_QUESTION}:${sequence}`.slice(-120);
     const [yes, ...others] = options;
@@ -143,6 +144,7 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
       configurationSummary: text,
       configurationDigest: digest,
       settings,
+      sent: sent.map((medium) => ({ ...medium, title: withVisibleOrder(medium.title) })),
       generationEnvelope: { callId, method, params },
     } as const;
     const event = { type: 'generation.configuration.requested', detail: { kind, summary: text, sources } };

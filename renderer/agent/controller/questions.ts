@@ -16,6 +16,7 @@ import {
   textOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
+import type { SentMedium } from '../methods/agent-method.ts';
 import { type QuestionSetting, settingsOf } from './question-settings.ts';
 
 export interface ControllerQuestionOption {
@@ -56,6 +57,8 @@ export interface ControllerQuestionRequest {
   readonly questions: readonly ControllerQuestion[];
   readonly kind?: HostQuestionKind;
   readonly settings?: readonly QuestionSetting[];
+  /** Goes along to a paid service. */
+  readonly sent?: readonly SentMedium[];
 }
 
 export const QUESTION_METHOD = 'agent.question';
@@ -66,6 +69,8 @@ const MAX_OPTIONS = 8;
 const FLAGS = ['multiple', 'multiSelect', 'allowOther', 'required'];
 const MEMBERS = ['question', 'header', 'options', ...FLAGS];
 
+const isSent = (value: unknown): value is SentMedium =>
+  isObject(value) && [value.assetId, value.kind, value.title].every(isText);
 const isShort = (most: number) => (value: unknown) => isNonBlank(value) && isTextUpTo(value, most);
 
 /** A question of the workspace's own, or one that was stored. Nothing for what can't be asked. */
@@ -91,6 +96,7 @@ export function normalizeQuestionRequest(
   const [first] = questions;
   const kind = HOST_KINDS.find((known) => known === value.kind);
   const settings = kind ? settingsOf(value.settings) : [];
+  const sent = kind ? listOf(value.sent).filter(isSent) : [];
   return {
     callId,
     question: first!.question,
@@ -98,6 +104,7 @@ export function normalizeQuestionRequest(
     questions,
     ...(kind && { kind }),
     ...(settings.length > 0 && { settings }),
+    ...(sent.length > 0 && { sent }),
   };
 }
 

@@ -49,7 +49,7 @@ import {
   wantsSavedConfiguration,
 } from '../../intent/generation-wishes.ts';
 import { languageOf } from '../../intent/words.ts';
-import type { MethodCall } from '../agent-method.ts';
+import type { MethodCall, SentMedium } from '../agent-method.ts';
 import { openCanvas, requireUnlocked } from '../canvas/canvas-write.ts';
 import { beginning, cardTitle } from '../canvas/card-in-brief.ts';
 import { canvasBundle } from './canvas-bundle.ts';
@@ -237,6 +237,8 @@ export interface ReadConfirmation extends GenerationConfirmation {
   readonly wordsFrom: readonly string[];
   /** The user's own words ask for just that. */
   readonly isAskedFor: boolean;
+  /** To a service that is paid for it. */
+  readonly sent: readonly SentMedium[];
   /** What he may change before he says yes. */
   readonly settings: readonly QuestionSetting[];
   /** The call with his changes. Nothing where the model doesn't take one of them. */
@@ -264,6 +266,7 @@ export async function readGenerationConfirmation(
     digest: planned.digest,
     wordsFrom: [planned.node.id, ...linkedTexts(document, planned.node)],
     isAskedFor: planned.isSaved && !isOther && wantsSavedConfiguration(ownWordsIn(said)),
+    sent: isPaidRoute(planned.configuration.route as MediaRoute) ? planned.sent : [],
     settings: filmSettings(planned, t),
     changed: (edits) => paramsWithSettings(params, edits, planned, t),
   };
