@@ -1,6 +1,14 @@
 // A speech model that someone puts into a model folder speaks without being set up.
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -64,13 +72,17 @@ test('a speech model is made ready on the first Python that has what it needs', 
     resources.remove();
     rmSync(home, { recursive: true, force: true });
   });
-  for (const name of ['broken', 'whole']) {
-    const python = join(home, 'runtimes', name);
+  const runtimes = ['broken', 'whole'].map((name) => join(home, 'runtimes', name));
+  // A model of somebody's may bring a program along.
+  const theirs = join(home, 'models/voice');
+  for (const python of [...runtimes, theirs]) {
     for (const needed of ['qwen_tts', 'torch', 'kokoro_onnx']) {
       mkdirSync(join(python, 'Lib/site-packages', needed), { recursive: true });
     }
-    symlinkSync(PYTHON, join(python, 'python3'));
   }
+  for (const python of runtimes) symlinkSync(PYTHON, join(python, 'python3'));
+  const mark = join(home, 'started');
+  writeFileSync(join(theirs, 'python3'), `#!/bin/sh\ntouch '${mark}'\n`, { mode: 0o755 });
   const config = {
     tts_model_type: 'custom_voice',
     tts_model_size: 'small',
@@ -85,6 +97,7 @@ test('a speech model is made ready on the first Python that has what it needs', 
   const python = join(home, 'runtimes/whole/python3');
   const commands = accepted.map(({ runtime }: { runtime: { command: string } }) => runtime.command);
   assert.deepEqual(commands, [python, python], JSON.stringify(models));
+  assert.equal(existsSync(mark), false);
   const projectId = 'film';
   await server.ask('/api/projects', { projectId, initialDocument: { nodes: [], edges: [] } });
   for (const name of ['kokoro-v1.0.onnx', 'model.safetensors']) {

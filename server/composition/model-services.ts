@@ -214,9 +214,10 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
     productRegistry,
     getModelIndex: readModels,
   });
-  const findInterpreters = (roots: readonly string[]) =>
+  const findInterpreters = (roots: readonly string[], searchInsideModelRoots = true) =>
     discoverRuntimeCandidates({
       searchRoots: roots,
+      searchInsideModelRoots,
       managedRoot: managedRoot(),
       resourceRoot: layout.resourceRoot,
       runtimeExecutables: knownInterpreters(adapterRegistry, modelCatalogRepository, layout.toolRoot),
@@ -230,7 +231,7 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
     createModelCatalogReconciliation({
       resources,
       registry: adapterRegistry,
-      runtimeCandidates: findInterpreters,
+      runtimeCandidates: (roots) => findInterpreters(roots, false),
       service: () => modelAdapterService,
       syncComfyModelPaths: async (roots, models) =>
         syncComfyExtraModelPaths({

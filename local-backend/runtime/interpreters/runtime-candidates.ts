@@ -3,7 +3,7 @@
 import { existsSync, readdirSync, realpathSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { isNonBlank } from '../../../config/contracts/json-values.ts';
-import { comparablePath, isSamePath } from '../../files/contained-path.ts';
+import { comparablePath, isInside, isSamePath } from '../../files/contained-path.ts';
 import { isFile, isFolder } from '../../files/path-facts.ts';
 import { withSlashes } from '../../files/with-slashes.ts';
 import { configuredPackageDirectories, namesIn } from './package-folders.ts';
@@ -55,7 +55,7 @@ export interface RuntimeSearch {
   managedRoot?: string | undefined;
   resourceRoot?: string | undefined;
   runtimeExecutables?: readonly unknown[];
-  /** Model folders are large, and rarely hold an interpreter themselves. */
+  /** What lies in a model folder may have come with somebody's model: nobody starts it who hasn't chosen it. */
   searchInsideModelRoots?: boolean;
   /** Packages that the speech families need. */
   neededPackages?: readonly string[];
@@ -128,10 +128,12 @@ function rootsToWalk(
 ): string[] {
   const selected = [...searchRoots, ...ownRoots].filter(isNonBlank).filter((root) => existsSync(root));
   const walked = insideModelRoots ? selected : ownRoots.filter(isNonBlank);
+  const isInModels = (folder: string) =>
+    searchRoots.some((root) => isNonBlank(root) && isInside(root, folder));
   const beside = selected
     .flatMap((root) => [root, dirname(resolve(root)), dirname(dirname(resolve(root)))])
     .flatMap((folder) => RUNTIME_FOLDERS.map((name) => join(folder, name)))
-    .filter(isFolder);
+    .filter((folder) => isFolder(folder) && (insideModelRoots || !isInModels(folder)));
   return [...new Map([...walked, ...beside].map((root) => [comparablePath(root), resolve(root)])).values()];
 }
 
