@@ -66,7 +66,10 @@ export function openLineDialogue(
     diagnostic += text;
     if (diagnostic.length > MAX_PROGRAM_OUTPUT) refuseOutput();
   });
-  stdin!.on('error', (error) => fail(codes.inputFailed ? new Error(codes.inputFailed) : error));
+  stdin!.on('error', (error) => {
+    // It may have answered without reading, and ended: that is heard first.
+    setTimeout(fail, graceMs, codes.inputFailed ? new Error(codes.inputFailed) : error).unref();
+  });
   // Its last answer may arrive after its exit, so the streams' end counts.
   child.process.once('close', () => {
     const { exitCode } = child.process;
