@@ -112,6 +112,10 @@ export function createSentAddresses(
   }
 
   const readText = (text: string) => read.add(folded(text.replace(ADDRESS, '')));
+  /** Card by card: most of them stay as they are, and are known then. */
+  function readCards(canvas: unknown): void {
+    for (const part of Object.values(Object(canvas)).flat()) readText(JSON.stringify(part) ?? '');
+  }
 
   function readCall({ method, params, result, mutates }: HeardCall): void {
     const isFromOutside = FROM_OUTSIDE.includes(method);
@@ -158,7 +162,7 @@ export function createSentAddresses(
     const runs = new Set(runsOf(folded(words)));
     for (const run of own.map(folded).flatMap(runsOf)) runs.delete(run);
     if (runs.size <= MAX_TO_ALL || wereAgreed.has(server)) return false;
-    readText(JSON.stringify(canvas));
+    readCards(canvas);
     const most = runs.size - MAX_TO_ALL;
     for (const text of read) {
       for (let at = 0; at + RUN <= text.length; at += 1) {
@@ -191,8 +195,9 @@ export function createSentAddresses(
 
   /** What was read, or stands on the canvas, in as many letters as are no accident. */
   function runsHere(words: string, canvas: unknown): string[] {
-    readText(JSON.stringify(canvas));
-    return runsOf(folded(words)).filter((run) => [...read].some((text) => text.includes(run)));
+    readCards(canvas);
+    const texts = [...read];
+    return runsOf(folded(words)).filter((run) => texts.some((text) => text.includes(run)));
   }
 
   if (said) begin(said);
@@ -224,8 +229,7 @@ export function createSentAddresses(
             : findOf(address, owner);
         const words = wordsOf(address);
         if (!find && isHidden(words)) return true;
-        const here = runsHere(words, canvas);
-        if (!find && here.length > 0) return true;
+        if (!find && runsHere(words, canvas).length > 0) return true;
         if (method !== READS_RESOURCE && isUnheard(address)) return false;
         // A name alone is a choice, too.
         const letters = Math.max(
