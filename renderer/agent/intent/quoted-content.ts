@@ -153,28 +153,28 @@ const TEXT_ABOUT_MEDIA = rule(
 export const maskTextDeliverables = (text: string): string =>
   text.replaceAll(TEXT_ABOUT_MEDIA, '[text deliverable]');
 
+const READS = rule('总结|概括|摘要|翻译', word('summar\\w*|translat\\w*|tl;?dr'));
 const HANDS_OVER = rule(
-  '总结|概括|摘要|翻译|回复|润色|校对|邮件|来信|文章|[这那][封篇则]|(?:这|下|以下|下面)(?:段|条|的)?(?:文字|话|内容|消息|留言)',
+  '回复|润色|校对|邮件|来信|文章|[这那][封篇则]|(?:这|下|以下|下面)(?:段|条|的)?(?:文字|话|内容|消息|留言)',
   word(
-    'summar\\w*|translat\\w*|proofread|rephrase|reply|answer (?:this|him|her|them)|tl;?dr',
+    'proofread|rephrase|reply|answer (?:this|him|her|them)',
     'e-?mails?|letters?|articles?|newsletters?|(?:this|the following) (?:message|text|post)',
   ),
 );
 
 /** Where its own words end nobody can tell for certain. */
-export const speaksOfText = (request: string): boolean => request.search(HANDS_OVER) !== -1;
-
-const READS_ABOVE = rule('总结|概括|摘要|翻译', word('summar\\w*|translat\\w*|tl;?dr'));
+export const speaksOfText = (request: string): boolean =>
+  [READS, HANDS_OVER].some((words) => request.search(words) !== -1);
 
 /**
  * Whoever has a text summarised or answered hands it over behind a colon, or in lines of its own. Somebody else may have written that:
  * it may ask for a film, too. So only what stands before it counts.
  */
 export function withoutHandedText(text: string): string {
-  const [first = '', ...rest] = text.trim().split(/[:：]\s|：|\n/u);
+  const [first = '', ...rest] = text.trim().split(/:\s|[：\n]/u);
   if (rest.length === 0) return text;
   if (speaksOfText(first)) return first;
   // It may stand above, too.
   const [last = '', ...above] = text.trim().split('\n').reverse();
-  return above.length > 0 && last.search(READS_ABOVE) !== -1 ? '' : text;
+  return above.length > 0 && last.search(READS) !== -1 ? '' : text;
 }

@@ -1,25 +1,23 @@
 // How many media a request asks for in its user's own words. So many are made without a question, whatever its model has read: a page
 // that it was to look at may say how a lighthouse looks, and he has still asked for the picture himself.
 import type { ToolWish } from '../../../config/contracts/agents/agent-tools.ts';
-import type { PaidOrder } from '../methods/agent-method.ts';
+import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { ownWordsIn, type SaidByUser } from '../methods/media/media-source.ts';
 import { agrees } from './generation-wishes.ts';
 import { maskRequestQuotedContent, withoutHandedText } from './quoted-content.ts';
 import { wishesOf } from './wishes.ts';
 import { rule, word } from './words.ts';
 
-type Kind = PaidOrder['kind'];
-
 export interface WishedMedia {
   /** Where only a picture may have told what to make, it is enough that he wants one to be different, or agrees to what was proposed. */
-  most(kind: Kind, isOfPictures?: boolean): number;
+  most(kind: CloudMediaKind, isOfPictures?: boolean): number;
   /** He has only asked or thanked: a picture that he has shown may say what is to be made. */
   readonly isNone: boolean;
   /** The next message may only say what is to be different: "now in blue". */
-  noteMade(kind: Kind): void;
+  noteMade(kind: CloudMediaKind): void;
 }
 
-const SPEAKS_OF: Readonly<Record<Kind, readonly ToolWish[]>> = {
+const SPEAKS_OF: Readonly<Record<CloudMediaKind, readonly ToolWish[]>> = {
   image: ['pictures'],
   video: ['films'],
   audio: ['sounds', 'voices', 'dialogue'],
@@ -56,7 +54,7 @@ const WANTS = rule(
 
 /** What is done to a picture that is there. */
 const CHANGES = rule(
-  '改(?!天)|换|变|调|加(?!油)|添|补|修|弄|[去删擦抹移裁扩抠]掉?|美化|更|再(?![见看说])|让(?!我)|不要|太.{1,6}了|一点',
+  '改(?!天)|换|变|调|加(?!油)|添|补|修|弄|[去删擦抹移裁扩抠]|美化|更|再(?![见看说])|让(?!我)|不要|太.{1,6}了|一点',
   // What it is to become.
   String.raw`合[成并在]|拼|磨皮|美白|上色|重来|风格|[版照]\s*$|要.{1,6}的\s*$|第[一二三四]个`,
   String.raw`^\s*(?:now )?(?:in|at|as an?) [\w ]+$`,
@@ -74,42 +72,49 @@ const TEXTS = rule(
   word('lists?|summar(?:y|ies)|e-?mails?|plans?|file ?names?'),
 );
 
-/** What he has asked for in his own words. A page that is only to be read may show pictures: whoever asks what they show wants none made. */
-export const wantedBy = (said?: Parameters<typeof ownWordsIn>[0]): string =>
-  maskRequestQuotedContent(withoutHandedText(ownWordsIn(said)))
+/** Without what he hands over, or quotes. */
+const plain = (words: string): string => maskRequestQuotedContent(withoutHandedText(words));
+
+const wantedIn = (own: string): string =>
+  own
     .split(PARTS)
     .filter((part) => part.search(WANTS) !== -1 || part.search(SPEAKS_ABOUT) === -1)
     .join('\n')
     .trim();
 
+/** What he has asked for in his own words. A page that is only to be read may show pictures: whoever asks what they show wants none made. */
+export const wantedBy = (said?: SaidByUser): string => wantedIn(plain(ownWordsIn(said)));
+
+const changes = (part: string): boolean =>
+  part.search(WANTS) !== -1 || (part.search(CHANGES) !== -1 && part.trim().search(ASKS) === -1);
+
 /** Of a conversation in its window: what stands in its record may have come along with the project. */
 export function createWishedMedia(): (said?: SaidByUser) => WishedMedia {
-  let madeBefore: ReadonlySet<Kind> = new Set();
+  let madeBefore: ReadonlySet<CloudMediaKind> = new Set();
   return (said) => {
-    const text = wantedBy(said);
+    const words = ownWordsIn(said);
+    const own = plain(words);
+    const text = wantedIn(own);
     const wishes = text && wishesOf(text);
     // Who is content says nothing of another one.
     const before = text && !agrees(text) ? madeBefore : new Set();
-    const words = ownWordsIn(said);
     const isHandedOver = withoutHandedText(words) !== words;
-    const own = maskRequestQuotedContent(withoutHandedText(words));
-    const changes = (part: string) =>
-      part.search(WANTS) !== -1 || (part.search(CHANGES) !== -1 && part.trim().search(ASKS) === -1);
     const isChange = own.search(TEXTS) === -1 && own.split(PARTS).some(changes);
-    const made = new Set<Kind>();
+    const made = new Set<CloudMediaKind>();
     if (said) madeBefore = made;
-    const speaksOf = (kind: Kind) => wishes && SPEAKS_OF[kind].some((wish) => wishes.includes(wish));
+    const speaksOf = (kind: CloudMediaKind) =>
+      wishes && SPEAKS_OF[kind].some((wish) => wishes.includes(wish));
     return Object.freeze({
       isNone: isHandedOver
-        ? !(Object.keys(SPEAKS_OF) as Kind[]).some((kind) => speaksOf(kind) || before.has(kind))
+        ? !(Object.keys(SPEAKS_OF) as CloudMediaKind[]).some((kind) => speaksOf(kind) || before.has(kind))
         : !text && words.trim().search(ASKS) !== -1,
-      most(kind: Kind, isOfPictures = false) {
+      most(kind: CloudMediaKind, isOfPictures = false) {
         const isSaid = speaksOf(kind);
         const isMeant = isOfPictures && ((kind === 'image' && isChange) || agrees(own));
         if (!isSaid && !isMeant) return before.has(kind) ? 1 : 0;
         return text.search(SEVERAL) === -1 ? 1 : Number.POSITIVE_INFINITY;
       },
-      noteMade: (kind: Kind) => void made.add(kind),
+      noteMade: (kind: CloudMediaKind) => void made.add(kind),
     });
   };
 }
