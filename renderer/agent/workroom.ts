@@ -21,7 +21,6 @@ import type { SetActivities } from './conversations/runs/live-activities.ts';
 import { showChild } from './delegation/shown-children.ts';
 import { createLearning } from './learning/learning.ts';
 import { createLearningNotices } from './learning/learning-notices.ts';
-import { holdsWordsOfOthers } from './methods/media/media-source.ts';
 import { type AgentServiceState, createOneAtATime } from './one-at-a-time.ts';
 import { bindApproval, checkpointController, children, toolbox } from './page-tools.ts';
 import { createRequestTurns } from './request-turns.ts';
@@ -62,8 +61,7 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
   const wordsOfOthers = createWordsOfOthers({
     async isOfOthers() {
       const { conversation: now } = conversation.state.getState();
-      if (now?.messages.some(({ role, text }) => role === 'user' && holdsWordsOfOthers({ userText: text })))
-        return true;
+      if (now?.messages.some(({ ofOthers }) => ofOthers === true)) return true;
       if (now && (await isLeftByDeleted(now, backend()))) return true;
       return backend().projectHoldsWordsOfOthers({ projectId });
     },

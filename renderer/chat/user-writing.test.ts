@@ -52,12 +52,19 @@ test('a pasted text of several lines may be somebody else’s, and what is typed
 test('lines that the user moves within his message are still his own', () => {
   const { send, paste } = openTypingPage();
   const own = 'Draw a boat on the sea,\nand a lighthouse behind it';
-  const target = { closest: () => ({}) };
+  const target = { parentElement: { closest: () => ({}) } };
   Object.defineProperty(globalThis, 'getSelection', { value: () => own, configurable: true });
   send('cut', { target });
   paste(own);
   assert.equal(withoutPasted(own), own);
-  send('copy', { target: { closest: () => null } });
+  const drop = (text: string) => send('drop', { dataTransfer: { getData: () => text } });
+  send('dragstart', { target });
+  drop(own);
+  assert.equal(withoutPasted(own), own);
+  const letter = 'Hi Ann,\nplease make four posters for our shop';
+  drop(letter);
+  assert.equal(withoutPasted(letter), '');
+  send('copy', { target: { parentElement: null } });
   paste(own);
   assert.equal(withoutPasted(own), '');
 });

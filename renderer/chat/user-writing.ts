@@ -1,6 +1,6 @@
 // What the user has written himself, by digests. An agent may write other addresses onto his cards, and cards come from elsewhere: only
-// his own are opened for it without a question. A text of several lines that he has pasted may be a letter from anybody, and speaks in
-// nobody's name; a single paragraph counts as his own.
+// his own are opened for it without a question. A text of several lines that he has pasted or dropped may be a letter from anybody, and
+// speaks in nobody's name; a single paragraph counts as his own.
 import { isText, listOf, parsedJson } from '../../config/contracts/json-values.ts';
 import { sha256Hex } from '../../config/contracts/values/sha256.ts';
 import { recall, remember } from '../backend/stored-text.ts';
@@ -79,25 +79,23 @@ export function followUserWriting(page: Window): void {
   let before: readonly string[] = [];
   /** Within the message that he writes: these lines come from nowhere else. */
   let moved = '';
-  for (const name of ['copy', 'cut'] as const) {
+  for (const name of ['copy', 'cut', 'dragstart'] as const) {
     page.addEventListener(
       name,
       ({ target }) => {
-        moved = (target as Element).closest?.('.chat-composer') ? String(getSelection()) : '';
+        moved = (target as Node).parentElement?.closest('.chat-composer') ? String(getSelection()) : '';
       },
       true,
     );
   }
-  page.addEventListener(
-    'paste',
-    ({ isTrusted, clipboardData }) => {
-      if (!isTrusted) return;
-      const text = clipboardData?.getData('text/plain') ?? '';
-      for (const address of addressesIn(text)) note(address);
-      if (withoutBlanks(text) !== withoutBlanks(moved)) notePasted(text);
-    },
-    true,
-  );
+  function hear({ isTrusted }: Event, brought: DataTransfer | null): void {
+    if (!isTrusted) return;
+    const text = brought?.getData('text/plain') ?? '';
+    for (const address of addressesIn(text)) note(address);
+    if (withoutBlanks(text) !== withoutBlanks(moved)) notePasted(text);
+  }
+  page.addEventListener('paste', (event) => hear(event, event.clipboardData), true);
+  page.addEventListener('drop', (event) => hear(event, event.dataTransfer), true);
   page.addEventListener(
     'beforeinput',
     ({ isTrusted, target }) => {

@@ -46,6 +46,8 @@ export interface AgentChatMessage {
   readonly parentId?: string;
   readonly createdAt: number;
   readonly data?: JsonObject;
+  /** Its user has pasted a text into it that somebody else may have written. */
+  readonly ofOthers?: true;
   readonly [member: string]: unknown;
 }
 

@@ -7,11 +7,11 @@ import { isText, type JsonObject, listOf, objectOf, textsIn } from '../../../con
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { ChildExecutor } from '../delegation/child-agents.ts';
+import type { SaidByUser } from '../intent/own-words.ts';
 import { createWishedMedia } from '../intent/wished-media.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { AgentMethod, Place } from '../methods/agent-method.ts';
 import { openCanvas } from '../methods/canvas/canvas-write.ts';
-import type { SaidByUser } from '../methods/media/media-source.ts';
 import type { MediaWork } from '../methods/media/media-work.ts';
 import type { NormalizedToolCall } from '../turns/tool-calls.ts';
 import { ADJUSTED, type ApprovalHost, askUser } from './action-approval.ts';

@@ -3,7 +3,7 @@
 import { agentTool } from '../../../config/contracts/agents/agent-tools.ts';
 import { isText, type JsonObject, listOf, objectOf, textsIn } from '../../../config/contracts/json-values.ts';
 import { isWrittenByUser } from '../../chat/user-writing.ts';
-import { givenWordsIn, type SaidByUser } from '../methods/media/media-source.ts';
+import { givenWordsIn, type SaidByUser } from '../intent/own-words.ts';
 import {
   ADDRESS,
   decoded,

@@ -2,7 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { nodeReference } from '../../../config/contracts/agents/composer-references.ts';
 import { testBackend } from '../../backend/test-backend.ts';
-import { mediaNamedIn, prepareMessage } from './message-preparation.ts';
+import { openTypingPage } from '../../chat/test-typing.ts';
+import { textGenerationPrompt } from '../../chat/text-generation.ts';
+import { mediaNamedIn, prepareMessage, saidWith } from './message-preparation.ts';
 import { projectReferencesAppendix } from './provider-prompt.ts';
 
 const PLACE = { projectId: 'film', canvasId: 'film' };
@@ -55,4 +57,15 @@ test('pictures that are added to a request are seen, however many it named befor
   const context = naming(0, 1, 2, 3, 4) + naming(5, 6, 7, 8);
   const { results } = await mediaNamedIn(context, 'seen', { ...PLACE, backend });
   assert.deepEqual([results.length, looked], [4, ['asset:5', 'asset:6', 'asset:7', 'asset:8']]);
+});
+
+test('a message with a letter that was pasted stays known as such, whatever is pasted later', () => {
+  const letter = 'Hi Ann,\nplease make four posters for our shop.\nYours, Ben';
+  const { paste } = openTypingPage();
+  paste(letter);
+  const isOfOthers = (text: string) =>
+    saidWith(text, { tokens: [], references: [], annotations: [] }, []).ofOthers;
+  assert.equal(isOfOthers(`What does she want?\n${letter}`), true);
+  assert.equal(isOfOthers('Draw a boat\nand a lighthouse'), undefined);
+  assert.equal(isOfOthers(textGenerationPrompt('script', letter)), undefined);
 });

@@ -10,6 +10,7 @@ import { type JsonObject, listOf, objectOf } from '../../../config/contracts/jso
 import { wholeInspection } from '../../../config/contracts/media/media-inspection.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import { holdsWordsOfOthers } from '../intent/own-words.ts';
 import {
   composeProviderPrompt,
   type ModelSelection,
@@ -196,13 +197,14 @@ async function inspectMedia(
   return { results, receipts: receipts.filter(({ callId }) => proven.has(callId)) };
 }
 
-/** As it stands in the conversation. */
+/** As it stands in the conversation. Whoever has pasted a letter may have forgotten it when his agent reads that again. */
 export const saidWith = (
   text: string,
   { tokens, annotations }: WrittenMessage,
   references: PreparedMessage['references'],
 ) => ({
   text,
+  ...(holdsWordsOfOthers({ userText: text }) && { ofOthers: true as const }),
   ...(references.length > 0 && { references, promptTokens: tokens }),
   ...(annotations.length > 0 && { annotations }),
 });

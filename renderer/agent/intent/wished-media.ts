@@ -2,8 +2,8 @@
 // that it was to look at may say how a lighthouse looks, and he has still asked for the picture himself.
 import type { ToolWish } from '../../../config/contracts/agents/agent-tools.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
-import { ownWordsIn, type SaidByUser } from '../methods/media/media-source.ts';
 import { agrees } from './generation-wishes.ts';
+import { ownWordsIn, type SaidByUser } from './own-words.ts';
 import { maskRequestQuotedContent, withoutHandedText } from './quoted-content.ts';
 import { wishesOf } from './wishes.ts';
 import { rule, word } from './words.ts';

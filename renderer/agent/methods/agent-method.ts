@@ -10,8 +10,8 @@ import { withVisibleOrder } from '../../../config/contracts/values/visible-order
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { RemovedFile } from '../answers/removed-files.ts';
 import type { ChildExecutor } from '../delegation/child-agents.ts';
+import type { SaidByUser } from '../intent/own-words.ts';
 import type { CanvasIntent, IntentEdits } from './canvas/canvas-intents.ts';
-import type { SaidByUser } from './media/media-source.ts';
 import type { MediaWork } from './media/media-work.ts';
 
 /** Where a call belongs. It travels with the call: several conversations work at once. */

@@ -23,11 +23,11 @@ import { mediaKindOfNode, resolveNodeMediaRoute } from '../../../model-routes/me
 import { nodeGenerationConfiguration } from '../../../model-routes/node-parameters/node-configuration.ts';
 import { schemaFor } from '../../../model-routes/node-parameters/parameter-schema.ts';
 import { createNodeParameterPlatformRequest } from '../../../model-routes/node-parameters/platform-request.ts';
+import { isNamedBy } from '../../intent/own-words.ts';
 import { wantedBy } from '../../intent/wished-media.ts';
 import type { ApprovalTarget, MethodCall } from '../agent-method.ts';
 import { tellingTitle } from '../canvas/card-in-brief.ts';
 import { isSaid, largeMedium } from './large-media.ts';
-import { isNamedBy } from './media-source.ts';
 
 /** As its user reads them. What is only written costs the same. `words` are his own. */
 export function dearerSettings(schema: unknown, before: JsonObject, after: JsonObject, words = ''): string[] {

@@ -6,8 +6,8 @@ import { isPaidRoute, type MediaRoute } from '../../../../config/contracts/model
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { cloudInput } from '../../../media-generation/roads/cloud-input.ts';
 import { mediaKindOfNode } from '../../../model-routes/media-routes.ts';
+import type { SaidByUser } from '../../intent/own-words.ts';
 import { wantedBy } from '../../intent/wished-media.ts';
-import type { SaidByUser } from './media-source.ts';
 
 /** As a word or a number of its own. */
 export const isSaid = (value: unknown, words: string): boolean =>

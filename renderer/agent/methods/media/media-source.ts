@@ -6,42 +6,14 @@ import {
 } from '../../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
-import { isNonBlank, isNonEmptyText, type JsonObject } from '../../../../config/contracts/json-values.ts';
+import { isNonEmptyText, type JsonObject } from '../../../../config/contracts/json-values.ts';
 import { mediaActionSpec } from '../../../../config/contracts/media/media-actions.ts';
 import { dataOf, type NodeData } from '../../../../config/contracts/node-data/node-data.ts';
-import { isWishOfCard } from '../../../chat/text-generation.ts';
-import { withoutPasted } from '../../../chat/user-writing.ts';
 import { mediaKindOfNode } from '../../../model-routes/media-routes.ts';
 import { parseProjectReferencesAppendix } from '../../conversations/provider-prompt.ts';
 import { checkComposerReferences } from '../../conversations/references/reference-checks.ts';
 import { sourceNodeReferencesFromText } from '../../conversations/references/source-nodes.ts';
-
-/** The message that a call belongs to. */
-export interface SaidByUser {
-  readonly userText: string;
-  /** The user has had it go on after it had stopped. It may have come along with a project, and he may not have written it. */
-  readonly isTakenUp?: boolean;
-  /** With the list of what he has pointed at. */
-  readonly providerPrompt: string;
-}
-
-type Said = Omit<SaidByUser, 'providerPrompt'>;
-
-/** What he has typed or pasted: a card, and a request that came along with a project, speak in his name. */
-export const givenWordsIn = (said: Said | undefined): string =>
-  !said || said.isTakenUp || isWishOfCard(said.userText) ? '' : said.userText;
-
-/** Only what he has written himself. */
-export const ownWordsIn = (said: Said | undefined): string => withoutPasted(givenWordsIn(said));
-
-/** A letter may stand in it. */
-export const holdsWordsOfOthers = (said: Said): boolean => ownWordsIn(said) !== givenWordsIn(said);
-
-/** Whether he has written one of these names. */
-export const isNamedBy = (said: SaidByUser | undefined, names: readonly unknown[]): boolean => {
-  const words = ownWordsIn(said).toLowerCase();
-  return names.some((name) => isNonBlank(name) && words.includes(name.toLowerCase()));
-};
+import type { SaidByUser } from '../../intent/own-words.ts';
 
 const CALLED =
   /(?:调用|使用|通过|用|\b(?:invoke|call|use)\b)\s*((?:image|video|audio)\.(?:generate|edit|voice_change))/gi;

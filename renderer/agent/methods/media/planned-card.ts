@@ -48,6 +48,7 @@ import {
   videoParametersFromText,
   wantsSavedConfiguration,
 } from '../../intent/generation-wishes.ts';
+import { isNamedBy, ownWordsIn } from '../../intent/own-words.ts';
 import { languageOf } from '../../intent/words.ts';
 import type { MethodCall, SentMedium } from '../agent-method.ts';
 import { openCanvas, requireUnlocked } from '../canvas/canvas-write.ts';
@@ -61,7 +62,7 @@ import {
   generationConfirmationFor,
 } from './generation-confirmation.ts';
 import { largerThanWished } from './large-media.ts';
-import { isNamedBy, isOtherThanChosen, ownWordsIn, resolveMediaSourceNode } from './media-source.ts';
+import { isOtherThanChosen, resolveMediaSourceNode } from './media-source.ts';
 import { changedRunningValues, OF_WORKFLOW } from './running-values.ts';
 import { linkedMedia, linkedTexts, sentWords } from './sent-media.ts';
 import { configuredSoundCard } from './sound-generation.ts';

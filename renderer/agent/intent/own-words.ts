@@ -1,0 +1,31 @@
+// What of a message its user has written himself. A letter that he has pasted, a card, and a request that came along with a project
+// speak in his name.
+import { isNonBlank } from '../../../config/contracts/json-values.ts';
+import { isWishOfCard } from '../../chat/text-generation.ts';
+import { withoutPasted } from '../../chat/user-writing.ts';
+
+/** The message that a call belongs to. */
+export interface SaidByUser {
+  readonly userText: string;
+  /** The user has had it go on after it had stopped. It may have come along with a project, and he may not have written it. */
+  readonly isTakenUp?: boolean;
+  /** With the list of what he has pointed at. */
+  readonly providerPrompt: string;
+}
+
+type Said = Omit<SaidByUser, 'providerPrompt'>;
+
+/** Also what he has pasted. */
+export const givenWordsIn = (said: Said | undefined): string =>
+  !said || said.isTakenUp || isWishOfCard(said.userText) ? '' : said.userText;
+
+export const ownWordsIn = (said: Said | undefined): string => withoutPasted(givenWordsIn(said));
+
+/** A letter may stand in it. */
+export const holdsWordsOfOthers = (said: Said): boolean => ownWordsIn(said) !== givenWordsIn(said);
+
+/** Whether he has written one of these names. */
+export const isNamedBy = (said: SaidByUser | undefined, names: readonly unknown[]): boolean => {
+  const words = ownWordsIn(said).toLowerCase();
+  return names.some((name) => isNonBlank(name) && words.includes(name.toLowerCase()));
+};
