@@ -97,6 +97,7 @@ async function dearerCards(
   { backend, said }: MethodCall,
 ): Promise<ApprovalTarget[]> {
   const known = nodesById(before);
+  const words = wantedBy(said);
   const request = createNodeParameterPlatformRequest(backend);
   const settingsOf = (document: CanvasDocument, node: CanvasDocument['nodes'][number]) =>
     nodeGenerationConfiguration((path, sent) => request('', path, sent), document, node);
@@ -107,7 +108,6 @@ async function dearerCards(
       const route = resolveNodeMediaRoute(node, objectOf(after.settings));
       if (!route || !isPaidRoute(route)) return [];
       const [was, is] = await Promise.all([settingsOf(before, former), settingsOf(after, node)]);
-      const words = wantedBy(said);
       const large = largeMedium(node, route, words);
       const dearer = [
         ...dearerSettings(schemaFor(is), was.value, is.value, words),
