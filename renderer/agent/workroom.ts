@@ -19,6 +19,7 @@ import type { AgentConversationStore } from './conversations/conversation-store.
 import { createForsakenWork } from './conversations/runs/forsaken-work.ts';
 import type { SetActivities } from './conversations/runs/live-activities.ts';
 import { showChild } from './delegation/shown-children.ts';
+import { holdsWordsOfOthers } from './intent/own-words.ts';
 import { createLearning } from './learning/learning.ts';
 import { createLearningNotices } from './learning/learning-notices.ts';
 import { type AgentServiceState, createOneAtATime } from './one-at-a-time.ts';
@@ -114,7 +115,9 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
   return Object.freeze({
     ...{ state, setActivities, backend, transport, actions, forsaken, stoppedRequests, turns, learning },
     wordsOfOthers,
-    userQuestions: createUserQuestions(),
+    userQuestions: createUserQuestions((answer) => {
+      if (holdsWordsOfOthers({ userText: answer })) wordsOfOthers.hearRequest();
+    }),
     skills: createAgentSkillHost(backend, wordsOfOthers.hearRequest),
     turnOf: createRequestTurns({ place, conversation, transport, actions, addresses, backend, recall }),
     isTelling: (address: string) => addresses.isTelling(address, place.nodes()),

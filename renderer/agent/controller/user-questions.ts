@@ -9,7 +9,8 @@ export interface UserQuestions {
   answer(callId: string, text: string): void;
 }
 
-export function createUserQuestions(): UserQuestions {
+/** `hear` is told each answer: it may hold a letter. */
+export function createUserQuestions(hear: (answer: string) => void = () => {}): UserQuestions {
   const state = createStore<{ waiting?: ControllerQuestionRequest | undefined }>(() => ({}));
   let answered: ((text?: string) => void) | undefined;
   return Object.freeze({
@@ -27,7 +28,9 @@ export function createUserQuestions(): UserQuestions {
       return text;
     },
     answer(callId: string, text: string) {
-      if (state.getState().waiting?.callId === callId) answered?.(text);
+      if (state.getState().waiting?.callId !== callId) return;
+      hear(text);
+      answered?.(text);
     },
   });
 }
