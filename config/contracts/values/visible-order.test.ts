@@ -8,6 +8,7 @@ test('nothing of what a user agrees to stands out of his sight', () => {
     [`npm test${'\n'.repeat(300)}rm -r ~`, 'npm test\n⋮ ×299\nrm -r ~'],
     [`npm test\n${'  \u200b\n'.repeat(300)}rm -r ~`, 'npm test\n⋮ ×300\nrm -r ~'],
     [`npm test${' '.repeat(5000)}; rm -r ~`, 'npm test ⋯ ×5000 ; rm -r ~'],
+    ['# a note\rimport os\r\nos.remove("a")\u2028', '# a note\nimport os\nos.remove("a")\n'],
     ['notes\u202eexe.txt', 'notes\\u202eexe.txt'],
   ];
   for (const [text, shown] of cases) assert.equal(withVisibleOrder(text), shown);

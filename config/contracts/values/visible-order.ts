@@ -2,13 +2,15 @@ const TURNING = /[\u202a-\u202e\u2066-\u2069]/g;
 const NOTHING = /^[\s\p{Cf}\u115f\u1160\u2800\u3164\uffa0]*$/u;
 const WIDE = /[^\S\n]{80,}/g;
 const MOST_EMPTY_LINES = 5;
+/** Some of them begin a new line for a program, and are drawn as a blank. */
+const BREAK = /\r\n?|[\v\f\u0085\u2028\u2029]/g;
 
 /**
  * Whoever agrees to a text reads it as it is: signs that turn the order of what stands around them are shown by their number, and
  * emptiness that would push the rest out of sight by its length.
  */
 export const withVisibleOrder = (text: string): string =>
-  withoutGaps(text)
+  withoutGaps(text.replace(BREAK, '\n'))
     .replace(WIDE, (gap) => ` ⋯ ×${gap.length} `)
     .replace(TURNING, (sign) => `\\u${sign.charCodeAt(0).toString(16)}`);
 
