@@ -28,7 +28,7 @@ function note(address: string, before = ''): void {
   remember(KEY, JSON.stringify([...others, digestOf(address)].slice(-MOST)));
 }
 
-const withoutBlanks = (text: string): string => text.replaceAll(/\s/g, '');
+export const withoutBlanks = (text: string): string => text.replaceAll(/\s/g, '');
 const words = new Intl.Segmenter('zh', { granularity: 'word' });
 const hasLines = (text: string): boolean => /[\r\n]/.test(text.trim());
 

@@ -14,6 +14,7 @@ import {
   sameComposerTokens,
 } from '../../../config/contracts/agents/composer-tokens.ts';
 import { checkReferenceDrop } from '../../chat/reference-drag.ts';
+import { withoutBlanks } from '../../chat/user-writing.ts';
 import { chipBeside, keepSeparators, takenOver } from './composer-changes.ts';
 import {
   CHIP,
@@ -154,9 +155,8 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
         options.onFiles([...clipboardData.files], offset());
         return true;
       }
-      const content =
-        copiedHere(clipboardData?.getData('text/html') ?? '') ??
-        inlineText(clipboardData?.getData('text/plain') ?? '');
+      const text = clipboardData?.getData('text/plain') ?? '';
+      const content = copiedHere(clipboardData?.getData('text/html') ?? '', text) ?? inlineText(text);
       if (content.size > 0) dispatch(state.tr.replaceSelection(new Slice(content, 0, 0)).scrollIntoView());
       return true;
     },
@@ -172,7 +172,12 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
         return true;
       }
       // Words and references that are moved within the field are its own matter.
-      if (dropped.code !== 'FILE_MUST_BE_IMPORTED_TO_PROJECT') return false;
+      if (view.dragging) return false;
+      if (dropped.code !== 'FILE_MUST_BE_IMPORTED_TO_PROJECT') {
+        const text = inlineText(dataTransfer.getData('text/plain'));
+        if (at !== undefined) dispatch(view.state.tr.insert(at, text));
+        return true;
+      }
       options.onFiles(
         [...dataTransfer.files],
         at === undefined ? offset() : textOffsetAt(view.state.doc, at),
@@ -192,9 +197,11 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
   });
 
   /** Words that were copied or cut in this very conversation still name what they named. */
-  function copiedHere(html: string): Fragment | undefined {
+  function copiedHere(html: string, text: string): Fragment | undefined {
     const copied = new DOMParser().parseFromString(html, 'text/html').querySelector('p[data-pm-slice]');
     if (!copied?.querySelector('[data-reference]')) return undefined;
+    // A page can write both as it likes, and only the text is checked for whose it is.
+    if (withoutBlanks(copied.textContent ?? '') !== withoutBlanks(text)) return undefined;
     return [...copied.childNodes].reduce((content, node) => {
       const reference = node instanceof HTMLElement && options.referenceOf(node.dataset.reference ?? '');
       if (reference) return content.append(chipOf(reference));
