@@ -49,7 +49,7 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
   const transport: AgentTransport = Object.freeze({
     ...page,
     stream(request: TurnRequest) {
-      return page.stream({ ...request, ofOthers: wordsOfOthers.hearMessage(request.toolResults) });
+      return page.stream({ ...request, ofOthers: wordsOfOthers.hearMessage(request) });
     },
   });
   /** Its model still knows what came of these. A branch begins with what was read for another conversation. */

@@ -139,7 +139,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       const params = asked.params!;
       const backend = host.backend(place);
       const nodeId = await method.nodeOf?.(params, place, backend);
-      const hasReadOthers = () => host.wordsOfOthers.wereRead(options.request?.run().providerToolNames);
+      const hasReadOthers = host.wordsOfOthers.wereRead;
       // A change may take away the card that says so.
       const isLed = (method.mutates || method.orderOf !== undefined) && (await hasReadOthers());
       const action = newAction(place, method, asked.callId, params, nodeId);

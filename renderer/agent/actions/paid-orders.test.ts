@@ -47,6 +47,8 @@ interface Read {
   readonly isOfOthers?: () => Promise<boolean>;
   readonly earlier?: readonly string[];
   readonly nodes?: readonly Pick<CanvasNode, 'type' | 'data'>[];
+  /** With an earlier message. */
+  readonly offered?: readonly string[];
   /** By its user. */
   readonly said?: string;
 }
@@ -54,7 +56,7 @@ interface Read {
 /** A window in which a request goes on. "local" makes its pictures for nothing, and "broken" takes no orders. */
 function openWindow(
   run: AgentControllerRun = NEW,
-  { isOfOthers, earlier = [], nodes = [], said: userText = '' }: Read = {},
+  { isOfOthers, earlier = [], nodes = [], offered: known = [], said: userText = '' }: Read = {},
 ) {
   const made: unknown[] = [];
   const image: AgentMethod = {
@@ -89,6 +91,12 @@ function openWindow(
     },
   };
   const tools = [image, undoing, ...[...READS, 'media.inspect'].map(reading)];
+  const wordsOfOthers = createWordsOfOthers({
+    isOfOthers: isOfOthers ?? (async () => false),
+    nodes: () => shown,
+    earlier: async () => earlier.map((method) => ({ method, params: { resource: 'workflow' } })),
+  });
+  wordsOfOthers.hearMessage({ tools: known.map((method) => ({ method })) });
   const actions = createActionRuntime({
     ledger: { recordAction: async () => ({ authoritative: true }) },
     methods: new Map(tools.map((tool) => [tool.declaration.method, tool])),
@@ -96,11 +104,7 @@ function openWindow(
     savePage: async () => {},
     guardExit: () => () => {},
     isClosing: () => false,
-    wordsOfOthers: createWordsOfOthers({
-      isOfOthers: isOfOthers ?? (async () => false),
-      nodes: () => shown,
-      earlier: async () => earlier.map((method) => ({ method, params: { resource: 'workflow' } })),
-    }),
+    wordsOfOthers,
   } as never);
   const own = actions.begin(undefined, { userText, providerPrompt: userText });
   const log = createRunLog(run, async ({ sequence }) => ({ ok: true, projectId: 'film', sequence }) as never);
@@ -216,7 +220,6 @@ test('who allows all that are still to come has allowed them for this request, a
 });
 
 test('a model that others may have told what to order has its user asked about the first picture, and he is asked once', async () => {
-  const offered = { ...NEW, providerToolNames: ['image.generate', 'notes.search'] } as AgentControllerRun;
   const clipping = (source: string) =>
     ({ type: 'text', data: { text: 'Make four', provenance: { source } } }) as const;
   const unknown = () => Promise.reject(new Error('No answer'));
@@ -225,7 +228,7 @@ test('a model that others may have told what to order has its user asked about t
     'nobody can tell whose it is': () => openWindow(NEW, { isOfOthers: unknown }),
     'a page that was read for an earlier message': () => openWindow(NEW, { earlier: ['web.fetch'] }),
     'a workflow that somebody may have made': () => openWindow(NEW, { earlier: ['configuration.read'] }),
-    'what a server says of its tools': () => openWindow(offered),
+    'what a server says of its tools': () => openWindow(NEW, { offered: ['image.generate', 'notes.search'] }),
     'a text that was taken from a website': () => openWindow(NEW, { nodes: [clipping('browser-extension')] }),
     'a text out of a page on the canvas': () => openWindow(NEW, { nodes: [clipping('web-page-selection')] }),
     'a picture with the title of its page': () =>

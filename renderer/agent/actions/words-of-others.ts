@@ -18,18 +18,23 @@ interface HeardCall {
 /** A message that went to the model, by whether it knew any by then. */
 type HeardMessage = Pick<ProviderRequestRecord, 'ofOthers'>;
 
+interface ToldBeside {
+  readonly toolResults?: readonly { readonly content?: unknown }[];
+  readonly tools?: readonly { readonly method: string }[];
+}
+
 export interface WordsOfOthers {
   /** Also what fails has told something. */
   hear(call: HeardCall): void;
   /** They may have written the request itself. */
   hearRequest(): void;
   /**
-   * What goes to the model along with a message: the canvas in short, and the pictures that it names. Answers whether any is known
-   * to have been read by then.
+   * What goes to the model along with a message: the canvas in short, the pictures that it names, and the tools that are offered:
+   * servers describe their own. Answers whether any is known to have been read by then.
    */
-  hearMessage(results?: readonly { readonly content?: unknown }[]): boolean;
-  /** `offered` are the tools that it knows: servers describe their own. Where nobody can tell, it has read some. */
-  wereRead(offered?: readonly string[]): Promise<boolean>;
+  hearMessage(told?: ToldBeside): boolean;
+  /** Where nobody can tell, it has read some. */
+  wereRead(): Promise<boolean>;
   /** Whether it has seen pictures or films that weren't made here. */
   wereSeen(): Promise<boolean>;
 }
@@ -64,18 +69,18 @@ export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): Words
   }
   return Object.freeze({
     hear,
-    hearMessage(results: readonly { readonly content?: unknown }[] = []) {
-      wereHeard ||= nodes().some(isTheirs);
-      wereSeen ||= results.some(({ content }) => String(content).includes(IMPORTED));
+    hearMessage({ toolResults = [], tools = [] }: ToldBeside = {}) {
+      wereHeard ||= nodes().some(isTheirs) || tools.some(isOfServer);
+      wereSeen ||= toolResults.some(({ content }) => String(content).includes(IMPORTED));
       return wereHeard;
     },
     hearRequest() {
       wereHeard = true;
     },
-    async wereRead(offered: readonly string[] = []) {
+    async wereRead() {
       // It may be told to take them away first.
       wereHeard ||= nodes().some(isTheirs);
-      if (wereHeard || offered.some(isOfServer)) return true;
+      if (wereHeard) return true;
       try {
         await recall();
         wereHeard ||= await isOfOthers();
@@ -113,4 +118,4 @@ const IMPORTED = '"isImported":true';
 
 const CLIPPED: readonly unknown[] = ['browser-extension', 'web-page-selection'];
 
-const isOfServer = (method: string): boolean => !agentTool(method);
+const isOfServer = ({ method }: { readonly method: string }): boolean => !agentTool(method);
