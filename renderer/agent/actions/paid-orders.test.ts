@@ -182,7 +182,7 @@ test('words may stand in a picture that was brought: once its model has seen one
       said,
     );
   }
-  const unseen = openWindow(NEW, { said: 'hello' });
+  const unseen = openWindow(NEW, { said: 'A cat on a windowsill' });
   await unseen.order('a');
   assert.deepEqual(unseen.asked, []);
 });

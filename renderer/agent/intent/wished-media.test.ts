@@ -102,7 +102,7 @@ test('who has his own picture changed asks for one in any words, and who greets,
   assert.equal(createWishedMedia()(said('Put a hat on him')).most('image'), 0, 'a page may have told to');
 });
 
-test('who only asks or thanks wants none made', () => {
+test('who only greets, asks or thanks, or wants something else done, wants none made', () => {
   const none = [
     '这张图怎么样？',
     '这是什么',
@@ -110,9 +110,15 @@ test('who only asks or thanks wants none made', () => {
     'What do you think of it?',
     'Describe this picture',
     'thanks!',
+    'Hello!',
+    '你好呀',
+    'Tidy up my canvas',
+    '整理一下画布',
+    'Connect the script with the characters card',
   ];
   const some = [
-    'hello',
+    'Hi, a cat on a windowsill',
+    'Draw Jonas the way he is described on his card',
     '可以加一顶帽子吗',
     '再亮一点看看',
     '把背景去掉',
@@ -125,6 +131,9 @@ test('who only asks or thanks wants none made', () => {
     none,
   );
   assert.equal(isNone('这是什么', true), false, 'these may not be his words');
+  const wishes = createWishedMedia();
+  wishes(said('I need a poster for our shop'));
+  assert.equal(wishes(said('Take the text of the second card')).isNone, false, 'for the poster');
 });
 
 test('after a picture, the next message may only say what is to be different', () => {

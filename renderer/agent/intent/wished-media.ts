@@ -11,7 +11,7 @@ import { rule, word } from './words.ts';
 export interface WishedMedia {
   /** Where only a picture may have told what to make, it is enough that he wants one to be different, or agrees to what was proposed. */
   most(kind: CloudMediaKind, isOfPictures?: boolean): number;
-  /** He has only asked or thanked: a picture that he has shown may say what is to be made. */
+  /** He has only greeted, asked or thanked, or wants something else done: what he has shown, or has on his cards, may say what is to be made. */
   readonly isNone: boolean;
   /** The next message may only say what is to be different: "now in blue". */
   noteMade(kind: CloudMediaKind): void;
@@ -23,6 +23,11 @@ const SPEAKS_OF: Readonly<Record<CloudMediaKind, readonly ToolWish[]>> = {
   audio: ['sounds', 'voices', 'dialogue'],
   '3d': ['3D models'],
 };
+/** Where one of these is spoken of, some may be needed. */
+const TAKES_MEDIA: readonly ToolWish[] = [
+  ...Object.values(SPEAKS_OF).flat(),
+  ...(['motion', 'cutting', 'staging'] as const),
+];
 const SEVERAL = rule(
   '[2-9]|(?<!第)[两二三四五六七八九十几多各每]|一[组套]|系列|分镜',
   word(
@@ -43,6 +48,10 @@ const SPEAKS_ABOUT = rule(
 const ASKS = rule(
   '什么|怎么样|谁|哪[个里些张]|多少|描述|解释|总结|概括|翻译|告诉|谢',
   String.raw`^(?:what|who|which|where|when|why|how|is|are|does|did|tell|describe|explain|summar\w*|translate|thanks?|thx)\b`,
+);
+const GREETS = rule(
+  String.raw`^\s*(?:你好|您好|嗨|哈喽|早上好|晚上好|再见)[呀啊吗]?\s*$`,
+  String.raw`^\s*(?:hello|hi|hey|good (?:morning|afternoon|evening)|bye)(?: there| again)?\s*$`,
 );
 const WANTS = rule(
   '画(?![布面])|绘|朗读|念|生成|制作|创作|设计|做|来[一几两三四五]?[张个幅段]|给我|想要|改成|换成|变成',
@@ -75,9 +84,12 @@ const TEXTS = rule(
 /** Without what he hands over, or quotes. */
 const plain = (words: string): string => maskRequestQuotedContent(withoutHandedText(words));
 
+const greets = (part: string): boolean => part.search(GREETS) !== -1;
+
 const wantedIn = (own: string): string =>
   own
     .split(PARTS)
+    .filter((part) => !greets(part))
     .filter((part) => part.search(WANTS) !== -1 || part.search(SPEAKS_ABOUT) === -1)
     .join('\n')
     .trim();
@@ -91,23 +103,29 @@ const changes = (part: string): boolean =>
 /** Of a conversation in its window: what stands in its record may have come along with the project. */
 export function createWishedMedia(): (said?: SaidByUser) => WishedMedia {
   let madeBefore: ReadonlySet<CloudMediaKind> = new Set();
+  let wereSpokenOf = false;
   return (said) => {
     const words = ownWordsIn(said);
     const own = plain(words);
     const text = wantedIn(own);
-    const wishes = text && wishesOf(text);
+    const wishes = text ? wishesOf(text) : [];
     // Who is content says nothing of another one.
     const before = text && !agrees(text) ? madeBefore : new Set();
     const isHandedOver = withoutHandedText(words) !== words;
     const isChange = own.search(TEXTS) === -1 && own.split(PARTS).some(changes);
     const made = new Set<CloudMediaKind>();
-    if (said) madeBefore = made;
-    const speaksOf = (kind: CloudMediaKind) =>
-      wishes && SPEAKS_OF[kind].some((wish) => wishes.includes(wish));
+    const takesMedia = wishes.some((wish) => TAKES_MEDIA.includes(wish));
+    // "The text on that card" may be what stands on the poster.
+    const isOther = wishes.length > 0 && !takesMedia && before.size === 0 && !wereSpokenOf;
+    if (said) {
+      madeBefore = made;
+      wereSpokenOf = takesMedia;
+    }
+    const speaksOf = (kind: CloudMediaKind) => SPEAKS_OF[kind].some((wish) => wishes.includes(wish));
     return Object.freeze({
       isNone: isHandedOver
         ? !(Object.keys(SPEAKS_OF) as CloudMediaKind[]).some((kind) => speaksOf(kind) || before.has(kind))
-        : !text && words.trim().search(ASKS) !== -1,
+        : isOther || (!text && (own.split(PARTS).some(greets) || words.trim().search(ASKS) !== -1)),
       most(kind: CloudMediaKind, isOfPictures = false) {
         const isSaid = speaksOf(kind);
         const isMeant = isOfPictures && ((kind === 'image' && isChange) || agrees(own));
