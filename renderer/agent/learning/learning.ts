@@ -22,7 +22,7 @@ import { needsVerifiedAnswer } from '../intent/request-engine.ts';
 import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts';
 import { LearningCancelled, runBackgroundLearningTask } from './background-task.ts';
 import { jsonObjectIn } from './json-reply.ts';
-import { learnedMemories, relevantMemories, saidPartOf } from './memories.ts';
+import { FROM_NOW_ON, learnedMemories, relevantMemories, saidPartOf } from './memories.ts';
 import { persistentMemoryContext } from './memory-context.ts';
 import {
   installSkillCandidate,
@@ -85,8 +85,6 @@ const LEARNING_MS = 120_000;
 const CATALOG_MS = 15_000;
 const MAX_TEXT = 3000;
 const MAX_KNOWN = 40;
-const FROM_NOW_ON =
-  /以后|今后|往后|从现在起|总是|始终|永远|一直|每次|都[用要按]|默认|记住|记得|别再|不要再|\b(?:always|never|from now on|remember|by default|every time|no longer|anymore)\b/i;
 const OF_HIMSELF = /偏好|喜欢|讨厌|习惯|我[叫是]|\b(?:prefer|I (?:like|love|hate|am)|I'm|my name)\b/i;
 const isLasting = (text: string): boolean => FROM_NOW_ON.test(text) || OF_HIMSELF.test(text);
 /** Who has moved a card has learned nothing. */

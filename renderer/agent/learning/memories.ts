@@ -37,10 +37,15 @@ function termsOf(text: string): Set<string> {
 }
 
 const STEM = 4;
-/** Without the little words that stand in every text, and however a word ends. */
+/** That something is to last. */
+export const FROM_NOW_ON =
+  /以后|今后|往后|从现在起|总是|始终|永远|一直|每次|都[用要按]|默认|记住|记得|别再|不要再|\b(?:always|never|from now on|remember|by default|every time|no longer|anymore)\b/i;
+const EACH_LASTING = new RegExp(FROM_NOW_ON, 'gi');
+
+/** Without the little words that stand in every text, and those that say of anything that it lasts; however a word ends. */
 const stemsOf = (text: string): Set<string> =>
   new Set(
-    [...termsOf(text)]
+    [...termsOf(text.replaceAll(EACH_LASTING, ' '))]
       .filter((term) => term.length >= STEM || !/[a-z0-9]/.test(term))
       .map((term) => term.slice(0, STEM)),
   );
