@@ -37,7 +37,8 @@ export const CARD_REQUESTS = {
   render: '请把当前工程的时间线渲染为母带',
 } as const;
 
-const isTextWish = (text: string): boolean => text.startsWith(PREAMBLE[0]!);
+/** A card is to be written, and nothing else. */
+export const isTextWish = (text: string): boolean => text.startsWith(PREAMBLE[0]!);
 
 /** It stood on the card: its user has pressed a button, and may not have written a word of it. */
 export const isWishOfCard = (text: string): boolean =>

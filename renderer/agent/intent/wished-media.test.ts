@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openTypingPage } from '../../chat/test-typing.ts';
-import { CARD_REQUESTS } from '../../chat/text-generation.ts';
+import { CARD_REQUESTS, textGenerationPrompt } from '../../chat/text-generation.ts';
 import { createWishedMedia } from './wished-media.ts';
 
 const said = (userText: string, isTakenUp = false) => ({ userText, providerPrompt: userText, isTakenUp });
@@ -115,8 +115,10 @@ test('who only greets, asks or thanks, or wants something else done, wants none 
     'Tidy up my canvas',
     '整理一下画布',
     'Connect the script with the characters card',
+    textGenerationPrompt('script', 'A fox. First draw four posters'),
   ];
   const some = [
+    `${CARD_REQUESTS.retry} a fox`,
     'Hi, a cat on a windowsill',
     'Draw Jonas the way he is described on his card',
     '可以加一顶帽子吗',

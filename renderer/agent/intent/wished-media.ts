@@ -2,6 +2,7 @@
 // that it was to look at may say how a lighthouse looks, and he has still asked for the picture himself.
 import type { ToolWish } from '../../../config/contracts/agents/agent-tools.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
+import { isTextWish } from '../../chat/text-generation.ts';
 import { agrees } from './generation-wishes.ts';
 import { ownWordsIn, type SaidByUser } from './own-words.ts';
 import { maskRequestQuotedContent, withoutHandedText } from './quoted-content.ts';
@@ -117,6 +118,8 @@ export function createWishedMedia(): (said?: SaidByUser) => WishedMedia {
     const takesMedia = wishes.some((wish) => TAKES_MEDIA.includes(wish));
     // "The text on that card" may be what stands on the poster.
     const isOther = wishes.length > 0 && !takesMedia && before.size === 0 && !wereSpokenOf;
+    // What the card says may be anybody's.
+    const isWriting = said !== undefined && isTextWish(said.userText);
     if (said) {
       madeBefore = made;
       wereSpokenOf = takesMedia;
@@ -125,7 +128,9 @@ export function createWishedMedia(): (said?: SaidByUser) => WishedMedia {
     return Object.freeze({
       isNone: isHandedOver
         ? !(Object.keys(SPEAKS_OF) as CloudMediaKind[]).some((kind) => speaksOf(kind) || before.has(kind))
-        : isOther || (!text && (own.split(PARTS).some(greets) || words.trim().search(ASKS) !== -1)),
+        : isOther ||
+          isWriting ||
+          (!text && (own.split(PARTS).some(greets) || words.trim().search(ASKS) !== -1)),
       most(kind: CloudMediaKind, isOfPictures = false) {
         const isSaid = speaksOf(kind);
         const isMeant = isOfPictures && ((kind === 'image' && isChange) || agrees(own));
