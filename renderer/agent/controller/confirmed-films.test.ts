@@ -30,9 +30,14 @@ const call = (callId: string) => ({
   validation: { ok: true },
 });
 
-function openFilms(found: object = FILM, changed: readonly string[] = [], written = changed) {
+function openFilms(
+  found: object | ((params: JsonObject) => object) = FILM,
+  changed: readonly string[] = [],
+  written = changed,
+) {
   const events: AgentControllerEvent[] = [];
   let asked = 0;
+  const seen: unknown[] = [];
   const films = createConfirmedFilms({
     log: {
       run: () => ({ requestId: 'r', sequence: events.length, events, userText: 'Films' }),
@@ -41,11 +46,11 @@ function openFilms(found: object = FILM, changed: readonly string[] = [], writte
     asking: {
       ask: async (_: unknown, { sent }: JsonObject) => {
         asked += 1;
-        assert.deepEqual(sent, FILM.sent, 'he sees what goes along');
+        seen.push(sent);
         return '全部这样生成';
       },
     },
-    readFilm: async () => found,
+    readFilm: async (params: JsonObject) => (typeof found === 'function' ? found(params) : found),
     lookUp: async () => ({ status: 'succeeded', data: {} }),
     isWanted: () => true,
     actions: {
@@ -54,7 +59,7 @@ function openFilms(found: object = FILM, changed: readonly string[] = [], writte
     },
     ends: {},
   } as unknown as ConfirmedFilmsHost);
-  return { films, asked: () => asked };
+  return { films, seen, asked: () => asked };
 }
 
 test('who wants a film as its card says is asked about one whose card, or a text that is linked to it, was written since', async () => {
@@ -72,7 +77,7 @@ test('who wants a film as its card says is asked about one whose card, or a text
 });
 
 test('a yes to all films of a reply is none to those of a later one', async () => {
-  const { films, asked } = openFilms();
+  const { films, seen, asked } = openFilms();
   for (const reply of [
     ['a', 'b', 'c'],
     ['d', 'e'],
@@ -81,4 +86,20 @@ test('a yes to all films of a reply is none to those of a later one', async () =
     for (const id of reply) assert.partialDeepStrictEqual(await films.wordFor(call(id)), { agreedTo: 'd' });
   }
   assert.equal(asked(), 2);
+  assert.deepEqual(seen, [FILM.sent, FILM.sent], 'he sees what goes along');
+});
+
+test('who says yes to all films of a reply has seen what goes along with each, and is asked about what has come since', async () => {
+  const sentWith: Record<string, string> = { a: 'Lighthouse', b: 'My passport', c: 'Lighthouse' };
+  const mediumOf = (film: unknown) => {
+    const title = sentWith[String(film)]!;
+    return { assetId: `asset:${title}`, kind: 'image', title };
+  };
+  const { films, seen } = openFilms(({ prompt }) => ({ ...FILM, sent: [mediumOf(prompt)] }));
+  films.expect(['a', 'b', 'c'].map(call));
+  for (const id of ['a', 'b']) await films.wordFor(call(id));
+  assert.deepEqual(seen, [[mediumOf('a'), mediumOf('b')]]);
+  sentWith.c = 'My diary';
+  await films.wordFor(call('c'));
+  assert.deepEqual(seen.slice(1), [[mediumOf('c')]]);
 });

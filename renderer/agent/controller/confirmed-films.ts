@@ -75,11 +75,14 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
       .events.some(({ type, detail }) => type === CONFIRMED && EXPLICIT.includes(textOf(detail?.source)));
 
   /** Of the reply whose calls are carried out now: those whose film wasn't asked about yet. */
-  let ahead: readonly string[] = [];
+  let ahead: readonly Pick<NormalizedToolCall, 'callId' | 'params'>[] = [];
+  /** What he has seen that goes along with any of them. */
+  let seen: readonly string[] = [];
   const language = () => log.run().workingLanguage ?? 'zh-CN';
   const t: Translate = (text, values) => translateText(language() === 'en' ? 'en' : 'zh', text, values);
   /** He has heard how many there were. */
-  const isAgreedForAll = ({ terms }: ReadConfirmation, callId: string) =>
+  const isAgreedForAll = ({ terms, sent }: ReadConfirmation, callId: string) =>
+    sent.every(({ assetId }) => seen.includes(assetId)) &&
     log
       .run()
       .events.some(
@@ -98,7 +101,7 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
       kind,
       summary,
       parameters: call.params,
-      ...(isForAll && { forAll: terms, forCalls: ahead }),
+      ...(isForAll && { forAll: terms, forCalls: ahead.map(({ callId }) => callId) }),
     };
     await log.event(CONFIRMED, detail, ({ route }) => ({
       route: { ...route, generationConfigurationConfirmed: true },
@@ -124,7 +127,14 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
     found: ReadConfirmation,
     waits?: AbortSignal,
   ): Promise<string | undefined> {
-    const { kind, header, question: text, options, sources, digest, settings, sent } = found;
+    const { kind, header, question: text, options, sources, digest, settings } = found;
+    // What can't be read is told by its own call.
+    const next = await Promise.all(
+      ahead.map((film) => readFilm?.(objectOf(film.params), false).catch(() => undefined)),
+    );
+    const together = [found, ...next].flatMap((film) => film?.sent ?? []);
+    const sent = [...new Map(together.map((medium) => [medium.assetId, medium])).values()];
+    seen = sent.map(({ assetId }) => assetId);
     const { requestId, sequence } = log.run();
     const id = `${requestId}:${GENERATION_QUESTION}:${sequence}`.slice(-120);
     const [yes, ...others] = options;
@@ -184,7 +194,7 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
     asked: NormalizedToolCall,
     waits?: AbortSignal,
   ): Promise<FilmWord> {
-    ahead = ahead.filter((callId) => callId !== asked.callId);
+    ahead = ahead.filter(({ callId }) => callId !== asked.callId);
     let call = asked;
     let heard = answeredBefore(call.callId);
     for (let first = !wasAdjusted() && !heard; ; first = false) {
@@ -225,8 +235,8 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
   }
 
   return Object.freeze({
-    expect(calls: readonly { readonly callId: string; readonly method: string }[]): void {
-      ahead = calls.flatMap(({ callId, method }) => (method === FILM ? callId : []));
+    expect(calls: readonly Pick<NormalizedToolCall, 'callId' | 'method' | 'params'>[]): void {
+      ahead = calls.filter(({ method }) => method === FILM);
     },
     /** `waits` ends with whoever waits for the result of the call. */
     async wordFor(call: NormalizedToolCall, waits?: AbortSignal): Promise<FilmWord> {
