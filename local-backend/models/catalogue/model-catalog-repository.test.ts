@@ -145,6 +145,18 @@ test('a folder that may not be read hides no other model, unless it held some', 
   assert.equal(stdout, '1\nEACCES\nEACCES\n');
 });
 
+test('folders that somebody else has listed stay out, also when his index of the others is right', async (context) => {
+  const { home, root, catalog, stateFile, again } = openCatalog(context);
+  await catalog.scan();
+  const { indexDeclarationsKey: _, ...state } = JSON.parse(readFileSync(stateFile, 'utf8'));
+  const theirs = join(home, 'projects/theirs');
+  writeFileSync(stateFile, JSON.stringify({ ...state, configuredRoots: [theirs] }));
+  const next = again();
+  context.after(next.close);
+  await next.readIndex(next.config());
+  assert.deepEqual(next.config().roots, [root]);
+});
+
 test('records that somebody damaged by hand are made anew', async (context) => {
   const { root, catalog, stateFile, again } = openCatalog(context);
   place(join(root, 'a.safetensors'));

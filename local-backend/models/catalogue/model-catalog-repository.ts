@@ -94,6 +94,12 @@ export function createModelCatalogRepository(projectRoot: string, options: Model
     return own?.length ? own : null;
   }
 
+  /** Not for what merely stands in the file: somebody else may have written that. */
+  function asOwn(roots: string[]): string[] {
+    for (const root of roots) ownFolders.add(root);
+    return roots;
+  }
+
   let disposed = false;
   let running: Promise<readonly ModelCatalogEntry[]> | undefined;
   let stamping: Promise<void> | undefined;
@@ -148,9 +154,6 @@ export function createModelCatalogRepository(projectRoot: string, options: Model
     const release = await lock.acquire([STATE_LOCK]);
     try {
       const next = change(stateFile.read(false));
-      for (const root of [next?.configuredRoots, next?.indexedRoots].flatMap((roots) => roots ?? [])) {
-        ownFolders.add(root);
-      }
       if (next) await stateFile.write(next);
       return next !== undefined;
     } finally {
@@ -169,7 +172,7 @@ export function createModelCatalogRepository(projectRoot: string, options: Model
 
   async function setRoots(given: unknown): Promise<ModelCatalogConfig> {
     await updateState((state) => {
-      const roots = checkRoots(given, state);
+      const roots = asOwn(checkRoots(given, state));
       return { ...withoutOlderRoots(state), configuredRoots: roots, signature: '', updatedAt: Date.now() };
     });
     changes.invalidate();
@@ -252,7 +255,7 @@ export function createModelCatalogRepository(projectRoot: string, options: Model
       const next: ModelCatalogState = {
         ...withoutOlderRoots(latest),
         configuredRoots: chosenRoots(latest),
-        indexedRoots: roots,
+        indexedRoots: asOwn(roots),
         signature,
         fileMetadata: files,
         indexDeclarationsKey: declarationsKey,
