@@ -192,7 +192,7 @@ test('whoever has shown the agent a picture of his decides whether it is paid fo
 test('a letter that somebody has summarised orders no film', async () => {
   const before = orders();
   const mediaRoute = { source: 'cloud', providerId: 'runway', modelId: 'gen4_turbo' };
-  const data = { prompt: 'a heron flies', mediaRoute };
+  const data = { prompt: 'a heron \u202eflies', mediaRoute };
   const card = newNodeGeometry('video', { x: 900, y: 900 }, data, { id: 'heron' });
   await changeCanvas(page, ({ nodes, edges }) => {
     const menu = nodes.find((node) => String(node.data.assetId).includes('menu'))!;
@@ -206,6 +206,8 @@ test('a letter that somebody has summarised orders no film', async () => {
   await page.waitForSelector('.chat-question label ::-p-text(确认生成)');
   await page.waitForSelector('.chat-question .chat-sent-media img');
   await takeShot(page, 'sent-with-film');
+  const asked = await page.$eval('.chat-question legend', ({ textContent }) => textContent);
+  assert.match(asked, /a heron \\u202eflies/, 'no card turns the order of what its user reads');
   assert.equal(orders(), before);
   await page.locator('[data-action-ui-id="chat.stop"]').click();
   await ended(said);

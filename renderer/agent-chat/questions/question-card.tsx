@@ -1,5 +1,6 @@
 import { type FormEvent, type ReactNode, useId, useRef, useState } from 'react';
 import { useStore } from 'zustand';
+import { withVisibleOrder } from '../../../config/contracts/values/visible-order.ts';
 import {
   answerWithSettings,
   type QuestionSetting,
@@ -122,8 +123,8 @@ function Question({ question, chosen, onChange }: QuestionProps) {
       <legend role="alert">
         <QuestionIcon />
         <span>
-          {header && <small>{header}</small>}
-          {question.question}
+          {header && <small>{withVisibleOrder(header)}</small>}
+          {withVisibleOrder(question.question)}
         </span>
       </legend>
       {options.map(({ label, description, recommended }) => (
