@@ -97,6 +97,28 @@ test('a picture whose file is gone says so, and is found again', async () => {
   await isShown();
 });
 
+test('who comes back from the library finds new pictures and films as they stood', async () => {
+  await click('canvas.assets');
+  await upload(
+    media.picture('g.png', 'testsrc2=s=400x200'),
+    media.make('f.mp4', '-f', 'lavfi', '-i', 'testsrc2=s=320x180:d=2', '-pix_fmt', 'yuv420p'),
+  );
+  const shown = () =>
+    page.$$eval('.native-canvas :is(img, video)', (all) =>
+      all.map((medium) => [medium.tagName, (medium as HTMLImageElement).src].join(' ')),
+    );
+  await until(
+    async () => /IMG blob.*IMG blob.*VIDEO http/.test((await shown()).sort().join(' ')),
+    'the media',
+    shown,
+  );
+  const before = await shown();
+  await page.locator('::-p-text(项目库)').click();
+  const isOpened = (answer: HTTPResponse) => answer.request().postData()?.includes('"canvas.open"') === true;
+  await Promise.all([page.waitForResponse(isOpened), page.locator('.sidebar ::-p-text(画布 1)').click()]);
+  assert.deepEqual(await shown(), before);
+});
+
 test('a page that is loaded anew gives back the addresses at which it played', async () => {
   const handles = `${new URL(page.url()).origin}/api/media/project-streams`;
   const isGiven = (answer: HTTPResponse) => answer.url() === handles && answer.request().method() === 'POST';

@@ -5,7 +5,7 @@ import { createConnectedInputIndex } from './connected-input-index.ts';
 import { createAssetUrls } from './project-asset-urls.ts';
 import type { ThumbnailDatabase } from './thumbnails/thumbnail-database.ts';
 import { createThumbnailMemoryCache } from './thumbnails/thumbnail-memory-cache.ts';
-import type { ThumbnailRequest } from './thumbnails/thumbnail-request.ts';
+import { type ThumbnailRequest, thumbnailRequest } from './thumbnails/thumbnail-request.ts';
 import { createThumbnailService } from './thumbnails/thumbnail-service.ts';
 import { createWaveformQueue } from './waveform-queue.ts';
 import { peaksWithin, soundPeaks } from './waveforms.ts';
@@ -54,6 +54,19 @@ test('A file that nobody waits for any more is no longer fetched', async () => {
   second.release();
   await later();
   assert.equal(signals[0]?.aborted, true);
+});
+
+test('A new medium is the same one before and after its node names its version', () => {
+  let read = 0;
+  const urls = createAssetUrls(() => {
+    read += 1;
+    return new Promise(() => {});
+  });
+  const media = { projectId: 'p', assetId: 'sky' };
+  const versions = [media, { ...media, contentVersion: 1 }, { ...media, contentVersion: 2 }];
+  for (const wanted of versions) urls.acquire(wanted, 1, () => {});
+  assert.equal(read, 2);
+  assert.equal(new Set(versions.map((wanted) => thumbnailRequest(wanted, 'image').key)).size, 2);
 });
 
 test('Two pictures are made at a time, and none that nobody waits for any more', async () => {

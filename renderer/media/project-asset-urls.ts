@@ -4,7 +4,7 @@
 export interface AssetRequest {
   projectId: string;
   assetId: string;
-  /** Changes with the content behind the same id. */
+  /** Changes with the content behind the same id. 1 where none is named, as by a node that was just made. */
   contentVersion?: string | number;
 }
 
@@ -63,7 +63,7 @@ export function createAssetUrls(
 
   return Object.freeze({
     acquire(request, retentionMs, listener) {
-      const key = [request.projectId, request.assetId, request.contentVersion ?? ''].join(' ');
+      const key = [request.projectId, request.assetId, request.contentVersion ?? 1].join(' ');
       const entry = entries.get(key) ?? start(key, request);
       clearTimeout(entry.timer);
       entry.retentionMs = Math.max(entry.retentionMs, retentionMs);

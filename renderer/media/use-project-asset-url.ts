@@ -41,16 +41,17 @@ export function useShownAddress(
   acquire: AcquireAddress,
 ): ProjectAssetObjectUrl {
   const assetId = currentProjectMediaAssetId(node);
-  const { contentVersion, available } = dataOf(node);
+  const { contentVersion = 1, available } = dataOf(node);
+  const isGone = available === false;
   const [state, setState] = useState<AssetUrlState | null>(null);
   const [attempt, setAttempt] = useState(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt asks again
   useEffect(() => {
-    if (assetId && available !== false) return acquire({ projectId, assetId, contentVersion }, setState);
-    setState(available === false ? { state: 'failed' } : null);
+    if (assetId && !isGone) return acquire({ projectId, assetId, contentVersion }, setState);
+    setState(isGone ? { state: 'failed' } : null);
     return undefined;
-  }, [projectId, assetId, contentVersion, available, attempt, acquire]);
+  }, [projectId, assetId, contentVersion, isGone, attempt, acquire]);
   const retry = useCallback(() => setAttempt((before) => before + 1), []);
-  const atFirst = available === false ? 'failed' : assetId ? 'loading' : 'none';
+  const atFirst = isGone ? 'failed' : assetId ? 'loading' : 'none';
   return { url: state?.state === 'ready' ? state.url : undefined, state: state?.state ?? atFirst, retry };
 }

@@ -1,9 +1,9 @@
 // Two windows of one project over the real project store.
 
 import assert from 'node:assert/strict';
-import { cpSync, mkdtempSync, rmSync } from 'node:fs';
+import { cpSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { sameCanvasDocument } from '../../config/canvas-model/document/canvas-values.ts';
 import { applyNodeChanges, moveCanvasNodes } from '../../config/canvas-model/edits/change-lists.ts';
@@ -20,6 +20,7 @@ import { testBackend } from '../backend/test-backend.ts';
 import { persistenceParticipants } from '../persistence/persistence-registry.ts';
 import { type CanvasStore, createCanvasStore } from './canvas-store.ts';
 import { filesAt } from './importing/imported-files.ts';
+import { SAVE_RECEIPT_EVENT } from './saving/save-notices.ts';
 
 const PROJECT = 'film';
 const MOVE = { action: 'canvas.nodes.move', summary: '移动画布节点' };
@@ -390,6 +391,42 @@ test('asking again for the open canvas during an import keeps what others change
   await imported;
   const stored = (await film.manager.openProject(PROJECT, { canvasId: PROJECT })).document;
   assert.deepEqual([xOf(stored, 'a'), xOf(mine.store.getDocument(), 'a')], [11, 11]);
+});
+
+test('a canvas that is opened again tells as news only what others did', async (context) => {
+  const page = new EventTarget();
+  Object.assign(globalThis, { window: page });
+  context.after(() => Reflect.deleteProperty(globalThis, 'window'));
+  const news: unknown[] = [];
+  page.addEventListener(SAVE_RECEIPT_EVENT, (event) => news.push((event as CustomEvent).detail.message));
+  const film = await project(context, canvas(textNode('a')));
+  await film.manager.createCanvas(PROJECT, { canvasId: 'second' });
+  const sourcePath = join(mkdtempSync(join(tmpdir(), 'fabrio-picture-')), 'sky.png');
+  context.after(() => rmSync(dirname(sourcePath), { recursive: true }));
+  writeFileSync(sourcePath, 'picture');
+  const { revision: expectedRevision } = await film.manager.openProject(PROJECT);
+  const picture = { kind: 'image', sourcePath, assetId: 'asset:sky', nodeId: 'sky' } as const;
+  await film.manager.importAsset(PROJECT, { ...picture, forceCopy: true, expectedRevision });
+  const mine = await film.open(PROJECT);
+  const theirs = await film.open(PROJECT);
+  const elsewhere = await film.open('second');
+  mine.feed.isHeld = true;
+  const openAgain = async () => {
+    const opened = await film.manager.openCanvas(PROJECT, { canvasId: PROJECT, activate: true });
+    const payload = { expectedCanvasRevision: opened.canvasRevision };
+    const intent = { action: 'canvas.open', summary: '打开画布', payload };
+    news.length = 0;
+    mine.store.loadDocument(opened.document, intent, opened.revision);
+    return [...news];
+  };
+  add(elsewhere.store, textNode('far'));
+  await elsewhere.store.flushPendingChanges();
+  assert.deepEqual(await openAgain(), []);
+  assert.equal(nodeOf(mine.store.getDocument(), 'sky').data.contentVersion, 1);
+  await mine.store.flushPendingChanges();
+  move(theirs.store, 'a', 11);
+  await theirs.store.flushPendingChanges();
+  assert.deepEqual(await openAgain(), ['当前画布已同步内容更新']);
 });
 
 test('files that are still coming in when another canvas is opened stay on theirs', async () => {

@@ -339,7 +339,8 @@ export function createCanvasStore(
       } else {
         // Who works on it already goes on: the document was read before their last edits. It may still hold what others
         // did and no news has told yet, and the write below names the canvas as this window knows it.
-        applyProjectChange({ canvasId, revision, document, kind: 'document' });
+        const canvasRevision = intent.payload?.expectedCanvasRevision as number | undefined;
+        applyProjectChange({ canvasId, revision, canvasRevision, document, kind: 'document' });
       }
       void writes.activate(intent).catch(() => {});
       updatePluginCards();

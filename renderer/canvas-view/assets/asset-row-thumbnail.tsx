@@ -1,6 +1,7 @@
 import { AudioLines, File, Film, Image, type LucideIcon } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { thumbnailsOf } from '../../media/thumbnails/page-thumbnails.ts';
+import { thumbnailRequest } from '../../media/thumbnails/thumbnail-request.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import type { AssetRow, AssetRowKind } from './asset-rows.ts';
 
@@ -24,9 +25,8 @@ export function AssetRowThumbnail({
   useEffect(() => {
     setUrl(undefined);
     if (!assetId || kind === 'file') return undefined;
-    const key = [projectId, kind, assetId, contentVersion ?? ''].join(' ');
-    const media = { projectId, assetId, contentVersion };
-    return thumbnailsOf(document).lease({ key, type: kind, media }, (result) => setUrl(result.url));
+    const request = thumbnailRequest({ projectId, assetId, contentVersion }, kind);
+    return thumbnailsOf(document).lease(request, (result) => setUrl(result.url));
   }, [projectId, assetId, kind, contentVersion]);
   return (
     <span className="asset-row-picture">

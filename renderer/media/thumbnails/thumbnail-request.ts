@@ -27,7 +27,7 @@ export function nodeThumbnailRequest(projectId: string, node: CanvasNode): Thumb
 }
 
 export function thumbnailRequest(media: AssetRequest, type: ThumbnailKind): ThumbnailRequest {
-  const { projectId, assetId, contentVersion = '' } = media;
+  const { projectId, assetId, contentVersion = 1 } = media;
   return { key: [projectId, type, assetId, contentVersion].join(' '), type, media };
 }
 

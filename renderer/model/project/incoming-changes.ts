@@ -19,6 +19,8 @@ export interface IncomingChange {
   projectId?: string;
   kind?: string;
   revision?: number;
+  /** When the canvas itself was last written, if it was read and not told. */
+  canvasRevision?: number;
   canvasId?: string;
   /** In a snapshot: the canvas that was active. */
   currentCanvasId?: string;
@@ -42,6 +44,7 @@ export interface IncomingChanges {
 interface KnownChange {
   kind?: string;
   revision: number;
+  canvasRevision?: number;
   document: CanvasDocument;
   ledgerId?: number;
 }
@@ -71,10 +74,16 @@ export function createIncomingChanges(copies: CanvasCopies, readAgain: () => voi
     const changed = canvasOf(change);
     // Only now is the document looked at: until then it may be text.
     if (changed !== undefined && changed !== canvasId) return null;
-    const { revision, document, kind, ledgerId } = change;
+    const { revision, canvasRevision, document, kind, ledgerId } = change;
     if (!isObject(document)) return null;
     // A canvas that does not name itself has its name at the end, there as here.
-    return { kind, revision: revision!, ledgerId, document: { ...document, canonicalCanvasId: canvasId } };
+    return {
+      kind,
+      revision: revision!,
+      canvasRevision,
+      ledgerId,
+      document: { ...document, canonicalCanvasId: canvasId },
+    };
   }
 
   function settle(change: KnownChange, origin: 'own' | 'others' | 'feed'): void {
@@ -146,7 +155,9 @@ export function createIncomingChanges(copies: CanvasCopies, readAgain: () => voi
     // The project's name is no content of the canvas, and often this window changed it.
     const document = { ...state.getState().document, title: local.title };
     const isExpected = ordered > 0 && ORDERED.some((kind) => changeOf(change.kind, kind));
-    if (origin !== 'own' && !isExpected && !sameCanvasDocument(document, local)) {
+    // Opening a canvas brings its document up to date, say with where its media are. Nobody has done that.
+    const isWritten = origin !== 'feed' || (change.canvasRevision ?? Infinity) > stored.revision;
+    if (origin !== 'own' && isWritten && !isExpected && !sameCanvasDocument(document, local)) {
       announceCanvasSync({ projectId, canvasId, revision: change.revision, kind: change.kind });
     }
   }

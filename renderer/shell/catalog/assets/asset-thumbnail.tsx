@@ -2,6 +2,7 @@ import { AudioLines, File, Film, Image, type LucideIcon, Play } from 'lucide-rea
 import { useEffect, useRef, useState } from 'react';
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 import { thumbnailsOf } from '../../../media/thumbnails/page-thumbnails.ts';
+import { thumbnailRequest } from '../../../media/thumbnails/thumbnail-request.ts';
 import { Icon } from '../../../ui/controls/icon.tsx';
 import { Spinner } from '../../../ui/controls/spinner.tsx';
 import { useNear } from '../use-near.ts';
@@ -26,9 +27,8 @@ export function AssetThumbnail({
   const [url, setUrl] = useState<string>();
   useEffect(() => {
     if (!isNear || isGenerating || !isMedia) return undefined;
-    const key = [projectId, kind, assetId, contentVersion ?? ''].join(' ');
-    const media = { projectId, assetId, contentVersion };
-    const release = thumbnailsOf(document).lease({ key, type: kind, media }, (result) => setUrl(result.url));
+    const request = thumbnailRequest({ projectId, assetId, contentVersion }, kind);
+    const release = thumbnailsOf(document).lease(request, (result) => setUrl(result.url));
     return () => {
       setUrl(undefined);
       release();
