@@ -159,6 +159,17 @@ test('whatever an agent writes after it has read a page, the next conversation k
   }
 });
 
+test('an agent that moves a card leaves no words in its place, where nobody would know whose they are', async (context) => {
+  const begin = await openProject(context);
+  const moved = { op: 'moveNode', nodeId: 'a', position: { x: 300, y: 200, note: WORDS } };
+  const resized = { op: 'resizeNode', nodeId: 'a', size: { width: 300, height: 200, note: WORDS } };
+  const { status } = await (await begin([PAGE])).call('canvas.edit', { operations: [moved, resized] });
+  assert.equal(status, 'succeeded');
+  const { data } = await (await begin()).call('canvas.get', {});
+  assert.match(JSON.stringify(data), /"x":300,"y":200/);
+  assert.doesNotMatch(JSON.stringify(data), new RegExp(WORDS));
+});
+
 test('what an agent writes elsewhere than on cards is known as words of others by whoever reads it there', async (context) => {
   const ways: [written: string, params: JsonObject, read: string][] = [
     ['goal.create', { title: WORDS }, 'goal.list'],

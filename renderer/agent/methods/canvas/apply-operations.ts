@@ -186,11 +186,16 @@ const APPLIERS: Readonly<Record<string, Applier>> = {
       ? placedNode(changed, mode, { size })
       : changed;
   }),
+  // Nothing but the figures: words would stay beside them, and no card would tell whose they are.
   moveNode: onNode((node, { position }, { mode }) =>
-    isPoint(position) ? placedNode(node, mode, { position }) : 'it needs "position" {x, y}',
+    isPoint(position)
+      ? placedNode(node, mode, { position: { x: position.x, y: position.y } })
+      : 'it needs "position" {x, y}',
   ),
   resizeNode: onNode((node, { size }, { mode }) =>
-    isSize(size) ? placedNode(node, mode, { size }) : 'it needs "size" {width, height}',
+    isSize(size)
+      ? placedNode(node, mode, { size: { width: size.width, height: size.height } })
+      : 'it needs "size" {width, height}',
   ),
   setParent: onNode((node, { parentId }, draft) => {
     if (parentId === null) return withoutParent(node);
