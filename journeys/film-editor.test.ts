@@ -6,7 +6,7 @@ import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
 import type { Answer } from '../server/test-server.ts';
 import type { BrowserSetup } from './browser-setup.ts';
 import { ask, changeClipState, clipState, openEditor, openFilmProject, projectId } from './film-setup.ts';
-import { takeShot } from './page-actions.ts';
+import { action, takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const COLORS = ['red', 'green', 'blue'];
@@ -85,6 +85,11 @@ test('three shots are trimmed, joined by a crossfade, titled and exported, as on
   await page.keyboard.up('Shift');
   await page.keyboard.up('Control');
   await until(isThere, 'the title again');
+
+  // What runs can be looked up beside the film.
+  await page.locator(action('shell.context.toggle')).click();
+  await page.locator('.context-surface button[aria-label="关闭"]').click();
+  await until(async () => !(await page.$('.context-surface')), 'the closed list of tasks');
 
   await press(frame, '导出');
   await frame.waitForSelector('[role="dialog"]');
