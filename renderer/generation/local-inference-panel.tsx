@@ -111,7 +111,10 @@ export function LocalInferencePanel({ projectId, titleOfNode, onShowNode }: Loca
       {others.map((operation) => (
         <p key={operation.nodeId} className="generation-step" role="status">
           {nameOf(operation.nodeId)}
-          <span>{t(mediaOperationStatusText(operation) ?? '进行中')}</span>
+          <span>
+            {t(mediaOperationStatusText(operation) ?? '进行中')}
+            {!operation.indeterminate && ` · ${operation.progress}%`}
+          </span>
         </p>
       ))}
       {tasks.map((task) => (

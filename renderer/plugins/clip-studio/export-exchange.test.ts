@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { activeMediaOperations } from '../../media-generation/operations/media-operations.ts';
@@ -30,7 +31,7 @@ test('a film is made of what was cut before, edits are stored meanwhile, and the
         done.push('export');
         return made.promise;
       },
-      clipExportProgress: async () => ({ done: null }),
+      clipExportProgress: async () => ({ done: 0.429 }),
     } as unknown as LocalBackend,
     stored: edits.flush,
     language: 'en',
@@ -51,6 +52,9 @@ test('a film is made of what was cut before, edits are stored meanwhile, and the
   while (!hasExitGuard()) await new Promise(setImmediate);
   const tasks = () => activeMediaOperations('film').map(mediaOperationStatusText);
   assert.deepEqual(tasks(), ['正在导出']);
+  const progress = () => activeMediaOperations('film')[0]!.progress;
+  while (progress() === 0) await pause(50);
+  assert.equal(progress(), 42);
   await save('cut meanwhile');
   assert.deepEqual(done, ['cut before', 'export', 'cut meanwhile']);
   made.resolve({ outputPath: '/film.mp4', sha256: '', size: 1, probe: { duration: 1 } });

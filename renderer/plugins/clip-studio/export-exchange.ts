@@ -74,15 +74,16 @@ export function createExportExchange(host: ExportHost) {
     const format = request.format.toUpperCase();
     tell(finding('clip_editor_exporting', { format }));
     // Among the tasks, for whoever closes the editor.
-    publishMediaOperation(nodeId, canvas.projectId, {
-      canvasId: canvas.canvasId,
-      operationId: requestId,
-      status: 'running',
-      stage: 'exporting',
-      progress: 0,
-      indeterminate: true,
-      cancelable: false,
-    });
+    const list = (part: { progress: number; indeterminate: boolean }) =>
+      publishMediaOperation(nodeId, canvas.projectId, {
+        canvasId: canvas.canvasId,
+        operationId: requestId,
+        status: 'running',
+        stage: 'exporting',
+        cancelable: false,
+        ...part,
+      });
+    list({ progress: 0, indeterminate: true });
     const leave = () => clearMediaOperation(nodeId, requestId);
     if (!backend.offers('clipExportProgress')) return leave;
     let isOver = false;
@@ -90,10 +91,12 @@ export function createExportExchange(host: ExportHost) {
       const { done } = await backend.clipExportProgress(place(nodeId)).catch(() => ({ done: null }));
       if (isOver) return;
       if (done !== null) {
+        const percent = Math.floor(done * 100);
+        list({ progress: percent, indeterminate: false });
         send({ type: 'host.export-progress', requestId, done });
         // Whoever has closed the editor is told of the end only.
         if (host.isShown()) {
-          tell(finding('clip_editor_exporting_part', { format, percent: Math.floor(done * 100) }));
+          tell(finding('clip_editor_exporting_part', { format, percent }));
         }
       }
       timer = setTimeout(look, LOOK_MS);

@@ -4,6 +4,7 @@ import { nodesById } from '../../../config/canvas-model/document/document-index.
 import { nodeTypeLabel } from '../../../config/canvas-model/kinds/node-catalog.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { nodeDisplayTitle } from '../../canvas-engine/scene/card-entries.ts';
 import { CanvasView } from '../../canvas-view/canvas-view.tsx';
 import { useFromCanvas } from '../../canvas-view/cards/use-canvas-document.ts';
 import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
@@ -127,8 +128,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const t = useTranslate();
   const nameOfNode = (nodeId: string) => {
     const node = nodesById(canvas.getDocument()).get(nodeId);
-    const { title, clipTitle } = dataOf(node);
-    return node && shownNodeTitle(title || clipTitle || nodeTypeLabel(node.type), node.type, t);
+    return node && shownNodeTitle(nodeDisplayTitle(node, nodeTypeLabel(node.type)), node.type, t);
   };
   const { onGenerateMedia } = cardHost;
   const generateNode =
