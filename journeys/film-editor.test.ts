@@ -41,6 +41,19 @@ test('three shots are trimmed, joined by a crossfade, titled and exported, as on
   const { setup, page, frame } = await openColors(context);
   const spans = async () =>
     (await clipState(setup)).tracks.v1.map(({ startTime, duration }: Answer) => [startTime, duration]);
+  // A name goes with the pointer, even if it can be read without it by then.
+  const button = '.clip-editor-media header button';
+  await page.hover(button);
+  await page.waitForSelector('.page-tooltip[data-visible="true"]');
+  await page.$eval(button, (element) => {
+    const text = document.createElement('span');
+    text.hidden = true;
+    text.textContent = element.getAttribute('aria-label');
+    element.append(text);
+  });
+  await page.hover('.clip-editor-media h2');
+  await page.waitForSelector('.page-tooltip[data-visible="false"]');
+
   // The keys are the film's from the beginning, and after a press in the list beside it.
   const isInFilm = () => page.evaluate(() => document.activeElement!.matches('.clip-editor > iframe'));
   await until(isInFilm, 'the focus in the film');

@@ -101,10 +101,11 @@ export function installTooltipListeners(): void {
     moveTo(tooltip, pointerPosition(event.clientX, event.clientY, following.size, viewport()));
   });
   on('pointerout', (event) => {
-    const left = tooltipHost(event.target)?.element;
-    if (!left || (event.relatedTarget instanceof Node && left.contains(event.relatedTarget))) return;
-    if (left === oneShotHost) oneShotHost = null;
-    if (left === host) hideTooltip();
+    // Its text may have changed meanwhile, so that it would get no label now.
+    const isLeft = (element: Element | null) =>
+      element?.contains(event.target as Node) && !element.contains(event.relatedTarget as Node | null);
+    if (isLeft(oneShotHost)) oneShotHost = null;
+    if (isLeft(host)) hideTooltip();
   });
   on('focusin', (event) => {
     if (!(event.target instanceof Element) || !event.target.matches(':focus-visible')) return;
