@@ -94,7 +94,11 @@ async function requirePage(address: string, fetcher: typeof fetch, signal: Abort
 export async function clearEditorLeftovers(): Promise<void> {
   const names = 'caches' in globalThis ? await caches.keys() : [];
   const stale = names.filter((name) => LEFTOVER_CACHE.test(name));
-  const workers = (await navigator.serviceWorker?.getRegistrations()) ?? [];
+  // A page that comes from a file has none, and may not ask.
+  const workers =
+    globalThis.location?.protocol === 'file:'
+      ? []
+      : ((await navigator.serviceWorker?.getRegistrations()) ?? []);
   for (const worker of workers) {
     const scripts = [worker.active, worker.waiting, worker.installing].flatMap(
       (each) => each?.scriptURL ?? [],
