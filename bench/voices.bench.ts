@@ -29,8 +29,9 @@ for (let round = 0; round < ROUNDS; round += 1) {
     activity,
     origin,
     settings: () => settings,
+    isKnown: () => true,
     runtimeRoot: root,
-    rvcVoiceService: createRvcVoiceConversionService({ workerRoot, activity }),
+    rvcVoiceService: createRvcVoiceConversionService({ workerRoot, activity, isKnown: () => true }),
     // Only who speaks needs them.
     ...({} as SpeechGenerationOptions),
   });

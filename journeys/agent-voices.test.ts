@@ -22,11 +22,9 @@ let setup: ApplicationSetup;
 let page: Page;
 
 before(async () => {
-  const models = join(folder, 'models');
-  speech = await installCosyVoice(join(models, 'program'));
   setup = await openApplicationSetup();
+  speech = await installCosyVoice(join(setup.folder, 'profile/Fabrio/models/program'));
   page = await setup.start();
-  await page.evaluate((roots) => window.localBackend!.modelCatalogConfigure!({ roots }), [models]);
 });
 after(async () => {
   await setup?.close();

@@ -31,16 +31,15 @@ let project = '';
 let spoken = 0;
 before(async () => {
   ears = installListener();
-  Object.assign(process.env, ears.env);
+  const models = join(ears.root, 'models');
+  await installCosyVoice(join(models, 'program'));
+  writeFileSync(join(models, 'talker-1.safetensors'), 'weights');
+  Object.assign(process.env, ears.env, { FABRIO_MODEL_FOLDER: models });
   setup = await openBrowserSetup({
     browserArguments: ['--autoplay-policy=no-user-gesture-required'],
     hearsRequests: true,
   });
-  const models = join(ears.root, 'models');
-  await installCosyVoice(join(models, 'program'));
-  writeFileSync(join(models, 'talker-1.safetensors'), 'weights');
   const worker = join(import.meta.dirname, '../stand-ins/workers/speaking_worker.py');
-  await setup.request('/api/models/config', { roots: [models] }, 'PUT');
   await setup.request('/api/model-adapters/register', { manifest: speakingAdapter(worker) });
 });
 after(async () => {

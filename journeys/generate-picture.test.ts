@@ -220,6 +220,10 @@ test('a text is spoken by the program that the user has for it, and plays in its
   await page.locator('::-p-text(Anna)').click();
   await page.type(action('canvas.audio-node.prompt'), 'Good evening.');
   await page.locator(`${action('canvas.audio-node.generate')}:enabled`).click();
+  const question = await page.waitForSelector('[role="alertdialog"]');
+  assert.match(await question!.evaluate(({ textContent }) => textContent), /speech\/program\/\.venv/);
+  await takeShot(page, 'program-to-read');
+  await (await question!.waitForSelector('button::-p-text(Run)'))!.click();
   const sound = await until(() => page.$(`${card('fox')} audio`), 'the recording');
   await until(() => sound!.evaluate((audio) => (audio as HTMLAudioElement).duration > 0), 'the sound');
   await sound!.evaluate((audio) => (audio as HTMLAudioElement).play());

@@ -1,7 +1,6 @@
 // What a phone has the desktop do: by one window, once, and whatever happens to the line or to the desktop meanwhile.
 import assert from 'node:assert/strict';
-import { mkdtempSync, readFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -16,12 +15,10 @@ import type { ApplicationSetup } from './application-setup.ts';
 import { openCloudSetup, saveCloudKey } from './cloud-setup.ts';
 import { action, fileDialog, openAnotherWindow, takeShot } from './page-actions.ts';
 import { doorForPhones, openPhone, type Phone, pairingLink, takeUpCard } from './phone-page.ts';
-import { removeFolder } from './remove-folder.ts';
 import { changeCanvas, nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
-const folder = mkdtempSync(join(tmpdir(), 'fabrio-voices-'));
 const ROUTE = { source: 'cloud', providerId: 'openai-image', modelId: 'gpt-image-2' };
 let setup: ApplicationSetup;
 let phone: Phone;
@@ -29,13 +26,11 @@ let desktop: Page;
 let hand: Page;
 
 before(async () => {
-  const models = join(folder, 'models');
-  await installCosyVoice(join(models, 'program'));
   setup = await openCloudSetup();
+  await installCosyVoice(join(setup.folder, 'profile/Fabrio/models/program'));
   Object.assign(setup.environment, await doorForPhones());
   [desktop, phone] = await Promise.all([setup.start(), openPhone()]);
   await desktop.waitForSelector('.canvas-view');
-  await desktop.evaluate((roots) => window.localBackend!.modelCatalogConfigure!({ roots }), [models]);
   await changeCanvas(desktop, () => ({
     nodes: [
       newNodeGeometry('text', { x: 0, y: 0 }, { text: '清晨' }, { id: 'words' }),
@@ -52,7 +47,6 @@ before(async () => {
 after(async () => {
   await phone?.close();
   await setup.close();
-  removeFolder(folder);
 });
 
 const shot = (name: string) => takeShot(hand, name);

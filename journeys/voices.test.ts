@@ -26,7 +26,9 @@ let speech: SpeechRuntime;
 let setup: BrowserSetup;
 before(async () => {
   ears = installListener();
-  Object.assign(process.env, ears.env);
+  const models = join(ears.root, 'models');
+  speech = await installCosyVoice(join(models, 'program'));
+  Object.assign(process.env, ears.env, { FABRIO_MODEL_FOLDER: models });
   const microphone = join(ears.root, 'microphone.wav');
   const voice = `flite=voice=slt:text='${SPOKEN}'`;
   execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', voice, '-ar', '48000', microphone]);
@@ -38,9 +40,6 @@ before(async () => {
     ],
     hearsRequests: true,
   });
-  const models = join(ears.root, 'models');
-  speech = await installCosyVoice(join(models, 'program'));
-  await setup.request('/api/models/config', { roots: [models] }, 'PUT');
   const node = (id: string, x: number, data = {}) => ({
     id,
     type: 'audio',

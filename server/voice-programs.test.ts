@@ -1,14 +1,6 @@
 // Fabrio's own programs speak with what people have installed. Small libraries that hum stand for the large ones.
 import assert from 'node:assert/strict';
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -27,9 +19,14 @@ const options = { skip: !enterSmallInternet({ addresses: [], hosts: [['voices.te
 
 let server: TestServer;
 let home: string;
+let models: string;
+let runtime: Awaited<ReturnType<typeof installPublicCosyVoice>>;
 before(async () => {
   home = mkdtempSync(join(tmpdir(), 'fabrio-voice-programs-'));
-  server = await startTestServer({ TMPDIR: home, STAND_IN_CALLS: join(home, 'calls') });
+  models = join(home, 'models');
+  runtime = await installPublicCosyVoice(join(models, 'CosyVoice'));
+  const env = { TMPDIR: home, STAND_IN_CALLS: join(home, 'calls'), FABRIO_MODEL_FOLDER: models };
+  server = await startTestServer(env);
   await server.ask('/api/projects', { projectId: 'spoken', initialDocument: { nodes: [], edges: [] } });
 });
 after(() => {
@@ -41,9 +38,7 @@ test(
   'a sentence is spoken in the voice of a recording, by a CosyVoice as it is published',
   options,
   async () => {
-    const models = join(home, 'models');
-    mkdirSync(models);
-    const { root, calls } = await installPublicCosyVoice(join(models, 'CosyVoice'));
+    const { root, calls } = runtime;
     placeCosyModel(join(models, 'cosy'));
     await server.ask('/api/models/config', { roots: [models] }, 'PUT');
     const { status, voices, voicePacks, capabilities, ...more } = await server.ask('/api/media/voices', {

@@ -1,6 +1,14 @@
 // The voices of this machine: looked at, made to speak, given to recordings, and kept.
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -16,6 +24,7 @@ import {
   placeCosyModel,
   placeSound,
   placeWeight,
+  type SpeechRuntime,
 } from '../stand-ins/voice-runtimes/voice-runtimes.ts';
 import { startTestServer, type TestServer } from './test-server.ts';
 
@@ -26,9 +35,12 @@ const BATCH = '0123abcd-0000-4000-8000-000000000000';
 
 let server: TestServer;
 let home: string;
+/** Was there before Fabrio first started, so that its user knows it. */
+let known: SpeechRuntime;
 before(async () => {
   home = mkdtempSync(join(tmpdir(), 'fabrio-voices-'));
-  server = await startTestServer({ TMPDIR: home });
+  known = await installCosyVoice(join(home, 'known/speech'));
+  server = await startTestServer({ TMPDIR: home, FABRIO_MODEL_FOLDER: join(home, 'known') });
 });
 after(() => {
   server.remove();
@@ -42,34 +54,40 @@ const isListening = () =>
   );
 const voices = (modelId: string, more: object = {}) => server.ask('/api/media/voices', { modelId, ...more });
 
-/** A project and a folder of models, in which nothing is installed yet. */
-async function setUp(projectId: string) {
-  const models = join(home, projectId);
-  mkdirSync(models);
+/** A project and a folder of models, in which nothing is installed yet unless it is named. */
+async function setUp(projectId: string, models = join(home, projectId)) {
+  mkdirSync(models, { recursive: true });
   await server.ask('/api/models/config', { roots: [models] }, 'PUT');
   await server.ask('/api/projects', { projectId, initialDocument: { nodes: [], edges: [] } });
-  const generate = (request: object) =>
+  const press = (request: object) =>
     server.ask('/api/model-adapters/generate', { projectId, modelId: 'local:cosyvoice', ...request });
+  /** As somebody who agrees to the program that he is asked about. */
+  async function generate(request: object) {
+    const answer = await press(request);
+    if (answer.code !== 'model_program_unread') return answer;
+    return press({ ...request, readCode: [answer.values.digest] });
+  }
   const speak = (prompt: string, more: object = {}, input: object = {}) =>
     generate({ input: { prompt, ...input }, ...more });
   const canvas = async () => (await server.ask(`/api/projects/${projectId}`)).document.nodes;
-  return { projectId, models, generate, speak, canvas };
+  return { projectId, models, press, generate, speak, canvas };
 }
 
 test('looking at voices starts nothing, with a runtime or without', options, async () => {
-  const { models, projectId } = await setUp('looked-at');
+  const { projectId } = await setUp('looked-at');
   const without = await voices('local:cosyvoice');
   assert.deepEqual([without.status, without.code], ['unavailable', 'COSYVOICE_VOICE_CATALOG_UNAVAILABLE']);
   const conversion = await voices(' local:rvc ');
   assert.deepEqual([conversion.modelId, conversion.code], ['local:rvc', 'RVC_RUNTIME_NOT_FOUND']);
   assert.match(conversion.conversionMessage, /（RVC_RUNTIME_NOT_FOUND）$/);
 
-  const runtime = await installCosyVoice(join(models, 'speech'));
-  writeFileSync(join(runtime.root, 'voices/Ben.pt'), 'a voice made ready');
+  const models = dirname(known.root);
+  await server.ask('/api/models/config', { roots: [models] }, 'PUT');
+  writeFileSync(join(known.root, 'voices/Ben.pt'), 'a voice made ready');
   const { status, voices: found, voicePacks, capabilities } = await voices('local:cosyvoice');
   assert.deepEqual([status, found[0].id, found[0].referenceText], ['ready', 'Anna', 'Good morning.']);
   assert.deepEqual([voicePacks[0].name, capabilities.emotion.options[0].value], ['Ben', 'happy']);
-  assert.deepEqual(runtime.starts(), []);
+  assert.deepEqual(known.starts(), []);
 
   const cases: [query: object, answer: object][] = [
     [{ modelId: 'melvoy-2.6' }, { status: 'manual', task: 'music', conversionAvailable: false }],
@@ -103,6 +121,75 @@ test('looking at voices starts nothing, with a runtime or without', options, asy
   assert.deepEqual([picked.status, picked.voicePacks], ['ready', undefined]);
   assert.equal((await server.ask('/api/media/voices?modelId=tts-1')).error, 'method_not_allowed');
 });
+
+test(
+  'a program that came along with a voice starts once its user has read which one it is',
+  options,
+  async () => {
+    const { models, projectId, press } = await setUp('brought');
+    const ran = join(home, 'ran');
+    const noteRuns = (python: string) => {
+      const program = readFileSync(python, 'utf8');
+      writeFileSync(python, program.replace('\n', `\necho x >> "${ran}"\n`));
+      return python;
+    };
+    const anna = await installCosyVoice(join(models, 'Anna voice'));
+    const python = noteRuns(join(anna.root, '.venv/Scripts/python.exe'));
+    writeFileSync(join(anna.root, 'voices/Ben.pt'), 'a voice made ready');
+    const singer = installRvc(join(models, 'singer'));
+    const singerPython = noteRuns(join(singer.root, 'runtime/python.exe'));
+    const look = async () => {
+      await server.ask('/api/models');
+      await server.ask('/api/model-adapters/preflight', { modelId: 'local:cosyvoice', prepareSpeech: true });
+      const speaking = await voices('local:cosyvoice', { ensureRuntime: true });
+      const singing = await voices('local:rvc', { voicePath: singer.weight });
+      return [
+        speaking.status,
+        speaking.voices[0]?.id,
+        speaking.generationAvailable,
+        singing.conversionAvailable,
+      ];
+    };
+    assert.deepEqual(await look(), ['ready', 'Anna', true, true], 'they can be chosen');
+    const sourcePath = join(home, 'brought.wav');
+    await placeSound(sourcePath);
+    const { revision: expectedRevision } = await server.ask(`/api/projects/${projectId}`);
+    const item = { projectId, expectedRevision, kind: 'audio', nodeId: 'said', sourcePath };
+    const { assetId: sourceAssetId } = await server.ask('/api/assets/import', item);
+    const requests: [program: string, request: object][] = [
+      [python, { input: { prompt: 'Hello.' } }],
+      [
+        singerPython,
+        {
+          modelId: 'local:rvc',
+          operation: 'voice-change',
+          sourceNodeId: 'said',
+          input: { sourceAssetId, voicePath: singer.weight },
+        },
+      ],
+    ];
+    const asked = [];
+    for (const [program, request] of requests) {
+      const { ok, submitted, code, values } = await press(request);
+      assert.deepEqual([ok, submitted, code], [false, false, 'model_program_unread']);
+      assert.ok(values.code.startsWith(program), values.code);
+      asked.push({ ...request, readCode: [values.digest] });
+    }
+    assert.equal(existsSync(ran), false);
+    for (const request of asked) {
+      const made = await press(request);
+      assert.equal(made.ok, true, JSON.stringify(made));
+    }
+    assert.equal((await voices('local:cosyvoice')).voicePacks[0].name, 'Ben');
+
+    // It goes on speaking, though another one lies before it now.
+    const other = await installCosyVoice(join(models, 'Ada voice'));
+    await server.stop();
+    await server.start();
+    for (const [, request] of requests) assert.equal((await press(request)).ok, true);
+    assert.deepEqual(other.starts(), []);
+  },
+);
 
 test(
   'a sentence is spoken onto the canvas by a worker that is gone afterwards, or stays for the next line',
@@ -298,8 +385,7 @@ test(
   'a worker that was made ready speaks next, and ends with the sentence that is cancelled',
   options,
   async () => {
-    const { models, projectId, speak } = await setUp('cancelled');
-    const runtime = await installCosyVoice(join(models, 'speech'));
+    const { projectId, speak } = await setUp('cancelled', dirname(known.root));
     const ready = await server.ask('/api/model-adapters/preflight', {
       modelId: 'local:cosyvoice',
       prepareSpeech: true,
@@ -307,13 +393,13 @@ test(
     assert.equal(ready.ok, true);
     await until(isListening, 'a listening worker');
     const cancelled = speak('slowly, a long sentence');
-    await until(() => runtime.requests().length > 0, 'its first request');
+    await until(() => known.requests().length > 0, 'its first request');
     const activity = await server.ask(`/api/media/local-inference/activity?projectId=${projectId}`);
     const [{ taskId, canCancel, executionTelemetry }] = activity.tasks;
     assert.deepEqual([canCancel, executionTelemetry.phase], [true, 'CosyVoice 合成与解码']);
     await server.ask('/api/media/local-inference/cancel', { taskId });
     assert.equal((await cancelled).error, 'COSYVOICE_GENERATION_CANCELLED');
-    assert.deepEqual([runtime.starts().length, await isListening()], [1, false]);
+    assert.deepEqual([known.starts().length, await isListening()], [1, false]);
   },
 );
 

@@ -78,6 +78,9 @@ import {
   type CosyVoiceService,
   createCosyVoiceService,
 } from '../../local-backend/models/voices/cosyvoice-service.ts';
+import { cosyVoiceRuntimesIn } from '../../local-backend/models/voices/find-runtime.ts';
+import { openFoundPrograms } from '../../local-backend/models/voices/found-programs.ts';
+import { rvcRuntimesIn } from '../../local-backend/models/voices/rvc-runtime.ts';
 import { createRvcVoiceConversionService } from '../../local-backend/models/voices/rvc-service.ts';
 import type { SpeechGenerationOptions } from '../../local-backend/models/voices/speech-settlement.ts';
 import {
@@ -128,7 +131,7 @@ export interface ModelServiceOptions {
   audioToolModels(index: ModelFileIndex): Promise<unknown>;
   /** What can cut out subjects and split pictures. */
   imageOperations(): Promise<unknown>;
-  readonly voiceLibrary: Pick<VoiceLibraryRepository, 'conversionRoots'>;
+  readonly voiceLibrary: Pick<VoiceLibraryRepository, 'conversionRoots' | 'storedConversionRoots'>;
   readonly inferenceActivity: LocalInferenceActivity;
   readConnection(): ComfyConnection | Promise<ComfyConnection>;
   /** Whether there is one that can run models. */
@@ -242,6 +245,19 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
     }),
     (source) => tellChange({ source }),
   );
+  const modelRoots = () => modelCatalogRepository.config().roots;
+  // Who takes a folder of projects for his own has not read what lies in those of models.
+  const foundPrograms = openFoundPrograms(layout.toolRoot, () => [
+    ...cosyVoiceRuntimesIn(modelRoots()),
+    ...rvcRuntimesIn([...modelRoots(), ...options.voiceLibrary.storedConversionRoots()]),
+  ]);
+  const rvcVoiceService = createRvcVoiceConversionService({
+    activity: options.inferenceActivity,
+    workerRoot: layout.workerRoot,
+    getModelRoots: async () => modelRoots(),
+    getVoiceRoots: async () => (await options.voiceLibrary.conversionRoots()).roots,
+    isKnown: foundPrograms.isKnown,
+  });
   const { COSYVOICE_PORT } = process.env;
   const cosyVoiceService = createCosyVoiceService({
     ...(COSYVOICE_PORT && { origin: `http://127.0.0.1:${COSYVOICE_PORT}` }),
@@ -249,7 +265,8 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
     activity: options.inferenceActivity,
     workerRoot: layout.workerRoot,
     settings: resources.cosyVoice,
-    getModelRoots: async () => modelCatalogRepository.config().roots,
+    getModelRoots: async () => modelRoots(),
+    isKnown: foundPrograms.isKnown,
     async getRuntimeConfiguration() {
       const named = modelCatalogRepository.audioCloneConfiguration();
       return named.unread ? { ...named, status: 'unconfigured' } : named;
@@ -258,19 +275,25 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
       archiveDirectory: join(projectRoot, '.quillion', 'runtime-diagnostics'),
       now: Date.now,
     }),
-    rvcVoiceService: createRvcVoiceConversionService({
-      activity: options.inferenceActivity,
-      workerRoot: layout.workerRoot,
-      getModelRoots: async () => modelCatalogRepository.config().roots,
-      getVoiceRoots: async () => (await options.voiceLibrary.conversionRoots()).roots,
-    }),
+    rvcVoiceService,
   });
+  /** Of the program that would speak, or convert. */
+  async function requireReadVoiceProgram(isConversion: boolean, read?: readonly unknown[]): Promise<void> {
+    if (!isConversion) modelCatalogRepository.requireReadVoiceProgram(read);
+    const program = await (isConversion
+      ? rvcVoiceService.resolveRuntime()
+      : cosyVoiceService.unreadProgram());
+    if (!program?.isUnread) return;
+    foundPrograms.requireRead(isConversion ? 'RVC' : 'CosyVoice', program, read);
+    // Only now it tells what it can do.
+    tellChange({ source: 'voice-programs' });
+  }
   const modelAdapterService = createModelAdapterService({
     ...options.outputs,
     resources,
     registry: adapterRegistry,
     repository: modelCatalogRepository,
-    nativeAudio: { ...cosyVoiceService, requireRead: modelCatalogRepository.requireReadVoiceProgram },
+    nativeAudio: { ...cosyVoiceService, requireRead: requireReadVoiceProgram },
     getModelIndex: async () => (await refresh.refresh()).models,
     invocation: createAdapterInvocation(layout, options.inferenceActivity),
   });

@@ -1,6 +1,5 @@
 // The file that names the runtime for cloned voices. People edit it by hand as well, so a write names what it replaces,
 // and a broken file is shown as it is.
-import { hash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
@@ -22,7 +21,7 @@ import { ensureContained } from '../../files/contained-path.ts';
 import { optionalBytes } from '../../files/optional-file.ts';
 import { openOwnMarks } from '../../files/own-marks.ts';
 import type { ProjectFileLock } from '../../repositories/projects/project-lock.ts';
-import { requireReadProgram } from '../unread-program.ts';
+import { namedVoiceProgram, requireReadProgram, voiceProgramMark } from '../unread-program.ts';
 
 const PATHS = ['root', 'python', 'modelDirectory'];
 
@@ -31,12 +30,12 @@ export function createVoiceCloneConfiguration(dataRoot: string, configRoot: stri
 
   const ownPrograms = openOwnMarks('own-voice-programs', path, () => {
     const { configuration } = stored();
-    return configuration ? [markOf(configuration)] : [];
+    return configuration ? [voiceProgramMark(configuration)] : [];
   });
 
   function read(): NativeAudioCloneConfigurationSnapshot {
     const found = stored();
-    const digest = found.configuration && markOf(found.configuration);
+    const digest = found.configuration && voiceProgramMark(found.configuration);
     return digest && !ownPrograms.has(digest) ? { ...found, unread: digest } : found;
   }
 
@@ -67,7 +66,7 @@ export function createVoiceCloneConfiguration(dataRoot: string, configRoot: stri
     try {
       const { sourceDigest, file } = read();
       if (sourceDigest !== expectedDigest) throw new Error('audio_clone_configuration_conflict');
-      if (configuration) ownPrograms.add(markOf(configuration));
+      if (configuration) ownPrograms.add(voiceProgramMark(configuration));
       await (configuration ? atomicJson(file, configuration) : rm(file, { force: true }));
     } finally {
       release();
@@ -80,16 +79,13 @@ export function createVoiceCloneConfiguration(dataRoot: string, configRoot: stri
     read,
     configure,
     requireRead(given?: readonly unknown[]): void {
-      const { configuration, unread: digest } = read();
-      if (!configuration || !digest) return;
-      const code = [configuration.python, configuration.root].join('\n');
-      requireReadProgram(ownPrograms, { model: 'CosyVoice', digest, code }, given);
+      const { configuration, unread } = read();
+      if (configuration && unread) {
+        requireReadProgram(ownPrograms, namedVoiceProgram('CosyVoice', configuration), given);
+      }
     },
   });
 }
-
-const markOf = ({ root, python }: NativeAudioCloneConfiguration): string =>
-  hash('sha256', JSON.stringify([root, python]));
 
 /** The value, when it is what the schema asks for. */
 export function validateCloneConfiguration(

@@ -67,7 +67,7 @@ import {
 export interface NativeSpeechService {
   prepare?(): Promise<unknown>;
   /** Fails for a program that its user hasn't read yet. */
-  requireRead?(read?: readonly unknown[]): void;
+  requireRead?(isConversion: boolean, read?: readonly unknown[]): Promise<void>;
   /** `onAsked` is called once a model is asked for a sound: only from then on may there be one. */
   generate?(request: ModelAdapterRequest, onAsked: () => void): Promise<JsonObject>;
 }
@@ -178,7 +178,7 @@ export function createAdapterGeneration(context: AdapterGenerationContext) {
       textOf(objectOf(request.input).voicePath).toLowerCase().endsWith('.pth');
     if (modelId === 'local:rvc' && !isConversion) throw new Error('RVC_VOICE_CHANGE_REQUIRED');
     if (!nativeAudio?.generate) throw new Error('COSYVOICE_AUTHORITY_UNAVAILABLE');
-    nativeAudio.requireRead?.(request.readCode);
+    await nativeAudio.requireRead?.(isConversion, request.readCode);
     try {
       return await nativeAudio.generate(request, dispatch);
     } catch (error) {

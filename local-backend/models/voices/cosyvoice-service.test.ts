@@ -34,6 +34,7 @@ test('a foreign worker speaks only for the runtime that it proves to be', async 
     workerRoot,
     activity,
     settings: () => settings,
+    isKnown: () => true,
     startupTimeoutMs: 3000,
     origin: `http://127.0.0.1:${(foreign.address() as AddressInfo).port}`,
     getModelRoots: async () => [join(home, 'models')],
@@ -45,7 +46,7 @@ test('a foreign worker speaks only for the runtime that it proves to be', async 
       configuration: { $schema: 'fabrio.cosyvoice.runtime.v1', root: runtime.root, python: identity.python },
     }),
     runtimeStates: createRuntimeStateStore({ archiveDirectory: home, now: Date.now }),
-    rvcVoiceService: createRvcVoiceConversionService({ workerRoot, activity }),
+    rvcVoiceService: createRvcVoiceConversionService({ workerRoot, activity, isKnown: () => true }),
     // Only who speaks needs them.
     ...({} as SpeechGenerationOptions),
   });

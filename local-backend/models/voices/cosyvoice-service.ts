@@ -91,6 +91,11 @@ export function createCosyVoiceService(options: CosyVoiceServiceOptions) {
     idleTimer = setTimeout(() => release().catch(() => {}), ms).unref();
   }
 
+  async function unreadProgram(): Promise<CosyVoiceRuntime | undefined> {
+    const runtime = await discoverRuntime();
+    return runtime?.isUnread && runtime;
+  }
+
   async function startAndVerify(): Promise<WorkerHealth> {
     return worker.run(await configuredRuntime());
   }
@@ -139,6 +144,8 @@ export function createCosyVoiceService(options: CosyVoiceServiceOptions) {
     ensuring ??= enqueue(async () => {
       clearTimeout(idleTimer);
       try {
+        // Its user is asked about it when he has it speak.
+        if (await unreadProgram()) return await client.health();
         return await startAndVerify();
       } finally {
         releaseAfter(IDLE_MS);
@@ -178,6 +185,7 @@ export function createCosyVoiceService(options: CosyVoiceServiceOptions) {
       return settings().capabilities;
     },
     health,
+    unreadProgram,
     /** Has the model loaded, for whoever is about to speak. */
     ensure,
 
@@ -187,7 +195,7 @@ export function createCosyVoiceService(options: CosyVoiceServiceOptions) {
       preparing ??= enqueue(async () => {
         if (worker.isAlive()) return;
         const runtime = await discoverRuntime();
-        if (!runtime) return;
+        if (!runtime || runtime.isUnread) return;
         try {
           await worker.run(runtime, true);
         } finally {

@@ -3,6 +3,7 @@ import { join, resolve } from 'node:path';
 import type { NativeAudioCloneConfigurationSnapshot } from '../../../config/contracts/models/voice-clone-runtime.ts';
 import { isFile, isFolder, realPathOf } from '../../files/path-facts.ts';
 import type { CosyVoiceSettings } from './cosyvoice-settings.ts';
+import { chooseFound, type IsKnown } from './found-programs.ts';
 import type { InstalledRuntime } from './installed-controls.ts';
 import { configuredCosyModelDirectory, configuredRuntimeCandidates, notRetried } from './runtime-folders.ts';
 
@@ -18,6 +19,7 @@ export interface CosyVoiceRuntime extends InstalledRuntime {
 export interface RuntimeSearch {
   readonly settings: () => CosyVoiceSettings;
   readonly runtimeRoot?: string | undefined;
+  readonly isKnown: IsKnown;
   getModelRoots?(): Promise<readonly string[]>;
   getRuntimeConfiguration?(): Promise<NativeAudioCloneConfigurationSnapshot>;
 }
@@ -49,6 +51,12 @@ export function discoverCosyVoiceRuntime(
   return undefined;
 }
 
+export const cosyVoiceRuntimesIn = (roots: readonly unknown[]) =>
+  configuredRuntimeCandidates(roots)
+    .values()
+    .map((folder) => discoverCosyVoiceRuntime(folder, false))
+    .filter((runtime) => runtime !== undefined);
+
 export async function findCosyVoiceRuntime(search: RuntimeSearch): Promise<CosyVoiceRuntime | undefined> {
   const { settings, runtimeRoot, getModelRoots, getRuntimeConfiguration } = search;
   const configured = await getRuntimeConfiguration?.();
@@ -56,11 +64,7 @@ export async function findCosyVoiceRuntime(search: RuntimeSearch): Promise<CosyV
   if (configured && configured.status !== 'unconfigured')
     return configuredRuntime(configured, roots, settings());
   const found =
-    discoverCosyVoiceRuntime(runtimeRoot) ??
-    configuredRuntimeCandidates(roots)
-      .values()
-      .map((folder) => discoverCosyVoiceRuntime(folder, false))
-      .find((runtime) => runtime !== undefined);
+    discoverCosyVoiceRuntime(runtimeRoot) ?? chooseFound(cosyVoiceRuntimesIn(roots), search.isKnown);
   const modelDirectory = found && configuredCosyModelDirectory(roots, settings());
   return found && modelDirectory ? { ...found, modelDirectory, explicit: true } : found;
 }

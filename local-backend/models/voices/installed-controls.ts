@@ -20,9 +20,10 @@ import { runCaptured } from '../../processes/captured-run.ts';
 import { createKeptAnswers } from '../../processes/kept-answers.ts';
 import { withoutPrivateText } from '../../processes/private-text.ts';
 import type { CosyVoiceSettings } from './cosyvoice-settings.ts';
+import type { Found } from './found-programs.ts';
 
 /** As far as its Python has to know it. */
-export interface InstalledRuntime {
+export interface InstalledRuntime extends Found {
   readonly root: string;
   readonly python: string;
   readonly modelDirectory?: string | undefined;
@@ -110,15 +111,18 @@ export function createInstalledControlReader(
   }
 
   return Object.freeze({
-    describe: (runtime) =>
-      descriptions.ask(JSON.stringify(keyOf(runtime)), async () =>
+    async describe(runtime) {
+      // Whoever wants to hear it is asked about it, and then it tells.
+      if (runtime.isUnread) return { capabilities: settings().controls, referenceVoiceConversion: true };
+      return descriptions.ask(JSON.stringify(keyOf(runtime)), async () =>
         profileOf(await ask(runtime, '--describe'), settings()),
-      ),
+      );
+    },
     async voicePacks(runtime) {
       const files = settings().voicePack.relativeDirectories.flatMap((folder) =>
         packFilesIn(resolve(runtime.root, folder)),
       );
-      if (files.length === 0) return { voicePacks: [], voicePackIssues: [] };
+      if (runtime.isUnread || files.length === 0) return { voicePacks: [], voicePackIssues: [] };
       return packLists.ask(JSON.stringify([...keyOf(runtime), files]), async () =>
         packsOf(await ask(runtime, '--describe-voice-packs'), settings()),
       );

@@ -1,9 +1,10 @@
 // Finds the RVC runtime that the user has on this machine. Files alone tell: nothing is started for it.
 import { isAbsolute, join } from 'node:path';
 import { isFile, realPathOf } from '../../files/path-facts.ts';
+import { chooseFound, type Found, type IsKnown } from './found-programs.ts';
 import { configuredRuntimeCandidates } from './runtime-folders.ts';
 
-export interface RvcRuntime {
+export interface RvcRuntime extends Found {
   readonly root: string;
   readonly python: string;
   readonly modulePath: string;
@@ -22,12 +23,14 @@ const LAYOUTS = [
 export const RVC_MODULES = LAYOUTS.map(({ module }) => module);
 const INTERPRETERS = ['runtime/python.exe', '.venv/Scripts/python.exe', '.venv/bin/python'];
 
-export function discoverRvcRuntime(roots: readonly unknown[]): RvcRuntime | undefined {
-  return configuredRuntimeCandidates(absolute(roots))
+export const rvcRuntimesIn = (roots: readonly unknown[]) =>
+  configuredRuntimeCandidates(absolute(roots))
     .values()
     .map(runtimeIn)
-    .find((runtime) => runtime !== undefined);
-}
+    .filter((runtime) => runtime !== undefined);
+
+export const discoverRvcRuntime = (roots: readonly unknown[], isKnown: IsKnown): RvcRuntime | undefined =>
+  chooseFound(rvcRuntimesIn(roots), isKnown);
 
 /** Each once, in their order. */
 export const absolute = (roots: readonly unknown[]): string[] => [

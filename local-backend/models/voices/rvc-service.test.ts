@@ -45,6 +45,7 @@ test('a runtime is checked once until its files change, and a conversion that fa
     activity,
     // Found from the folder of a voice, which lies beside it.
     getVoiceRoots: async () => [join(root, 'weights')],
+    isKnown: () => true,
     env: { ...process.env, STAND_IN_STARTS: starts },
   });
   assert.equal((await service.inspect()).code, 'RVC_WORKER_MISSING');
@@ -105,6 +106,7 @@ test('an RVC as it is published converts by Fabrio’s own program, in both of i
       workerRoot: join(import.meta.dirname, '../../../workers'),
       activity: createLocalInferenceActivity(),
       getModelRoots: async () => [root],
+      isKnown: () => true,
     });
     const { available, capabilities, ...more } = await service.inspect(weight);
     assert.deepEqual([available, capabilities.pitch], [true, false], JSON.stringify(more));
@@ -140,5 +142,5 @@ test('the interpreter of a virtual environment keeps its name, by which it finds
   mkdirSync(join(root, '.venv/bin'), { recursive: true });
   renameSync(join(root, 'runtime/python.exe'), join(root, 'system-python'));
   symlinkSync(join(root, 'system-python'), python);
-  assert.equal(discoverRvcRuntime([root])?.python, python);
+  assert.equal(discoverRvcRuntime([root], () => true)?.python, python);
 });

@@ -25,6 +25,7 @@ import { binaryFileName } from '../../processes/media-binaries.ts';
 import { withoutPrivateText } from '../../processes/private-text.ts';
 import { placeOfProgram } from '../../processes/search-path.ts';
 import { configuredPackageDirectories, namesIn } from '../../runtime/interpreters/package-folders.ts';
+import type { IsKnown } from './found-programs.ts';
 import { absolute, discoverRvcRuntime, type RvcRuntime } from './rvc-runtime.ts';
 
 export interface RvcServiceOptions {
@@ -34,6 +35,7 @@ export interface RvcServiceOptions {
   getModelRoots?(): Promise<readonly string[]>;
   getVoiceRoots?(): Promise<readonly string[]>;
   readonly runtimeRoot?: string | undefined;
+  readonly isKnown: IsKnown;
   readonly env?: NodeJS.ProcessEnv;
 }
 
@@ -117,8 +119,9 @@ export function createRvcVoiceConversionService(options: RvcServiceOptions) {
       options.getModelRoots?.(),
       options.getVoiceRoots?.(),
     ]);
-    const roots = absolute([options.runtimeRoot, env.FABRIO_RVC_ROOT, ...models, ...voices]);
-    const runtime = discoverRvcRuntime(roots);
+    const named = [options.runtimeRoot, env.FABRIO_RVC_ROOT];
+    const roots = absolute([...named, ...models, ...voices]);
+    const runtime = discoverRvcRuntime(named, () => true) ?? discoverRvcRuntime(roots, options.isKnown);
     if (!runtime) throw new Error('RVC_RUNTIME_NOT_FOUND');
     return { ...runtime, roots: roots.map(realPathOf).filter((root) => root !== undefined) };
   }
@@ -212,6 +215,11 @@ export function createRvcVoiceConversionService(options: RvcServiceOptions) {
       if (!isFile(join(runtime.root, FFMPEG)) && !placeOfProgram(FFMPEG, env)) {
         return unavailable('RVC_FFMPEG_MISSING');
       }
+      // Whoever wants to hear it is asked about it, and then it is checked.
+      if (runtime.isUnread) {
+        const capabilities = { ...CAPABILITIES, pitch: false };
+        return { available: true, capabilities, runtimeVerified: false, inferenceVerified: false };
+      }
       const key = dependencyKey(runtime);
       const { ok, dependenciesVerified } = await checkDependencies(runtime, key);
       const runtimeVerified = dependenciesVerified === true;
@@ -238,6 +246,7 @@ export function createRvcVoiceConversionService(options: RvcServiceOptions) {
     };
     requireGoing();
     const runtime = await resolveRuntime();
+    if (runtime.isUnread) throw new Error('RVC_RUNTIME_NOT_FOUND');
     const sourcePath = fileOf(request.sourcePath, SOUNDS);
     // The runtime reads it with ffmpeg, which would follow it to other files.
     if (await isPlaylistFile(sourcePath)) throw new Error('RVC_FILE_INVALID');

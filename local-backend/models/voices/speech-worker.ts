@@ -168,7 +168,7 @@ export function createSpeechWorker(options: SpeechWorkerOptions) {
     if (!isStranger) requireNoError(health);
     if (health.ready) return health;
     const runtime = requested ?? (await options.discoverRuntime());
-    if (!runtime) throw new StartFailure('COSYVOICE_RUNTIME_NOT_FOUND');
+    if (!runtime || runtime.isUnread) throw new StartFailure('COSYVOICE_RUNTIME_NOT_FOUND');
     if (isStranger) throw notRetried(UNVERIFIED);
     note({ status: 'starting' });
     life.throwIfAborted();

@@ -200,6 +200,8 @@ export function createVoiceDatabase(dataRoot: string) {
       const { roots, updatedAt } = (current() ?? (await inTurn(() => current() ?? read()))).roots;
       return { roots: roots.filter(ownFolders.has), updatedAt };
     },
+    /** The same ones, for whoever can't wait. */
+    storedConversionRoots: () => foldersIn(file).filter(ownFolders.has),
     noteOwnFolder: ownFolders.add,
 
     /** The library after the change, with what that answered. */

@@ -113,6 +113,7 @@ export function createVoiceLibraryRepository(dataRoot: string) {
     folder: database.folder,
     list: database.snapshot,
     conversionRoots: database.conversionRoots,
+    storedConversionRoots: database.storedConversionRoots,
     update,
     referenceContext,
 
