@@ -64,6 +64,8 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
     LC_ALL: undefined,
     LC_MESSAGES: 'zh_CN.UTF-8',
     QUILLION_AGENT_PORT: String(await freePort()),
+    // Two journeys must not speak through one program.
+    COSYVOICE_PORT: String(await freePort()),
     FABRIO_DEVELOPMENT: '1',
     // Nobody opens an address outside of the windows, and each home would be told anew.
     FABRIO_REGISTER_PROTOCOL: '0',
