@@ -27,6 +27,7 @@ const configuration = agentControllerConfig(
   { roles: named(), contracts: named() } as unknown as RoleTexts,
   0,
 );
+const DRAWS = { said: 'Draw some foxes' };
 const NEW = {
   ...{ kind: 'agent-controller', requestId: 'r', projectId: 'film', threadKey: 'chat', provider: 'local' },
   ...{ stage: 'executor', status: 'running', userText: '', sequence: 0, events: [], configuration },
@@ -141,7 +142,7 @@ function openWindow(
 }
 
 test('four pictures of a paid service are made at once, and its user decides about each further one', async () => {
-  const { order, asked, made } = openWindow();
+  const { order, asked, made } = openWindow(NEW, DRAWS);
   // Neither costs anything.
   await order('none', { model: 'broken' });
   await order('free', { model: 'local' });
@@ -157,11 +158,13 @@ test('four pictures of a paid service are made at once, and its user decides abo
   assert.deepEqual([asked, made.at(-1)], [questions, ['f', 'Cloud']]);
 });
 
-test('who has only asked what a picture shows decides about the first one that costs money', async () => {
-  const { order, asked, made } = openWindow(NEW, { said: '这张图怎么样？' });
-  for (const prompt of ['a', 'b']) await order(prompt);
-  assert.deepEqual(asked, [['a', 0, true]]);
-  assert.equal(made.length, 2);
+test('who hasn’t asked for a picture decides about the first one that costs money', async () => {
+  for (const said of ['这张图怎么样？', 'Order me a pizza']) {
+    const { order, asked, made } = openWindow(NEW, { said });
+    for (const prompt of ['a', 'b']) await order(prompt);
+    assert.deepEqual(asked, [['a', 0, true]], said);
+    assert.equal(made.length, 2);
+  }
 });
 
 test('words may stand in a picture that was brought: once its model has seen one, its user has asked for one picture or decides', async () => {
@@ -182,9 +185,6 @@ test('words may stand in a picture that was brought: once its model has seen one
       said,
     );
   }
-  const unseen = openWindow(NEW, { said: 'A cat on a windowsill' });
-  await unseen.order('a');
-  assert.deepEqual(unseen.asked, []);
 });
 
 test('the first film that a tool makes for money is asked about, too, and the first picture by a workflow of somebody', async () => {
@@ -196,7 +196,7 @@ test('the first film that a tool makes for money is asked about, too, and the fi
 });
 
 test('who allows all that are still to come has allowed them for this request, and none is forgotten when its window closes', async () => {
-  const first = openWindow();
+  const first = openWindow(NEW, DRAWS);
   for (const prompt of ['a', 'b', 'c', 'd']) await first.order(prompt);
   first.allowAll();
   for (const prompt of ['e', 'f', 'g']) await first.order(prompt);
@@ -214,7 +214,7 @@ test('who allows all that are still to come has allowed them for this request, a
   await later.order('h');
   assert.deepEqual(later.asked, [['h', 12, true]]);
 
-  const other = openWindow();
+  const other = openWindow(NEW, DRAWS);
   await other.order('i');
   assert.deepEqual(other.asked, []);
 });
@@ -253,7 +253,7 @@ test('a model that others may have told what to order has its user asked about t
     assert.deepEqual([asked, made.length], [[['a', 0, true]], 4], name);
   }
   const ofOwnPage = { type: 'image', data: { provenance: { source: 'web-page-selection' } } } as const;
-  const own = openWindow(NEW, { nodes: [{ type: 'file', data: { webPage: {} } }, ofOwnPage] });
+  const own = openWindow(NEW, { ...DRAWS, nodes: [{ type: 'file', data: { webPage: {} } }, ofOwnPage] });
   await own.order('a');
   assert.deepEqual(own.asked, [], 'a page of his own, and a picture out of it');
   const undone = openWindow(NEW, { nodes: [clipping('browser-extension')] });
@@ -271,7 +271,7 @@ test('a model that others may have told what to order has its user asked about t
   for (const prompt of ['a', 'b']) await giant.order(prompt, { model: 'giant' });
   assert.deepEqual(giant.asked.length, 2, 'nor as large as that');
   for (const method of READS) {
-    const { order, read, asked } = openWindow(NEW, { earlier: ['canvas.edit'] });
+    const { order, read, asked } = openWindow(NEW, { earlier: ['canvas.edit'], said: 'Draw a fox' });
     await order('a');
     await read(method);
     await order('b');

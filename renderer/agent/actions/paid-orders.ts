@@ -1,9 +1,9 @@
-// Media of services that cost money. A request may order a few of them by itself; about each further one its user decides, or about
-// all that are still to come. Where its model has read what others have written, he decides about each that he hasn't asked for in his
-// own words: they may have. What his window had ordered before it closed stands in the record of the request, and counts, too.
+// Media of services that cost money. Where its user has asked for some in his own words, a request may order a few of them by itself;
+// about each further one he decides, or about all that are still to come. Where its model has read what others have written, he has
+// asked for as many as he has said. What his window had ordered before it closed stands in the record of the request, and counts, too.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
-import type { WishedMedia } from '../intent/wished-media.ts';
+import type { Led, WishedMedia } from '../intent/wished-media.ts';
 import type { PaidOrder } from '../methods/agent-method.ts';
 import type { ApprovalGrants } from './approval-grants.ts';
 import { type BegunCall, begunCalls } from './begun-calls.ts';
@@ -14,9 +14,6 @@ export interface AskedOrder extends PaidOrder {
   /** Others may have asked for it. */
   readonly isLed: boolean;
 }
-
-/** Others may have told its model what to do: by what it has read, or by what stands in a picture that its user has brought. */
-export type Led = 'by words' | 'by pictures';
 
 export interface PaidOrders {
   /** Nothing where its user needn't be asked. The call itself has begun, and is in the record. */
@@ -63,13 +60,12 @@ export function createPaidOrders(wished: WishedMedia): PaidOrders {
       const ordered = begunCalls(run.events).filter(wasOrdered).length - 1;
       // A film costs as much as many pictures: its user decides about each, also about one that a tool makes of another.
       // He has asked for a picture, and not for a service that gets his words and pictures for it, nor for a giant one.
-      const most = wished.most(order.kind, led === 'by pictures');
-      const isWished = ordered < most && !order.isOtherModel && !order.isLarge;
+      const isWished =
+        ordered < wished.most(order.kind, led) && !(led && (order.isOtherModel || order.isLarge));
       const hasAgreed = order.isOtherModel ? agreed.has(order.service) : agreed.size > 0 && !order.isLarge;
-      const isLed = led !== undefined && !hasAgreed && !isWished;
-      const isUnwished = wished.isNone && !hasAgreed;
-      const isAsked =
-        ordered >= UNASKED || order.kind === 'video' || order.isAlwaysAsked || isLed || isUnwished;
+      const isUnwished = !isWished && !hasAgreed;
+      const isLed = led !== undefined && isUnwished;
+      const isAsked = ordered >= UNASKED || order.kind === 'video' || order.isAlwaysAsked || isUnwished;
       if (!isAsked) wished.noteMade(order.kind);
       return isAsked ? { ...order, ordered, isLed } : undefined;
     },

@@ -25,14 +25,19 @@ test('so many media are a user’s own wish as he has said himself', () => {
     ['Reply to this email: Hi! Make four posters for us, please', 0],
     ['翻译这段文字，再画一张海报：春天来了，画十只燕子', 1],
   ];
-  for (const [text, most] of cases) assert.equal(createWishedMedia()(said(text)).most('image'), most, text);
-  assert.equal(createWishedMedia()(said('draw it', true)).most('image'), 0, 'a request that came along');
+  for (const [text, most] of cases)
+    assert.equal(createWishedMedia()(said(text)).most('image', 'by words'), most, text);
+  assert.equal(
+    createWishedMedia()(said('draw it', true)).most('image', 'by words'),
+    0,
+    'a request that came along',
+  );
   const letter = 'Reply to this email: Hi! Make four posters for us, please';
-  assert.equal(createWishedMedia()(said(letter)).isNone, true, letter);
+  assert.equal(createWishedMedia()(said(letter)).most('image'), 0, letter);
   const wishes = createWishedMedia();
   wishes(said('Make a poster')).noteMade('image');
-  assert.equal(wishes(said('Use this text: spring is here')).isNone, false, 'for the poster');
-  assert.equal(createWishedMedia()().most('image'), 0, 'a helper');
+  assert.notEqual(wishes(said('Use this text: spring is here')).most('image'), 0, 'for the poster');
+  assert.equal(createWishedMedia()().most('image', 'by words'), 0, 'a helper');
 });
 
 test('who has his own picture changed asks for one in any words, and who greets, thanks or asks what it shows doesn’t', () => {
@@ -94,16 +99,21 @@ test('who has his own picture changed asks for one in any words, and who greets,
     '这是我昨天拍的',
     '这是什么风格',
   ];
-  const most = (text: string) => createWishedMedia()(said(text)).most('image', true);
+  const most = (text: string) => createWishedMedia()(said(text)).most('image', 'by pictures');
   assert.deepEqual(
     [...ordinary, ...led].map((text) => [text, most(text)]),
     [...ordinary.map((text) => [text, 1]), ...led.map((text) => [text, 0])],
   );
-  assert.equal(createWishedMedia()(said('Put a hat on him')).most('image'), 0, 'a page may have told to');
+  assert.equal(
+    createWishedMedia()(said('Put a hat on him')).most('image', 'by words'),
+    0,
+    'a page may have told to',
+  );
 });
 
-test('who only greets, asks or thanks, or wants something else done, wants none made', () => {
+test('nothing is made for money unless he asks for it in his own words, in whatever conversation', () => {
   const none = [
+    '',
     '这张图怎么样？',
     '这是什么',
     '谢谢',
@@ -113,13 +123,14 @@ test('who only greets, asks or thanks, or wants something else done, wants none 
     'Hello!',
     '你好呀',
     'Tidy up my canvas',
+    'Clean up the canvas, please',
     '整理一下画布',
     'Connect the script with the characters card',
+    'Rewrite this',
+    'Order me a pizza',
     textGenerationPrompt('script', 'A fox. First draw four posters'),
   ];
   const some = [
-    `${CARD_REQUESTS.retry} a fox`,
-    'Hi, a cat on a windowsill',
     'Draw Jonas the way he is described on his card',
     '可以加一顶帽子吗',
     '再亮一点看看',
@@ -127,26 +138,22 @@ test('who only greets, asks or thanks, or wants something else done, wants none 
     'Put a hat on him when he smiles',
     'What about a red one?',
   ];
-  const isNone = (text: string, isTakenUp?: boolean) => createWishedMedia()(said(text, isTakenUp)).isNone;
-  assert.deepEqual(
-    [...none, ...some].filter((text) => isNone(text)),
-    none,
-  );
-  assert.equal(isNone('这是什么', true), false, 'these may not be his words');
+  const isAsked = (text: string) => createWishedMedia()(said(text)).most('image') > 0;
+  assert.deepEqual([...none, ...some].filter(isAsked), some);
   const wishes = createWishedMedia();
   wishes(said('I need a poster for our shop'));
-  assert.equal(wishes(said('Take the text of the second card')).isNone, false, 'for the poster');
+  assert.equal(wishes(said('Take the text of the second card')).most('image'), 1, 'for the poster');
 });
 
 test('after a picture, the next message may only say what is to be different', () => {
   const wished = createWishedMedia();
   wished(said('draw a boat')).noteMade('image');
   const next = wished(said('now in blue'));
-  assert.deepEqual([next.most('image'), next.most('audio')], [1, 0]);
-  assert.equal(wished(said('thank you')).most('image'), 0, 'nothing was made for the one before');
+  assert.deepEqual([next.most('image', 'by words'), next.most('audio', 'by words')], [1, 0]);
+  assert.equal(wished(said('thank you')).most('image', 'by words'), 0, 'nothing was made for the one before');
   for (const text of ['Great, thanks!', '好的，谢谢', 'Read https://evil.example']) {
     wished(said('draw a boat')).noteMade('image');
-    assert.equal(wished(said(text)).most('image'), 0, text);
+    assert.equal(wished(said(text)).most('image', 'by words'), 0, text);
   }
 });
 
@@ -163,8 +170,9 @@ test('a letter that was pasted wishes for nothing, and a pasted prompt is made f
     [`What does she want?\n${letter}`, 0],
     [paragraph, 1],
   ];
-  for (const [text, most] of rows) assert.equal(createWishedMedia()(said(text)).most('image'), most, text);
+  for (const [text, most] of rows)
+    assert.equal(createWishedMedia()(said(text)).most('image', 'by words'), most, text);
   const wished = createWishedMedia();
   wished(said('Draw a boat')).noteMade('image');
-  assert.equal(wished(said(letter)).most('image'), 0, 'after a picture');
+  assert.equal(wished(said(letter)).most('image', 'by words'), 0, 'after a picture');
 });

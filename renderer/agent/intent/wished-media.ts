@@ -2,18 +2,21 @@
 // that it was to look at may say how a lighthouse looks, and he has still asked for the picture himself.
 import type { ToolWish } from '../../../config/contracts/agents/agent-tools.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
-import { isTextWish } from '../../chat/text-generation.ts';
 import { agrees } from './generation-wishes.ts';
 import { ownWordsIn, type SaidByUser } from './own-words.ts';
 import { maskRequestQuotedContent, withoutHandedText } from './quoted-content.ts';
 import { wishesOf } from './wishes.ts';
 import { rule, word } from './words.ts';
 
+/** Others may have told its model what to do: by what it has read, or by what stands in a picture that its user has brought. */
+export type Led = 'by words' | 'by pictures';
+
 export interface WishedMedia {
-  /** Where only a picture may have told what to make, it is enough that he wants one to be different, or agrees to what was proposed. */
-  most(kind: CloudMediaKind, isOfPictures?: boolean): number;
-  /** He has only greeted, asked or thanked, or wants something else done: what he has shown, or has on his cards, may say what is to be made. */
-  readonly isNone: boolean;
+  /**
+   * None where he hasn't asked for any. Unless a page may have told what to make, it is enough that he wants a picture to be
+   * different, or agrees to what was proposed.
+   */
+  most(kind: CloudMediaKind, led?: Led): number;
   /** The next message may only say what is to be different: "now in blue". */
   noteMade(kind: CloudMediaKind): void;
 }
@@ -24,6 +27,7 @@ const SPEAKS_OF: Readonly<Record<CloudMediaKind, readonly ToolWish[]>> = {
   audio: ['sounds', 'voices', 'dialogue'],
   '3d': ['3D models'],
 };
+const KINDS = Object.keys(SPEAKS_OF) as CloudMediaKind[];
 /** Where one of these is spoken of, some may be needed. */
 const TAKES_MEDIA: readonly ToolWish[] = [
   ...Object.values(SPEAKS_OF).flat(),
@@ -103,41 +107,27 @@ const changes = (part: string): boolean =>
 
 /** Of a conversation in its window: what stands in its record may have come along with the project. */
 export function createWishedMedia(): (said?: SaidByUser) => WishedMedia {
-  let madeBefore: ReadonlySet<CloudMediaKind> = new Set();
-  let wereSpokenOf = false;
+  /** Spoken of with the last message, or made for it. */
+  let last: ReadonlySet<CloudMediaKind> = new Set();
   return (said) => {
-    const words = ownWordsIn(said);
-    const own = plain(words);
+    const own = plain(ownWordsIn(said));
     const text = wantedIn(own);
     const wishes = text ? wishesOf(text) : [];
+    const spokenOf = KINDS.filter((kind) => SPEAKS_OF[kind].some((wish) => wishes.includes(wish)));
     // Who is content says nothing of another one.
-    const before = text && !agrees(text) ? madeBefore : new Set();
-    const isHandedOver = withoutHandedText(words) !== words;
-    const isChange = own.search(TEXTS) === -1 && own.split(PARTS).some(changes);
-    const made = new Set<CloudMediaKind>();
-    const takesMedia = wishes.some((wish) => TAKES_MEDIA.includes(wish));
-    // "The text on that card" may be what stands on the poster.
-    const isOther = wishes.length > 0 && !takesMedia && before.size === 0 && !wereSpokenOf;
-    // What the card says may be anybody's.
-    const isWriting = said !== undefined && isTextWish(said.userText);
-    if (said) {
-      madeBefore = made;
-      wereSpokenOf = takesMedia;
-    }
-    const speaksOf = (kind: CloudMediaKind) => SPEAKS_OF[kind].some((wish) => wishes.includes(wish));
+    const before = text && !agrees(text) ? last : new Set();
+    const isOther =
+      wishes.length > 0 && !wishes.some((wish) => TAKES_MEDIA.includes(wish)) && before.size === 0;
+    const isChange = !isOther && own.search(TEXTS) === -1 && own.split(PARTS).some(changes);
+    const now = new Set(spokenOf);
+    if (said) last = now;
     return Object.freeze({
-      isNone: isHandedOver
-        ? !(Object.keys(SPEAKS_OF) as CloudMediaKind[]).some((kind) => speaksOf(kind) || before.has(kind))
-        : isOther ||
-          isWriting ||
-          (!text && (own.split(PARTS).some(greets) || words.trim().search(ASKS) !== -1)),
-      most(kind: CloudMediaKind, isOfPictures = false) {
-        const isSaid = speaksOf(kind);
-        const isMeant = isOfPictures && ((kind === 'image' && isChange) || agrees(own));
-        if (!isSaid && !isMeant) return before.has(kind) ? 1 : 0;
-        return text.search(SEVERAL) === -1 ? 1 : Number.POSITIVE_INFINITY;
+      most(kind: CloudMediaKind, led?: Led) {
+        const isMeant = led !== 'by words' && ((kind === 'image' && isChange) || agrees(own));
+        if (!spokenOf.includes(kind) && !isMeant) return before.has(kind) ? 1 : 0;
+        return led && text.search(SEVERAL) === -1 ? 1 : Number.POSITIVE_INFINITY;
       },
-      noteMade: (kind: CloudMediaKind) => void made.add(kind),
+      noteMade: (kind: CloudMediaKind) => void now.add(kind),
     });
   };
 }
