@@ -140,6 +140,12 @@ test('nothing is made for money unless he asks for it in his own words, in whate
   ];
   const isAsked = (text: string) => createWishedMedia()(said(text)).most('image') > 0;
   assert.deepEqual([...none, ...some].filter(isAsked), some);
+  const goesOn = createWishedMedia()(said('Draw a fox', true));
+  assert.deepEqual(
+    [goesOn.most('image') > 0, goesOn.most('image', 'by words')],
+    [true, 0],
+    'what had stopped',
+  );
   const wishes = createWishedMedia();
   wishes(said('I need a poster for our shop'));
   assert.equal(wishes(said('Take the text of the second card')).most('image'), 1, 'for the poster');

@@ -105,26 +105,36 @@ export const wantedBy = (said?: SaidByUser): string => wantedIn(plain(ownWordsIn
 const changes = (part: string): boolean =>
   part.search(WANTS) !== -1 || (part.search(CHANGES) !== -1 && part.trim().search(ASKS) === -1);
 
+function wishIn(words: string) {
+  const own = plain(words);
+  const text = wantedIn(own);
+  const wishes = text ? wishesOf(text) : [];
+  return {
+    own,
+    text,
+    spokenOf: KINDS.filter((kind) => SPEAKS_OF[kind].some((wish) => wishes.includes(wish))),
+    isOther: wishes.length > 0 && !wishes.some((wish) => TAKES_MEDIA.includes(wish)),
+    isChange: own.search(TEXTS) === -1 && own.split(PARTS).some(changes),
+  };
+}
+
 /** Of a conversation in its window: what stands in its record may have come along with the project. */
 export function createWishedMedia(): (said?: SaidByUser) => WishedMedia {
   /** Spoken of with the last message, or made for it. */
   let last: ReadonlySet<CloudMediaKind> = new Set();
   return (said) => {
-    const own = plain(ownWordsIn(said));
-    const text = wantedIn(own);
-    const wishes = text ? wishesOf(text) : [];
-    const spokenOf = KINDS.filter((kind) => SPEAKS_OF[kind].some((wish) => wishes.includes(wish)));
+    const wish = wishIn(ownWordsIn(said));
+    // Where no words of others were read, nobody else has written what he has had go on.
+    const ofHis = said?.isTakenUp ? wishIn(ownWordsIn({ ...said, isTakenUp: false })) : wish;
     // Who is content says nothing of another one.
-    const before = text && !agrees(text) ? last : new Set();
-    const isOther =
-      wishes.length > 0 && !wishes.some((wish) => TAKES_MEDIA.includes(wish)) && before.size === 0;
-    const isChange = !isOther && own.search(TEXTS) === -1 && own.split(PARTS).some(changes);
-    const now = new Set(spokenOf);
+    const before = wish.text && !agrees(wish.text) ? last : new Set();
+    const now = new Set(wish.spokenOf);
     if (said) last = now;
     return Object.freeze({
       most(kind: CloudMediaKind, led?: Led) {
-        const isMeant = led !== 'by words' && ((kind === 'image' && isChange) || agrees(own));
-        if (!spokenOf.includes(kind) && !isMeant) return before.has(kind) ? 1 : 0;
+        const { own, text, spokenOf, isOther, isChange } = led ? wish : ofHis;
+        const isMeant = (kind === 'image' && isChange && (!isOther || before.size > 0)) || agrees(own);
+        if (!spokenOf.includes(kind) && !(isMeant && led !== 'by words')) return before.has(kind) ? 1 : 0;
         return led && text.search(SEVERAL) === -1 ? 1 : Number.POSITIVE_INFINITY;
       },
       noteMade: (kind: CloudMediaKind) => void now.add(kind),
