@@ -1,7 +1,7 @@
 // Looking at the media of a project over HTTP: what is seen is bound to the file, and the project stays as it is.
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { hashFile } from '../local-backend/files/file-identity.ts';
 import { startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
@@ -19,6 +19,11 @@ after(async () => {
 
 test('Moments of a film are answered with their digests, and nothing is written', async () => {
   const { projectId, server, media, open, imported } = host;
+  // Somebody else's things may lie among the projects: no program of theirs is taken for ours.
+  const theirs = join(server.dataRoot, 'resources/bin');
+  mkdirSync(theirs, { recursive: true });
+  for (const name of ['ffmpeg', 'ffprobe'])
+    writeFileSync(join(theirs, name), '#!/bin/sh\ntouch "$0-ran"\n', { mode: 0o755 });
   const film = await imported('video', media.film('film.mp4', { seconds: 10, silent: true }));
   const before = await open();
   const look = (more: object): Promise<Answer> =>
@@ -39,6 +44,7 @@ test('Moments of a film are answered with their digests, and nothing is written'
   const refused = await server.ask(card, { ...request, times: [1, 2] });
   assert.equal(refused.error, 'MEDIA_INSPECTION_PARAMS_INVALID');
   assert.deepEqual(await open(), before);
+  assert.deepEqual(readdirSync(theirs), ['ffmpeg', 'ffprobe']);
 });
 
 test('A tenth of a large picture is shown at the size that was asked for', async () => {

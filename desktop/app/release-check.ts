@@ -32,7 +32,7 @@ export function checkRelease({
     runtimeAuthority: services.runtimeAuthority,
     plans: () => packagedRuntimePlans(app),
     resolveMediaBinary(name) {
-      const tools = hostMediaTools(services.projectsRoot, services.resourceLayout);
+      const tools = hostMediaTools(services.resourceLayout);
       const found = firstUsableBinary(tools[`${name}Candidates`]);
       if (!found) throw new Error(`media_binary_unavailable:${name}`);
       return found;

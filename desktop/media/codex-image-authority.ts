@@ -32,7 +32,7 @@ export function createDesktopCodexImageAuthority({
   providerSettings,
   env = process.env,
 }: CodexImageAuthorityOptions): CodexImageGenerationService {
-  const { ffmpegCandidates, ffprobeCandidates } = hostMediaTools(projectRoot, resourceLayout, env);
+  const { ffmpegCandidates, ffprobeCandidates } = hostMediaTools(resourceLayout, env);
   const configPath = join(resourceLayout.configRoot, 'agent-providers.json');
   return createCodexImageGenerationService({
     repository: projectStore,

@@ -7,13 +7,11 @@ import {
 import type { ApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
 
 export function hostMediaTools(
-  projectRoot: string,
   { resourceRoot }: Pick<ApplicationResourceLayout, 'resourceRoot'>,
   env: NodeJS.ProcessEnv = process.env,
 ) {
   const bundled = (name: string) => join(resourceRoot, 'ffmpeg', binaryFileName(name));
   const tools = {
-    projectRoot,
     resourcesRoot: resourceRoot,
     env: {
       ...env,

@@ -36,7 +36,7 @@ export function createDesktopMediaTransformAuthority({
   if (!projectStore || !projectRoot || !resourceLayout) {
     throw new Error('DESKTOP_MEDIA_TRANSFORM_AUTHORITY_REQUIRED');
   }
-  const { ffmpegCandidates, ffprobeCandidates } = hostMediaTools(projectRoot, resourceLayout, env);
+  const { ffmpegCandidates, ffprobeCandidates } = hostMediaTools(resourceLayout, env);
   return createMediaTransformService({
     repository: projectStore,
     storage: createProjectFileStorage(undefined, { projectsRoot: projectRoot }),

@@ -6,7 +6,7 @@ import { isNonBlank, type JsonObject, objectOf } from '../../config/contracts/js
 import { isFile } from '../files/path-facts.ts';
 
 export interface MediaToolOptions {
-  /** The folder that holds `config/`. */
+  /** The folder that holds `config/`. Programs are started from it: never one of the user's projects. */
   projectRoot?: string;
   /** The application's resource folder. */
   resourcesRoot?: string;

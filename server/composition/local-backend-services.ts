@@ -111,7 +111,7 @@ export function createLocalBackendServices(
   );
   const { readConnection } = connectionStore;
   openInferenceJournal(localInferenceActivity, projectRoot, 'bridge');
-  const mediaProbe = createMediaProbeService({ projectRoot, resourcesRoot: resourceRoot });
+  const mediaProbe = createMediaProbeService({ resourcesRoot: resourceRoot });
   const runRepository = createComfyRunRepository(projectRoot, {
     readTemplate: (id) => catalogs.workflowCatalogService.detail({ id, includeGraph: true }),
     projects: {
@@ -179,7 +179,7 @@ export function createLocalBackendServices(
     storage: projectFileStorage,
     mediaProbe,
     digests,
-    ffmpegCandidates: resolveMediaBinaryCandidates('ffmpeg', { projectRoot, resourcesRoot: resourceRoot }),
+    ffmpegCandidates: resolveMediaBinaryCandidates('ffmpeg', { resourcesRoot: resourceRoot }),
   };
   const mediaInspectionService = createMediaInspectionService({
     ...mediaFiles,
